@@ -1,0 +1,111 @@
+/**
+ * Everything that the program asks of the window system and the operating system.
+ * Nothing outside this folder knows which browser or which tool answers.
+ */
+export interface Host {
+  /** False on a server or in a container: the page is then opened by hand in any browser. */
+  hasDisplay: boolean
+  openWindow: (options: WindowOptions) => Promise<HostWindow>
+  /** False when another running instance holds the data folder; its `onSecondLaunch` then gets our arguments. */
+  takeInstanceLock: () => Promise<boolean>
+  onSecondLaunch: (listener: (args: string[]) => void) => void
+  /** Addresses of the program's own scheme, opened elsewhere in the system. */
+  onDeepLink: (listener: (address: string) => void) => void
+  registerDeepLinks: (scheme: string) => Promise<boolean>
+  displays: () => Promise<Display[]>
+  showOpenDialog: (options: OpenDialogOptions) => Promise<OpenDialogResult>
+  shortcuts: GlobalShortcuts
+  /** "", "DIRECT" or "PROXY host:port; …" for this address. */
+  resolveProxy: (address: string) => Promise<string>
+  encryption: StringEncryption
+  openAddress: (address: string) => Promise<void>
+  /** Answers the reason when it cannot be opened, else empty text. */
+  openPath: (path: string) => Promise<string>
+  revealPath: (path: string) => Promise<void>
+  openHiddenPage: (options: HiddenPageOptions) => Promise<HiddenPage>
+  /** Starts the program again once this process has ended. */
+  relaunchAfterExit: () => void
+  stop: () => Promise<void>
+}
+
+export interface Rectangle { x: number, y: number, width: number, height: number }
+
+export interface WindowOptions {
+  address: string
+  /** Put into the page before its own scripts, only in documents of the UI's own origin. */
+  script: string
+  width: number
+  height: number
+  x?: number
+  y?: number
+  isMaximized?: boolean
+  isAlwaysOnTop?: boolean
+  hasWebSecurity: boolean
+  hasSpellCheck: boolean
+  icon?: string
+  /** Changes the response headers that the page gets; nothing: leave the response alone. */
+  rewriteResponseHeaders?: (address: string, headers: HeaderEntry[]) => HeaderEntry[] | undefined
+}
+
+export interface HeaderEntry { name: string, value: string }
+
+export interface WindowState {
+  /** The bounds to which a maximised or minimised window returns. */
+  normalBounds: Rectangle
+  isMaximized: boolean
+  isMinimized: boolean
+  isFullScreen: boolean
+}
+
+export interface HostWindow {
+  isOpen: () => boolean
+  isAlwaysOnTop: () => boolean
+  setAlwaysOnTop: (enabled: boolean) => Promise<boolean>
+  isFocused: () => Promise<boolean>
+  state: () => Promise<WindowState>
+  minimize: () => Promise<void>
+  maximize: () => Promise<void>
+  restore: () => Promise<void>
+  focus: () => Promise<void>
+  toggleFullScreen: () => Promise<void>
+  openDeveloperTools: () => Promise<void>
+  reload: () => Promise<void>
+  /** Path on disk of a file that the page got from a drop or a picker; empty for one made in memory. */
+  pathOfFile: (fileReference: string) => Promise<string>
+  onStateChange: (listener: () => void) => void
+  onClosed: (listener: () => void) => void
+  close: () => Promise<void>
+}
+
+export interface Display { id: number, label: string, workArea: Rectangle, size: { width: number, height: number }, scaleFactor: number, isPrimary: boolean }
+
+export interface OpenDialogOptions {
+  title?: string
+  properties?: ('openFile' | 'openDirectory' | 'multiSelections')[]
+  filters?: { name: string, extensions: string[] }[]
+}
+export interface OpenDialogResult { canceled: boolean, filePaths: string[] }
+
+export interface GlobalShortcuts {
+  /** False when the shortcut cannot be had, for instance because another program holds it. */
+  register: (accelerator: string, action: () => void) => Promise<boolean>
+  unregister: (accelerator: string) => Promise<void>
+  unregisterAll: () => Promise<void>
+}
+
+export interface StringEncryption {
+  encrypt: (text: string) => Uint8Array
+  decrypt: (bytes: Uint8Array) => string
+  /** For the log: which store keeps the key. */
+  backend: string
+}
+
+export interface HiddenPageOptions { userAgent?: string, width?: number, height?: number }
+
+export interface HiddenPage {
+  load: (address: string) => Promise<void>
+  run: (script: string) => Promise<string>
+  /** Opens the same address in a window, for a challenge that a person must answer. */
+  show: () => Promise<void>
+  close: () => Promise<void>
+}

@@ -1,0 +1,19 @@
+import type { ShellEvents, ShellMessages, ShellRequests } from './shell.ts'
+import type { WorkspaceStorageRequests } from './workspaceStorage.ts'
+
+/** Channels that answer: name → the handler's signature, as the page sees it. */
+export interface Requests extends ShellRequests, WorkspaceStorageRequests {}
+
+/** One-way messages from the page: name → the listener's signature. */
+export interface Messages extends ShellMessages {}
+
+/** Events from the desktop process: name → payload. */
+export interface Events extends ShellEvents {}
+
+export type RequestChannel = keyof Requests & string
+export type MessageChannel = keyof Messages & string
+export type EventChannel = keyof Events & string
+
+export type RequestArgs<C extends RequestChannel> = Parameters<Requests[C]>
+export type RequestAnswer<C extends RequestChannel> = Awaited<ReturnType<Requests[C]>>
+export type MessageArgs<C extends MessageChannel> = Parameters<Messages[C]>

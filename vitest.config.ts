@@ -1,0 +1,13 @@
+import { mergeConfig } from 'vite'
+import { defineConfig } from 'vitest/config'
+import viteConfig from './vite.config.ts'
+
+export default mergeConfig(viteConfig, defineConfig({
+  root: import.meta.dirname,
+  test: {
+    include: ['{main,bridge,shared,ui,workers,scripts,test}/**/*.test.ts'],
+    setupFiles: ['test/freshHome.ts'],
+    testTimeout: 20_000,
+    hookTimeout: 60_000,
+  },
+}))
