@@ -8,6 +8,11 @@ export default antfu({
   ignores: ['dist', 'locales', 'registries'],
 }, {
   rules: {
+    // A file reads from its subject to its details; functions may use what stands below them.
+    'ts/no-use-before-define': ['error', { functions: false, classes: false, variables: false }],
+    // A type and its constructors may share a name; the type check knows real repetitions.
+    'ts/no-redeclare': 'off',
+    'style/max-statements-per-line': ['error', { max: 2 }],
     'antfu/reasonable-newline': 'off',
     // One console line is how a script or a service without a window speaks.
     'no-console': 'off',

@@ -4,6 +4,12 @@ import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
 import { kit } from './ui/kit/theme/kit.ts'
 
+/** The page's own database needs shared memory, which browsers give only to isolated pages. */
+const isolation = {
+  'Cross-Origin-Opener-Policy': 'same-origin',
+  'Cross-Origin-Embedder-Policy': 'require-corp',
+}
+
 const projectRoot = fileURLToPath(new URL('.', import.meta.url))
 
 export default defineConfig({
@@ -18,6 +24,10 @@ export default defineConfig({
       icon: { clientBundle: { scan: { globInclude: ['ui/**/*.{vue,ts}'] } } },
     }),
   ],
+  server: { headers: isolation },
+  preview: { headers: isolation },
+  worker: { format: 'es' },
+  optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   build: {
     outDir: `${projectRoot}/dist/ui`,
     emptyOutDir: true,

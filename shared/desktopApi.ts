@@ -1,12 +1,10 @@
+import type { AddressOverrides } from './addresses.ts'
 import type { EventChannel, Events, MessageArgs, MessageChannel, RequestAnswer, RequestArgs, RequestChannel } from './channels/channels.ts'
+import type { HalyxIpcResult, PairingRequests } from './channels/pairing.ts'
+import type { SsoLoginPayload } from './channels/signIn.ts'
 
-/** The one object through which the page reaches the desktop process. The web build has none. */
-export interface DesktopApi {
-  on: <C extends EventChannel>(channel: C, listener: (event: unknown, payload: Events[C]) => void) => void
-  off: <C extends EventChannel>(channel: C, listener?: (event: unknown, payload: Events[C]) => void) => void
-  send: <C extends MessageChannel>(channel: C, ...args: MessageArgs<C>) => void
-  sendAndReceive: <C extends RequestChannel>(channel: C, ...args: RequestArgs<C>) => Promise<RequestAnswer<C>>
-  get: <C extends RequestChannel>(channel: C) => Promise<RequestAnswer<C>>
+/** What the page knows of its machine from the start. */
+export interface DesktopFlags {
   isMac: boolean
   isWin: boolean
   isLin: boolean
@@ -14,6 +12,44 @@ export interface DesktopApi {
   isAppleSilicon: boolean
   isWinArm64: boolean
   isLinuxArm64: boolean
+  /** Where the outside services are served, if not at their usual place. */
+  addresses: AddressOverrides
+}
+
+/** The value of an ok answer; a failed one is thrown as `HalyxClientError`. */
+type PairingCall<C extends keyof PairingRequests> = (...args: Parameters<PairingRequests[C]>) => Promise<ReturnType<PairingRequests[C]> extends HalyxIpcResult<infer T> ? T : never>
+
+export interface DesktopPairing {
+  detect: PairingCall<'halyx:detectRuntime'>
+  createPairingRequest: PairingCall<'halyx:createPairingRequest'>
+  finishPairing: PairingCall<'halyx:finishPairing'>
+  cancelPairing: PairingCall<'halyx:cancelPairing'>
+  getAccessToken: PairingCall<'halyx:getAccessToken'>
+  setAccessToken: PairingCall<'halyx:setAccessToken'>
+  revokeAccessToken: PairingCall<'halyx:revokeAccessToken'>
+  clearAccessToken: PairingCall<'halyx:clearAccessToken'>
+}
+
+/** The one object through which the page reaches the desktop process. The web build has none. */
+export interface DesktopApi extends DesktopFlags {
+  /** A listener is subscribed once; subscribing it again moves it behind the others. */
+  on: <C extends EventChannel>(channel: C, listener: (event: unknown, payload: Events[C]) => void) => void
+  /** Without a listener all of the channel go, the bridge's own too. */
+  off: <C extends EventChannel>(channel: C, listener?: (event: unknown, payload: Events[C]) => void) => void
+  send: <C extends MessageChannel>(channel: C, ...args: MessageArgs<C>) => void
+  sendAndReceive: <C extends RequestChannel>(channel: C, ...args: RequestArgs<C>) => Promise<RequestAnswer<C>>
+  get: <C extends RequestChannel>(channel: C) => Promise<RequestAnswer<C>>
+  openDialog: (...args: RequestArgs<'openDialog'>) => Promise<RequestAnswer<'openDialog'>>
+  /** Empty for a file that has no path on disk. */
+  getPathForFile: (file: File) => Promise<string>
+  getKnowledgeStackDbPath: (stackId: string) => Promise<string>
+  isDirectory: (path: string) => Promise<boolean>
+  halyx: DesktopPairing
+  doSsoLogin: (payload: SsoLoginPayload) => Promise<string>
+  doSsoLogout: () => Promise<void>
+  getSsoUser: () => Promise<null | undefined>
+  getSsoAccessToken: () => Promise<null | undefined>
+  onSsoStatusChanged: (callback: (status: unknown) => void) => void
 }
 
 declare global {

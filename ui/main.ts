@@ -2,10 +2,45 @@ import ui from '@nuxt/ui/vue-plugin'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { createRouter, createWebHistory } from 'vue-router'
+import { overrideAddresses } from '#shared/addresses.ts'
 import App from './App.vue'
-import FirstPage from './FirstPage.vue'
+import { useAppearanceStore } from './core/appearance/appearanceStore.ts'
+import { i18n } from './core/i18n/i18n.ts'
+import { useLocalePacks } from './core/i18n/useLocalePacks.ts'
+import { listenForQuit } from './core/onBeforeQuit.ts'
+import { installGlobalShortcuts } from './core/plugins/globalShortcuts.ts'
+import { listenForMenuRequests } from './core/plugins/menuRequests.ts'
+import { registeredRoutes } from './core/routes.ts'
+import { useSettingsStore } from './core/settings/settingsStore.ts'
+import { onStartUp, runStartUpTasks } from './core/startUp.ts'
+import { openMasterDatabase } from './data/database/workspaceDb.ts'
+import { kitPlugin } from './kit/kitPlugin.ts'
+import { registerRooms } from './rooms.ts'
 import './kit/theme/main.css'
 
-const router = createRouter({ history: createWebHistory(), routes: [{ path: '/:rest(.*)*', component: FirstPage }] })
+async function start(): Promise<void> {
+  overrideAddresses(globalThis.desktopApi?.addresses ?? {})
+  const app = createApp(App).use(createPinia()).use(i18n).use(ui).use(kitPlugin)
+  listenForQuit()
 
-createApp(App).use(createPinia()).use(router).use(ui).mount('#app')
+  // What the first paint needs lies on this machine: settings, and with them look and language.
+  await openMasterDatabase()
+  const settings = useSettingsStore()
+  await settings.ensureLoaded()
+  useAppearanceStore()
+
+  registerRooms()
+  const router = createRouter({ history: createWebHistory(), routes: [...registeredRoutes()] })
+  installGlobalShortcuts(router)
+  listenForMenuRequests()
+  app.use(router).mount('#app')
+
+  const { switchToLocale, refreshCachedLocales } = useLocalePacks()
+  onStartUp('language', async () => {
+    await switchToLocale(settings.locale)
+    await refreshCachedLocales()
+  })
+  await runStartUpTasks()
+}
+
+void start()

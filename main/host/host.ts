@@ -9,7 +9,7 @@ export interface Host {
   /** False when another running instance holds the data folder; its `onSecondLaunch` then gets our arguments. */
   takeInstanceLock: () => Promise<boolean>
   onSecondLaunch: (listener: (args: string[]) => void) => void
-  /** Addresses of the program's own scheme, opened elsewhere in the system. */
+  /** Addresses of a registered scheme, opened elsewhere in the system; `onSecondLaunch` does not get them as well. */
   onDeepLink: (listener: (address: string) => void) => void
   registerDeepLinks: (scheme: string) => Promise<boolean>
   displays: () => Promise<Display[]>
@@ -70,7 +70,10 @@ export interface HostWindow {
   toggleFullScreen: () => Promise<void>
   openDeveloperTools: () => Promise<void>
   reload: () => Promise<void>
-  /** Path on disk of a file that the page got from a drop or a picker; empty for one made in memory. */
+  /**
+   * Path on disk of a file that the page got from a drop or a picker; empty for one made in memory.
+   * While it asks, the page holds the file in a global map: `globalThis.hostFiles.get(fileReference)`.
+   */
   pathOfFile: (fileReference: string) => Promise<string>
   onStateChange: (listener: () => void) => void
   onClosed: (listener: () => void) => void
@@ -97,7 +100,7 @@ export interface StringEncryption {
   encrypt: (text: string) => Uint8Array
   decrypt: (bytes: Uint8Array) => string
   /** For the log: which store keeps the key. */
-  backend: string
+  readonly backend: string
 }
 
 export interface HiddenPageOptions { userAgent?: string, width?: number, height?: number }

@@ -4,16 +4,22 @@ import type { EventChannel, Events, MessageArgs, MessageChannel, RequestAnswer, 
 export interface Caller {
   /** Sends an event to this page alone; dropped when the page is gone. */
   send: <C extends EventChannel>(channel: C, payload: Events[C]) => void
+  /** Waits while the page is behind with what was sent to it. */
+  drained: () => Promise<void>
 }
 
 type Awaitable<T> = T | Promise<T>
+
+export type RequestHandler<C extends RequestChannel> = (...args: RequestArgs<C>) => Awaitable<RequestAnswer<C>>
+/** Handlers by channel, for an area that registers many at once. */
+export type RequestHandlers = { [C in RequestChannel]?: RequestHandler<C> }
 
 /**
  * Routes what the page sends to the one handler of its channel. A handler's value, or the message
  * of what it throws, is the page's answer. A channel without a handler rejects.
  */
 export interface ChannelRegistry {
-  handle: <C extends RequestChannel>(channel: C, handler: (...args: RequestArgs<C>) => Awaitable<RequestAnswer<C>>) => void
+  handle: <C extends RequestChannel>(channel: C, handler: RequestHandler<C>) => void
   /** The same for handlers that must know which page asks. */
   handleFrom: <C extends RequestChannel>(channel: C, handler: (caller: Caller, ...args: RequestArgs<C>) => Awaitable<RequestAnswer<C>>) => void
   listen: <C extends MessageChannel>(channel: C, listener: (...args: MessageArgs<C>) => void) => void
@@ -32,4 +38,53 @@ export interface DesktopArea {
   init?: () => Promise<void>
   /** Ends what the area started; a failure does not hold up the quit. */
   stop?: () => Promise<void>
+}
+
+/** The side of the registry that the bridge calls with what a page sent. */
+export interface ChannelRouter {
+  /** The handler's value or promise; throws when the channel has no handler. */
+  answer: (caller: Caller, channel: string, args: unknown[]) => unknown
+  deliver: (channel: string, args: unknown[]) => void
+}
+
+export function handleAll(channels: ChannelRegistry, handlers: RequestHandlers) {
+  for (const [channel, handler] of Object.entries(handlers))
+    channels.handle(channel as RequestChannel, handler as RequestHandler<RequestChannel>)
+}
+
+export function removeAll(channels: ChannelRegistry, handlers: RequestHandlers) {
+  for (const channel of Object.keys(handlers))
+    channels.removeHandler(channel as RequestChannel)
+}
+
+export function createChannelRegistry(): ChannelRegistry & ChannelRouter {
+  // Arguments were checked where the page made the call; here only names and functions matter.
+  const handlers = new Map<string, (caller: Caller, ...args: any[]) => unknown>()
+  const listeners = new Map<string, ((...args: any[]) => void)[]>()
+
+  function addHandler(channel: string, handler: (caller: Caller, ...args: any[]) => unknown) {
+    if (handlers.has(channel))
+      throw new Error(`The channel "${channel}" has a handler already`)
+    handlers.set(channel, handler)
+  }
+
+  return {
+    handle: (channel, handler) => addHandler(channel, (_caller, ...args) => handler(...args as Parameters<typeof handler>)),
+    handleFrom: addHandler,
+    listen(channel, listener) {
+      listeners.set(channel, [...listeners.get(channel) ?? [], listener])
+    },
+    removeHandler: channel => void handlers.delete(channel),
+    removeListeners: channel => void listeners.delete(channel),
+    answer(caller, channel, args) {
+      const handler = handlers.get(channel)
+      if (!handler)
+        throw new Error(`No handler registered for "${channel}"`)
+      return handler(caller, ...args)
+    },
+    deliver(channel, args) {
+      for (const listener of listeners.get(channel) ?? [])
+        listener(...args)
+    },
+  }
 }

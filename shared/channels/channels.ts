@@ -1,14 +1,19 @@
+import type { MenuEvents, MenuRequests } from './menu.ts'
+import type { NetworkEvents, NetworkMessages, NetworkRequests } from './network.ts'
+import type { PairingRequests } from './pairing.ts'
 import type { ShellEvents, ShellMessages, ShellRequests } from './shell.ts'
+import type { SignInEvents, SignInRequests } from './signIn.ts'
+import type { SystemMessages, SystemRequests } from './systemInfo.ts'
 import type { WorkspaceStorageRequests } from './workspaceStorage.ts'
 
 /** Channels that answer: name → the handler's signature, as the page sees it. */
-export interface Requests extends ShellRequests, WorkspaceStorageRequests {}
+export interface Requests extends ShellRequests, MenuRequests, NetworkRequests, PairingRequests, SignInRequests, SystemRequests, WorkspaceStorageRequests {}
 
 /** One-way messages from the page: name → the listener's signature. */
-export interface Messages extends ShellMessages {}
+export interface Messages extends ShellMessages, NetworkMessages, SystemMessages {}
 
 /** Events from the desktop process: name → payload. */
-export interface Events extends ShellEvents {}
+export interface Events extends ShellEvents, MenuEvents, NetworkEvents, SignInEvents {}
 
 export type RequestChannel = keyof Requests & string
 export type MessageChannel = keyof Messages & string

@@ -5,10 +5,40 @@ export const APP_LIFECYCLE_IPC_CHANNELS = {
   BEFORE_QUIT_ACK: 'appLifecycle:beforeQuitAck',
 } as const
 
+export interface WhoAmIInfo {
+  name: string
+  version: string
+  /** As the runtime names it: "darwin", "win32", "linux". */
+  os: string
+  status: 'ok'
+  type: 'local' | 'web'
+  hostname: string
+  port?: number
+  appData: { logsPath?: string, dataPath?: string }
+}
+
+export interface OpenDialogOptions {
+  title?: string
+  properties?: ('openFile' | 'openDirectory' | 'multiSelections')[]
+  filters?: { name: string, extensions: string[] }[]
+}
+export interface OpenDialogResult { canceled: boolean, filePaths: string[] }
+
 export interface ShellRequests {
-  isDirectory: (path: string) => boolean
-  restartApp: () => void
-  clearConfigStore: () => SuccessRecord
+  'getWhoAmI': () => WhoAmIInfo
+  'openDialog': (method: 'showOpenDialog', options?: OpenDialogOptions) => OpenDialogResult
+  'isDirectory': (path: string) => boolean
+  'restartApp': () => void
+  'clearConfigStore': () => SuccessRecord
+  'updateWebSecuritySetting': (setting: { disabled: boolean }) => SuccessRecord
+  'updateSpellcheckSetting': (setting: { enabled: boolean }) => SuccessRecord
+  'window:getAlwaysOnTop': () => boolean
+  'window:setAlwaysOnTop': (setting: { enabled: boolean }) => SuccessRecord & { enabled: boolean }
+  'globalShortcut:update': (accelerator?: string | null) => SuccessRecord
+  'globalShortcut:getCurrent': () => string | null
+  /** Links that ask for a window of their own open in the system's browser. */
+  'window:openLink': (address: string) => void
+  'window:pathOfFile': (fileReference: string) => string
 }
 
 export interface ShellMessages {
@@ -17,4 +47,5 @@ export interface ShellMessages {
 
 export interface ShellEvents {
   [APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT]: undefined
+  spellcheckSettingChanged: { enabled: boolean }
 }

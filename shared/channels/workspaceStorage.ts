@@ -1,2 +1,78 @@
-/** Files and databases of the workspaces, kept by the desktop process. */
-export interface WorkspaceStorageRequests {}
+/** "values" is read as "all". */
+export type StatementMethod = 'all' | 'get' | 'run' | 'values'
+
+export type SqlValue = null | number | bigint | string | Uint8Array
+
+export interface NativeStatement {
+  sql: string
+  /** By position. */
+  params?: unknown[]
+  method?: StatementMethod
+}
+
+/** Rows are arrays of column values in select order. */
+export interface NativeStatementResult {
+  /** For "get" the one row, absent when nothing matched; in a batch a list of none or one. */
+  rows?: unknown[]
+  changes?: number
+  lastInsertRowid?: number
+}
+
+export interface NativeDbInfo {
+  databasePath: string
+  databaseSizeBytes: number
+  /** The file exists. */
+  persisted: boolean
+  storageType: 'native'
+}
+
+export interface WorkspaceLocationInfo {
+  /** The folder exists, readable and writable. */
+  available: boolean
+  configured: boolean
+  isCustom: boolean
+  parentPath: string
+  workspacePath: string
+}
+
+export interface NativeStorageEntry {
+  name: string
+  kind: 'directory' | 'file'
+  size?: number
+  lastModified?: number
+}
+
+/** Bytes, a list of bytes under `data`, or text that is written as UTF-8. */
+export type BinaryPayload = ArrayBuffer | ArrayBufferView | { data: number[] } | string
+
+export type TextFileEncoding = 'utf8' | 'utf-8' | 'utf16le' | 'latin1' | 'ascii' | 'base64' | 'hex'
+
+interface Success { success: true }
+
+/**
+ * Files and databases of the workspaces, kept by the desktop process. Every path is logical:
+ * relative, with "/" between its segments, such as `workspaces/<slug>/attachments/<fileId>`.
+ */
+export interface WorkspaceStorageRequests {
+  'workspaceStorage:dbQuery': (request: { dbPath: string } & NativeStatement) => NativeStatementResult
+  /** All statements in one transaction. */
+  'workspaceStorage:dbBatch': (request: { dbPath: string, statements: NativeStatement[] }) => NativeStatementResult[]
+  'workspaceStorage:dbImport': (request: { dbPath: string, data: BinaryPayload }) => Success & { path: string }
+  'workspaceStorage:dbExport': (request: { dbPath: string }) => { name: string, data: Uint8Array }
+  'workspaceStorage:dbDelete': (request: { dbPath: string }) => Success
+  'workspaceStorage:dbInfo': (request: { dbPath: string }) => NativeDbInfo
+  'workspaceStorage:exists': (request: { path: string }) => boolean
+  'workspaceStorage:resolvePath': (request: { path: string }) => string
+  /** Text when an encoding is named, else bytes. */
+  'workspaceStorage:fileRead': (request: { path: string, encoding?: TextFileEncoding }) => { content: string } | { data: Uint8Array, name: string }
+  'workspaceStorage:fileWrite': (request: { path: string, data: BinaryPayload }) => Success
+  'workspaceStorage:fileDelete': (request: { path: string, recursive?: boolean }) => Success
+  'workspaceStorage:fileCopy': (request: { sourcePath: string, destinationPath: string }) => Success
+  'workspaceStorage:pathMove': (request: { sourcePath: string, destinationPath: string }) => Success
+  'workspaceStorage:list': (request: { path: string }) => NativeStorageEntry[]
+  'workspaceStorage:dirCreate': (request: { path: string }) => Success
+  'workspaceStorage:locationGet': (request: { slug: string }) => WorkspaceLocationInfo
+  'workspaceStorage:locationConfigure': (request: { slug: string, parentPath: string }) => WorkspaceLocationInfo
+  'workspaceStorage:locationRemove': (request: { slug: string }) => Success
+  'workspaceStorage:relocate': (request: { slug: string, parentPath: string }) => WorkspaceLocationInfo
+}

@@ -1,0 +1,53 @@
+interface BrowserFlagOptions {
+  profilePath: string
+  name: string
+  /** The page's steady origin and the port where it is really served. */
+  uiOrigin: string
+  uiPort: number
+  hasWebSecurity: boolean
+  isRoot: boolean
+  isHeadless: boolean
+  bounds?: { x?: number, y?: number, width: number, height: number }
+}
+
+/** The driver's usual flags are left out: some turn off the isolation of frames, others slow the page down. */
+export function browserFlags({ profilePath, name, uiOrigin, uiPort, hasWebSecurity, isRoot, isHeadless, bounds }: BrowserFlagOptions): string[] {
+  const flags = [
+    `--user-data-dir=${profilePath}`,
+    `--host-resolver-rules=MAP ${new URL(uiOrigin).host} 127.0.0.1:${uiPort}`,
+    // Without it a bar across the page warns of the rule above.
+    '--test-type',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-extensions',
+    '--disable-sync',
+    '--disable-breakpad',
+    '--disable-domain-reliability',
+    '--disable-search-engine-choice-screen',
+    '--hide-crash-restore-bubble',
+    // Streams and timers go on while the window is covered or minimised.
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--disable-features=Translate,MediaRouter,OptimizationHints',
+    // Else the browser may ask for the keyring's password before it shows anything.
+    '--password-store=basic',
+  ]
+  if (isRoot)
+    flags.push('--no-sandbox')
+  if (!hasWebSecurity)
+    flags.push('--disable-web-security')
+  if (isHeadless)
+    flags.push('--headless=new', '--hide-scrollbars', '--mute-audio')
+  if (bounds) {
+    flags.push(`--window-size=${bounds.width},${bounds.height}`)
+    if (bounds.x !== undefined && bounds.y !== undefined)
+      flags.push(`--window-position=${bounds.x},${bounds.y}`)
+    // Empty at first, so that nothing of the page runs before its script is in place.
+    flags.push(`--app=data:text/html,${encodeURIComponent(`<title>${name}</title>`)}`)
+  }
+  return flags
+}

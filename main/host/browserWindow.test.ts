@@ -1,0 +1,193 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { BrowserWindow } from './browserWindow.ts'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { openBrowserWindow } from './browserWindow.ts'
+import { createHiddenPage } from './hiddenPage.ts'
+import { showPickerPage } from './pickerPage.ts'
+import { startTestDisplay } from './testDisplay.ts'
+
+const UI_ORIGIN = 'http://localhost:47100'
+const opened: string[] = []
+let display: Awaited<ReturnType<typeof startTestDisplay>>
+let folder: string
+let window: BrowserWindow
+let port: number
+
+const server = createServer(async (request: IncomingMessage, response: ServerResponse) => {
+  response.setHeader('content-type', 'text/html')
+  if (request.url === '/slow') {
+    response.write('first')
+    setTimeout(() => response.end('last'), 1500)
+    return
+  }
+  response.end(`<!doctype html><title>page</title>
+    <script>hadScriptFirst = typeof bridge</script>
+    ${request.url === '/' ? `<iframe src="/frame"></iframe><iframe src="http://127.0.0.1:${port}/frame"></iframe>` : ''}
+    <a id="outside" target="_blank" href="http://127.0.0.1:${port}/outside">outside</a>
+    <a id="plain" href="http://127.0.0.1:${port}/middle">plain</a>
+    <a id="other" target="_blank" href="about:blank">other</a>
+    <input id="file" type="file">`)
+})
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'host-window-'))
+  display = await startTestDisplay()
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  port = (server.address() as AddressInfo).port
+  window = await openBrowserWindow({
+    name: 'Test',
+    userDataPath: folder,
+    uiOrigin: UI_ORIGIN,
+    uiPort: port,
+    openAddress: address => opened.push(address),
+    window: {
+      address: `${UI_ORIGIN}/`,
+      script: 'globalThis.bridge = true',
+      x: 120,
+      y: 90,
+      width: 800,
+      height: 650,
+      hasWebSecurity: true,
+      hasSpellCheck: true,
+      rewriteResponseHeaders: (_, headers) => [...headers, { name: 'access-control-allow-origin', value: '*' }],
+    },
+  })
+})
+
+afterAll(async () => {
+  await window?.close()
+  server.closeAllConnections()
+  server.close()
+  await display?.stop()
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+async function mainPage() {
+  const page = (await window.browser.pages())[0]!
+  await page.waitForSelector('#file')
+  return page
+}
+
+describe('the browser window', () => {
+  it('opens where it is told to and remembers its normal bounds while maximised', async () => {
+    const bounds = { x: 120, y: 90, width: 800, height: 650 }
+    expect(await window.state()).toEqual({ normalBounds: bounds, isMaximized: false, isMinimized: false, isFullScreen: false })
+    const onChange = vi.fn()
+    window.onStateChange(onChange)
+    await window.maximize()
+    await vi.waitFor(async () => expect(await window.state()).toMatchObject({ isMaximized: true, normalBounds: bounds }))
+    expect(onChange).toHaveBeenCalled()
+    await window.minimize()
+    await vi.waitFor(async () => expect(await window.state()).toMatchObject({ isMinimized: true, normalBounds: bounds }))
+    await window.restore()
+    await window.restore()
+    await vi.waitFor(async () => expect(await window.state()).toMatchObject({ isMinimized: false, isMaximized: false, normalBounds: bounds }))
+    await window.toggleFullScreen()
+    await vi.waitFor(async () => expect(await window.state()).toMatchObject({ isFullScreen: true, normalBounds: bounds }))
+    await window.toggleFullScreen()
+    await vi.waitFor(async () => expect(await window.state()).toMatchObject({ isFullScreen: false, normalBounds: bounds }))
+  })
+
+  it('stays above other windows where the window manager can do that', async () => {
+    expect(await window.setAlwaysOnTop(true)).toBe(true)
+    expect(window.isAlwaysOnTop()).toBe(true)
+    await window.setAlwaysOnTop(false)
+  })
+
+  it('gives the script to its own page alone, before the page\'s scripts', async () => {
+    const page = await mainPage()
+    const read = 'hadScriptFirst + " " + typeof bridge'
+    await vi.waitFor(async () => expect(await Promise.all(page.frames().map(frame => frame.evaluate(read)))).toEqual(['boolean boolean', 'undefined undefined', 'undefined undefined']))
+    await page.goto(`http://127.0.0.1:${port}/elsewhere`)
+    expect(await page.evaluate(read)).toBe('undefined undefined')
+    await page.goto(`${UI_ORIGIN}/`)
+    expect(await page.evaluate(read)).toBe('boolean boolean')
+  })
+
+  it('changes the headers of other servers\' responses, in workers too, and lets bodies stream', async () => {
+    const page = await mainPage()
+    const firstPart = (address: string) => `fetch('${address}/slow').then(async response => { const begin = performance.now(); const { value } = await response.body.getReader().read(); return new TextDecoder().decode(value) + (performance.now() - begin < 1000) }).catch(() => 'refused')`
+    expect(await page.evaluate(firstPart(`http://127.0.0.1:${port}`))).toBe('firsttrue')
+    expect(await page.evaluate(firstPart(`http://localhost:${port}`))).toBe('firsttrue')
+    const inWorker = `new Promise(resolve => { new Worker(URL.createObjectURL(new Blob([${JSON.stringify(`${firstPart(`http://127.0.0.1:${port}`)}.then(postMessage)`)}]))).onmessage = event => resolve(event.data) })`
+    expect(await page.evaluate(inWorker)).toBe('firsttrue')
+  })
+
+  it('keeps answering while a sandboxed frame runs without end', async () => {
+    const page = await mainPage()
+    await page.evaluate(() => {
+      const frame = document.createElement('iframe')
+      frame.id = 'endless'
+      frame.sandbox.add('allow-scripts')
+      frame.srcdoc = '<script>parent.postMessage("ready", "*"); setTimeout(() => { while (true); }, 50)</script>'
+      const isReady = new Promise<void>(resolve => addEventListener('message', () => resolve(), { once: true }))
+      document.body.append(frame)
+      return isReady
+    })
+    await wait(300)
+    expect(await page.evaluate('1 + 1')).toBe(2)
+    await page.evaluate('document.querySelector("#endless").remove()')
+  })
+
+  it('sends web addresses that want a window to the system, and drops all others', async () => {
+    const page = await mainPage()
+    await page.click('#outside')
+    await vi.waitFor(() => expect(opened).toHaveLength(1))
+    await page.click('#plain', { button: 'middle' })
+    await vi.waitFor(() => expect(opened).toHaveLength(2))
+    await page.click('#other')
+    await page.evaluate(address => void open(`${address}/script`), `http://127.0.0.1:${port}`)
+    await vi.waitFor(() => expect(opened).toEqual(['outside', 'middle', 'script'].map(name => `http://127.0.0.1:${port}/${name}`)))
+    await vi.waitFor(async () => expect(await window.browser.pages()).toHaveLength(1))
+  })
+
+  it('knows the path of a picked file, and none of one made in memory', async () => {
+    const page = await mainPage()
+    const path = join(folder, 'a b.txt')
+    await writeFile(path, 'text')
+    const input = await page.$('#file') as import('puppeteer-core').ElementHandle<HTMLInputElement>
+    await input.uploadFile(path)
+    await page.evaluate('hostFiles = new Map([["picked", document.querySelector("#file").files[0]], ["made", new File(["x"], "x")]]); undefined')
+    expect(await Promise.all(['picked', 'made', 'unknown'].map(window.pathOfFile))).toEqual([path, '', ''])
+  })
+
+  it('loads outside pages unseen and without the script', async () => {
+    const hidden = await createHiddenPage({ userAgent: 'Reader/1' }, { openPage: window.openPage, canShow: () => true })
+    await hidden.load(`http://127.0.0.1:${port}/elsewhere`)
+    const read = 'typeof bridge + " " + navigator.userAgent + " " + innerWidth'
+    expect(await hidden.run(read)).toBe('undefined Reader/1 800')
+    await hidden.show()
+    expect(await hidden.run('document.title')).toBe('page')
+    await hidden.close()
+  })
+
+  it('lets the user pick files on a page of its own when the system has no dialog', async () => {
+    const page = await window.openPage({ isHidden: false, width: 640, height: 560 })
+    const answer = showPickerPage(page, { properties: ['openFile'], filters: [{ name: 'Text', extensions: ['txt'] }] })
+    await page.waitForSelector('#path')
+    await page.waitForFunction('document.querySelector("#path").value')
+    await page.$eval('#path', (input, value) => (input as HTMLInputElement).value = value, folder)
+    await page.focus('#path')
+    await page.keyboard.press('Enter')
+    await page.waitForSelector('option[value="a b.txt"]')
+    await page.select('#entries', 'a b.txt')
+    await page.click('#open')
+    expect(await answer).toEqual({ canceled: false, filePaths: [join(folder, 'a b.txt')] })
+  })
+
+  it('reports that the user closed it, and ends the browser', async () => {
+    const onClosed = vi.fn()
+    window.onClosed(onClosed)
+    await (await mainPage()).close()
+    await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce())
+    expect(window.isOpen()).toBe(false)
+    expect(await window.state()).toMatchObject({ normalBounds: { width: 800 } })
+    await vi.waitFor(() => expect(window.browser.connected).toBe(false))
+  })
+})

@@ -1,0 +1,121 @@
+import type { Browser, CDPSession, Page } from 'puppeteer-core'
+import type { BrowserSurroundings } from './browserProcess.ts'
+import type { DesktopWindow } from './desktopWindows.ts'
+import type { HostWindow, WindowOptions } from './host.ts'
+import type { OwnPageOptions } from './ownPage.ts'
+import { startBrowser } from './browserProcess.ts'
+import { findDesktopWindow } from './desktopWindows.ts'
+import { refuseNewWindows } from './newWindows.ts'
+import { openOwnPage } from './ownPage.ts'
+import { watchResponseHeaders } from './responseHeaders.ts'
+import { watchBounds } from './windowBounds.ts'
+
+interface BrowserWindowOptions extends BrowserSurroundings {
+  window: WindowOptions
+  /** Web addresses for which the page wanted a window of its own. */
+  openAddress: (address: string) => void
+}
+
+export interface BrowserWindow extends HostWindow {
+  browser: Browser
+  /** A page of the host's own in the same browser. */
+  openPage: (options: OwnPageOptions) => Promise<Page>
+}
+
+export async function openBrowserWindow({ window: options, openAddress, ...surroundings }: BrowserWindowOptions): Promise<BrowserWindow> {
+  const browser = await startBrowser({ ...surroundings, window: options })
+  const [page] = await browser.pages()
+  if (!page)
+    throw new Error('The browser started without a window.')
+  const session = await page.createCDPSession()
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  const closedListeners = new Set<() => void>()
+  let isOpen = true
+  let isAlwaysOnTop = false
+  let desktopWindow: Promise<DesktopWindow | undefined> | undefined
+
+  const bounds = watchBounds(session, windowId)
+  const ownAddresses = new Set<string>()
+
+  function onGone() {
+    if (!isOpen)
+      return
+    isOpen = false
+    bounds.stop()
+    void desktopWindow?.then(found => found?.close())
+    // Hidden pages alone would keep it alive.
+    void browser.close().catch(() => {})
+    for (const listener of closedListeners)
+      listener()
+  }
+  page.once('close', onGone)
+  browser.once('disconnected', onGone)
+
+  const findWindow = () => desktopWindow ??= findDesktopWindow(browser.process()?.pid ?? 0)
+
+  async function setAlwaysOnTop(enabled: boolean) {
+    const done = isOpen && await (await findWindow())?.setAbove(enabled)
+    if (done)
+      isAlwaysOnTop = enabled
+    return done ?? false
+  }
+
+  await session.send('Page.enable')
+  await refuseNewWindows({ page, pageSession: session, ownAddresses, openAddress })
+  await session.send('Page.addScriptToEvaluateOnNewDocument', { source: guardScript(options.script, new URL(options.address).origin) })
+  if (options.rewriteResponseHeaders)
+    await watchResponseHeaders(session, surroundings.uiOrigin, options.rewriteResponseHeaders)
+  await bounds.read()
+  if (options.isMaximized)
+    await bounds.setState('maximized')
+  const { errorText } = await session.send('Page.navigate', { url: options.address })
+  if (errorText)
+    throw new Error(`The window cannot load ${options.address}: ${errorText}`)
+  if (options.isAlwaysOnTop)
+    await setAlwaysOnTop(true)
+
+  return {
+    browser,
+    openPage: options => openOwnPage(browser, options, ownAddresses),
+    isOpen: () => isOpen,
+    isAlwaysOnTop: () => isAlwaysOnTop,
+    setAlwaysOnTop,
+    isFocused: async () => isOpen && await page.evaluate(() => document.hasFocus()),
+    state: async () => isOpen ? bounds.read() : bounds.latest(),
+    minimize: () => bounds.setState('minimized'),
+    maximize: () => bounds.setState('maximized'),
+    restore: () => bounds.setState('normal'),
+    async focus() {
+      await page.bringToFront()
+      await (await findWindow())?.activate()
+    },
+    toggleFullScreen: () => bounds.toggleFullScreen(),
+    openDeveloperTools: async () => void await page.openDevTools(),
+    reload: async () => void await session.send('Page.reload'),
+    pathOfFile: reference => readFilePath(session, reference),
+    onStateChange: bounds.onChange,
+    onClosed: listener => void closedListeners.add(listener),
+    async close() {
+      await browser.close()
+      onGone()
+    },
+  }
+}
+
+/** The window may wander to other sites, and frames may hold anything: neither gets the script. */
+export function guardScript(script: string, origin: string): string {
+  return `if (window.top === window && location.origin === ${JSON.stringify(origin)}) {\n${script}\n}`
+}
+
+async function readFilePath(session: CDPSession, reference: string): Promise<string> {
+  const { result } = await session.send('Runtime.evaluate', { expression: `globalThis.hostFiles?.get(${JSON.stringify(reference)})` })
+  if (!result.objectId)
+    return ''
+  try {
+    const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId })
+    return path
+  }
+  finally {
+    await session.send('Runtime.releaseObject', { objectId: result.objectId })
+  }
+}

@@ -1,0 +1,99 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createHost } from './createHost.ts'
+
+const log = { debug() {}, info() {}, warn() {}, error() {} }
+let folder: string
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'host-'))
+  vi.stubEnv('ZIDEZAREZI_HEADLESS', '1')
+})
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await rm(folder, { recursive: true, maxRetries: 5 })
+})
+
+const create = () => createHost({ name: 'Test', userDataPath: folder, uiOrigin: 'http://localhost:47100', uiPort: 1, log })
+
+/** A command of the system that only notes its arguments. */
+async function putCommand(name: string, exitCode = 0) {
+  const notes = join(folder, `${name}.txt`)
+  await writeFile(join(folder, name), `#!/bin/sh\nprintf '%s\\n' "$@" > '${notes}'\nexit ${exitCode}\n`)
+  await chmod(join(folder, name), 0o755)
+  vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
+  return () => readFile(notes, 'utf8')
+}
+
+describe('the host', () => {
+  it('loads outside pages without a display, but opens no windows and dialogs', async () => {
+    const host = await create()
+    const server = createServer((_, response) => response.end('read me')).listen(0, '127.0.0.1')
+    await once(server, 'listening')
+    const { port } = server.address() as { port: number }
+    expect(host.hasDisplay).toBe(false)
+    expect(await host.displays()).toEqual([])
+    await expect(host.showOpenDialog({})).rejects.toThrow('no display')
+
+    const page = await host.openHiddenPage({ userAgent: 'Reader/1' })
+    await page.load(`http://127.0.0.1:${port}`)
+    expect(await page.run('document.body.innerText + navigator.userAgent')).toBe('read meReader/1')
+    await expect(page.load('file:///etc/passwd')).rejects.toThrow('Only web pages')
+    await expect(page.show()).rejects.toThrow('no display')
+    await page.close()
+    await host.stop()
+    server.close()
+  })
+
+  it('hands opened addresses of its scheme to the running instance, apart from other arguments', async () => {
+    vi.stubEnv('XDG_DATA_HOME', folder)
+    const arguments_ = await putCommand('xdg-mime')
+    const [first, second] = [await create(), await create()]
+    const [onDeepLink, onSecondLaunch] = [vi.fn(), vi.fn()]
+    first.onDeepLink(onDeepLink)
+    first.onSecondLaunch(onSecondLaunch)
+    expect(await first.registerDeepLinks('vorn')).toBe(true)
+    expect(await arguments_()).toBe('default\nzidezarezi-vorn.desktop\nx-scheme-handler/vorn\n')
+    expect(await readFile(join(folder, 'applications', 'zidezarezi-vorn.desktop'), 'utf8')).toContain(`Exec="${process.execPath}" `)
+
+    expect(await first.takeInstanceLock()).toBe(true)
+    vi.spyOn(process, 'argv', 'get').mockReturnValue(['node', 'index.ts', 'vorn://callback?code=1', '--flag'])
+    expect(await second.takeInstanceLock()).toBe(false)
+    vi.restoreAllMocks()
+    await vi.waitFor(() => expect(onDeepLink.mock.calls).toEqual([['vorn://callback?code=1']]))
+    expect(onSecondLaunch.mock.calls).toEqual([[['--flag']]])
+    await first.stop()
+  })
+
+  it('opens addresses and paths with the system\'s programs, and says when there is none', async () => {
+    const host = await create()
+    const opened = await putCommand('xdg-open')
+    await host.openAddress('https://example.invalid/a?b=1&c=$(id)')
+    expect(await opened()).toBe('https://example.invalid/a?b=1&c=$(id)\n')
+    await expect(host.openAddress('file:///etc/passwd')).rejects.toThrow('not an address')
+    expect(await host.openPath(folder)).toBe('')
+    expect(await host.openPath(join(folder, 'missing'))).toContain('no such file')
+    await putCommand('xdg-open', 3)
+    expect(await host.openPath(folder)).toContain('no program')
+  })
+
+  it('starts the program again only after it has ended', async () => {
+    const notes = join(folder, 'starts.txt')
+    const program = join(folder, 'program.mjs')
+    await writeFile(program, `
+      import { appendFileSync, existsSync } from 'node:fs'
+      import { relaunchAfterExit } from ${JSON.stringify(join(import.meta.dirname, 'relaunch.ts'))}
+      const isFirst = !existsSync(${JSON.stringify(notes)})
+      appendFileSync(${JSON.stringify(notes)}, 'start ' + process.argv[2] + '\\n')
+      if (isFirst) {
+        relaunchAfterExit()
+        setTimeout(() => appendFileSync(${JSON.stringify(notes)}, 'end\\n'), 400)
+      }`)
+    spawn(process.execPath, [program, 'a b'], { stdio: 'inherit' })
+    await vi.waitFor(async () => expect(await readFile(notes, 'utf8')).toBe('start a b\nend\nstart a b\n'), 5000)
+  })
+})

@@ -1,0 +1,45 @@
+import type { XServer } from './xServer.ts'
+import { answer, connectToXServer } from './xServer.ts'
+
+const ADD = 1
+const REMOVE = 0
+const FROM_APPLICATION = 1
+
+/** What only the window manager can do with the window of another process. */
+export async function findDesktopWindow(processId: number) {
+  const server = await connectToXServer()
+  const window = server && await findWindowOf(server, processId)
+  if (!window) {
+    server?.client.close()
+    return undefined
+  }
+  const { client, root } = server
+
+  async function ask(message: string, data: number[]) {
+    const type = await server!.atom(message)
+    await answer(reply => client.SendClientMessage(root, window!, type, 32, data, reply))
+  }
+
+  return {
+    /** False when the window manager knows no such thing. */
+    async setAbove(enabled: boolean): Promise<boolean> {
+      const above = await server.atom('_NET_WM_STATE_ABOVE')
+      if (!(await server.numbers(root, '_NET_SUPPORTED')).includes(above))
+        return false
+      await ask('_NET_WM_STATE', [enabled ? ADD : REMOVE, above, 0, FROM_APPLICATION])
+      return true
+    },
+    activate: () => ask('_NET_ACTIVE_WINDOW', [FROM_APPLICATION]),
+    close: () => client.close(),
+  }
+}
+
+export type DesktopWindow = NonNullable<Awaited<ReturnType<typeof findDesktopWindow>>>
+
+async function findWindowOf(server: XServer, processId: number): Promise<number | undefined> {
+  for (const window of await server.numbers(server.root, '_NET_CLIENT_LIST')) {
+    if ((await server.numbers(window, '_NET_WM_PID').catch(() => []))[0] === processId)
+      return window
+  }
+  return undefined
+}

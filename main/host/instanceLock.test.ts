@@ -1,0 +1,51 @@
+import type { ChildProcess } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createInstanceLock } from './instanceLock.ts'
+
+let userDataPath: string
+const owners: ChildProcess[] = []
+beforeEach(async () => {
+  userDataPath = await mkdtemp(join(tmpdir(), 'host-lock-'))
+})
+afterEach(async () => {
+  owners.splice(0).forEach(owner => owner.kill('SIGKILL'))
+  await rm(userDataPath, { recursive: true })
+})
+
+/** Another process that takes the lock, or tries to, and says so. */
+async function startOwner(): Promise<{ process: ChildProcess, hasLock: boolean }> {
+  const script = `
+    const { createInstanceLock } = await import(${JSON.stringify(join(import.meta.dirname, 'instanceLock.ts'))})
+    console.log(await createInstanceLock({ userDataPath: ${JSON.stringify(userDataPath)}, onSecondLaunch() {} }).take([]))
+    setInterval(() => {}, 1000)`
+  const process = spawn(globalThis.process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
+  owners.push(process)
+  const [answer] = await once(process.stdout, 'data')
+  return { process, hasLock: String(answer).trim() === 'true' }
+}
+
+it('gives the arguments of a second launch to the owner', async () => {
+  const onSecondLaunch = vi.fn()
+  const owner = createInstanceLock({ userDataPath, onSecondLaunch })
+  const second = createInstanceLock({ userDataPath, onSecondLaunch() {} })
+  expect(await owner.take([])).toBe(true)
+  expect(await second.take(['vorn://a?b=1', 'ü\n'])).toBe(false)
+  expect(onSecondLaunch.mock.calls).toEqual([[['vorn://a?b=1', 'ü\n']]])
+  owner.stop()
+  expect(await second.take([])).toBe(true)
+  second.stop()
+})
+
+it('goes to exactly one of several starters after its owner was killed', async () => {
+  const { process: owner, hasLock } = await startOwner()
+  expect(hasLock).toBe(true)
+  owner.kill('SIGKILL')
+  await once(owner, 'exit')
+  const starters = await Promise.all([startOwner(), startOwner(), startOwner(), startOwner()])
+  expect(starters.filter(starter => starter.hasLock)).toHaveLength(1)
+})

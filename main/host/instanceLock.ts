@@ -1,0 +1,117 @@
+import type { Server, Socket } from 'node:net'
+import { createHash } from 'node:crypto'
+import { mkdir, rm } from 'node:fs/promises'
+import { createConnection, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+
+/** Socket paths are cut off beyond this on the stricter systems. */
+const MAX_SOCKET_PATH = 100
+const MAX_MESSAGE = 1_000_000
+const ANSWER_TIMEOUT = 2000
+/** Longer than another starter needs between finding a dead owner's socket and removing it. */
+const RECOVERY_PAUSE = 60
+
+interface InstanceLockOptions {
+  userDataPath: string
+  onSecondLaunch: (args: string[]) => void
+}
+
+/** One running instance owns the data folder; later ones hand it their arguments. */
+export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLockOptions) {
+  const path = lockAddress(userDataPath, process.platform)
+  const id = crypto.randomUUID()
+  let server: Server | undefined
+
+  async function take(args: string[]): Promise<boolean> {
+    if (server)
+      return true
+    await mkdir(userDataPath, { recursive: true })
+    for (let attempt = 0; attempt < 5; attempt++) {
+      const started = await listen(path, socket => receive(socket, id, onSecondLaunch))
+      if (started && (attempt === 0 || await stillOwns())) {
+        server = started
+        return true
+      }
+      if (await handOver(path, args) !== undefined)
+        return false
+      // Its owner was killed and could not remove it.
+      if (process.platform !== 'win32')
+        await rm(path, { force: true })
+    }
+    throw new Error(`The lock of the data folder can neither be taken nor asked: ${path}`)
+  }
+
+  /** Two starters may both have removed the dead socket; the later one's is the one that counts. */
+  async function stillOwns(): Promise<boolean> {
+    await wait(RECOVERY_PAUSE)
+    // The loser leaves its server open: closing it would remove the winner's socket.
+    return await handOver(path, undefined) === id
+  }
+
+  return {
+    take,
+    stop: () => void server?.close(),
+  }
+}
+
+export function lockAddress(userDataPath: string, platform: string): string {
+  const digest = createHash('sha256').update(userDataPath).digest('hex').slice(0, 24)
+  if (platform === 'win32')
+    return `\\\\.\\pipe\\zidezarezi-${digest}`
+  const path = join(userDataPath, 'instance.sock')
+  return Buffer.byteLength(path) <= MAX_SOCKET_PATH ? path : join(tmpdir(), `zidezarezi-${digest}.sock`)
+}
+
+/** Nothing when the address is taken. */
+function listen(address: string, onConnection: (socket: Socket) => void): Promise<Server | undefined> {
+  const server = createServer(onConnection).unref()
+  return new Promise((resolve, reject) => {
+    server.once('error', (error: NodeJS.ErrnoException) => error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error))
+    server.listen(address, () => resolve(server))
+  })
+}
+
+function receive(socket: Socket, id: string, onSecondLaunch: (args: string[]) => void) {
+  let text = ''
+  socket.setEncoding('utf8')
+  socket.on('error', () => socket.destroy())
+  socket.on('data', (part: string) => {
+    text += part
+    if (text.length > MAX_MESSAGE)
+      return socket.destroy()
+    if (!text.endsWith('\n'))
+      return
+    socket.end(id)
+    const args = readArguments(text)
+    if (args)
+      onSecondLaunch(args)
+  })
+}
+
+function readArguments(text: string): string[] | undefined {
+  try {
+    const args: unknown = JSON.parse(text)
+    return Array.isArray(args) && args.every(arg => typeof arg === 'string') ? args : undefined
+  }
+  catch {
+    return undefined
+  }
+}
+
+/** The owner's id; empty when it is too busy to answer; nothing when there is no owner. */
+function handOver(path: string, args: string[] | undefined): Promise<string | undefined> {
+  return new Promise((resolve) => {
+    let owner = ''
+    const socket = createConnection(path)
+    socket.setEncoding('utf8')
+    socket.setTimeout(ANSWER_TIMEOUT, () => socket.destroy())
+    socket.once('connect', () => {
+      socket.write(`${JSON.stringify(args ?? null)}\n`)
+      socket.on('data', part => owner += String(part))
+      socket.once('close', () => resolve(owner))
+    })
+    socket.on('error', () => resolve(undefined))
+  })
+}

@@ -1,0 +1,94 @@
+import type { OpenDialogOptions, OpenDialogResult } from './host.ts'
+import { runCommand } from './runCommand.ts'
+
+interface SystemDialog {
+  command: string
+  args: string[]
+  env?: Record<string, string>
+  /** Between the paths in the tool's output. */
+  separator: string
+}
+
+/** The tools that can show the system's own dialog, the best first. */
+export function systemDialogs(platform: string, options: OpenDialogOptions): SystemDialog[] {
+  if (platform === 'darwin')
+    return [macDialog(options)]
+  if (platform === 'win32')
+    return [windowsDialog(options)]
+  return [zenityDialog(options), kdeDialog(options)]
+}
+
+/** Nothing when the system has no tool for dialogs. */
+export async function showSystemOpenDialog(options: OpenDialogOptions): Promise<OpenDialogResult | undefined> {
+  for (const { command, args, env, separator } of systemDialogs(process.platform, options)) {
+    const { code, output } = await runCommand(command, args, env)
+    if (code === undefined)
+      continue
+    const filePaths = code === 0 ? output.replace(/\r?\n$/, '').split(separator).filter(Boolean) : []
+    return { canceled: filePaths.length === 0, filePaths }
+  }
+  return undefined
+}
+
+const picksFolders = ({ properties }: OpenDialogOptions) => properties?.includes('openDirectory') ?? false
+const picksSeveral = ({ properties }: OpenDialogOptions) => properties?.includes('multiSelections') ?? false
+const patterns = (extensions: string[]) => extensions.map(extension => extension === '*' ? '*' : `*.${extension}`)
+
+function zenityDialog(options: OpenDialogOptions): SystemDialog {
+  const args = ['--file-selection', '--separator=\n']
+  if (options.title)
+    args.push(`--title=${options.title}`)
+  if (picksFolders(options))
+    args.push('--directory')
+  if (picksSeveral(options))
+    args.push('--multiple')
+  for (const { name, extensions } of options.filters ?? [])
+    args.push(`--file-filter=${name.replaceAll('|', ' ')} | ${patterns(extensions).join(' ')}`)
+  return { command: 'zenity', args, separator: '\n' }
+}
+
+function kdeDialog(options: OpenDialogOptions): SystemDialog {
+  const filters = (options.filters ?? []).map(({ name, extensions }) => `${name.replace(/[()|]/g, ' ')} (${patterns(extensions).join(' ')})`)
+  const args = [
+    ...options.title ? ['--title', options.title] : [],
+    ...picksSeveral(options) && !picksFolders(options) ? ['--multiple', '--separate-output'] : [],
+    ...picksFolders(options) ? ['--getexistingdirectory', '.'] : ['--getopenfilename', '.', filters.join('|')],
+  ]
+  return { command: 'kdialog', args, separator: '\n' }
+}
+
+/** The options travel as arguments, never as script text. */
+function macDialog(options: OpenDialogOptions): SystemDialog {
+  const script = `function run([title, folders, several, ...types]) {
+    const app = Application.currentApplication()
+    app.includeStandardAdditions = true
+    const options = { multipleSelectionsAllowed: several === 'true' }
+    if (title) options.withPrompt = title
+    if (types.length && folders !== 'true') options.ofType = types
+    const chosen = folders === 'true' ? app.chooseFolder(options) : app.chooseFile(options)
+    return [].concat(chosen).map(String).join('\\n')
+  }`
+  const extensions = (options.filters ?? []).flatMap(filter => filter.extensions)
+  const types = extensions.includes('*') ? [] : extensions
+  return {
+    command: 'osascript',
+    args: ['-l', 'JavaScript', '-e', script, options.title ?? '', String(picksFolders(options)), String(picksSeveral(options)), ...types],
+    separator: '\n',
+  }
+}
+
+/** The options travel in the environment, never as script text. */
+function windowsDialog(options: OpenDialogOptions): SystemDialog {
+  const pickFolder = `$d = New-Object System.Windows.Forms.FolderBrowserDialog; $d.Description = $env:DIALOG_TITLE; if ($d.ShowDialog() -ne 'OK') { exit 1 }; $d.SelectedPath`
+  const pickFiles = `$d = New-Object System.Windows.Forms.OpenFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.Multiselect = $env:DIALOG_SEVERAL -eq 'true'; if ($d.ShowDialog() -ne 'OK') { exit 1 }; $d.FileNames`
+  return {
+    command: 'powershell',
+    args: ['-NoProfile', '-STA', '-Command', `Add-Type -AssemblyName System.Windows.Forms; [Console]::OutputEncoding = [Text.Encoding]::UTF8; ${picksFolders(options) ? pickFolder : pickFiles}`],
+    env: {
+      DIALOG_TITLE: options.title ?? '',
+      DIALOG_FILTER: (options.filters ?? []).map(({ name, extensions }) => `${name.replaceAll('|', ' ')}|${patterns(extensions).join(';')}`).join('|'),
+      DIALOG_SEVERAL: String(picksSeveral(options)),
+    },
+    separator: '\r\n',
+  }
+}

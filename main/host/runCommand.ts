@@ -1,0 +1,25 @@
+import { execFile, spawn } from 'node:child_process'
+
+export interface CommandResult { code: number | undefined, output: string }
+
+/** Runs a tool of the system to its end; no code when there is no such tool. */
+export function runCommand(command: string, args: string[], env: Record<string, string> = {}): Promise<CommandResult> {
+  return new Promise((resolve) => {
+    execFile(command, args, { env: { ...process.env, ...env }, windowsHide: true, maxBuffer: 16_000_000 }, (error, output) => {
+      const code = error ? error.code : 0
+      resolve({ code: code === 'ENOENT' ? undefined : typeof code === 'number' ? code : 1, output })
+    })
+  })
+}
+
+/** Starts a program that outlives us; rejects when it cannot be started. */
+export function startDetached(command: string, args: string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(command, args, { detached: true, stdio: 'ignore' })
+    child.once('error', reject)
+    child.once('spawn', () => {
+      child.unref()
+      resolve()
+    })
+  })
+}

@@ -1,0 +1,46 @@
+import { describe, expect, it } from 'vitest'
+import { chooseProxy, parseGnomeSettings, parseMacSettings, parseWindowsSettings, settingsFromEnvironment } from './systemProxy.ts'
+
+const gnome = `org.gnome.system.proxy ignore-hosts ['localhost', '*.intern']
+org.gnome.system.proxy mode 'manual'
+org.gnome.system.proxy.https host 'proxy.example'
+org.gnome.system.proxy.https port 3128
+org.gnome.system.proxy.socks host ''
+org.gnome.system.proxy.socks port 0`
+const mac = `<dictionary> {
+  ExceptionsList : <array> {
+    0 : *.local
+    1 : 169.254/16
+  }
+  HTTPSEnable : 0
+  HTTPSProxy : old.example
+  SOCKSEnable : 1
+  SOCKSPort : 1080
+  SOCKSProxy : socks.example
+}`
+function windows(server: string, enabled = '0x1') {
+  return `
+    ProxyEnable    REG_DWORD    ${enabled}\r
+    ProxyServer    REG_SZ    ${server}\r
+    ProxyOverride    REG_SZ    *.intern;<local>\r
+`
+}
+
+describe('the system proxy', () => {
+  it.each([
+    ['of the desktop', parseGnomeSettings(gnome), 'https://web.example', 'PROXY proxy.example:3128'],
+    ['of the desktop, for an exception', parseGnomeSettings(gnome), 'https://a.intern', 'DIRECT'],
+    ['on macOS', parseMacSettings(mac), 'https://web.example', 'SOCKS5 socks.example:1080'],
+    ['on macOS, for an exception', parseMacSettings(mac), 'https://printer.local', 'DIRECT'],
+    ['on Windows', parseWindowsSettings(windows('proxy:8080')), 'https://web.example', 'PROXY proxy:8080'],
+    ['on Windows, by scheme', parseWindowsSettings(windows('http=a:1;https=b:2')), 'https://web.example', 'PROXY b:2'],
+    ['on Windows, for a name without dots', parseWindowsSettings(windows('proxy:8080')), 'http://wiki', 'DIRECT'],
+    ['on Windows, switched off', parseWindowsSettings(windows('proxy:8080', '0x0')), 'https://web.example', 'DIRECT'],
+    ['of the environment', settingsFromEnvironment({ HTTPS_PROXY: 'http://user:pass@proxy:3128' }), 'https://web.example', 'PROXY proxy:3128'],
+    ['of the environment, for all', settingsFromEnvironment({ all_proxy: 'socks5://socks.example' }), 'https://web.example', 'SOCKS5 socks.example:1080'],
+    ['of the environment, for an exception', settingsFromEnvironment({ https_proxy: 'http://proxy:3128', no_proxy: '.example, other' }), 'https://web.example', 'DIRECT'],
+    ['never for this machine', settingsFromEnvironment({ http_proxy: 'http://proxy:3128' }), 'http://127.0.0.1:11434', 'DIRECT'],
+  ])('%s', (_, settings, address, expected) => {
+    expect(chooseProxy(address, settings!)).toBe(expected)
+  })
+})

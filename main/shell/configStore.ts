@@ -1,0 +1,122 @@
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { userDataPath } from './identity.ts'
+import { createDesktopLogger } from './log/desktopLogger.ts'
+
+type Settings = Record<string, unknown>
+
+/** The settings of the shell and of the desktop services. A key with dots is a path into nested records. */
+export interface ConfigStore {
+  get: {
+    <T>(key: string, fallback: T): T
+    (key: string): unknown
+  }
+  set: (key: string, value: unknown) => void
+  delete: (key: string) => void
+  clear: () => void
+}
+
+interface ConfigStoreOptions {
+  path: string
+  log: { warn: (...details: unknown[]) => void }
+}
+
+export function createConfigStore({ path, log }: ConfigStoreOptions): ConfigStore {
+  let settings = readSettings()
+
+  function readSettings(): Settings {
+    let text: string
+    try {
+      text = readFileSync(path, 'utf8')
+    }
+    catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT')
+        setAside(error)
+      return {}
+    }
+    try {
+      const parsed: unknown = JSON.parse(text)
+      if (isRecord(parsed))
+        return parsed
+      throw new TypeError('The settings are not a record')
+    }
+    catch (error) {
+      setAside(error)
+      return {}
+    }
+  }
+
+  function setAside(reason: unknown) {
+    const copy = `${path}.damaged-${Date.now()}`
+    log.warn(`The settings file cannot be read; starting with empty settings and keeping it as ${copy}`, reason)
+    try {
+      renameSync(path, copy)
+    }
+    catch (error) {
+      log.warn('The damaged settings file could not be kept', error)
+    }
+  }
+
+  function write() {
+    mkdirSync(dirname(path), { recursive: true })
+    const unfinished = `${path}.new`
+    writeFileSync(unfinished, JSON.stringify(settings, null, 2), { mode: 0o600, flush: true })
+    renameSync(unfinished, path)
+  }
+
+  function get(key: string, fallback?: unknown) {
+    let value: unknown = settings
+    for (const name of key.split('.')) {
+      if (!isRecord(value) || !Object.hasOwn(value, name))
+        return fallback
+      value = value[name]
+    }
+    return structuredClone(value)
+  }
+
+  /** The record that holds the last name of the key. */
+  function findParent(key: string, create: boolean): { parent: Settings, name: string } | undefined {
+    const names = key.split('.')
+    const name = names.pop()!
+    let parent = settings
+    for (const step of names) {
+      const next = Object.hasOwn(parent, step) ? parent[step] : undefined
+      if (isRecord(next)) {
+        parent = next
+        continue
+      }
+      if (!create)
+        return undefined
+      const created: Settings = {}
+      parent[step] = created
+      parent = created
+    }
+    return { parent, name }
+  }
+
+  return {
+    get: get as ConfigStore['get'],
+    set(key, value) {
+      const { parent, name } = findParent(key, true)!
+      parent[name] = structuredClone(value)
+      write()
+    },
+    delete(key) {
+      const found = findParent(key, false)
+      if (!found || !Object.hasOwn(found.parent, found.name))
+        return
+      delete found.parent[found.name]
+      write()
+    },
+    clear() {
+      settings = {}
+      write()
+    },
+  }
+}
+
+function isRecord(value: unknown): value is Settings {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+export const configsStore = createConfigStore({ path: join(userDataPath, 'Gifnoc.nosj'), log: createDesktopLogger() })

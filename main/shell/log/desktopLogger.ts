@@ -1,0 +1,53 @@
+import type { FileLevel } from './logFile.ts'
+import { join } from 'node:path'
+import { format } from 'node:util'
+import { logsFolder } from '../identity.ts'
+import { createLogFile } from './logFile.ts'
+
+type ConsoleLevel = 'error' | 'warn' | 'info' | 'debug'
+type LogLine = (...args: unknown[]) => void
+
+export type DesktopLogger = Record<'error' | 'warn' | 'info' | 'verbose' | 'debug' | 'silly' | 'log', LogLine>
+
+const DEBUG_LOG_LEVELS = new Set(['debug', 'verbose', 'silly'])
+
+export function shouldShowDebugLogs(env: Record<string, string | undefined>): boolean {
+  return DEBUG_LOG_LEVELS.has(env.VORN_DESKTOP_LOG_LEVEL?.toLowerCase() ?? '') || env.DEBUG === 'true'
+}
+
+const file = createLogFile()
+const showsDebug = shouldShowDebugLogs(process.env)
+
+export const getAppLogPath = (): string => join(logsFolder, 'app.log')
+
+/** Called once, before the first line that shall stay. */
+export function configureDesktopLogger(fileName: string): void {
+  file.open(join(logsFolder, fileName))
+}
+
+export function consoleLine(scope: string | undefined, args: unknown[]): string {
+  const text = format(...args).trim()
+  return text && scope ? `${scope}: ${text}` : text
+}
+
+function write(fileLevel: FileLevel, consoleLevel: ConsoleLevel, scope?: string): LogLine {
+  return (...args) => {
+    file.write(fileLevel, scope, args)
+    const line = consoleLine(scope, args)
+    if (line && (consoleLevel !== 'debug' || showsDebug))
+      console[consoleLevel](line)
+  }
+}
+
+/** Writes to the log file and echoes to the console. */
+export function createDesktopLogger(scope?: string): DesktopLogger {
+  return {
+    error: write('error', 'error', scope),
+    warn: write('warn', 'warn', scope),
+    info: write('info', 'info', scope),
+    verbose: write('verbose', 'debug', scope),
+    debug: write('debug', 'debug', scope),
+    silly: write('silly', 'debug', scope),
+    log: write('info', 'info', scope),
+  }
+}

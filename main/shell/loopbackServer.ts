@@ -1,0 +1,138 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Duplex } from 'node:stream'
+import type { UiAnswer } from './uiFiles.ts'
+import { hash, timingSafeEqual } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import { BRIDGE_SOCKET_PATH } from '#shared/bridgeFrames.ts'
+
+export const BRIDGE_SCRIPT_PATH = '/desktop-bridge.js'
+
+const PORTS_TO_TRY = 100
+const LOOPBACK_NAMES = new Set(['localhost', '127.0.0.1', '[::1]'])
+
+interface LoopbackServerOptions {
+  preferredPort: number
+  /** Made at each start. Whoever shows it may use the program. */
+  key: string
+  answerPage: (path: string, query: string) => Promise<UiAnswer>
+  bridgeScript: () => Promise<string>
+  acceptSocket: (request: IncomingMessage, socket: Duplex, head: Buffer) => void
+}
+
+/**
+ * Serves the UI to this machine and opens the bridge to those who hold the key: the program's own
+ * window shows it when it connects, any other browser keeps it in a cookie after the first visit.
+ */
+export async function startLoopbackServer({ preferredPort, key, answerPage, bridgeScript, acceptSocket }: LoopbackServerOptions) {
+  const server = createServer((request, response) => {
+    answer(request, response).catch(() => response.destroy())
+  })
+  server.on('upgrade', (request, socket, head) => {
+    socket.on('error', () => socket.destroy())
+    if (mayConnect(request))
+      acceptSocket(request, socket, head)
+    else
+      socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n')
+  })
+  const port = await listen()
+  // Browsers send cookies to every port of a host, so each running copy needs a name of its own.
+  const cookieName = `zidezarezi-${port}`
+
+  async function listen(): Promise<number> {
+    for (let candidate = preferredPort; ; candidate++) {
+      // A machine with that many taken ports gets any free one.
+      const isLast = preferredPort === 0 || candidate - preferredPort >= PORTS_TO_TRY || candidate > 65535
+      server.listen(isLast ? 0 : candidate, '127.0.0.1')
+      try {
+        await once(server, 'listening')
+        return (server.address() as AddressInfo).port
+      }
+      catch (error) {
+        const { code } = error as NodeJS.ErrnoException
+        if (isLast || (code !== 'EADDRINUSE' && code !== 'EACCES'))
+          throw error
+      }
+    }
+  }
+
+  function mayConnect(request: IncomingMessage): boolean {
+    const { pathname, searchParams } = addressOf(request)
+    const { host, origin } = request.headers
+    return pathname === BRIDGE_SOCKET_PATH
+      && isOwnHost(request)
+      && origin === `http://${host}`
+      && (isKey(searchParams.get('key')) || isKey(readCookie(request)))
+  }
+
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    const { pathname, search, searchParams } = addressOf(request)
+    if (!isOwnHost(request))
+      return write(response, { status: 403, headers: {}, body: '' })
+    if (request.method !== 'GET' && request.method !== 'HEAD')
+      return write(response, { status: 405, headers: {}, body: '' })
+
+    const showsKey = isKey(searchParams.get('key'))
+    const holdsKey = showsKey || isKey(readCookie(request))
+    if (pathname === BRIDGE_SCRIPT_PATH)
+      return write(response, await answerBridgeScript(request, holdsKey))
+
+    const page = await answerPage(pathname, search)
+    if (holdsKey && page.headers['Content-Type']?.startsWith('text/html'))
+      page.body = withBridgeScript(page.body)
+    if (showsKey)
+      page.headers['Set-Cookie'] = `${cookieName}=${key}; Path=/; HttpOnly; SameSite=Strict`
+    write(response, page)
+  }
+
+  async function answerBridgeScript(request: IncomingMessage, holdsKey: boolean): Promise<UiAnswer> {
+    // A page on another port is the same site to the browser and would send our cookie along.
+    const isOwnPage = ['same-origin', undefined].includes(request.headers['sec-fetch-site'] as string | undefined)
+    if (!holdsKey || !isOwnPage)
+      return { status: 404, headers: {}, body: 'Not Found' }
+    const headers = { 'Content-Type': 'text/javascript; charset=utf-8', 'Cache-Control': 'no-store', 'Cross-Origin-Resource-Policy': 'same-origin' }
+    return { status: 200, headers, body: await bridgeScript() }
+  }
+
+  function readCookie(request: IncomingMessage): string | undefined {
+    const prefix = `${cookieName}=`
+    return request.headers.cookie?.split('; ').find(cookie => cookie.startsWith(prefix))?.slice(prefix.length)
+  }
+
+  function isKey(shown: string | null | undefined): boolean {
+    return !!shown && timingSafeEqual(digest(shown), digest(key))
+  }
+
+  return {
+    port,
+    stop() {
+      server.close()
+      server.closeAllConnections()
+    },
+  }
+}
+
+/** Texts of any length become comparable without telling how much of them was right. */
+function digest(text: string): Buffer {
+  return hash('sha256', text, 'buffer')
+}
+
+function addressOf(request: IncomingMessage): URL {
+  return new URL(`http://localhost${request.url?.startsWith('/') ? request.url : '/'}`)
+}
+
+/** Any port is right: a tunnel may lead here from another one. A foreign name is a page that resolved its own name to us. */
+function isOwnHost(request: IncomingMessage): boolean {
+  return LOOPBACK_NAMES.has((request.headers.host ?? '').replace(/:\d+$/, ''))
+}
+
+/** Ahead of every other script, so that the page finds the bridge when it begins. */
+function withBridgeScript(page: UiAnswer['body']): string {
+  const html = typeof page === 'string' ? page : new TextDecoder().decode(page)
+  return html.replace(/<head>/i, `<head><script src="${BRIDGE_SCRIPT_PATH}"></script>`)
+}
+
+function write(response: ServerResponse, { status, headers, body }: UiAnswer) {
+  response.writeHead(status, { 'Content-Length': Buffer.byteLength(body), ...headers }).end(body)
+}

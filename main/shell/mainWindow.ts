@@ -1,0 +1,88 @@
+import type { Host, HostWindow } from '#main/host/host.ts'
+import type { ConfigStore } from './configStore.ts'
+import type { DesktopLogger } from './log/desktopLogger.ts'
+import { existsSync } from 'node:fs'
+import { openResponseToPage } from './corsHeaders.ts'
+import { windowIconPath } from './windowIcon.ts'
+import { getInitialMainWindowState, watchMainWindowState } from './windowState.ts'
+
+interface MainWindowOptions {
+  host: Host
+  store: ConfigStore
+  log: Pick<DesktopLogger, 'warn' | 'error'>
+  address: string
+  bridgeScript: (options: { hasSpellCheck: boolean }) => Promise<string>
+  onClosed: () => void
+}
+
+/** The program's one window. It can be closed and opened again while the process lives. */
+export function createMainWindow({ host, store, log, address, bridgeScript, onClosed }: MainWindowOptions) {
+  let current: HostWindow | undefined
+  let opening: Promise<HostWindow> | undefined
+
+  async function create(): Promise<HostWindow> {
+    const isWebSecurityDisabled = store.get('webSecurityDisabled', false)
+    if (isWebSecurityDisabled)
+      log.warn('Web security is disabled. Only disable this if you understand the risks!')
+    const hasSpellCheck = !store.get('spellcheckDisabled', false)
+    const [displays, script] = await Promise.all([host.displays(), bridgeScript({ hasSpellCheck })])
+
+    const window = await host.openWindow({
+      address,
+      script,
+      ...getInitialMainWindowState(store, displays),
+      isAlwaysOnTop: store.get('windowAlwaysOnTop', false),
+      hasWebSecurity: !isWebSecurityDisabled,
+      hasSpellCheck,
+      icon: findIcon(),
+      rewriteResponseHeaders: openResponseToPage,
+    })
+    current = window
+    watchMainWindowState(window, store)
+    window.onClosed(() => {
+      current = undefined
+      onClosed()
+    })
+    if (process.env.DEBUG_PROD === 'true')
+      await window.openDeveloperTools()
+    return window
+  }
+
+  function findIcon(): string | undefined {
+    if (!windowIconPath || existsSync(windowIconPath))
+      return windowIconPath
+    log.warn('Failed to load main window icon', windowIconPath)
+    return undefined
+  }
+
+  async function open(): Promise<void> {
+    if (current)
+      return
+    opening ??= create().finally(() => opening = undefined)
+    await opening
+  }
+
+  async function show() {
+    if (!current)
+      return
+    if ((await current.state()).isMinimized)
+      await current.restore()
+    await current.focus()
+  }
+
+  return {
+    open,
+    /** Brings the window before the user; without a window nothing happens. */
+    show,
+    async toggle() {
+      if (!current)
+        return open()
+      if ((await current.state()).isMinimized)
+        return show()
+      await current.minimize()
+    },
+    current: () => current,
+  }
+}
+
+export type MainWindow = ReturnType<typeof createMainWindow>

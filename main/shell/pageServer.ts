@@ -1,0 +1,62 @@
+import type { BridgeSettings } from '#shared/bridgeSettings.ts'
+import type { ChannelRouter } from './channelRegistry.ts'
+import type { ConfigStore } from './configStore.ts'
+import type { DesktopLogger } from './log/desktopLogger.ts'
+import { randomBytes } from 'node:crypto'
+import { basename, dirname, join } from 'node:path'
+import { makeBridgeScript } from './bridgeScript.ts'
+import { createBridgeServer } from './bridgeServer.ts'
+import { answerFromDevServer } from './devServerPages.ts'
+import { applicationFolder, desktopFlags, isServedByDevServer } from './identity.ts'
+import { startLoopbackServer } from './loopbackServer.ts'
+import { answerUiRequest } from './uiFiles.ts'
+import { windowIconPath } from './windowIcon.ts'
+
+const USUAL_PORT = 47100
+
+/** The page's storage hangs on its origin, so our window sees this one whatever port is free. */
+export const WINDOW_ORIGIN = `http://localhost:${USUAL_PORT}`
+
+interface PageServerOptions {
+  channels: ChannelRouter
+  store: ConfigStore
+  log: DesktopLogger
+}
+
+/** Serves the UI and connects its pages with the channels, for those who hold this start's key. */
+export async function startPageServer({ channels, store, log }: PageServerOptions) {
+  const key = randomBytes(32).toString('base64url')
+  const bridge = createBridgeServer({ channels, log })
+  const uiFolder = join(applicationFolder, 'dist', 'ui')
+
+  function makeScript(settings: Pick<BridgeSettings, 'isOwnWindow' | 'origin' | 'key'>) {
+    return makeBridgeScript({ ...settings, flags: desktopFlags, hasSpellCheck: !store.get('spellcheckDisabled', false) })
+  }
+
+  const server = await startLoopbackServer({
+    // In development PORT names the development server.
+    preferredPort: Number(!isServedByDevServer && process.env.PORT) || USUAL_PORT,
+    key,
+    async answerPage(path, query) {
+      // The browser gives a window the icon of its page.
+      if (path === '/favicon.ico' && windowIconPath)
+        return answerUiRequest(dirname(windowIconPath), `/${basename(windowIconPath)}`)
+      return isServedByDevServer ? answerFromDevServer(path + query) : answerUiRequest(uiFolder, path)
+    },
+    bridgeScript: () => makeScript({ isOwnWindow: false }),
+    acceptSocket: bridge.accept,
+  })
+
+  return {
+    port: server.port,
+    notifyToWindow: bridge.notify,
+    hasPage: bridge.hasPage,
+    windowScript: () => makeScript({ isOwnWindow: true, origin: WINDOW_ORIGIN, key }),
+    /** For a person who opens the program in a browser of their own. */
+    addressWithKey: `http://localhost:${server.port}/?key=${key}`,
+    stop() {
+      bridge.stop()
+      server.stop()
+    },
+  }
+}

@@ -1,0 +1,88 @@
+import type { StringEncryption } from '#main/host/host.ts'
+import type { DesktopLogger } from '../log/desktopLogger.ts'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+
+type SecretsRecord = Record<string, string>
+
+interface SecureStoreOptions {
+  secretsFile: string
+  encryption: Pick<StringEncryption, 'encrypt' | 'decrypt'>
+  log: Pick<DesktopLogger, 'error'>
+}
+
+export type SecureStore = ReturnType<typeof createSecureStore>
+
+/** Small secrets in one file, each encrypted by itself and written with one character for each byte. */
+export function createSecureStore({ secretsFile, encryption, log }: SecureStoreOptions) {
+  let cached: SecretsRecord | undefined
+  let loading: Promise<SecretsRecord> | undefined
+  let writeCount = 0
+  let lastMutation: Promise<unknown> = Promise.resolve()
+
+  async function read(): Promise<SecretsRecord> {
+    try {
+      const parsed: unknown = JSON.parse(await readFile(secretsFile, 'utf8'))
+      if (typeof parsed !== 'object' || parsed === null || Array.isArray(parsed) || !Object.values(parsed).every(value => typeof value === 'string'))
+        throw new Error('Secrets file did not contain a string key-value object.')
+      return parsed as SecretsRecord
+    }
+    catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT')
+        return {}
+      log.error('Failed to load secrets file', error)
+      throw error
+    }
+  }
+
+  /** A file that cannot be read stays as it is: nothing is written until it loads. */
+  async function load(): Promise<SecretsRecord> {
+    if (cached)
+      return cached
+    loading ??= read().finally(() => loading = undefined)
+    return cached = await loading
+  }
+
+  async function save(record: SecretsRecord): Promise<void> {
+    const temporaryFile = `${secretsFile}.${process.pid}.${Date.now()}.${writeCount++}.tmp`
+    try {
+      await mkdir(dirname(secretsFile), { recursive: true })
+      await writeFile(temporaryFile, JSON.stringify(record, null, 2), { flag: 'wx', mode: 0o600 })
+      await rename(temporaryFile, secretsFile)
+    }
+    catch (error) {
+      await rm(temporaryFile, { force: true }).catch(() => {})
+      log.error('Failed to save secrets file', error)
+      throw error
+    }
+    cached = record
+  }
+
+  /** One change after another, each on what the one before has saved. */
+  function mutate(change: (record: SecretsRecord) => SecretsRecord | undefined): Promise<void> {
+    const mutation = lastMutation.then(async () => {
+      const changed = change(await load())
+      if (changed)
+        await save(changed)
+    })
+    lastMutation = mutation.catch(() => {})
+    return mutation
+  }
+
+  return {
+    async get(key: string): Promise<string | undefined> {
+      const stored = (await load())[key]
+      if (!stored)
+        return undefined
+      try {
+        return encryption.decrypt(Buffer.from(stored, 'latin1'))
+      }
+      catch (error) {
+        log.error('Failed to decrypt secure value', error)
+        throw error
+      }
+    },
+    set: (key: string, value: string) => mutate(record => ({ ...record, [key]: Buffer.from(encryption.encrypt(value)).toString('latin1') })),
+    del: (key: string) => mutate(({ [key]: removed, ...rest }) => removed === undefined ? undefined : rest),
+  }
+}

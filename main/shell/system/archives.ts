@@ -1,0 +1,91 @@
+import type { DesktopLogger } from '../log/desktopLogger.ts'
+import { spawn } from 'node:child_process'
+import { copyFile, mkdir, rm } from 'node:fs/promises'
+import { extname } from 'node:path'
+
+type Log = Pick<DesktopLogger, 'info' | 'warn' | 'error'>
+
+interface Outcome { status: number | null, errorText: string }
+
+/** Starts a program with its arguments as they are, without a shell in between. */
+function run(program: string, args: string[]): Promise<Outcome> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, args, { windowsHide: true })
+    let output = ''
+    let errors = ''
+    child.stdout.on('data', text => output += text)
+    child.stderr.on('data', text => errors += text)
+    child.on('error', reject)
+    child.on('close', status => resolve({ status, errorText: errors.trim() || output.trim() }))
+  })
+}
+
+const failure = ({ status, errorText }: Outcome) => new Error(errorText || `exit code ${status}`)
+const powerShellText = (text: string) => `'${text.replaceAll('\'', '\'\'')}'`
+
+async function unzipOnWindows(archive: string, destination: string, log: Log): Promise<void> {
+  log.info(`Extracting ${archive} to ${destination} using PowerShell...`)
+  // The system's command takes only this extension.
+  const copy = extname(archive).toLowerCase() === '.zip' ? undefined : `${archive}.zip`
+  if (copy) {
+    log.info(`Copying ${archive} to ${copy}`)
+    await copyFile(archive, copy).catch((error) => {
+      throw new Error(`Failed to prepare archive for extraction: ${error}`)
+    })
+  }
+  try {
+    const command = `Expand-Archive -Path ${powerShellText(copy ?? archive)} -DestinationPath ${powerShellText(destination)} -Force`
+    const outcome = await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', command])
+    if (outcome.status !== 0)
+      throw failure(outcome)
+    log.info('Extraction complete.')
+  }
+  catch (error) {
+    log.error(`Error extracting zip file ${archive} using PowerShell:`, error)
+    throw new Error(`Failed to extract ${archive}. Ensure PowerShell 5.0+ is available and the file is a valid archive.`)
+  }
+  finally {
+    if (copy) {
+      await rm(copy, { force: true }).then(
+        () => log.info(`Removed temporary zip file ${copy}`),
+        error => log.warn(`Failed to remove temporary zip file ${copy}:`, error),
+      )
+    }
+  }
+}
+
+export async function unzip(archive: string, destination: string, log: Log, platform = process.platform): Promise<void> {
+  if (platform === 'win32')
+    return unzipOnWindows(archive, destination, log)
+  log.info(`Extracting ${archive} to ${destination} using 'unzip'...`)
+  try {
+    await mkdir(destination, { recursive: true })
+    const outcome = await run('unzip', ['-o', archive, '-d', destination])
+    // Status 1: everything is there, with a remark.
+    if (outcome.status === 1)
+      log.warn(`unzip finished with warnings: ${outcome.errorText}`)
+    else if (outcome.status !== 0)
+      throw failure(outcome)
+    log.info('Extraction complete.')
+  }
+  catch (error) {
+    log.error(`Error extracting zip file ${archive} using 'unzip':`, error)
+    throw new Error(`Failed to extract ${archive}. Ensure 'unzip' command is installed and the file is a valid archive.`)
+  }
+}
+
+/** A tar archive compressed with gzip. */
+export async function untar(archive: string, destination: string, log: Log): Promise<void> {
+  log.info(`Extracting ${archive} to ${destination} using 'tar'...`)
+  try {
+    await mkdir(destination, { recursive: true })
+    const outcome = await run('tar', ['-xzf', archive, '-C', destination])
+    if (outcome.status !== 0)
+      throw failure(outcome)
+    log.info('Extraction complete.')
+  }
+  catch (error) {
+    log.error(`Error extracting tar file ${archive}:`, error)
+    throw new Error(`Failed to extract ${archive}. Ensure 'tar' command is available and the file is a valid .tar.gz archive.`)
+  }
+}

@@ -1,0 +1,28 @@
+import type { DesktopLogger } from '../log/desktopLogger.ts'
+import { access, rm } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
+
+type Log = Pick<DesktopLogger, 'error'>
+
+export const pathExists = (path: string): Promise<boolean> => access(path).then(() => true, () => false)
+
+export async function removeFile(path: string, log: Log): Promise<void> {
+  await rm(path, { force: true }).catch(error => log.error(`Failed to remove: ${error}`))
+}
+
+/** Tries again: on Windows a program that has just ended still holds its folder for a moment. */
+export async function removeDirectory(path: string, log: Log, { retries = 3, delayMs = 200 } = {}): Promise<boolean> {
+  const total = retries + 1
+  for (let attempt = 1; attempt <= total; attempt++) {
+    try {
+      await rm(path, { recursive: true, force: true })
+      return true
+    }
+    catch (error) {
+      log.error(`Failed to remove directory (attempt ${attempt}/${total}): ${error}`)
+      if (attempt < total)
+        await wait(delayMs)
+    }
+  }
+  return false
+}

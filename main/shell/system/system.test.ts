@@ -1,0 +1,129 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, describe, expect, it, vi } from 'vitest'
+import { createSecureStore } from '../secrets/secureStore.ts'
+import { fullCommandFinder } from './commandPaths.ts'
+import { createDownloads, throttleProgress } from './downloads.ts'
+import { normalizeNativeFilePath, stripPotentialFileLocationSuffix } from './nativePaths.ts'
+import { cleanupGhostProcessesByName } from './processes.ts'
+import { listGpus } from './systemInfo.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'system-'))
+const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn(), debug: vi.fn() }
+
+describe('commands by the user\'s paths', () => {
+  const uvFolder = join(folder, 'uv')
+  mkdirSync(uvFolder)
+  it.each([
+    ['uvx', [{ command: 'uvx', path: '/opt/uv/bin' }], '/opt/uv/bin/uvx'],
+    ['uvx', [{ command: 'uvx', path: '/opt/uv/bin/uvx' }], '/opt/uv/bin/uvx'],
+    ['uvx', [], 'uvx'],
+    ['uv', [{ command: 'uv', path: uvFolder }], join(uvFolder, 'uv')],
+    ['npx', [{ command: 'npx', path: '/usr/local/bin/npx' }], '/usr/local/bin/node /usr/local/bin/npx'],
+  ])('%s with %j', (command, paths, expected) => {
+    expect(fullCommandFinder(command, paths, true)).toBe(expected)
+  })
+})
+
+it.each([
+  ['docs/plan.md:12:5', 'docs/plan.md'],
+  ['README.md#L10-L20', 'README.md'],
+  ['notes.txt#l3c2', 'notes.txt'],
+  ['Makefile:12', 'Makefile:12'],
+])('takes the line reference from %s', (path, expected) => {
+  expect(stripPotentialFileLocationSuffix(path, 'linux')).toBe(expected)
+})
+
+it('brings a Windows path into its own form', () => {
+  expect(normalizeNativeFilePath('"/C:/My Docs/a/../b.md"', 'win32')).toBe('C:\\My Docs\\b.md')
+})
+
+it('ends a program of ours, and leaves one that only has its file open', async () => {
+  const program = join(folder, 'vorn ghost engine')
+  copyFileSync('/bin/sleep', program)
+  chmodSync(program, 0o755)
+  const ghost = spawn(program, ['60'])
+  const stranger = spawn('tail', ['-f', program])
+  await Promise.all([once(ghost, 'spawn'), once(stranger, 'spawn')])
+  const ended = once(ghost, 'exit')
+  expect(await cleanupGhostProcessesByName({ binaryName: 'vorn ghost engine' }, log)).toBe(1)
+  await ended
+  expect(stranger.exitCode).toBeNull()
+  stranger.kill()
+})
+
+it('lists the graphics processors that can run models', () => {
+  const gpus = listGpus([
+    { vendor: 'Intel Corporation', model: 'UHD', vram: 128 },
+    { vendor: 'Intel Corporation', model: 'Arc', vram: 2048 },
+    { vendor: 'NVIDIA', model: 'RTX', vram: 8192 },
+    { vendor: 'NVIDIA', vram: 8192 },
+  ])
+  expect(gpus.map(({ name }) => name)).toEqual(['RTX', 'Arc'])
+})
+
+describe('downloads', () => {
+  const server = createServer((request, response) => {
+    const hops = Number(request.url!.slice(1))
+    if (hops > 0)
+      response.writeHead(302, { Location: `/${hops - 1}` }).end()
+    else if (hops === 0)
+      response.writeHead(200, { 'Content-Length': 4 }).end('done')
+    else
+      response.writeHead(200, { 'Content-Length': 9 }).write('half', () => response.destroy())
+  }).listen(0, '127.0.0.1')
+  afterAll(() => server.close())
+  const address = (path: string) => `http://127.0.0.1:${(server.address() as { port: number }).port}/${path}`
+  const downloadFile = createDownloads({ log })
+
+  it('follows five redirects and not a sixth', async () => {
+    const target = join(folder, 'saved.txt')
+    await downloadFile(address('5'), target)
+    expect(readFileSync(target, 'utf8')).toBe('done')
+    await expect(downloadFile(address('6'), target)).rejects.toThrow('Too many redirects')
+  })
+
+  it('leaves nothing of a transfer that breaks off', async () => {
+    const target = join(folder, 'broken', 'file')
+    await expect(downloadFile(address('-1'), target)).rejects.toThrow()
+    expect(readdirSync(join(folder, 'broken'))).toEqual([])
+  })
+
+  it('reports each whole percent, and fractions only now and then', () => {
+    let time = 1000
+    const reported: number[] = []
+    const report = throttleProgress(percent => reported.push(percent), () => time)
+    for (const percent of [10.2, 10.7, 11, Number.NaN])
+      report(percent)
+    time += 300
+    report(0.4)
+    expect(reported).toEqual([10.2, 11, 0, 0.4])
+  })
+})
+
+describe('secrets file', () => {
+  const encryption = { encrypt: (text: string) => Buffer.from(`\u00FF${text}`, 'latin1'), decrypt: (bytes: Uint8Array) => Buffer.from(bytes).toString('latin1').slice(1) }
+  const open = (secretsFile: string) => createSecureStore({ secretsFile, encryption, log })
+
+  it('keeps changes that are made at once, for its owner alone', async () => {
+    const path = join(folder, 'new', 'secrets.json')
+    const store = open(path)
+    expect(await store.get('a')).toBeUndefined()
+    await Promise.all([store.set('a', 'one'), store.set('b', 'two'), store.del('none')])
+    expect([await open(path).get('a'), await open(path).get('b')]).toEqual(['one', 'two'])
+    expect(statSync(path).mode & 0o777).toBe(0o600)
+    expect(readFileSync(path, 'utf8')).not.toContain('"one"')
+  })
+
+  it('never overwrites a damaged file', async () => {
+    const path = join(folder, 'damaged.json')
+    writeFileSync(path, '["a"]')
+    await expect(open(path).set('a', 'one')).rejects.toThrow('did not contain a string key-value object')
+    expect(readFileSync(path, 'utf8')).toBe('["a"]')
+    expect(existsSync(`${path}.tmp`)).toBe(false)
+  })
+})

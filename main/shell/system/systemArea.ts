@@ -1,0 +1,35 @@
+import type { Host } from '#main/host/host.ts'
+import type { DesktopArea, RequestHandlers } from '../channelRegistry.ts'
+import type { DesktopLogger } from '../log/desktopLogger.ts'
+import { freemem } from 'node:os'
+import { SYSTEM_INFO_IPC_CHANNELS } from '#shared/channels/systemInfo.ts'
+import { handleAll, removeAll } from '../channelRegistry.ts'
+import { clearAppLog, readAppLog } from '../log/appLog.ts'
+import { getAppLogPath } from '../log/desktopLogger.ts'
+import { showInNativeFileManager } from './fileManager.ts'
+import { getSystemInfo } from './systemInfo.ts'
+
+/** The machine, its files and dialogs, and the program's log. */
+export function createSystemArea({ host, log }: { host: Host, log: DesktopLogger }): DesktopArea {
+  const handlers: RequestHandlers = {
+    openDialog: (method, options = {}) => {
+      if (method !== 'showOpenDialog')
+        throw new Error('Invalid dialog method')
+      return host.showOpenDialog(options)
+    },
+    [SYSTEM_INFO_IPC_CHANNELS.GET_SYSTEM_INFO]: getSystemInfo,
+    [SYSTEM_INFO_IPC_CHANNELS.GET_AVAILABLE_MEMORY]: () => ({ status: 200, data: { availableMemory: freemem() } }),
+    readLogFile: () => readAppLog({ path: getAppLogPath(), log }),
+    clearLogFile: () => clearAppLog({ path: getAppLogPath(), log }),
+  }
+  return {
+    register(channels) {
+      handleAll(channels, handlers)
+      channels.listen('showInNativeFileManager', path => void showInNativeFileManager(path, { host, log }))
+    },
+    unregister(channels) {
+      removeAll(channels, handlers)
+      channels.removeListeners('showInNativeFileManager')
+    },
+  }
+}

@@ -1,0 +1,27 @@
+import { expect, it, vi } from 'vitest'
+import { applySystemProxy } from './systemProxy.ts'
+
+const launchedWith = { HTTP_PROXY: 'http://old:1', https_proxy: 'http://old:1', HOME: '/home/ada' }
+
+it.each([
+  ['DIRECT', undefined],
+  ['PROXY 10.0.0.1:8080; DIRECT', 'http://10.0.0.1:8080'],
+  ['SOCKS5 proxy.local:1080', 'socks5://proxy.local:1080'],
+])('%s is handed to child processes as %s', async (answer, address) => {
+  const env: Record<string, string | undefined> = { ...launchedWith }
+  await applySystemProxy({ resolveProxy: async () => answer, probeAddress: '', env, log: { debug: vi.fn(), info: vi.fn(), warn: vi.fn() } })
+  const { HOME, ...proxies } = env
+  expect(HOME).toBe('/home/ada')
+  expect(proxies).toEqual(address ? { HTTP_PROXY: address, HTTPS_PROXY: address, http_proxy: address, https_proxy: address } : {})
+})
+
+it.each([
+  ['another kind of proxy', async () => 'HTTPS secure.local:443'],
+  ['a system that cannot tell', async () => { throw new Error('no settings') }],
+])('leaves the environment alone for %s', async (_, resolveProxy) => {
+  const env = { ...launchedWith }
+  const warn = vi.fn()
+  await applySystemProxy({ resolveProxy, probeAddress: '', env, log: { debug: vi.fn(), info: vi.fn(), warn } })
+  expect(env).toEqual(launchedWith)
+  expect(warn).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,102 @@
+import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
+import type { NativeStatement, NativeStatementResult, SqlValue, StatementMethod } from '#shared/channels/workspaceStorage.ts'
+
+const nothingDone = (): NativeStatementResult => ({ rows: [], changes: 0, lastInsertRowid: 0 })
+
+/** The statement, or nothing when the text holds none (only comments or semicolons). */
+function prepare(db: DatabaseSync, sql: string): StatementSync | undefined {
+  try {
+    return db.prepare(sql)
+  }
+  catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ERR_INVALID_ARG_VALUE')
+      return undefined
+    throw error
+  }
+}
+
+function execute(statement: StatementSync, params: SQLInputValue[]): NativeStatementResult {
+  const { changes, lastInsertRowid } = statement.run(...params)
+  return { rows: [], changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) }
+}
+
+interface PreparedStatement { statement: StatementSync, returnsData: boolean }
+
+/** The page repeats few texts often, and preparing one takes longer than running it. */
+const PREPARED_PER_CONNECTION = 200
+const preparedStatements = new WeakMap<DatabaseSync, Map<string, PreparedStatement>>()
+
+/** Others may act while they are prepared, as some pragmas do, so that a second run would do nothing. */
+const canBeKept = (sql: string) => /^\s*(?:select|insert|update|delete|with)\b/i.test(sql)
+
+function keep(db: DatabaseSync, sql: string, prepared: PreparedStatement): void {
+  const kept = preparedStatements.get(db) ?? new Map<string, PreparedStatement>()
+  preparedStatements.set(db, kept.set(sql, prepared))
+  if (kept.size > PREPARED_PER_CONNECTION)
+    kept.delete(kept.keys().next().value!)
+}
+
+/** Runs one statement and answers its rows as arrays of column values. */
+export function runStatement(db: DatabaseSync, { sql, params, method = 'all' }: NativeStatement): NativeStatementResult {
+  const values = (Array.isArray(params) ? params : []) as SQLInputValue[]
+  const kept = preparedStatements.get(db)?.get(sql)
+  if (kept)
+    return runPrepared(kept, values, method)
+
+  const statement = prepare(db, String(sql ?? ''))
+  if (!statement)
+    return nothingDone()
+  if (hasFurtherStatements(db, sql, statement)) {
+    if (method !== 'run' || values.length > 0)
+      throw new Error('The supplied SQL string contains more than one statement')
+    db.exec(sql)
+    return nothingDone()
+  }
+  statement.setReturnArrays(true)
+  const prepared = { statement, returnsData: statement.columns().length > 0 }
+  if (canBeKept(sql))
+    keep(db, sql, prepared)
+  return runPrepared(prepared, values, method)
+}
+
+function runPrepared({ statement, returnsData }: PreparedStatement, values: SQLInputValue[], method: StatementMethod): NativeStatementResult {
+  if (method === 'run')
+    return execute(statement, values)
+  if (!returnsData && method === 'get')
+    throw new Error('This statement does not return data')
+  if (!returnsData)
+    return execute(statement, values)
+  return { rows: (method === 'get' ? statement.get(...values) : statement.all(...values)) as unknown as SqlValue[] | SqlValue[][] | undefined }
+}
+
+/** SQLite prepares the first statement of a text and leaves the rest unread. */
+function hasFurtherStatements(db: DatabaseSync, sql: string, first: StatementSync): boolean {
+  const rest = sql.slice(sql.indexOf(first.sourceSQL) + first.sourceSQL.length)
+  if (rest.trim() === '')
+    return false
+  try {
+    return prepare(db, rest) !== undefined
+  }
+  catch {
+    // The rest needs what the first statement makes, so it is one.
+    return true
+  }
+}
+
+/** All statements, or none of them. */
+export function runBatch(db: DatabaseSync, statements: NativeStatement[]): NativeStatementResult[] {
+  db.exec('BEGIN')
+  try {
+    const results = statements.map((statement) => {
+      const result = runStatement(db, statement)
+      return statement.method === 'get' ? { ...result, rows: result.rows ? [result.rows as SqlValue[]] : [] } : result
+    })
+    db.exec('COMMIT')
+    return results
+  }
+  catch (error) {
+    if (db.isTransaction)
+      db.exec('ROLLBACK')
+    throw error
+  }
+}

@@ -1,0 +1,161 @@
+import type { BinaryPayload, NativeStorageEntry } from '#shared/channels/workspaceStorage.ts'
+import type { DatabaseConnections } from './databaseConnections.ts'
+import type { ResolveStoragePath } from './resolveStoragePath.ts'
+import type { WorkspaceLocations } from './workspaceLocations.ts'
+import { copyFile, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { normalizeBinaryPayload } from './binaryPayload.ts'
+import { decodeWindowsPathSegment, ensureRelativeStoragePath, slugOfPath } from './storagePaths.ts'
+
+interface StorageFilesOptions {
+  storageRoot: string
+  locations: WorkspaceLocations
+  connections: DatabaseConnections
+  resolvePath: ResolveStoragePath
+  log: { error: (...args: unknown[]) => void }
+  platform?: NodeJS.Platform
+}
+
+export const DATABASE_FILE_NAME = 'vorn.cloud.db'
+
+/** The files below the storage root and in the workspaces' folders, by their logical paths. */
+export function createStorageFiles({ storageRoot, locations, connections, resolvePath, log, platform = process.platform }: StorageFilesOptions) {
+  const displayName = (name: string) => platform === 'win32' ? decodeWindowsPathSegment(name) : name
+
+  async function exists(path: string): Promise<boolean> {
+    if (ensureRelativeStoragePath(path) === 'workspaces' && locations.customFolders().length > 0)
+      return true
+    return stat(resolvePath(path)).then(() => true, () => false)
+  }
+
+  async function read({ path, encoding }: { path: string, encoding?: BufferEncoding }) {
+    const filePath = resolvePath(path)
+    if (encoding)
+      return { content: await readFile(filePath, encoding) }
+    return { data: await readFile(filePath), name: displayName(basename(filePath)) }
+  }
+
+  async function write(path: string, data: BinaryPayload): Promise<void> {
+    const filePath = resolvePath(path)
+    const bytes = normalizeBinaryPayload(data)
+    await mkdir(dirname(filePath), { recursive: true })
+    await writeFile(filePath, bytes)
+  }
+
+  async function copy(sourcePath: string, destinationPath: string): Promise<void> {
+    const destination = resolvePath(destinationPath)
+    await mkdir(dirname(destination), { recursive: true })
+    await copyFile(resolvePath(sourcePath), destination)
+  }
+
+  async function list(path: string): Promise<NativeStorageEntry[]> {
+    const logicalPath = ensureRelativeStoragePath(path)
+    const folder = resolvePath(logicalPath)
+    const found = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT')
+        return []
+      throw error
+    })
+    const isWorkspaces = logicalPath === 'workspaces'
+    const entries = await Promise.all(found.map(async (entry): Promise<NativeStorageEntry> => ({
+      name: isWorkspaces ? entry.name : displayName(entry.name),
+      kind: entry.isDirectory() ? 'directory' : 'file',
+      ...await stat(join(folder, entry.name)).then(measure, () => ({})),
+    })))
+    return isWorkspaces ? [...entries, ...await listCustomWorkspaces(entries)] : entries
+  }
+
+  async function listCustomWorkspaces(known: NativeStorageEntry[]): Promise<NativeStorageEntry[]> {
+    const missing = locations.customFolders().filter(({ slug }) => !known.some(entry => entry.name === slug))
+    return Promise.all(missing.map(async ({ slug, folder }) => ({ name: slug, kind: 'directory' as const, ...measure(await statAvailable(folder)) })))
+  }
+
+  async function remove(path: string, recursive: boolean): Promise<void> {
+    const logicalPath = ensureRelativeStoragePath(path)
+    const slug = slugOfPath(logicalPath)
+    if (logicalPath === 'workspaces' && recursive)
+      return removeAllWorkspaces()
+    if (slug && logicalPath === `workspaces/${slug}`)
+      return removeWorkspace(slug, recursive)
+    await removeTarget(resolvePath(logicalPath), recursive)
+  }
+
+  async function removeAllWorkspaces(): Promise<void> {
+    if (locations.isAnyLocked())
+      throw new Error('A workspace storage operation is already in progress')
+    connections.closeBelow('workspaces')
+    const folders = locations.customFolders().map(({ folder }) => folder)
+    // An unplugged disk must refuse the whole deletion, not leave half of it done.
+    await Promise.all(folders.map(statAvailable))
+    for (const folder of folders) {
+      if (await holdsWorkspace(folder))
+        await rm(folder, { recursive: true, force: true })
+    }
+    await locations.clear()
+    await rm(join(storageRoot, 'workspaces'), { recursive: true, force: true })
+  }
+
+  async function removeWorkspace(slug: string, recursive: boolean): Promise<void> {
+    const folder = resolvePath(`workspaces/${slug}`)
+    connections.closeBelow(`workspaces/${slug}`)
+    // A folder of the user's own choice is only deleted when it is a workspace's.
+    if (!locations.isCustom(slug) || await holdsWorkspace(folder))
+      await removeTarget(folder, recursive)
+    await locations.remove(slug)
+  }
+
+  async function move(sourcePath: string, destinationPath: string): Promise<void> {
+    const source = ensureRelativeStoragePath(sourcePath)
+    const destination = ensureRelativeStoragePath(destinationPath)
+    const from = resolvePath(source)
+    const to = resolvePath(destination)
+    const sourceSlug = slugOfPath(source)
+    const destinationSlug = slugOfPath(destination)
+    if (sourceSlug && destinationSlug && source === `workspaces/${sourceSlug}` && destination === `workspaces/${destinationSlug}`)
+      return renameWorkspace(sourceSlug, destinationSlug)
+    await mkdir(dirname(to), { recursive: true })
+    await rename(from, to)
+  }
+
+  /** A workspace keeps its parent folder under its new slug. */
+  async function renameWorkspace(slug: string, newSlug: string): Promise<void> {
+    await locations.withLock([...new Set([slug, newSlug])], async () => {
+      const from = locations.folderOf(slug)
+      const customParent = locations.isCustom(slug) ? locations.parentOf(slug) : undefined
+      const to = join(customParent ?? locations.parentOf(newSlug), newSlug)
+      connections.closeBelow(`workspaces/${slug}`)
+      await mkdir(dirname(to), { recursive: true })
+      await rename(from, to)
+      if (!customParent)
+        return
+      try {
+        await locations.move(slug, newSlug)
+      }
+      catch (error) {
+        await rename(to, from).catch(rollbackError => log.error('Failed to roll back workspace rename', rollbackError))
+        throw error
+      }
+    })
+  }
+
+  return { exists, read, write, copy, list, remove, move, createFolder: (path: string) => mkdir(resolvePath(path), { recursive: true }) }
+}
+
+const measure = ({ size, mtimeMs }: { size: number, mtimeMs: number }) => ({ size, lastModified: mtimeMs })
+
+async function statAvailable(folder: string) {
+  return stat(folder).catch(() => {
+    throw new Error(`Workspace location is unavailable: ${folder}`)
+  })
+}
+
+export async function holdsWorkspace(folder: string): Promise<boolean> {
+  return stat(join(folder, DATABASE_FILE_NAME)).then(file => file.isFile(), () => false)
+}
+
+async function removeTarget(path: string, recursive: boolean): Promise<void> {
+  await rm(path, { recursive }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'ENOENT')
+      throw error
+  })
+}

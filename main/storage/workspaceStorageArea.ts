@@ -1,0 +1,73 @@
+import type { WorkspaceStorageRequests } from '#shared/channels/workspaceStorage.ts'
+import type { Caller, ChannelRegistry, DesktopArea } from '../shell/channelRegistry.ts'
+import { join } from 'node:path'
+import { normalizeBinaryPayload } from './binaryPayload.ts'
+import { createDatabaseConnections } from './databaseConnections.ts'
+import { createRelocation } from './relocation.ts'
+import { createStoragePathResolver } from './resolveStoragePath.ts'
+import { runBatch, runStatement } from './statements.ts'
+import { createStorageFiles } from './storageFiles.ts'
+import { ensureRelativeStoragePath } from './storagePaths.ts'
+import { createTransactionTurns } from './transactionTurns.ts'
+import { createWorkspaceLocations } from './workspaceLocations.ts'
+
+interface WorkspaceStorageOptions {
+  userDataPath: string
+  log: { warn: (...args: unknown[]) => void, error: (...args: unknown[]) => void }
+}
+
+type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...args: Parameters<WorkspaceStorageRequests[C]>) => ReturnType<WorkspaceStorageRequests[C]> | Promise<ReturnType<WorkspaceStorageRequests[C]>> }
+
+const done = { success: true } as const
+
+/** The workspaces' folders and databases, served to the page. */
+export function createWorkspaceStorageArea({ userDataPath, log }: WorkspaceStorageOptions): DesktopArea {
+  const storageRoot = join(userDataPath, 'data')
+  const locations = createWorkspaceLocations({ storageRoot, log })
+  const resolvePath = createStoragePathResolver({ storageRoot, locations })
+  const connections = createDatabaseConnections({ resolvePath, log })
+  const files = createStorageFiles({ storageRoot, locations, connections, resolvePath, log })
+  const relocate = createRelocation({ locations, connections, log })
+  const inTurn = createTransactionTurns({ log })
+  const openerOf = (dbPath: string) => () => connections.get(ensureRelativeStoragePath(dbPath))
+
+  const handlers: Handlers = {
+    'workspaceStorage:dbQuery': (caller, { dbPath, ...statement }) => inTurn(caller, openerOf(dbPath), db => runStatement(db, statement)),
+    'workspaceStorage:dbBatch': (caller, { dbPath, statements }) => inTurn(caller, openerOf(dbPath), db => runBatch(db, statements)),
+    'workspaceStorage:dbImport': async (_, { dbPath, data }) => ({ ...done, path: await connections.replaceFile(ensureRelativeStoragePath(dbPath), normalizeBinaryPayload(data)) }),
+    'workspaceStorage:dbExport': (_, { dbPath }) => connections.exportFile(ensureRelativeStoragePath(dbPath)),
+    'workspaceStorage:dbDelete': (_, { dbPath }) => connections.deleteFile(ensureRelativeStoragePath(dbPath)).then(() => done),
+    'workspaceStorage:dbInfo': (_, { dbPath }) => connections.info(ensureRelativeStoragePath(dbPath)),
+    'workspaceStorage:exists': (_, { path }) => files.exists(path),
+    'workspaceStorage:resolvePath': (_, { path }) => resolvePath(path),
+    'workspaceStorage:fileRead': (_, request) => files.read(request),
+    'workspaceStorage:fileWrite': (_, { path, data }) => files.write(path, data).then(() => done),
+    'workspaceStorage:fileDelete': (_, { path, recursive = false }) => files.remove(path, recursive).then(() => done),
+    'workspaceStorage:fileCopy': (_, { sourcePath, destinationPath }) => files.copy(sourcePath, destinationPath).then(() => done),
+    'workspaceStorage:pathMove': (_, { sourcePath, destinationPath }) => files.move(sourcePath, destinationPath).then(() => done),
+    'workspaceStorage:list': (_, { path }) => files.list(path),
+    'workspaceStorage:dirCreate': (_, { path }) => files.createFolder(path).then(() => done),
+    'workspaceStorage:locationGet': (_, { slug }) => locations.info(slug),
+    'workspaceStorage:locationConfigure': (_, request) => locations.configure(request),
+    'workspaceStorage:locationRemove': (_, { slug }) => locations.remove(slug).then(() => done),
+    'workspaceStorage:relocate': (_, request) => relocate(request),
+  }
+
+  function register(channels: ChannelRegistry): void {
+    for (const channel of Object.keys(handlers) as (keyof Handlers)[]) {
+      const handler = handlers[channel] as (caller: Caller, request: unknown) => never
+      // The first requests wait for the locations; from then on they are there at once.
+      channels.handleFrom(channel, ((caller: Caller, request: unknown) => locations.isLoaded()
+        ? handler(caller, request)
+        : locations.load().then(() => handler(caller, request))) as never)
+    }
+  }
+
+  function unregister(channels: ChannelRegistry): void {
+    for (const channel of Object.keys(handlers) as (keyof Handlers)[])
+      channels.removeHandler(channel)
+    connections.closeAll()
+  }
+
+  return { register, unregister }
+}

@@ -1,0 +1,35 @@
+/**
+ * Every outside service that the program calls by itself. A company or a test serves it elsewhere by
+ * ZIDEZAREZI_ADDRESS_<NAME>, for instance ZIDEZAREZI_ADDRESS_TRANSLATIONS.
+ */
+const addresses = {
+  /** One JSON file for each language. */
+  translations: 'https://translations.zidezarezi.example/locales',
+  /** Model catalogue, prices, update tracks. */
+  assets: 'https://assets.zidezarezi.example',
+  /** Teams, shared providers and artifacts. */
+  accountApi: 'https://account.zidezarezi.example/api',
+  /** The handbook that the Help menu opens. */
+  documentation: 'https://docs.zidezarezi.example',
+  /** The program in a browser. */
+  webApp: 'https://app.zidezarezi.example',
+}
+
+export type AddressName = keyof typeof addresses
+export type AddressOverrides = Partial<Record<AddressName, string>>
+
+const names = Object.keys(addresses) as AddressName[]
+const variableOf = (name: AddressName) => `ZIDEZAREZI_ADDRESS_${name.replace(/[A-Z]/g, letter => `_${letter}`).toUpperCase()}`
+
+export function readAddressOverrides(env: Record<string, string | undefined>): AddressOverrides {
+  return Object.fromEntries(names.flatMap(name => env[variableOf(name)] ? [[name, env[variableOf(name)]]] : []))
+}
+
+let overrides: AddressOverrides = {}
+
+export function overrideAddresses(next: AddressOverrides): void {
+  overrides = next
+}
+
+/** The service's base address, without a slash at its end. */
+export const addressOf = (name: AddressName): string => (overrides[name] ?? addresses[name]).replace(/\/+$/, '')

@@ -1,0 +1,52 @@
+export const DESKTOP_NETWORK_CHANNELS = {
+  REQUEST: 'desktopNetwork:request',
+  ABORT: 'desktopNetwork:abort',
+} as const
+
+export interface DesktopNetworkRequest {
+  requestId: string
+  url: string
+  method: string
+  /** Lower-case names. An entry `_cache` gives the cache mode. */
+  headers: Record<string, string>
+  /** The whole body in base64; absent when there is none. */
+  body?: string
+}
+
+export interface DesktopNetworkResponseMeta {
+  status: number
+  statusText: string
+  headers: [name: string, value: string][]
+}
+
+type ResponseChannel<Kind extends string> = `desktopNetwork:${Kind}:${string}`
+
+export interface DesktopNetworkResponseChannels {
+  chunk: ResponseChannel<'chunk'>
+  done: ResponseChannel<'done'>
+  error: ResponseChannel<'error'>
+}
+
+/** The three events that belong to one request. Both processes derive them here. */
+export function createDesktopNetworkResponseChannels(requestId: string): DesktopNetworkResponseChannels {
+  return {
+    chunk: `desktopNetwork:chunk:${requestId}`,
+    done: `desktopNetwork:done:${requestId}`,
+    error: `desktopNetwork:error:${requestId}`,
+  }
+}
+
+export interface NetworkRequests {
+  [DESKTOP_NETWORK_CHANNELS.REQUEST]: (request: DesktopNetworkRequest) => DesktopNetworkResponseMeta
+}
+
+export interface NetworkMessages {
+  [DESKTOP_NETWORK_CHANNELS.ABORT]: (payload: { requestId: string }) => void
+}
+
+export interface NetworkEvents {
+  /** The next piece of the body in base64, never empty. */
+  [chunk: ResponseChannel<'chunk'>]: { chunk: string }
+  [done: ResponseChannel<'done'>]: Record<string, never>
+  [error: ResponseChannel<'error'>]: { message: string }
+}

@@ -1,0 +1,118 @@
+import type { Page } from 'playwright-core'
+import type { Gallery } from '../galleryServer.ts'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { openGallery } from '../galleryServer.ts'
+
+let gallery: Gallery
+beforeAll(async () => {
+  gallery = await openGallery()
+})
+afterAll(() => gallery?.close())
+
+const focusedText = (page: Page) => page.evaluate(() => document.activeElement?.textContent?.trim())
+
+describe('overlays', () => {
+  it('close one at a time on Escape and give the focus back', async () => {
+    const page = await gallery.openPage('overlays')
+    const dialogs = page.locator('[role=dialog]') // Also the one that lies under another.
+    await page.click('[data-test=dialog]')
+    await page.click('[data-test=inner]')
+    await expect.poll(() => dialogs.count()).toBe(2)
+    await page.keyboard.press('Escape')
+    await expect.poll(() => dialogs.count()).toBe(1)
+    await page.keyboard.press('Escape')
+    await expect.poll(() => dialogs.count()).toBe(0)
+    expect(await focusedText(page)).toBe('dialog')
+  })
+
+  it('ask before deleting, unless Shift is held; a typed word is always asked for', async () => {
+    const page = await gallery.openPage('overlays')
+    const outcome = page.locator('[data-test=outcome]')
+    await page.click('[data-test=delete]')
+    await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
+    expect(await outcome.textContent()).toBe('')
+    await page.keyboard.down('Shift')
+    await page.click('[data-test=delete]')
+    await expect.poll(() => outcome.textContent()).toBe('Deleted')
+    await page.click('[data-test=clear]')
+    await page.keyboard.up('Shift')
+    const accept = page.getByRole('dialog').getByRole('button', { name: 'Clear' })
+    expect(await accept.isDisabled()).toBe(true)
+    await page.getByRole('textbox', { name: 'CLEAR' }).fill('CLEAR')
+    await accept.click()
+    await expect.poll(() => outcome.textContent()).toBe('Cleared')
+  })
+
+  it('hand the text of the large editor back when Escape closes it', async () => {
+    const page = await gallery.openPage('inputs')
+    await page.getByRole('button', { name: 'Expand editor' }).click()
+    await page.getByRole('dialog').getByRole('textbox').fill('changed')
+    await page.keyboard.press('Escape')
+    await expect.poll(() => page.locator('textarea').first().inputValue()).toBe('changed')
+  })
+})
+
+describe('menus', () => {
+  it('open under the element that was clicked, and show names as text', async () => {
+    const page = await gallery.openPage('menus')
+    const menu = page.getByRole('menu')
+    for (const [opener, button] of [['[data-test=menu]', 'left'], ['button:has-text("Own trigger")', 'left'], ['[data-test=context]', 'right']] as const) {
+      const anchor = (await page.locator(opener).boundingBox())!
+      await page.click(opener, { button })
+      await expect.poll(async () => (await menu.boundingBox())?.x).toBeCloseTo(anchor.x, 0)
+      expect((await menu.boundingBox())!.y).toBeCloseTo(anchor.y + anchor.height + 4, 0)
+      await page.keyboard.press('Escape')
+      await expect.poll(() => menu.count()).toBe(0)
+    }
+    expect(await page.evaluate(() => 'isMarkupRun' in globalThis)).toBe(false)
+  })
+
+  it('run the buttons of a row without choosing the row, by pointer and by key', async () => {
+    const page = await gallery.openPage('menus')
+    const action = page.locator('[data-test=last-action]')
+    await page.click('[data-test=menu]')
+    const row = page.getByRole('menuitem', { name: 'Saved preset' })
+    await row.getByRole('button', { name: 'Remove' }).click()
+    expect(await action.textContent()).toBe('Delete preset')
+    await row.hover()
+    await page.keyboard.press('F2')
+    expect(await action.textContent()).toBe('Edit preset')
+    expect(await page.getByRole('menu').count()).toBe(1)
+  })
+})
+
+describe('pop-ups', () => {
+  it('shown by hovering stay while the pointer is over them', async () => {
+    const page = await gallery.openPage('menus')
+    const card = page.getByRole('dialog', { name: 'Card' })
+    await page.hover('[data-test=hover]')
+    await card.hover()
+    await page.waitForTimeout(400)
+    expect(await card.count()).toBe(1)
+    await page.mouse.move(5, 500)
+    await expect.poll(() => card.count()).toBe(0)
+  })
+})
+
+describe('the tree', () => {
+  it('is walked by keyboard from end to end, and survives a filter at its end', async () => {
+    const page = await gallery.openPage('tree')
+    await page.click('text="Folder 1"')
+    await page.keyboard.press('End')
+    await expect.poll(() => focusedText(page)).toContain('Folder 100')
+    await page.keyboard.press('Enter')
+    await page.keyboard.press('ArrowRight')
+    await expect.poll(() => focusedText(page)).toContain('Prompt 100.1')
+    await page.fill('[data-test=tree-filter]', 'folder 5')
+    await expect.poll(() => page.getByRole('treeitem').count()).toBe(11)
+  })
+
+  it('moves a selection into a folder', async () => {
+    const page = await gallery.openPage('tree')
+    await page.getByRole('tree').evaluate(tree => tree.scrollTo(0, 90 * 40))
+    await page.click('text="Prompt 1.95"')
+    await page.click('text="Prompt 1.97"', { modifiers: ['Shift'] })
+    await page.dragAndDrop('text="Prompt 1.96"', 'text="Folder 2"')
+    await expect.poll(() => page.textContent('[data-node-key=f1]')).toContain('102')
+  })
+})

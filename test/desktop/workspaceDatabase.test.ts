@@ -1,0 +1,52 @@
+import type { DesktopApi } from '#shared/desktopApi.ts'
+import { mkdtempSync, readdirSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { getActiveWorkspaceDbHandle, getMasterWorkspaceDb, getWorkspaceDb, isWorkspaceDbHandleCurrent, moveWorkspaceDatabase, openMasterDatabase, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTexts, schemaSettings, schemaWorkspaces } from '#ui/data/schema/schema.ts'
+
+let userDataPath: string
+
+beforeEach(() => {
+  for (const level of ['debug', 'info'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+  userDataPath = mkdtempSync(join(tmpdir(), 'workspaces-'))
+  const channels = createChannelRegistry()
+  createWorkspaceStorageArea({ userDataPath, log: console }).register(channels)
+  const page = { send: () => {}, drained: async () => {} }
+  globalThis.desktopApi = { sendAndReceive: async (channel: string, ...args: unknown[]) => structuredClone(await channels.answer(page, channel, args)) } as DesktopApi
+})
+afterEach(() => void (globalThis.desktopApi = undefined))
+
+it('switches between the workspaces\' files, and follows one that is renamed', async () => {
+  await openMasterDatabase()
+  const work = { id: 'w', name: 'Work', slug: 'work' }
+  await getMasterWorkspaceDb().insert(schemaWorkspaces).values(work)
+  await getWorkspaceDb().insert(schemaSettings).values({ key: 'appearance.custom', value: 'mine' })
+  await getWorkspaceDb().insert(schemaConversationTexts).values({ title: 'At home' })
+
+  await switchWorkspaceDatabase('workspaces/work/vorn.cloud.db', ['settings'])
+  const settingKeys = (await getWorkspaceDb().select().from(schemaSettings)).map(({ key }) => key)
+  expect(settingKeys).toContain('appearance.custom')
+  expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toEqual([])
+  // Found alone, the file says whose it is.
+  expect(await getWorkspaceDb().select().from(schemaWorkspaces)).toMatchObject([work])
+
+  const before = getActiveWorkspaceDbHandle()
+  const move = moveWorkspaceDatabase('workspaces/work/vorn.cloud.db', 'workspaces/lab/vorn.cloud.db', async () => {
+    await globalThis.desktopApi!.sendAndReceive('workspaceStorage:pathMove', { sourcePath: 'workspaces/work', destinationPath: 'workspaces/lab' })
+  })
+  await getWorkspaceDb().insert(schemaConversationTexts).values({ title: 'Written while it moved' })
+  await move
+  expect(isWorkspaceDbHandleCurrent(before)).toBe(false)
+  expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toMatchObject([{ title: 'Written while it moved' }])
+  expect(readdirSync(join(userDataPath, 'data/workspaces')).sort()).toEqual(['default', 'lab'])
+
+  await expect(switchWorkspaceDatabase('workspaces/no slug/vorn.cloud.db')).rejects.toThrow()
+  expect(getActiveWorkspaceDbHandle().dbPath).toBe('workspaces/lab/vorn.cloud.db')
+  await switchWorkspaceDatabase('workspaces/default/vorn.cloud.db')
+  expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toMatchObject([{ title: 'At home' }])
+})

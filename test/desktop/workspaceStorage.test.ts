@@ -1,0 +1,140 @@
+import type { Caller } from '#main/shell/channelRegistry.ts'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+
+const D = 'workspaces/t1/vorn.cloud.db'
+let userDataPath: string
+let callFrom: ReturnType<typeof openStorage>
+let call: ReturnType<typeof callFrom>
+
+function newPage(): Caller {
+  return { send: () => {}, drained: async () => {} }
+}
+
+function openStorage(userDataPath: string) {
+  const channels = createChannelRegistry()
+  const log = { warn: vi.fn(), error: vi.fn() }
+  createWorkspaceStorageArea({ userDataPath, log }).register(channels)
+  return (page: Caller) => async (action: string, request: unknown): Promise<any> => channels.answer(page, `workspaceStorage:${action}`, [request])
+}
+
+beforeEach(() => {
+  userDataPath = mkdtempSync(join(tmpdir(), 'storage-'))
+  callFrom = openStorage(userDataPath)
+  call = callFrom(newPage())
+})
+
+const query = (sql: string, method = 'all', params: unknown[] = []) => call('dbQuery', { dbPath: D, sql, method, params })
+
+describe('statements', () => {
+  it('answers rows as arrays, and nothing for a missing one', async () => {
+    await query('CREATE TABLE a(x); CREATE TABLE b(x);', 'run')
+    expect(await query('INSERT INTO a VALUES (?)', 'all', ['one'])).toEqual({ rows: [], changes: 1, lastInsertRowid: 1 })
+    expect(await query('SELECT x, 2 FROM a')).toEqual({ rows: [['one', 2]] })
+    expect((await query('SELECT 1 WHERE 0', 'get')).rows).toBeUndefined()
+    expect(await query(' -- nothing', 'run')).toEqual({ rows: [], changes: 0, lastInsertRowid: 0 })
+    await expect(query('CREATE TABLE c(x); CREATE TABLE d(x);')).rejects.toThrow('more than one statement')
+    await expect(query('no sql')).rejects.toThrow('syntax error')
+  })
+
+  it('runs a batch as a whole or not at all', async () => {
+    await query('CREATE TABLE a(x UNIQUE)')
+    const insert = { sql: 'INSERT INTO a VALUES (1)', method: 'run' }
+    await expect(call('dbBatch', { dbPath: D, statements: [insert, insert] })).rejects.toThrow('UNIQUE')
+    expect(await call('dbBatch', { dbPath: D, statements: [{ sql: 'SELECT x FROM a', method: 'get' }] })).toEqual([{ rows: [] }])
+  })
+})
+
+describe('a transaction over several requests', () => {
+  beforeEach(() => query('CREATE TABLE a(x)'))
+
+  it('keeps the writes of another page out', async () => {
+    const other = callFrom(newPage())
+    await query('begin', 'run')
+    await query('INSERT INTO a VALUES (1)')
+    const outside = other('dbQuery', { dbPath: D, sql: 'INSERT INTO a VALUES (2)' })
+    await query('rollback', 'run')
+    await outside
+    expect((await query('SELECT x FROM a')).rows).toEqual([[2]])
+  })
+
+  it('ends when its page was reloaded before the commit', async () => {
+    await query('begin', 'run')
+    await query('INSERT INTO a VALUES (1)')
+    const reloaded = callFrom(newPage())
+    await reloaded('dbQuery', { dbPath: D, sql: 'INSERT INTO a VALUES (2)' })
+    expect((await reloaded('dbQuery', { dbPath: D, sql: 'SELECT x FROM a' })).rows).toEqual([[2]])
+  })
+})
+
+describe('paths', () => {
+  it.each([
+    ['../x', 'Invalid storage path'],
+    ['a/../../x', 'Invalid storage path'],
+    ['/x', 'Invalid storage path'],
+    ['C:\\x', 'Invalid storage path'],
+    ['', 'Invalid storage path'],
+    ['workspaces/a b/x', 'Invalid workspace slug'],
+  ])('refuses %j', async (path, message) => {
+    await expect(call('dirCreate', { path })).rejects.toThrow(message)
+    await expect(call('dbQuery', { dbPath: path, sql: 'SELECT 1' })).rejects.toThrow(message)
+  })
+
+  it('folds a path before it decides whose it is', async () => {
+    await call('dirCreate', { path: 'workspaces/a/../b/x' })
+    expect(existsSync(join(userDataPath, 'data/workspaces/b/x'))).toBe(true)
+  })
+})
+
+describe('whole files', () => {
+  it('replaces a database in one step and keeps a damaged one aside', async () => {
+    await query('CREATE TABLE a(x)')
+    await query('INSERT INTO a VALUES (7)')
+    const { data } = await call('dbExport', { dbPath: D })
+    await query('DELETE FROM a')
+    await call('dbImport', { dbPath: D, data })
+    expect((await query('SELECT x FROM a')).rows).toEqual([[7]])
+
+    await call('dbImport', { dbPath: D, data: new Uint8Array(100).fill(1) })
+    await expect(query('SELECT x FROM a')).rejects.toThrow('not a database')
+    await call('dbImport', { dbPath: D, data })
+    expect((await query('SELECT x FROM a')).rows).toEqual([[7]])
+    expect(readdirSync(join(userDataPath, 'data/workspaces/t1')).some(name => name.includes('.damaged-'))).toBe(true)
+  })
+})
+
+describe('a workspace in a folder of its own', () => {
+  it('moves with its data, keeps its place through a rename, and is found in the list', async () => {
+    const parentPath = join(userDataPath, 'elsewhere')
+    await query('CREATE TABLE a(x)')
+    const moving = call('relocate', { slug: 't1', parentPath })
+    await expect(call('fileRead', { path: 'workspaces/t1/x' })).rejects.toThrow('already in progress')
+    expect(await moving).toMatchObject({ isCustom: true, available: true, workspacePath: join(parentPath, 't1') })
+    expect(existsSync(join(userDataPath, 'data/workspaces/t1'))).toBe(false)
+    expect((await query('SELECT x FROM a')).rows).toEqual([])
+
+    await call('pathMove', { sourcePath: 'workspaces/t1', destinationPath: 'workspaces/t2' })
+    expect(existsSync(join(parentPath, 't2/vorn.cloud.db'))).toBe(true)
+    expect(JSON.parse(readFileSync(join(userDataPath, 'data/workspace-locations.json'), 'utf8'))).toEqual({ t2: { parentPath } })
+    expect((await call('list', { path: 'workspaces' })).map((entry: { name: string }) => entry.name)).toEqual(['t2'])
+  })
+
+  it('refuses targets in use and leaves folders that hold no workspace', async () => {
+    const parentPath = join(userDataPath, 'elsewhere')
+    mkdirSync(join(parentPath, 't1'), { recursive: true })
+    await query('CREATE TABLE a(x)')
+    await expect(call('relocate', { slug: 't1', parentPath })).rejects.toThrow(`Workspace destination already exists: ${join(parentPath, 't1')}`)
+    await expect(call('relocate', { slug: 't1', parentPath: '/' })).rejects.toThrow('filesystem root')
+
+    await call('locationConfigure', { slug: 'other', parentPath })
+    mkdirSync(join(parentPath, 'other'))
+    writeFileSync(join(parentPath, 'other/private.txt'), 'mine')
+    await call('fileDelete', { path: 'workspaces', recursive: true })
+    expect(existsSync(join(parentPath, 'other/private.txt'))).toBe(true)
+    expect(existsSync(join(userDataPath, 'data/workspaces'))).toBe(false)
+  })
+})

@@ -1,0 +1,36 @@
+import type { Page } from 'playwright-core'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { build, preview } from 'vite'
+
+export interface Gallery {
+  /** The one page, freshly loaded. */
+  openPage: (part: string) => Promise<Page>
+  close: () => Promise<void>
+}
+
+/** The kit's gallery as a built page in a headless browser. */
+export async function openGallery(): Promise<Gallery> {
+  const outDir = await mkdtemp(join(tmpdir(), 'gallery-'))
+  const configFile = join(import.meta.dirname, '../vite.config.ts')
+  process.env.VITE_GALLERY = '1'
+  await build({ configFile, configLoader: 'native', logLevel: 'error', build: { outDir, emptyOutDir: true } })
+  const server = await preview({ configFile, configLoader: 'native', logLevel: 'error', build: { outDir }, preview: { host: '127.0.0.1', port: 0 } })
+  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] })
+  const page = await browser.newPage({ viewport: { width: 1280, height: 900 } })
+
+  return {
+    async openPage(part) {
+      await page.goto(new URL(`/gallery/${part}`, server.resolvedUrls!.local[0]).href)
+      await page.waitForSelector('h1')
+      return page
+    },
+    async close() {
+      await browser.close()
+      await server.close()
+      await rm(outDir, { recursive: true, force: true })
+    },
+  }
+}

@@ -1,0 +1,200 @@
+import type { AccentId, BaseId } from './palettes.ts'
+import { usePreferredDark } from '@vueuse/core'
+import { defineStore } from 'pinia'
+import { computed, reactive, watch } from 'vue'
+import { isDesktopMac, isRunningAsApp } from '#ui/core/desktop.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { codeThemeList } from './codeThemes.ts'
+import { ACCENT_IDS, accentScale, applyScale, BASE_IDS, baseScale } from './palettes.ts'
+
+export const APP_THEMES = ['system', 'light', 'dark'] as const
+export type AppTheme = typeof APP_THEMES[number]
+export const WORKSPACE_MODES = ['normal', 'zen', 'focus'] as const
+export type WorkspaceMode = typeof WORKSPACE_MODES[number]
+type ThemeColor = 'light' | 'dark'
+
+/** Each font style with the font that it brings; none: the system's. */
+export const FONT_STYLES = {
+  'galaxy-far-away': 'Figtree',
+  'everything-everywhere': 'Inter',
+  'lord-of-the-loops': 'Atkinson-Hyperlegible',
+  'home-alone': undefined,
+} as const
+export type FontStyle = keyof typeof FONT_STYLES
+const FONT_STYLE_IDS = Object.keys(FONT_STYLES) as FontStyle[]
+
+const DEFAULT_FONT_SIZE = 16
+export const FONT_SIZE_RANGE = { min: 10, max: 32 }
+
+const KEYS = {
+  appTheme: 'appearance.preferredTheme',
+  accentUniversal: 'appearance.preferredAccent',
+  accentLight: 'appearance.preferredAccent.light',
+  accentDark: 'appearance.preferredAccent.dark',
+  baseUniversal: 'appearance.preferredBase',
+  baseLight: 'appearance.preferredBase.light',
+  baseDark: 'appearance.preferredBase.dark',
+  fontSize: 'appearance.preferredFontSize',
+  fontStyle: 'appearance.preferredFontStyle',
+  codeThemeLight: 'appearance.preferredCodeTheme.light',
+  codeThemeDark: 'appearance.preferredCodeTheme.dark',
+  mode: 'appearance.preferredMode',
+} as const
+
+function known<T extends string, F>(list: readonly T[], value: string | null | undefined, fallback: F): T | F {
+  return list.find(entry => entry === value) ?? fallback
+}
+
+const following = <T>(list: readonly T[], current: T): T => list[(list.indexOf(current) + 1) % list.length]!
+
+/** How the program looks and how much of it shows. What is chosen here is laid on the document at once. */
+export const useAppearanceStore = defineStore('appearanceStore', () => {
+  const settings = useSettingsStore()
+  const systemPrefersDark = usePreferredDark()
+
+  const chosen = reactive({
+    appTheme: 'system' as AppTheme,
+    accentUniversal: 'sky' as AccentId,
+    accentOverrides: { light: null, dark: null } as Record<ThemeColor, AccentId | null>,
+    baseUniversal: 'lighter' as BaseId,
+    baseOverrides: { light: null, dark: null } as Record<ThemeColor, BaseId | null>,
+    fontSize: DEFAULT_FONT_SIZE,
+    fontStyle: 'galaxy-far-away' as FontStyle,
+    codeThemeLight: 'vitesse-light',
+    codeThemeDark: 'vitesse-dark',
+    mode: 'normal' as WorkspaceMode,
+  })
+
+  const activeThemeColor = computed<ThemeColor>(() => {
+    if (chosen.appTheme === 'system')
+      return systemPrefersDark.value ? 'dark' : 'light'
+    return chosen.appTheme
+  })
+  const accent = computed(() => chosen.accentOverrides[activeThemeColor.value] ?? chosen.accentUniversal)
+  const base = computed(() => chosen.baseOverrides[activeThemeColor.value] ?? chosen.baseUniversal)
+  const appearance = computed(() => ({
+    ...chosen,
+    accent: accent.value,
+    activeThemeColor: activeThemeColor.value,
+    activeCodeTheme: activeThemeColor.value === 'dark' ? chosen.codeThemeDark : chosen.codeThemeLight,
+  }))
+
+  function applyToDocument(): void {
+    const root = document.documentElement
+    root.classList.toggle('desktop-app', isRunningAsApp)
+    root.classList.toggle('desktop-mac', isDesktopMac)
+    root.classList.toggle('dark', activeThemeColor.value === 'dark')
+    root.classList.toggle('light', activeThemeColor.value === 'light')
+    applyScale(root, 'primary', accentScale(accent.value))
+    applyScale(root, 'neutral', baseScale(base.value))
+
+    root.style.fontSize = `${chosen.fontSize}px`
+    const font = FONT_STYLES[chosen.fontStyle]
+    for (const style of FONT_STYLE_IDS)
+      root.classList.toggle(style, font !== undefined && style === chosen.fontStyle)
+    if (font)
+      root.style.setProperty('--custom-sans-font', font)
+    else
+      root.style.removeProperty('--custom-sans-font')
+  }
+
+  watch(() => [activeThemeColor.value, accent.value, base.value, chosen.fontSize, chosen.fontStyle], applyToDocument, { immediate: true, flush: 'sync' })
+
+  function take(rows: ReadonlyMap<string, string | null>): void {
+    const stored = (name: keyof typeof KEYS) => rows.get(KEYS[name])
+    Object.assign(chosen, {
+      appTheme: known(APP_THEMES, stored('appTheme'), 'system'),
+      accentUniversal: known(ACCENT_IDS, stored('accentUniversal'), 'sky'),
+      accentOverrides: { light: known(ACCENT_IDS, stored('accentLight'), null), dark: known(ACCENT_IDS, stored('accentDark'), null) },
+      baseUniversal: known(BASE_IDS, stored('baseUniversal'), 'lighter'),
+      baseOverrides: { light: known(BASE_IDS, stored('baseLight'), null), dark: known(BASE_IDS, stored('baseDark'), null) },
+      fontSize: Number.parseInt(stored('fontSize') ?? '', 10) || DEFAULT_FONT_SIZE,
+      fontStyle: known(FONT_STYLE_IDS, stored('fontStyle'), 'galaxy-far-away'),
+      codeThemeLight: stored('codeThemeLight') ?? 'vitesse-light',
+      codeThemeDark: stored('codeThemeDark') ?? 'vitesse-dark',
+      mode: known(WORKSPACE_MODES, stored('mode'), 'normal'),
+    })
+  }
+
+  // The rows come with the settings, and again whenever those are loaded anew or reset.
+  watch(() => settings.settingRows, rows => take(new Map(rows.map(({ key, value }) => [key, value]))), { immediate: true })
+
+  const save = (name: keyof typeof KEYS, value: string | null) => settings.setSetting(KEYS[name], value, false)
+
+  async function setPreferredTheme(theme: AppTheme): Promise<void> {
+    chosen.appTheme = theme
+    await save('appTheme', theme)
+  }
+
+  async function setPreferredMode(mode: WorkspaceMode): Promise<void> {
+    chosen.mode = mode
+    await save('mode', mode)
+  }
+
+  /** For both colours, or for one alone; null gives that one the shared choice back. */
+  async function setAccent(next: AccentId | null, scope: ThemeColor | 'both' = 'both'): Promise<void> {
+    if (scope === 'both' && next)
+      chosen.accentUniversal = next
+    else if (scope !== 'both')
+      chosen.accentOverrides[scope] = next
+    await save(scope === 'both' ? 'accentUniversal' : scope === 'light' ? 'accentLight' : 'accentDark', next)
+  }
+
+  async function setBase(next: BaseId | null, scope: ThemeColor | 'both' = 'both'): Promise<void> {
+    if (scope === 'both' && next)
+      chosen.baseUniversal = next
+    else if (scope !== 'both')
+      chosen.baseOverrides[scope] = next
+    await save(scope === 'both' ? 'baseUniversal' : scope === 'light' ? 'baseLight' : 'baseDark', next)
+  }
+
+  async function setFontSize(size: number): Promise<void> {
+    chosen.fontSize = Math.min(FONT_SIZE_RANGE.max, Math.max(FONT_SIZE_RANGE.min, Math.round(size)))
+    await save('fontSize', String(chosen.fontSize))
+  }
+
+  async function setFontStyle(style: FontStyle): Promise<void> {
+    chosen.fontStyle = style
+    await save('fontStyle', style)
+  }
+
+  async function setCodeTheme(theme: string, color: ThemeColor = activeThemeColor.value): Promise<void> {
+    chosen[color === 'dark' ? 'codeThemeDark' : 'codeThemeLight'] = theme
+    await save(color === 'dark' ? 'codeThemeDark' : 'codeThemeLight', theme)
+  }
+
+  function cycleCodeTheme(): Promise<void> {
+    const ids = codeThemeList.filter(({ mode }) => mode === activeThemeColor.value).map(({ id }) => id)
+    return setCodeTheme(following(ids, appearance.value.activeCodeTheme))
+  }
+
+  /** Steps the accent that shows now. */
+  function cycleAccentColor(): Promise<void> {
+    const color = activeThemeColor.value
+    return setAccent(following(ACCENT_IDS, accent.value), chosen.accentOverrides[color] ? color : 'both')
+  }
+
+  return {
+    appearance,
+    activeThemeColor,
+    isDarkMode: computed(() => activeThemeColor.value === 'dark'),
+    isZenMode: computed(() => chosen.mode === 'zen'),
+    isFocusMode: computed(() => chosen.mode === 'focus'),
+    setPreferredTheme,
+    setPreferredMode,
+    switchToNormalMode: () => setPreferredMode('normal'),
+    setAccent,
+    setBase,
+    setFontSize,
+    setFontStyle,
+    setCodeTheme,
+    cycleTheme: () => setPreferredTheme(following(APP_THEMES, chosen.appTheme)),
+    cycleAccentColor,
+    cycleMode: () => setPreferredMode(following(WORKSPACE_MODES, chosen.mode)),
+    cycleFontStyle: () => setFontStyle(following(FONT_STYLE_IDS, chosen.fontStyle)),
+    cycleCodeTheme,
+    increaseFontSize: () => setFontSize(chosen.fontSize + 1),
+    decreaseFontSize: () => setFontSize(chosen.fontSize - 1),
+    resetFontSize: () => setFontSize(DEFAULT_FONT_SIZE),
+  }
+})

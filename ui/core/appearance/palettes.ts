@@ -1,0 +1,28 @@
+import colors from 'tailwindcss/colors'
+
+/** A scale of colours from light to dark, by shade. */
+export type ColorScale = Record<string, string>
+
+const SHADES = ['50', '100', '200', '300', '400', '500', '600', '700', '800', '900', '950']
+
+export const ACCENT_IDS = ['sky', 'blue', 'indigo', 'violet', 'purple', 'fuchsia', 'pink', 'rose', 'red', 'orange', 'amber', 'yellow', 'lime', 'green', 'emerald', 'teal', 'cyan'] as const
+export type AccentId = typeof ACCENT_IDS[number]
+
+/** The neutral scales: "lighter" is the program's own, a grey with a trace of blue. */
+export const BASE_IDS = ['lighter', 'slate', 'gray', 'zinc', 'neutral', 'stone'] as const
+export type BaseId = typeof BASE_IDS[number]
+
+export const accentScale = (accent: AccentId): ColorScale => colors[accent]
+
+/** The scale of a base; the program's own comes from its stylesheet. */
+export function baseScale(base: BaseId): ColorScale {
+  return base === 'lighter'
+    ? Object.fromEntries(SHADES.map(shade => [shade, `var(--color-ink-${shade})`]))
+    : colors[base]
+}
+
+/** Lays a scale under the names from which the kit takes its colours. */
+export function applyScale(root: HTMLElement, name: 'primary' | 'neutral', scale: ColorScale): void {
+  for (const shade of SHADES)
+    root.style.setProperty(`--ui-color-${name}-${shade}`, scale[shade]!)
+}

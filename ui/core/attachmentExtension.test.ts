@@ -1,0 +1,12 @@
+import { expect, it } from 'vitest'
+import { attachmentExtension } from './attachmentExtension.ts'
+
+it.each([
+  [{ type: 'application/msword', name: 'letter.pages' }, 'docx'],
+  [{ type: 'text/x-notes', originalName: 'report.final.md', name: 'report.txt' }, 'md'],
+  [{ type: '', originalName: '', name: 'archive.' }, 'file'],
+  [{ type: '', name: 'Makefile' }, '???'],
+  [{}, '???'],
+])('labels %j as %s', (attachment, label) => {
+  expect(attachmentExtension(attachment)).toBe(label)
+})

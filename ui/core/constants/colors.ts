@@ -1,0 +1,39 @@
+import colors from 'tailwindcss/colors'
+
+const CHART_SCALES = ['gray', 'sky', 'rose', 'yellow', 'emerald', 'lime', 'fuchsia', 'orange', 'purple', 'teal', 'violet', 'amber', 'pink', 'indigo', 'cyan', 'blue'] as const
+
+/** Colours of a chart's series, neighbours unlike each other. */
+export const CHART_COLORS = CHART_SCALES.map(scale => colors[scale][500])
+
+export interface PaletteColor {
+  /** Catalogue key of the colour's name. */
+  label: string
+  code: string
+  /** Six hexadecimal digits: stored with folders, projects and workspaces, and matched by this text. */
+  color: string
+}
+
+function palette(entries: Record<string, string>): PaletteColor[] {
+  return Object.entries(entries).map(([code, color]) => ({ label: `settings.${code}`, code, color }))
+}
+
+export const BRIGHT_COLOR_TEMPLATES = palette({
+  emerald: '#10b981',
+  lime: '#84cc16',
+  green: '#22c55e',
+  red: '#ef4444',
+  orange: '#f97316',
+  amber: '#f59e0b',
+  yellow: '#eab308',
+  teal: '#14b8a6',
+  cyan: '#06b6d4',
+  sky: '#0ea5e9',
+  indigo: '#6366f1',
+  violet: '#8b5cf6',
+  purple: '#a855f7',
+  fuchsia: '#d946ef',
+  pink: '#ec4899',
+  rose: '#f43f5e',
+})
+
+export const DARK_COLOR_TEMPLATES = palette({ slate: '#475569', gray: '#4b5563', zinc: '#52525b', stone: '#57534e' })

@@ -1,0 +1,16 @@
+/** Offers a blob as a file to save. */
+export function downloadBlobAsFile(blob: Blob, fileName: string): void {
+  const address = URL.createObjectURL(blob)
+  const link = document.createElement('a')
+  link.href = address
+  link.download = fileName
+  link.click()
+  // The browser reads the address after the click has returned.
+  setTimeout(() => URL.revokeObjectURL(address), 60_000)
+}
+
+export function downloadTextAsFile(extension: string, text: string, mimeType: string, baseName = `vorn-${new Date().toISOString().slice(0, 19).replaceAll(':', '-')}`): void {
+  downloadBlobAsFile(new Blob([text], { type: mimeType }), `${baseName}.${extension}`)
+}
+
+export const readFileAsText = (file: Blob): Promise<string> => file.text()

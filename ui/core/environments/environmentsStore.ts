@@ -1,0 +1,136 @@
+import type { Environment, EnvironmentConfig, EnvironmentVariable } from './environmentConfig.ts'
+import { defineStore } from 'pinia'
+import { computed, ref } from 'vue'
+import { formatDateParts } from '#ui/core/formatDateParts.ts'
+import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { BASE_VORN_ENVIRONMENT_ID, copyEnvironment, defaultEnvironmentConfig, loadEnvironmentConfig, replaceEnvironmentsFromFile, saveEnvironmentConfig } from './environmentConfig.ts'
+import { substituteEnvVars as substitute } from './substituteEnvVars.ts'
+
+const notLoaded = () => Result.err(new Error('The environments could not be read. Unlock the workspace or try again.'))
+
+/** Named sets of variables that the user's settings refer to; one set is active. */
+export const useEnvironmentsStore = defineStore('environmentsStore', () => {
+  const environmentConfig = ref<EnvironmentConfig>(defaultEnvironmentConfig())
+  const isLoaded = ref(false)
+
+  const availableEnvironments = computed(() => environmentConfig.value.environments)
+  const activeEnvironment = computed(() => {
+    const { activeId, environments } = environmentConfig.value
+    return activeId === undefined ? environments[0] : environments.find(({ id }) => id === activeId)
+  })
+
+  async function load(): Promise<void> {
+    logDebug('storeEnvironments: forceLoadEnvironmentConfig')
+    const loaded = await loadEnvironmentConfig()
+    isLoaded.value = loaded.isOk
+    if (loaded.isOk)
+      environmentConfig.value = loaded.value
+    else
+      logError('storeEnvironments: forceLoadEnvironmentConfig', loaded.error)
+  }
+
+  async function ensureLoaded(): Promise<false | void> {
+    if (isLoaded.value)
+      return false
+    await load()
+  }
+
+  /** A change on top of what was never read would replace the stored environments. */
+  async function canChange(): Promise<boolean> {
+    await ensureLoaded()
+    return isLoaded.value
+  }
+
+  async function change(changes: Partial<EnvironmentConfig>): Promise<void> {
+    environmentConfig.value = { ...environmentConfig.value, ...changes }
+    await saveEnvironmentConfig(environmentConfig.value)
+  }
+
+  async function setActiveEnvironment(id: string): Promise<Result<Environment>> {
+    if (!await canChange())
+      return notLoaded()
+    const environment = availableEnvironments.value.find(other => other.id === id)
+    if (!environment)
+      return Result.err(new Error('Active environment not found'))
+    await change({ activeId: id })
+    return Result.ok(environment)
+  }
+
+  async function saveEnvironment(environment: Environment): Promise<Result<Environment>> {
+    if (!await canChange())
+      return notLoaded()
+    const exists = availableEnvironments.value.some(({ id }) => id === environment.id)
+    await change({
+      environments: exists
+        ? availableEnvironments.value.map(other => other.id === environment.id ? environment : other)
+        : [...availableEnvironments.value, environment],
+    })
+    return Result.ok(environment)
+  }
+
+  async function cloneEnvironment({ id }: Environment): Promise<Result<Environment>> {
+    if (!await canChange())
+      return notLoaded()
+    const copy = await copyEnvironment(environmentConfig.value, id)
+    if (copy.isOk)
+      await load()
+    return copy
+  }
+
+  async function restoreEnvironmentsFromFile(file: Blob): Promise<Result<EnvironmentConfig>> {
+    const restored = await replaceEnvironmentsFromFile(file)
+    if (restored.isOk)
+      await load()
+    return restored
+  }
+
+  async function deleteEnvironments(ids: string[]): Promise<Result<Environment[]>> {
+    if (!await canChange())
+      return notLoaded()
+    const isDeleted = ({ id }: Environment) => ids.includes(id) && id !== BASE_VORN_ENVIRONMENT_ID
+    const remaining = availableEnvironments.value.filter(environment => !isDeleted(environment))
+    logDebug('storeEnvironments: deleteEnvironments', ids)
+    if (remaining.length === availableEnvironments.value.length)
+      return Result.err(new Error('No environments to delete'))
+    const { activeId } = environmentConfig.value
+    const isActiveLeft = activeId === undefined || remaining.some(({ id }) => id === activeId)
+    await change({ environments: remaining, activeId: isActiveLeft ? activeId : remaining[0]?.id ?? BASE_VORN_ENVIRONMENT_ID })
+    return Result.ok(remaining)
+  }
+
+  /** The active environment's variables, the base ones and the built-in ones; the first of a name wins. */
+  function getCombinedEnvVars(): EnvironmentVariable[] {
+    const active = activeEnvironment.value
+    if (!active) {
+      logWarn('storeEnvironments: substituteEnvVars: no active environment found')
+      return []
+    }
+    const base = availableEnvironments.value.find(({ id }) => id === BASE_VORN_ENVIRONMENT_ID)
+    const { date, dateTime, timeZone } = formatDateParts(new Date())
+    const variables = [
+      ...active.variables,
+      ...base?.variables ?? [],
+      { key: 'ENVIRONMENT_NAME', value: active.name },
+      { key: 'LOCAL_DATE', value: date },
+      { key: 'LOCAL_DATE_TIME', value: dateTime },
+      { key: 'LOCAL_TIMEZONE', value: timeZone },
+    ]
+    const seen = new Set<string>()
+    return variables.filter(({ key }) => !seen.has(key.toLowerCase()) && seen.add(key.toLowerCase()))
+  }
+
+  return {
+    environmentConfig,
+    activeEnvironment,
+    availableEnvironments,
+    ensureLoaded,
+    setActiveEnvironment,
+    saveEnvironment,
+    cloneEnvironment,
+    restoreEnvironmentsFromFile,
+    deleteEnvironments,
+    getCombinedEnvVars,
+    substituteEnvVars: <T extends string | null | undefined>(text: T) => substitute(text, text ? getCombinedEnvVars() : []),
+  }
+})

@@ -1,0 +1,71 @@
+import type { MessageTree } from './baseCatalogue.ts'
+import { addressOf } from '#shared/addresses.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { logNotice, logWarn } from '#ui/core/log/log.ts'
+import { baseCatalogue } from './baseCatalogue.ts'
+import { readCachedLocale, writeCachedLocale } from './localeCache.ts'
+import { DEVELOPER_LOCALE, isBaseLocale, localeFileName } from './localeCodes.ts'
+import { applyBundledLocaleOverrides, findBundledLocaleFile } from './localeFiles.ts'
+
+export type LocaleSource = 'bundled' | 'opfs' | 'remote'
+
+export const loadBaseLocaleMessages = async (): Promise<MessageTree> => structuredClone(baseCatalogue)
+
+/** The same tree with every text replaced by its key. */
+export function toKeyDisplayMessages(messages: MessageTree, path = ''): MessageTree {
+  return Object.fromEntries(Object.entries(messages).map(([key, value]) => {
+    const isSection = typeof value === 'object' && !Array.isArray(value)
+    return [key, isSection ? toKeyDisplayMessages(value, `${path}${key}.`) : path + key]
+  }))
+}
+
+/** The translation from the server; an empty one when ours is still the newest. */
+export async function fetchRemoteLocale({ code, cachedEtag }: { code: string, cachedEtag?: string | null }) {
+  const response = await fetch(`${addressOf('translations')}/${localeFileName(code)}`, { headers: cachedEtag ? { 'If-None-Match': cachedEtag } : {} })
+  if (response.status === 304)
+    return { messages: {}, etag: cachedEtag ?? null, notModified: true }
+  if (!response.ok)
+    throw new Error(`Failed to fetch locale ${code}: ${response.status}`)
+  return { messages: await response.json() as MessageTree, etag: response.headers.get('etag'), notModified: false }
+}
+
+/** A locale's texts: from the program, else from the cache, else from the server. */
+export async function loadLocaleMessages(code: string): Promise<{ messages: MessageTree, source: LocaleSource }> {
+  if (isBaseLocale(code))
+    return { messages: await loadBaseLocaleMessages(), source: 'bundled' }
+  if (code === DEVELOPER_LOCALE)
+    return { messages: toKeyDisplayMessages(baseCatalogue), source: 'bundled' }
+
+  const bundled = tryParseJson((await findBundledLocaleFile({ code }))?.raw) as MessageTree | null
+  if (bundled)
+    return { messages: await applyBundledLocaleOverrides({ code, messages: bundled }), source: 'bundled' }
+
+  const cached = await readCachedLocale(code)
+  if (cached)
+    return { messages: await applyBundledLocaleOverrides({ code, messages: cached.messages }), source: 'opfs' }
+
+  const { messages, etag } = await fetchRemoteLocale({ code })
+  // The cache keeps the server's texts; ours are laid over them at every load.
+  await writeCachedLocale({ code, messages, etag })
+  return { messages: await applyBundledLocaleOverrides({ code, messages }), source: 'remote' }
+}
+
+/** True when the server had a newer translation than the cache. */
+export async function refreshCachedLocale(code: string): Promise<boolean> {
+  if (isBaseLocale(code) || code === DEVELOPER_LOCALE || await findBundledLocaleFile({ code }))
+    return false
+  const cached = await readCachedLocale(code)
+  if (!cached)
+    return false
+  try {
+    const { messages, etag, notModified } = await fetchRemoteLocale({ code, cachedEtag: cached.etag })
+    if (!notModified)
+      await writeCachedLocale({ code, messages, etag })
+    logNotice(notModified ? `Locale ${code} is up-to-date` : `Locale ${code} updated from remote`)
+    return !notModified
+  }
+  catch (error) {
+    logWarn(`Failed to refresh locale ${code}:`, error)
+    return false
+  }
+}

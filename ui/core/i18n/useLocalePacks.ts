@@ -1,0 +1,99 @@
+import type { MessageTree } from './baseCatalogue.ts'
+import { reactive, readonly } from 'vue'
+import { logError, logNotice, logWarn } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { i18n } from './i18n.ts'
+import { listCachedLocales } from './localeCache.ts'
+import { DEVELOPER_LOCALE, FALLBACK_LOCALE, isBaseLocale } from './localeCodes.ts'
+import { loadLocaleMessages, refreshCachedLocale } from './localeMessages.ts'
+
+const state = reactive({ isLoading: false, currentlyLoading: null as string | null, isRefreshing: false })
+const loadedLocales = new Set<string>()
+let hasRefreshed = false
+/** The newest choice wins, whatever arrives last. */
+let lastSwitch = 0
+
+const setMessages = (code: string, messages: MessageTree) => i18n.global.setLocaleMessage(code, messages as never)
+
+function activate(code: string): void {
+  i18n.global.fallbackLocale.value = code === DEVELOPER_LOCALE ? false : FALLBACK_LOCALE
+  i18n.global.locale.value = code as never
+  document.documentElement.lang = code
+}
+
+async function switchToLocale(code: string): Promise<boolean> {
+  const current = ++lastSwitch
+  if (i18n.global.locale.value === code && (isBaseLocale(code) || loadedLocales.has(code)))
+    return true
+  if (isBaseLocale(code)) {
+    activate(code)
+    return true
+  }
+
+  state.isLoading = true
+  state.currentlyLoading = code
+  try {
+    const { messages, source } = await loadLocaleMessages(code)
+    setMessages(code, messages)
+    loadedLocales.add(code)
+    logNotice(`Loaded locale ${code} from ${source}`)
+    if (current === lastSwitch)
+      activate(code)
+    return true
+  }
+  catch (error) {
+    logError('Failed to load locale', code, error)
+    useAppToast().add({
+      severity: 'error',
+      summary: 'Language Load Error',
+      detail: 'Failed to load language pack. Please check your connection and try again.',
+      life: 5000,
+    })
+    return false
+  }
+  finally {
+    if (current === lastSwitch) {
+      state.isLoading = false
+      state.currentlyLoading = null
+    }
+  }
+}
+
+/** Asks the server once in a run whether the downloaded translations are still the newest. */
+async function refreshCachedLocales(): Promise<void> {
+  if (state.isRefreshing || hasRefreshed)
+    return
+  state.isRefreshing = true
+  hasRefreshed = true
+  try {
+    const codes = await listCachedLocales()
+    if (codes.length === 0)
+      return
+    logNotice(`Checking ${codes.length} cached locale(s) for updates...`)
+    const current: string = i18n.global.locale.value
+    const outcomes = await Promise.all(codes.map(async code => ({ code, isUpdated: await refreshCachedLocale(code) })))
+    const updated = outcomes.filter(({ isUpdated }) => isUpdated)
+    if (updated.length > 0)
+      logNotice(`Updated ${updated.length} locale(s)`)
+    if (updated.some(({ code }) => code === current)) {
+      setMessages(current, (await loadLocaleMessages(current)).messages)
+      logNotice(`Reloaded current locale ${current} with updates`)
+    }
+  }
+  catch (error) {
+    logWarn('Background locale refresh failed:', error)
+  }
+  finally {
+    state.isRefreshing = false
+  }
+}
+
+/** The languages of the program: which one shows, and what is being loaded. */
+export function useLocalePacks() {
+  return {
+    state: readonly(state),
+    markLocaleLoaded: (code: string) => void loadedLocales.add(code),
+    switchToLocale,
+    refreshCachedLocales,
+  }
+}

@@ -1,0 +1,23 @@
+/** The parsed value; null for nothing and for text that does not parse. */
+export function tryParseJson(text: string | null | undefined): unknown {
+  if (text === null || text === undefined)
+    return null
+  try {
+    return JSON.parse(text)
+  }
+  catch {
+    return null
+  }
+}
+
+/** JSON text; null for nothing and for what cannot be written as JSON. */
+export function tryStringifyJson(value: unknown, indentation?: number): string | null {
+  if (value === null || value === undefined)
+    return null
+  try {
+    return JSON.stringify(value, null, indentation) ?? null
+  }
+  catch {
+    return null
+  }
+}

@@ -1,0 +1,18 @@
+import type { Ref } from 'vue'
+import { ref, shallowReadonly } from 'vue'
+
+const states = new Map<string, Ref<unknown>>()
+
+/** One reactive value for each key, shared by everyone who asks for it, from its first use until it is cleared. */
+export function useKeyedState<T>(key: string, initial: () => T): Ref<T> {
+  if (!states.has(key))
+    states.set(key, ref(initial()))
+  return states.get(key) as Ref<T>
+}
+
+export function clearKeyedState(...keys: string[]): void {
+  keys.forEach(key => states.delete(key))
+}
+
+/** The same value for readers that must not change it. */
+export const useReadonlyKeyedState = <T>(key: string, initial: () => T) => shallowReadonly(useKeyedState(key, initial))

@@ -1,0 +1,87 @@
+import type { DesktopApi } from '#shared/desktopApi.ts'
+import { createDesktopNetworkResponseChannels, DESKTOP_NETWORK_CHANNELS } from '#shared/channels/network.ts'
+
+interface DesktopNetworkFetchOptions {
+  desktopApi: Pick<DesktopApi, 'on' | 'off' | 'send' | 'sendAndReceive'>
+  requestIdPrefix?: string
+}
+
+const STATUSES_WITHOUT_BODY = [204, 205, 304]
+
+const abortError = ({ reason }: AbortSignal) => reason instanceof Error ? reason : new DOMException('The request was aborted.', 'AbortError')
+const toBytes = (base64: string) => Uint8Array.from(atob(base64), character => character.charCodeAt(0))
+
+function toBase64(bytes: Uint8Array): string {
+  let text = ''
+  // One call takes a limited number of arguments.
+  for (let start = 0; start < bytes.length; start += 0x8000)
+    text += String.fromCharCode(...bytes.subarray(start, start + 0x8000))
+  return btoa(text)
+}
+
+/** A `fetch` whose requests the desktop process makes: free of the browser's cross-origin rules, with the system's proxy. */
+export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'desktop-network' }: DesktopNetworkFetchOptions): typeof fetch {
+  return async (input, init) => {
+    const request = new Request(input, init)
+    const signal = init?.signal ?? request.signal
+    if (signal.aborted)
+      throw abortError(signal)
+
+    const requestId = `${requestIdPrefix}-${crypto.randomUUID()}`
+    const channels = createDesktopNetworkResponseChannels(requestId)
+    let isFinished = false
+    let body!: ReadableStreamDefaultController<Uint8Array>
+
+    const onChunk = (_: unknown, { chunk }: { chunk: string }) => {
+      if (!isFinished && chunk)
+        body.enqueue(toBytes(chunk))
+    }
+    const onDone = () => finish(() => body.close())
+    const onError = (_: unknown, payload?: { message?: string }) => finish(() => body.error(new Error(payload?.message || 'Desktop network request failed.')))
+    const onAbort = () => finish(() => {
+      desktopApi.send(DESKTOP_NETWORK_CHANNELS.ABORT, { requestId })
+      body.error(abortError(signal))
+    })
+
+    /** The first way to end wins; afterwards nothing listens any more. */
+    function finish(end: () => void): void {
+      if (isFinished)
+        return
+      isFinished = true
+      desktopApi.off(channels.chunk, onChunk)
+      desktopApi.off(channels.done, onDone)
+      desktopApi.off(channels.error, onError)
+      signal.removeEventListener('abort', onAbort)
+      end()
+    }
+
+    const stream = new ReadableStream<Uint8Array>({
+      start(controller) {
+        body = controller
+        // The first events may come before the answer.
+        desktopApi.on(channels.chunk, onChunk)
+        desktopApi.on(channels.done, onDone)
+        desktopApi.on(channels.error, onError)
+        signal.addEventListener('abort', onAbort, { once: true })
+      },
+      cancel: () => finish(() => desktopApi.send(DESKTOP_NETWORK_CHANNELS.ABORT, { requestId })),
+    })
+
+    try {
+      const hasBody = request.method !== 'GET' && request.method !== 'HEAD'
+      const bytes = hasBody ? new Uint8Array(await request.arrayBuffer()) : undefined
+      const { status, statusText, headers } = await desktopApi.sendAndReceive(DESKTOP_NETWORK_CHANNELS.REQUEST, {
+        requestId,
+        url: request.url,
+        method: request.method,
+        headers: Object.fromEntries(request.headers),
+        ...(bytes?.length && { body: toBase64(bytes) }),
+      })
+      return new Response(STATUSES_WITHOUT_BODY.includes(status) ? null : stream, { status, statusText, headers })
+    }
+    catch (error) {
+      onError(undefined, error as Error)
+      throw signal.aborted ? abortError(signal) : error
+    }
+  }
+}

@@ -1,0 +1,76 @@
+import type { Router } from 'vue-router'
+import { useEventBus } from '@vueuse/core'
+import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { SEND_MODIFIERS, useSendOnEnter } from '#ui/core/sendOnEnter.ts'
+import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useUiFlags } from '#ui/core/uiFlags.ts'
+
+const PAGES: Record<string, string> = {
+  'general.show-keyboard-shortcuts': '/settings/keyboard-shortcuts',
+  'general.settings': '/settings/general',
+  'general.open-environments': '/settings/environments',
+  'navigation.open-model-hub': '/settings/model-providers',
+  'navigation.open-remote-models': '/settings/model-providers',
+  'navigation.open-local-models': '/settings/local-models',
+  'navigation.open-mlx-models': '/settings/local-models',
+  'navigation.open-model-squad': '/settings/model-squad',
+  'navigation.open-toolbox': '/toolbox',
+  'navigation.open-tools-tab': '/toolbox',
+  'navigation.open-toolsets-tab': '/toolbox/toolsets',
+  'navigation.open-live-contexts-tab': '/toolbox/live-contexts',
+  'navigation.open-personas': '/persona-studio',
+  'navigation.open-turnstiles': '/turnstiles',
+  'navigation.open-knowledge-stack': '/knowledge-stacks',
+  'navigation.open-prompts-library': '/prompt-studio',
+}
+
+const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
+const spellOut = (id: string) => id.split('-').map(capitalize).join(' ')
+
+/** Connects the shortcuts that work on every page with what they do. */
+export function installGlobalShortcuts(router: Router): void {
+  const { onTrigger } = useKeyboardShortcuts()
+  const store = useAppearanceStore()
+  const flags = useUiFlags()
+  const tell = (summary: string) => useAppToast().add({ severity: 'info', summary, life: 1500 })
+
+  const isZen = () => store.appearance.mode === 'zen'
+  const appearanceActions: Record<string, [change: () => Promise<void>, message: () => string]> = {
+    'toggle-theme': [store.cycleTheme, () => `Theme: ${capitalize(store.appearance.appTheme)}`],
+    'cycle-accent-color': [store.cycleAccentColor, () => `Accent Color: ${capitalize(store.appearance.accent)}`],
+    'cycle-mode': [store.cycleMode, () => `Mode: ${capitalize(store.appearance.mode)}`],
+    'toggle-zen-mode': [() => store.setPreferredMode(isZen() ? 'normal' : 'zen'), () => `Zen Mode: ${isZen() ? 'On' : 'Off'}`],
+    'cycle-font-style': [store.cycleFontStyle, () => `Font Style: ${spellOut(store.appearance.fontStyle)}`],
+    'cycle-code-theme': [store.cycleCodeTheme, () => `Code Theme: ${spellOut(store.appearance.activeCodeTheme)}`],
+    'increase-font-size': [store.increaseFontSize, () => `Font Size: ${store.appearance.fontSize}px`],
+    'decrease-font-size': [store.decreaseFontSize, () => `Font Size: ${store.appearance.fontSize}px`],
+    'reset-font-size': [store.resetFontSize, () => 'Font Size: Reset to 16px'],
+  }
+  for (const [action, [change, message]] of Object.entries(appearanceActions)) {
+    onTrigger(`appearance.${action}`, async () => {
+      await change()
+      tell(message())
+    })
+  }
+
+  for (const [id, path] of Object.entries(PAGES)) {
+    onTrigger(id, () => {
+      flags.closeCommandPaletteNavigableSurfaces()
+      // A page of a subsystem that this build lacks has no address.
+      if (router.resolve(path).matched.length > 0)
+        void router.push(path)
+    })
+  }
+  onTrigger('general.show-keyboard-shortcuts-help', () => { flags.isKeyboardShortcutsHelpVisible.value = true })
+  onTrigger('general.quick-select-environment', () => { flags.isEnvironmentVariableQuickSelectorVisible.value = true })
+
+  const { loadModifier, saveModifier } = useSendOnEnter()
+  const sendOnEnterBus = useEventBus(BUS_MESSAGES.SYNC_SEND_TO_ENTER)
+  onTrigger('conversation.toggle-send-on-enter', async () => {
+    const next = SEND_MODIFIERS[(SEND_MODIFIERS.indexOf(await loadModifier()) + 1) % SEND_MODIFIERS.length]!
+    await saveModifier(next)
+    sendOnEnterBus.emit({ isEnabled: next === 'none', modifier: next, originId: 'keyboard-shortcut', originatorOnly: false })
+  })
+}

@@ -1,0 +1,30 @@
+import type { Component } from 'vue'
+import type { RouteRecordRaw } from 'vue-router'
+
+/** The frames around a page; the shell draws them. */
+export type LayoutName = 'default' | 'shell' | 'panel' | 'single' | 'guest' | 'onboard'
+
+interface PageRoute {
+  path: string
+  name?: string
+  /** Loaded when the page is first opened. */
+  page: () => Promise<Component | { default: Component }>
+  layout?: LayoutName
+  /** Runs before the page is entered; an answered location is where to go instead. */
+  beforeEnter?: RouteRecordRaw['beforeEnter']
+  meta?: Record<string, unknown>
+}
+
+declare module 'vue-router' {
+  interface RouteMeta { layout?: LayoutName }
+}
+
+const routes: RouteRecordRaw[] = []
+
+/** Every page of the program, added by the room that owns it. */
+export function registerRoutes(pages: PageRoute[]): void {
+  for (const { page, layout = 'default', meta, ...route } of pages)
+    routes.push({ ...route, component: page, meta: { ...meta, layout } } as RouteRecordRaw)
+}
+
+export const registeredRoutes = (): readonly RouteRecordRaw[] => routes

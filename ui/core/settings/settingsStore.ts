@@ -1,0 +1,111 @@
+import type { Ref } from 'vue'
+import type { Result } from '#ui/core/result.ts'
+import type { KeyBinding } from '#ui/core/shortcuts/keyBinding.ts'
+import type { SettingRow } from '#ui/data/schema/schema.ts'
+import type { DataBackupDetails, MirroredSettings } from './mirroredSettings.ts'
+import { defineStore } from 'pinia'
+import { ref } from 'vue'
+import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { logDebug, logError } from '#ui/core/log/log.ts'
+import { deleteAllSettingRows, fetchAllSettingRows, fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { mirroredSettings } from './mirroredSettings.ts'
+import { SETTINGS_KEYS } from './settingKeys.ts'
+
+type MirroredField = keyof MirroredSettings
+type MirroredRefs = { [K in MirroredField]: Ref<MirroredSettings[K]> }
+
+const mirroredFields = Object.keys(mirroredSettings) as MirroredField[]
+
+/** Every user preference: single keys for the features, and fields that screens bind to. */
+export const useSettingsStore = defineStore('settingsStore', () => {
+  const settingRows = ref<SettingRow[]>([])
+  const isLoaded = ref(false)
+  const fields = Object.fromEntries(mirroredFields.map(field => [field, ref(mirroredSettings[field].read(null))])) as unknown as MirroredRefs
+  let running: Promise<void> | undefined
+
+  function mirror(field: MirroredField, stored: string | null): void {
+    (fields[field] as Ref<unknown>).value = mirroredSettings[field].read(stored)
+  }
+
+  async function loadSettings(): Promise<void> {
+    logDebug('settingsStore: Loading settings')
+    const rows = await fetchAllSettingRows()
+    if (rows.isErr)
+      return logError('Failed to fetch settings', rows.error)
+
+    const stored = new Map(rows.value.map(row => [row.key, row.value]))
+    for (const field of mirroredFields)
+      mirror(field, stored.get(mirroredSettings[field].key) ?? null)
+    settingRows.value = rows.value
+    isLoaded.value = true
+  }
+
+  /** Ends after the last field is filled; callers at the same time share one load. */
+  async function ensureLoaded(): Promise<void> {
+    if (isLoaded.value)
+      return
+    running ??= loadSettings().finally(() => running = undefined)
+    await running
+  }
+
+  async function findSetting<T>(key: string, byDefault: T): Promise<string | T> {
+    const stored = await fetchSettingValueByKey(key)
+    return (stored.isOk ? stored.value : null) ?? byDefault
+  }
+
+  /** A text that does not parse reads as the default. */
+  async function findSettingAsJson<T>(key: string, byDefault: T): Promise<T> {
+    const stored = await fetchSettingValueByKey(key)
+    return (stored.isOk ? tryParseJson(stored.value) as T : null) ?? byDefault
+  }
+
+  async function findMasterSettingAsJson<T>(key: string, byDefault: T): Promise<T> {
+    const stored = await fetchSettingValueByKey(key, true)
+    return (stored.isOk ? tryParseJson(stored.value) as T : null) ?? byDefault
+  }
+
+  async function setSetting(key: string, value: string | null, shouldRefresh = true, isMaster = false): Promise<Result<unknown>> {
+    const saved = await saveSettingValueByKey(key, value, isMaster)
+    const field = mirroredFields.find(name => mirroredSettings[name].key === key)
+    if (saved.isOk && shouldRefresh && field)
+      mirror(field, value)
+    return saved
+  }
+
+  const setSettingAsJson = (key: string, value: unknown, shouldRefresh = true, isMaster = false) =>
+    setSetting(key, value === undefined || value === null ? null : JSON.stringify(value), shouldRefresh, isMaster)
+
+  async function resetAllSettings(): Promise<Result<unknown>> {
+    const deleted = await deleteAllSettingRows()
+    if (deleted.isErr)
+      return deleted
+
+    settingRows.value = []
+    isLoaded.value = false
+    for (const field of mirroredFields)
+      mirror(field, null)
+    if (isRunningAsApp)
+      await requireDesktopApi().get('clearConfigStore')
+    return deleted
+  }
+
+  return {
+    ...fields,
+    settingRows,
+    isLoaded,
+    useModernMessageLayout: ref(true),
+    ensureLoaded,
+    loadSettings,
+    findSetting,
+    findSettingAsJson,
+    findMasterSettingAsJson,
+    setSetting,
+    setSettingAsJson,
+    saveCompactMode: (isCompact: boolean) => setSetting(SETTINGS_KEYS.SPLITS_COMPACT_MODE, isCompact ? '1' : '0'),
+    saveDataBackupDetails: (details: DataBackupDetails) => setSettingAsJson(SETTINGS_KEYS.DATA_BACKUP_DETAILS, details),
+    loadShortcutBindings: () => findSettingAsJson<Record<string, KeyBinding | null>>(SETTINGS_KEYS.SHORTCUT_BINDINGS, {}),
+    saveShortcutBindings: (bindings: Record<string, KeyBinding | null>) => setSettingAsJson(SETTINGS_KEYS.SHORTCUT_BINDINGS, bindings),
+    resetAllSettings,
+  }
+})

@@ -1,0 +1,92 @@
+import { isMacPlatform } from '#ui/core/desktop.ts'
+
+export const MODIFIERS = ['meta', 'ctrl', 'alt', 'shift'] as const
+export type KeyModifier = typeof MODIFIERS[number]
+
+export interface KeyBinding {
+  /** A character or a key's name: "k", "/", "Space", "Up", "F5". Letters compare without regard to case. */
+  key: string
+  modifiers: KeyModifier[]
+  /** A fixed text in place of the formatted one. */
+  display?: string
+}
+
+const PUNCTUATION: Record<string, string> = {
+  Backslash: '\\',
+  Equal: '=',
+  Minus: '-',
+  BracketLeft: '[',
+  BracketRight: ']',
+  Semicolon: ';',
+  Quote: '\'',
+  Comma: ',',
+  Period: '.',
+  Slash: '/',
+  Backquote: '`',
+  Space: 'Space',
+}
+const KEY_NAMES: Record<string, string> = { ' ': 'Space', 'ArrowUp': 'Up', 'ArrowDown': 'Down', 'ArrowLeft': 'Left', 'ArrowRight': 'Right' }
+
+function keyOfCode(code: string): string | undefined {
+  if (code.startsWith('Key'))
+    return code.slice(3).toLowerCase()
+  if (code.startsWith('Digit'))
+    return code.slice(5)
+  return PUNCTUATION[code]
+}
+
+type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
+
+/** The combination that was pressed. With Alt the physical key counts, since Alt types other characters. */
+export function normalizeKeyEvent({ key, code, metaKey, ctrlKey, altKey, shiftKey }: KeyEvent): KeyBinding {
+  const isNamed = key.startsWith('Arrow') || key === 'Enter' || key === 'Tab'
+  const usesCode = code && (altKey || (key.length > 1 && !isNamed))
+  const pressed = (usesCode && keyOfCode(code)) || key
+  const held = { meta: metaKey, ctrl: ctrlKey && !metaKey, alt: altKey, shift: shiftKey }
+  return { key: KEY_NAMES[pressed] ?? pressed, modifiers: MODIFIERS.filter(modifier => held[modifier]) }
+}
+
+/** One text for each combination, whatever the order of its modifiers. */
+export const bindingKey = ({ key, modifiers }: KeyBinding): string => [...[...modifiers].sort(), key.toLowerCase()].join('+')
+
+export const bindingsEqual = (a: KeyBinding, b: KeyBinding): boolean => bindingKey(a) === bindingKey(b)
+
+/** A single character needs a modifier; a modifier alone is no binding. */
+export function isValidBinding({ key, modifiers }: KeyBinding): boolean {
+  if (!key || ['Meta', 'Control', 'Alt', 'Shift'].includes(key))
+    return false
+  return modifiers.length > 0 || key.length > 1
+}
+
+export function createPlatformBinding(key: string, primary = true, alt = false, shift = false): KeyBinding {
+  const held = { meta: primary && isMacPlatform, ctrl: primary && !isMacPlatform, alt, shift }
+  return { key, modifiers: MODIFIERS.filter(modifier => held[modifier]) }
+}
+
+const SYMBOLS = isMacPlatform
+  ? { meta: '⌘', ctrl: '⌃', alt: '⌥', shift: '⇧' }
+  : { meta: 'Ctrl', ctrl: 'Ctrl', alt: 'Alt', shift: 'Shift' }
+const NAMES = { meta: isMacPlatform ? 'Cmd' : 'Win', ctrl: 'Ctl', alt: isMacPlatform ? 'Opt' : 'Alt', shift: 'Shf' }
+
+export const modifierSymbol = (modifier: KeyModifier): string => SYMBOLS[modifier]
+export const modifierName = (modifier: KeyModifier): string => NAMES[modifier]
+
+export function formatShortcutBinding({ key, modifiers, display }: KeyBinding): string {
+  if (display)
+    return display
+  const held = MODIFIERS.filter(modifier => modifiers.includes(modifier)).map(modifierSymbol)
+  return held.join('') + key.charAt(0).toUpperCase() + key.slice(1)
+}
+
+const ACCELERATOR_KEYS: Record<string, string> = { 'ArrowUp': 'Up', 'ArrowDown': 'Down', 'ArrowLeft': 'Left', 'ArrowRight': 'Right', ' ': 'Space' }
+
+/** The form in which the desktop process registers a shortcut with the system. */
+export function toAccelerator({ key, modifiers }: KeyBinding): string {
+  const parts = [
+    (modifiers.includes('ctrl') || modifiers.includes('meta')) && 'CommandOrControl',
+    modifiers.includes('alt') && (isMacPlatform ? 'Option' : 'Alt'),
+    modifiers.includes('shift') && 'Shift',
+    ACCELERATOR_KEYS[key] ?? key,
+  ]
+  return parts.filter(Boolean).join('+')
+}

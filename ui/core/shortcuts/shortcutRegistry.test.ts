@@ -1,0 +1,55 @@
+import type { KeyBinding, KeyModifier } from './keyBinding.ts'
+import { describe, expect, it, vi } from 'vitest'
+import { bindingKey, isValidBinding, normalizeKeyEvent, toAccelerator } from './keyBinding.ts'
+import { ShortcutRegistry } from './shortcutRegistry.ts'
+
+const binding = (key: string, ...modifiers: KeyModifier[]): KeyBinding => ({ key, modifiers })
+function press(key: string, code: string, held: Partial<KeyboardEvent> = {}) {
+  return normalizeKeyEvent({ key, code, metaKey: false, ctrlKey: false, altKey: false, shiftKey: false, ...held })
+}
+
+describe('key combinations', () => {
+  it.each([
+    ['Meta and Control together are Meta', press('k', 'KeyK', { metaKey: true, ctrlKey: true }), 'meta+k'],
+    ['Alt counts the physical key', press('˚', 'KeyK', { altKey: true }), 'alt+k'],
+    ['a dead key still gives its letter', press('Dead', 'KeyE', { ctrlKey: true }), 'ctrl+e'],
+    ['Shift keeps the typed character', press('!', 'Digit1', { shiftKey: true }), 'shift+!'],
+    ['arrows have short names', press('ArrowUp', 'ArrowUp'), 'up'],
+    ['function keys keep their names', press('F5', 'F5'), 'f5'],
+  ])('%s', (_, pressed, expected) => expect(bindingKey(pressed)).toBe(expected))
+
+  it('needs a modifier for a single character', () => {
+    expect([binding('k'), binding('F5'), binding('k', 'alt'), binding('Shift', 'shift')].map(isValidBinding)).toEqual([false, true, true, false])
+  })
+
+  it('names the primary modifier once for the system', () => {
+    expect(toAccelerator(binding('k', 'meta', 'ctrl', 'shift'))).toBe('CommandOrControl+Shift+k')
+  })
+})
+
+describe('shortcut registry', () => {
+  it('fires where the shortcut may fire, and tells whoever listens', () => {
+    const registry = new ShortcutRegistry()
+    const callback = vi.fn()
+    const heard = vi.fn()
+    registry.register({ id: 'a.local', name: 'Local', defaultBinding: binding('k', 'ctrl'), context: 'editor', callback })
+    const stop = registry.onTrigger(heard)
+    expect(registry.trigger(binding('K', 'ctrl'), 'list')).toBe(false)
+    expect(registry.trigger(binding('K', 'ctrl'), 'editor', true)).toBe(false)
+    expect(registry.trigger(binding('K', 'ctrl'), 'editor')).toBe(true)
+    stop()
+    registry.trigger(binding('k', 'ctrl'), 'editor')
+    expect(callback).toHaveBeenCalledTimes(2)
+    expect(heard).toHaveBeenCalledTimes(1)
+  })
+
+  it('refuses a combination that another shortcut holds, until that one lets it go', () => {
+    const registry = new ShortcutRegistry()
+    registry.register({ id: 'a', name: 'A', defaultBinding: binding('a', 'ctrl') })
+    registry.register({ id: 'b', name: 'B', defaultBinding: binding('b', 'ctrl') })
+    const refused = registry.updateBinding('b', binding('a', 'ctrl'))
+    expect(refused.isErr && refused.error.message).toBe('Conflict with: a')
+    registry.importBindings({ a: null, b: binding('a', 'ctrl'), gone: binding('x', 'ctrl') })
+    expect(registry.exportBindings()).toEqual({ a: undefined, b: binding('a', 'ctrl') })
+  })
+})

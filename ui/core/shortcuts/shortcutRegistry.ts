@@ -1,0 +1,128 @@
+import type { KeyBinding } from './keyBinding.ts'
+import { Result } from '#ui/core/result.ts'
+import { bindingsEqual, isValidBinding } from './keyBinding.ts'
+import { ShortcutConflictDetector } from './shortcutConflictDetector.ts'
+
+export interface ShortcutDefinition {
+  id: string
+  name: string
+  description?: string
+  category?: string
+  defaultBinding?: KeyBinding
+  /** Fires in every context, also while one types. */
+  isGlobal?: boolean
+  /** The only context in which it fires, unless it is global. */
+  context?: string
+  enableInZenMode?: boolean
+  badge?: string
+  callback?: () => void
+}
+
+export interface KeyboardShortcut extends Omit<ShortcutDefinition, 'callback'> {
+  category: string
+  isGlobal: boolean
+  enableInZenMode: boolean
+  /** The combination in force; none: the shortcut has no keys. */
+  binding?: KeyBinding
+}
+
+export interface ShortcutTriggerEvent { shortcutId: string, binding: KeyBinding, timestamp: number }
+
+/** All shortcuts with the combinations in force. */
+export class ShortcutRegistry {
+  private readonly shortcuts = new Map<string, KeyboardShortcut>()
+  private readonly callbacks = new Map<string, () => void>()
+  private readonly conflictDetector = new ShortcutConflictDetector()
+  private readonly triggerListeners = new Set<(event: ShortcutTriggerEvent) => void>()
+
+  register({ callback, ...definition }: ShortcutDefinition): Result<KeyboardShortcut> {
+    const { id, name, defaultBinding } = definition
+    if (!id || !name)
+      return Result.err(new Error('Shortcut id and name are required'))
+    if (defaultBinding && !isValidBinding(defaultBinding))
+      return Result.err(new Error('Invalid key binding'))
+    const shortcut: KeyboardShortcut = {
+      ...definition,
+      category: definition.category ?? 'custom',
+      isGlobal: definition.isGlobal ?? false,
+      enableInZenMode: definition.enableInZenMode ?? false,
+    }
+    this.setBinding(id, undefined)
+    this.shortcuts.set(id, shortcut)
+    this.setBinding(id, defaultBinding)
+    if (callback)
+      this.callbacks.set(id, callback)
+    return Result.ok(shortcut)
+  }
+
+  unregister(id: string): boolean {
+    this.setBinding(id, undefined)
+    this.callbacks.delete(id)
+    return this.shortcuts.delete(id)
+  }
+
+  updateBinding(id: string, binding?: KeyBinding | null): Result<void> {
+    if (!this.shortcuts.has(id))
+      return Result.err(new Error('Shortcut not found'))
+    if (binding && !isValidBinding(binding))
+      return Result.err(new Error('Invalid key binding'))
+    const conflicts = binding ? this.conflictDetector.findConflicts(binding, id) : []
+    if (conflicts.length > 0)
+      return Result.err(new Error(`Conflict with: ${conflicts.map(({ shortcutId }) => shortcutId).join(', ')}`))
+    this.setBinding(id, binding ?? undefined)
+    return Result.ok(undefined)
+  }
+
+  private setBinding(id: string, binding?: KeyBinding): void {
+    const shortcut = this.shortcuts.get(id)
+    if (!shortcut)
+      return
+    if (shortcut.binding)
+      this.conflictDetector.removeBinding(id, shortcut.binding)
+    shortcut.binding = binding
+    if (binding)
+      this.conflictDetector.addBinding(id, binding)
+  }
+
+  getShortcut = (id: string) => this.shortcuts.get(id)
+  getAllShortcuts = () => [...this.shortcuts.values()]
+  getShortcutsByCategory = (category: string) => this.getAllShortcuts().filter(shortcut => shortcut.category === category)
+  getShortcutsByContext = (context: string) => this.getAllShortcuts().filter(shortcut => shortcut.context === context)
+  findShortcutByBinding = (binding: KeyBinding) => this.getAllShortcuts().find(shortcut => shortcut.binding && bindingsEqual(shortcut.binding, binding))
+  getConflictDetector = () => this.conflictDetector
+
+  /** Fires the shortcut of this combination; false when there is none or it may not fire here. */
+  trigger(binding: KeyBinding, activeContext?: string | null, isZenMode = false): boolean {
+    const shortcut = this.findShortcutByBinding(binding)
+    if (!shortcut)
+      return false
+    if (shortcut.context && shortcut.context !== activeContext && !shortcut.isGlobal)
+      return false
+    if (isZenMode && !shortcut.enableInZenMode)
+      return false
+    this.callbacks.get(shortcut.id)?.()
+    const event = { shortcutId: shortcut.id, binding, timestamp: Date.now() }
+    this.triggerListeners.forEach(listener => listener(event))
+    return true
+  }
+
+  onTrigger(listener: (event: ShortcutTriggerEvent) => void): () => void {
+    this.triggerListeners.add(listener)
+    return () => void this.triggerListeners.delete(listener)
+  }
+
+  resetToDefaults(): void {
+    for (const { id, defaultBinding } of this.shortcuts.values())
+      this.setBinding(id, defaultBinding)
+  }
+
+  exportBindings(): Record<string, KeyBinding | undefined> {
+    return Object.fromEntries(this.getAllShortcuts().map(({ id, binding }) => [id, binding]))
+  }
+
+  /** Entries that no longer fit are skipped; their shortcuts keep what they have. */
+  importBindings(bindings: Record<string, KeyBinding | null | undefined>): void {
+    for (const [id, binding] of Object.entries(bindings))
+      this.updateBinding(id, binding)
+  }
+}

@@ -1,0 +1,24 @@
+import type { Toast } from '@nuxt/ui/composables'
+import { beforeEach, expect, it } from 'vitest'
+import { ref } from 'vue'
+import { provideToasts, useAppToast } from './toast.ts'
+
+const toasts = ref<Toast[]>([])
+
+beforeEach(() => provideToasts({
+  toasts,
+  clear: () => { toasts.value = [] },
+  remove: id => toasts.value = toasts.value.filter(toast => toast.id !== id),
+}))
+
+it('shows only the last of two messages, whatever their groups, and removes it by its group', () => {
+  const toast = useAppToast()
+  toast.add({ severity: 'info', summary: 'Downloading', group: 'engineSetup' })
+  toast.add({ severity: 'error', summary: 'No space left', group: 'backupReminder', life: 5000 })
+  expect(toasts.value.map(({ title }) => title)).toEqual(['No space left'])
+
+  toast.removeGroup('engineSetup')
+  expect(toasts.value).toHaveLength(1)
+  toast.removeGroup('backupReminder')
+  expect(toasts.value).toHaveLength(0)
+})

@@ -1,0 +1,70 @@
+import type { Toast, useToast } from '@nuxt/ui/composables'
+import { generateId } from './generateId.ts'
+
+export interface ToastMessage {
+  severity: 'success' | 'info' | 'warn' | 'error'
+  summary: string
+  detail?: string
+  /** Milliseconds until it closes by itself; without it the toast stays until it is removed. */
+  life?: number
+  /** Toasts of one group can be removed together. */
+  group?: string
+}
+
+type KitToasts = Pick<ReturnType<typeof useToast>, 'toasts' | 'remove' | 'clear'>
+
+const looks = {
+  success: { color: 'success', icon: 'tabler:circle-check' },
+  info: { color: 'neutral', icon: 'tabler:info-circle' },
+  warn: { color: 'warning', icon: 'tabler:alert-triangle' },
+  error: { color: 'error', icon: 'tabler:circle-x' },
+} as const
+
+let kitToasts: KitToasts | undefined
+let shown: { id: string, message: ToastMessage } | undefined
+
+/** Called once by the application's root component, where the kit's service is at hand. */
+export function provideToasts(service: KitToasts): void {
+  kitToasts = service
+}
+
+function removeAllGroups(): void {
+  kitToasts?.clear()
+  shown = undefined
+}
+
+function removeWhere(matches: (message: ToastMessage) => boolean): void {
+  if (!shown || !matches(shown.message))
+    return
+  kitToasts?.remove(shown.id)
+  shown = undefined
+}
+
+const service = {
+  /**
+   * Shows a toast in place of the one that stands: there is never more than one.
+   * The kit's own `add` waits a tick, so that two messages of one moment would stay side by side.
+   */
+  add(message: ToastMessage): void {
+    if (!kitToasts)
+      return
+    const id = generateId()
+    kitToasts.toasts.value = [{
+      ...looks[message.severity],
+      id,
+      open: true,
+      title: message.summary,
+      description: message.detail,
+      duration: message.life ?? 0,
+      type: message.severity === 'error' ? 'foreground' : 'background',
+    } as Toast]
+    shown = { id, message }
+  },
+  remove: (message: ToastMessage) => removeWhere(current => current === message),
+  removeGroup: (group: string) => removeWhere(current => current.group === group),
+  removeAllGroups,
+  clear: removeAllGroups,
+}
+
+/** Short messages to the user. Usable anywhere; before the first screen stands they are lost. */
+export const useAppToast = (): typeof service => service

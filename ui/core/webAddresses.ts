@@ -1,0 +1,17 @@
+const isWebAddress = (url: URL | null): url is URL => url?.protocol === 'https:' || url?.protocol === 'http:'
+
+/** The host of an absolute address without its "www", or null. */
+export function domainFromURL(address: string | null | undefined): string | null {
+  return URL.parse(address ?? '')?.hostname.replace(/^www\./, '') || null
+}
+
+/** The address when it may stand behind a link: web pages only, nothing that runs or opens files. */
+export function toSafeLinkHref(address: string | null | undefined): string | undefined {
+  return address && isWebAddress(URL.parse(address)) ? address : undefined
+}
+
+/** A site's icon as the site itself serves it, so that nobody else learns what is read. */
+export function buildFaviconUrl(address: string | null | undefined): string | undefined {
+  const url = URL.parse(address ?? '')
+  return isWebAddress(url) ? `${url.origin}/favicon.ico` : undefined
+}

@@ -1,0 +1,103 @@
+import type { WorkspaceDatabaseClient } from './workspaceDatabaseClient.ts'
+import { DatabaseSync } from 'node:sqlite'
+import { eq } from 'drizzle-orm'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { openTestClient } from '#test/testWorkspaceDb.ts'
+import { schemaConversationTextChatSplits, schemaConversationTexts, schemaSettings } from '../schema/schema.ts'
+import { copyTableBetweenDatabases } from './copyTableBetweenDatabases.ts'
+import { holdDatabase } from './databaseLocation.ts'
+
+let client: WorkspaceDatabaseClient
+let file: DatabaseSync
+
+beforeEach(async () => {
+  for (const level of ['debug', 'info', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+  file = new DatabaseSync(':memory:')
+  client = openTestClient(file)
+  await client.runMigration()
+  await client.getDatabase().delete(schemaSettings)
+})
+
+const setting = (key: string) => ({ key, value: key })
+const keys = () => file.prepare('SELECT key FROM settings ORDER BY key').all().map(row => row.key)
+
+describe('queries', () => {
+  it('read one row, no row and nested rows, alone and in a batch', async () => {
+    const db = client.getDatabase()
+    const [conversation] = await db.insert(schemaConversationTexts).values({ title: 'Greek', chatSplitsOrder: ['s'] }).returning()
+    await db.insert(schemaConversationTextChatSplits).values({ id: 's', conversationId: conversation!.id })
+    const find = (id: string) => db.query.schemaConversationTexts.findFirst({ where: eq(schemaConversationTexts.id, id), with: { chatSplits: { columns: { id: true } } } })
+    const expected = { title: 'Greek', chatSplitsOrder: ['s'], chatSplits: [{ id: 's' }] }
+    expect(await find(conversation!.id)).toMatchObject(expected)
+    expect(await find('none')).toBeUndefined()
+    const [found, none, all] = await db.batch([find(conversation!.id), find('none'), db.select().from(schemaConversationTexts)])
+    expect(found).toMatchObject(expected)
+    expect(none).toBeUndefined()
+    expect(all).toHaveLength(1)
+  })
+})
+
+describe('transactions', () => {
+  const insert = (key: string) => client.getDatabase().insert(schemaSettings).values(setting(key))
+
+  it.each([
+    ['the client\'s', async (work: (save: (key: string) => Promise<unknown>) => Promise<void>) =>
+      client.transaction(({ query }) => work(key => query(insert(key))))],
+    ['the query builder\'s', async (work: (save: (key: string) => Promise<unknown>) => Promise<void>) =>
+      client.getDatabase().transaction(tx => work(async key => tx.insert(schemaSettings).values(setting(key))))],
+  ])('roll back alone: %s', async (_, transaction) => {
+    const failing = transaction(async (save) => {
+      await save('lost')
+      await new Promise(resolve => setTimeout(resolve, 5))
+      throw new Error('changed my mind')
+    })
+    const second = transaction(async save => void await save('second'))
+    const outside = insert('outside')
+    await expect(failing).rejects.toThrow('changed my mind')
+    await Promise.all([second, outside])
+    expect(keys()).toEqual(['outside', 'second'])
+  })
+
+  it('keep the callback\'s error when the database has rolled back by itself', async () => {
+    await expect(client.transaction(async ({ sql }) => {
+      await sql('rollback')
+      throw new Error('the real reason')
+    })).rejects.toThrow('the real reason')
+  })
+
+  it('wait while the file is moved', async () => {
+    let isMoved = false
+    const move = holdDatabase(client.dbName, async () => {
+      await new Promise(resolve => setTimeout(resolve, 5))
+      isMoved = true
+    })
+    await insert('late')
+    expect(isMoved).toBe(true)
+    await move
+  })
+})
+
+describe('whole files', () => {
+  it('come back as they were, and a source that is none changes nothing', async () => {
+    await client.getDatabase().insert(schemaSettings).values(setting('kept'))
+    const copy = await client.getDatabaseFile()
+    await client.resetDb()
+    expect(keys()).not.toContain('kept')
+    expect(await client.importDb(copy)).toBe(true)
+    expect(keys()).toEqual(['kept'])
+    expect(await client.importDb('text' as never)).toBe(false)
+    expect(keys()).toEqual(['kept'])
+  })
+
+  it('take over a table, cleared first where its rows would collide', async () => {
+    await client.getDatabase().insert(schemaSettings).values([setting('a'), setting('b')])
+    const target = new DatabaseSync(':memory:')
+    const targetClient = openTestClient(target)
+    await targetClient.runMigration()
+    await copyTableBetweenDatabases(client, targetClient, 'settings', true)
+    expect(target.prepare('SELECT key, value FROM settings ORDER BY key').all()).toEqual([setting('a'), setting('b')])
+    await copyTableBetweenDatabases(client, targetClient, 'no "such" table', false)
+    expect(console.warn).toHaveBeenCalledWith(expect.stringContaining('no columns were found'))
+  })
+})

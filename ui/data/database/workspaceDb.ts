@@ -1,0 +1,118 @@
+import type { WorkspaceDatabase } from './workspaceDatabase.ts'
+import { eq } from 'drizzle-orm'
+import { DEFAULT_WORKSPACE_SLUG, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { logDebug, logNotice } from '#ui/core/log/log.ts'
+import { careForWorkspaceSchema } from '../migrations/careForWorkspaceSchema.ts'
+import { schemaWorkspaces } from '../schema/schema.ts'
+import { copyTableBetweenDatabases } from './copyTableBetweenDatabases.ts'
+import { moveDatabase } from './databaseLocation.ts'
+import { WorkspaceDatabaseClient } from './workspaceDatabaseClient.ts'
+
+/** The default workspace's own file, which also keeps what belongs to the whole device. */
+export const MASTER_DB_PATH = fullWorkspaceDbPath(DEFAULT_WORKSPACE_SLUG)
+
+/** Stands for the database that is active until the next switch. */
+export interface WorkspaceDbHandle {
+  readonly dbPath: string
+  readonly client: WorkspaceDatabaseClient
+}
+
+/** What a writer keeps while it awaits, to see afterwards whether the workspace is still the same. */
+export interface WorkspaceDbContext {
+  workspaceId: string
+  workspaceEpoch: number
+  database: WorkspaceDbHandle
+}
+
+let master: WorkspaceDbHandle | undefined
+let masterOpening: Promise<void> | undefined
+let active: WorkspaceDbHandle | undefined
+
+function masterHandle(): WorkspaceDbHandle {
+  return master ??= { dbPath: MASTER_DB_PATH, client: new WorkspaceDatabaseClient(MASTER_DB_PATH) }
+}
+
+/** The active workspace's database. Ask for it at the moment of the query, never keep it. */
+export function getWorkspaceDb(): WorkspaceDatabase {
+  return getActiveWorkspaceDbHandle().client.getDatabase()
+}
+
+/** The device-wide database: the list of workspaces and the settings that hold in all of them. */
+export function getMasterWorkspaceDb(): WorkspaceDatabase {
+  return masterHandle().client.getDatabase()
+}
+
+/** The master database until the first switch. */
+export function getActiveWorkspaceDbHandle(): WorkspaceDbHandle {
+  return active ??= masterHandle()
+}
+
+export function isWorkspaceDbHandleCurrent(handle: WorkspaceDbHandle): boolean {
+  return handle === active
+}
+
+/** Brings the master database up to date; the program does it before its first query. */
+export function openMasterDatabase(): Promise<void> {
+  return masterOpening ??= prepareWorkspaceDatabase(masterHandle().client).catch((error) => {
+    masterOpening = undefined
+    throw error
+  })
+}
+
+/** Brings a database of any build to the current schema; for clients that stay inactive too. */
+export async function prepareWorkspaceDatabase(client: WorkspaceDatabaseClient): Promise<void> {
+  await client.runMigration()
+  await careForWorkspaceSchema(client.getDatabase())
+}
+
+/** A new file is seeded with the default workspace's row; its own one says whose data it holds when it is found alone. */
+async function writeWorkspaceIdentity(client: WorkspaceDatabaseClient): Promise<void> {
+  const slug = /^workspaces\/([^/]+)\//.exec(client.dbName)?.[1]
+  const identity = slug && await getMasterWorkspaceDb().query.schemaWorkspaces.findFirst({ where: eq(schemaWorkspaces.slug, slug) })
+  if (!identity)
+    return
+  const database = client.getDatabase()
+  await database.batch([database.delete(schemaWorkspaces), database.insert(schemaWorkspaces).values(identity)])
+}
+
+/** Makes another database the active one. On a failure the previous one stays. */
+export async function switchWorkspaceDatabase(dbPath: string, tablesToCopy: string[] = []): Promise<void> {
+  await openMasterDatabase()
+  if (dbPath === MASTER_DB_PATH) {
+    logDebug('Switching to master db', dbPath)
+    active = masterHandle()
+    return
+  }
+  const previous = getActiveWorkspaceDbHandle()
+  const client = new WorkspaceDatabaseClient(dbPath)
+  try {
+    await prepareWorkspaceDatabase(client)
+    await writeWorkspaceIdentity(client)
+    for (const table of tablesToCopy) {
+      logNotice('Copying table %s...', table)
+      await copyTableBetweenDatabases(previous.client, client, table, table === 'settings')
+    }
+  }
+  catch (error) {
+    await client.dispose()
+    throw error
+  }
+  active = { dbPath, client }
+}
+
+/**
+ * Runs a move of the database's folder while its statements wait, and lets every client
+ * of the old path follow to the new one.
+ */
+export async function moveWorkspaceDatabase(dbPath: string, newDbPath: string, move: () => Promise<void>): Promise<void> {
+  await moveDatabase(dbPath, newDbPath, move)
+  // A new handle, so that nothing captured before the move counts as current.
+  if (active?.dbPath === dbPath)
+    active = { dbPath: newDbPath, client: active.client }
+}
+
+/** Makes one client both the active and the master database, as a test needs it. */
+export function activateWorkspaceDatabaseClient(client: WorkspaceDatabaseClient): void {
+  active = master = { dbPath: client.dbName, client }
+  masterOpening = Promise.resolve()
+}

@@ -1,0 +1,51 @@
+import type { StatementRunner, WorkspaceDatabase } from '../database/workspaceDatabase.ts'
+import { sql } from 'drizzle-orm'
+import { logError } from '#ui/core/log/log.ts'
+import { completeTable, readLiveSchema } from './liveSchema.ts'
+import { patchChatSplitSchema } from './patchChatSplitSchema.ts'
+import { patchConversationSchema } from './patchConversationSchema.ts'
+import { patchPersonaSchema } from './patchPersonaSchema.ts'
+import { schemaTables } from './schemaStatements.ts'
+import { searchStatements } from './searchStatements.ts'
+
+/** Rows whose parent may be named by a word instead of an id go with it by trigger, not by reference. */
+const cleanUpTriggers = [
+  `CREATE TRIGGER IF NOT EXISTS toolsToToolsets_after_delete_configs AFTER DELETE ON toolsToToolsets BEGIN
+    DELETE FROM toolConfigs WHERE toolsToToolsetsId = OLD.id;
+  END`,
+  `CREATE TRIGGER IF NOT EXISTS conversationTexts_after_delete_shadowPersonas AFTER DELETE ON conversationTexts BEGIN
+    DELETE FROM shadowPersonaOutputs WHERE conversationId = OLD.id;
+    DELETE FROM shadowPersonaQueue WHERE conversationId = OLD.id;
+  END`,
+]
+
+/**
+ * Gives a file of any build what no migration gives it. Runs after every migration run,
+ * changes nothing the second time and never removes anything.
+ */
+export function careForWorkspaceSchema(database: WorkspaceDatabase): Promise<void> {
+  return database.transaction(async (transaction) => {
+    // First, because the patches fill the columns that they add.
+    await patchConversationSchema(transaction)
+    await patchChatSplitSchema(transaction)
+    await patchPersonaSchema(transaction)
+
+    const live = await readLiveSchema(transaction)
+    for (const table of schemaTables)
+      await completeTable(transaction, live, table, 'Failed to add column')
+    await createMissingIndexes(transaction)
+    for (const statement of [...searchStatements, ...cleanUpTriggers])
+      await transaction.run(sql.raw(statement))
+  })
+}
+
+async function createMissingIndexes(database: StatementRunner): Promise<void> {
+  const names = await database.values<[string]>(sql.raw(`SELECT name FROM sqlite_schema WHERE type = 'index'`))
+  const present = new Set(names.map(([name]) => name))
+  for (const { name, create } of schemaTables.flatMap(table => table.indexes)) {
+    if (present.has(name))
+      continue
+    // Old rows may break a unique rule; the file is still good without it.
+    await database.run(sql.raw(create)).catch(error => logError('[db] Failed to create index', name, error))
+  }
+}

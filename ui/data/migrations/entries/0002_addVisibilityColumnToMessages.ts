@@ -1,0 +1,3 @@
+export default `
+ALTER TABLE conversationTextMessages ADD visibility TEXT;
+`

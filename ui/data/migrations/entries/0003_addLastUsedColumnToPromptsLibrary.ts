@@ -1,0 +1,3 @@
+export default `
+ALTER TABLE promptsLibraryPrompts ADD lastUsedAt TEXT;
+`

@@ -1,0 +1,3 @@
+export default `
+ALTER TABLE conversationTextChatSplits ADD personaInfo TEXT;
+`

@@ -1,0 +1,3 @@
+export default `
+ALTER TABLE knowledgeStackFolders ADD ignoreRules TEXT;
+`

@@ -1,0 +1,5 @@
+export default `
+ALTER TABLE languageModelsProviders ADD logo TEXT;
+--> statement-breakpoint
+ALTER TABLE languageModelConfigs ADD logo TEXT;
+`

@@ -1,0 +1,3 @@
+export default `
+ALTER TABLE knowledgeStacks ADD webLinks TEXT;
+`

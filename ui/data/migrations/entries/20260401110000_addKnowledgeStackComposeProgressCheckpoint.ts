@@ -1,0 +1,3 @@
+export default `
+ALTER TABLE knowledgeStackComposeProgress ADD checkpointPage INTEGER;
+`

@@ -1,0 +1,142 @@
+import { DatabaseSync } from 'node:sqlite'
+import { is } from 'drizzle-orm'
+import { getTableConfig, SQLiteTable } from 'drizzle-orm/sqlite-core'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { openTestClient } from '#test/testWorkspaceDb.ts'
+import * as schema from '../schema/schema.ts'
+import { careForWorkspaceSchema } from './careForWorkspaceSchema.ts'
+import { migrationJournal } from './migrationJournal.ts'
+
+const tables = Object.values<unknown>(schema).filter(value => is(value, SQLiteTable)).map(getTableConfig)
+
+beforeEach(() => {
+  for (const level of ['debug', 'info'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+})
+
+function columnsOf(db: DatabaseSync) {
+  return Object.fromEntries(tables.map(({ name }) => [
+    name,
+    db.prepare(`SELECT name FROM pragma_table_info('${name}') ORDER BY name`).all().map(column => column.name),
+  ]))
+}
+
+function openDatabase() {
+  const db = new DatabaseSync(':memory:')
+  db.exec('PRAGMA foreign_keys = ON')
+  const client = openTestClient(db)
+  const update = async () => {
+    await client.runMigration()
+    await careForWorkspaceSchema(client.getDatabase())
+  }
+  return { db, client, update }
+}
+
+/** A file as a build of that time left it: only the entries up to one. */
+function openOldDatabase(entries: number) {
+  const opened = openDatabase()
+  opened.db.exec('CREATE TABLE __drizzle_migrations (id SERIAL PRIMARY KEY, hash text NOT NULL, created_at numeric)')
+  for (const { sql, when } of migrationJournal.slice(0, entries)) {
+    opened.db.exec(sql)
+    opened.db.exec(`INSERT INTO __drizzle_migrations (hash, created_at) VALUES ('', ${when})`)
+  }
+  return opened
+}
+
+/** One row in every table that there is, with a value in each column that needs one. */
+function fillTables(db: DatabaseSync) {
+  db.exec('PRAGMA foreign_keys = OFF')
+  const filled = tables.filter(({ name }) => db.prepare(`SELECT 1 FROM sqlite_schema WHERE name = ?`).get(name))
+  for (const { name } of filled) {
+    const columns = db.prepare(`SELECT name FROM pragma_table_info('${name}') WHERE "notnull"`).all().map(column => column.name)
+    db.exec(`INSERT INTO ${name} (${columns.join()}) VALUES (${columns.map(() => `'1'`).join()})`)
+  }
+  db.exec('PRAGMA foreign_keys = ON')
+  return filled.map(({ name }) => name)
+}
+
+describe('migrations', () => {
+  it('make the whole schema and one workspace', async () => {
+    const { db, client } = openDatabase()
+    await client.runMigration()
+    expect(columnsOf(db)).toEqual(Object.fromEntries(tables.map(({ name, columns }) => [name, columns.map(column => column.name).sort()])))
+    expect(db.prepare('SELECT count(*) AS entries, max(created_at) AS last FROM __drizzle_migrations').get()).toEqual({ entries: 30, last: 1788860785642 })
+    expect(db.prepare('SELECT name, slug, isActive FROM workspaces').all()).toEqual([{ name: 'Home', slug: 'default', isActive: 1 }])
+
+    db.exec('DELETE FROM workspaces')
+    await client.runMigration()
+    expect(db.prepare('SELECT * FROM workspaces').all()).toEqual([])
+  })
+
+  it('bring a file that stopped at any entry up to date without losing a row', async () => {
+    const { db: current, update } = openDatabase()
+    await update()
+    for (let entries = 1; entries < migrationJournal.length; entries++) {
+      const old = openOldDatabase(entries)
+      const filled = fillTables(old.db)
+      await old.update()
+      expect(columnsOf(old.db), migrationJournal[entries - 1]!.tag).toEqual(columnsOf(current))
+      const empty = filled.filter(name => !old.db.prepare(`SELECT 1 FROM ${name}`).get())
+      expect(empty, migrationJournal[entries - 1]!.tag).toEqual([])
+    }
+  })
+
+  it.each([
+    ['["codeCollapse","x"]', '["codeCollapse","x"]'],
+    ['["x"]', '["x","codeCollapse"]'],
+    ['', undefined],
+  ])('add the code module to the stored list %j', async (stored, expected) => {
+    const { db, update } = openOldDatabase(11)
+    db.prepare(`INSERT INTO settings (id, key, value) VALUES ('1', 'message.renderingModules', ?)`).run(stored)
+    await update()
+    expect(db.prepare(`SELECT value FROM settings WHERE key = 'message.renderingModules'`).get()?.value).toBe(expected)
+  })
+})
+
+describe('care for the schema', () => {
+  it('repairs a file that lost tables and columns, and changes nothing the second time', async () => {
+    const { db, client, update } = openDatabase()
+    await update()
+    const whole = columnsOf(db)
+    db.exec(`
+      DROP TABLE personaFolders;
+      DROP TABLE notifications;
+      DROP INDEX conversationTexts_lastActivityAt_idx;
+      ALTER TABLE conversationTexts DROP COLUMN lastActivityAt;
+      ALTER TABLE conversationTextChatSplits DROP COLUMN crewInfo;
+      INSERT INTO conversationTexts (id, title, createdAt) VALUES ('c', 'Old', '2020-01-01 00:00:00');
+      INSERT INTO personas (id, name, systemPrompt) VALUES ('p', 'Ada', '{}'), ('q', 'Bob', '{}');
+      INSERT INTO personaVersions (id, personaId, versionNumber, name, systemPrompt) VALUES ('q1', 'q', 1, 'Bob', '{}'), ('q3', 'q', 3, 'Bob', '{}');
+    `)
+    await careForWorkspaceSchema(client.getDatabase())
+    expect(columnsOf(db)).toEqual(whole)
+    expect(db.prepare('SELECT lastActivityAt FROM conversationTexts').get()).toEqual({ lastActivityAt: '2020-01-01 00:00:00' })
+    expect(db.prepare('SELECT id, activeVersionId FROM personas ORDER BY id').all()).toEqual([{ id: 'p', activeVersionId: 'p' }, { id: 'q', activeVersionId: 'q3' }])
+    expect(db.prepare('SELECT name FROM personaFolders').all()).toEqual([{ name: 'Misc' }])
+
+    const rowsBefore = db.prepare('SELECT total_changes() AS changes').get()
+    await careForWorkspaceSchema(client.getDatabase())
+    expect(db.prepare('SELECT total_changes() AS changes').get()).toEqual(rowsBefore)
+  })
+
+  it('keeps the search text and the times of messages', async () => {
+    const { db, update } = openDatabase()
+    await update()
+    db.exec(`
+      INSERT INTO conversationTexts (id, title) VALUES ('c', 'Greek');
+      INSERT INTO conversationTextChatSplits (id, conversationId) VALUES ('s', 'c');
+    `)
+    const insert = db.prepare(`INSERT INTO conversationTextMessages (id, chatSplitId, role, content, extras, updatedAt) VALUES (?, 's', 'user', ?, ?, '2020-01-01 00:00:00')`)
+    insert.run('m1', JSON.stringify([{ type: 'text', text: 'alpha' }, { type: 'reasoning', text: 'beta' }, { type: 'text', text: 'gamma' }]), null)
+    const turnEvents = [{ type: 'assistant_output', content: 'ab' }, { type: 'tool' }, { type: 'assistant_output', content: 'cd' }]
+    insert.run('m2', null, JSON.stringify({ agentModeData: { messageType: 'agent', turnEvents } }))
+    const texts = () => db.prepare('SELECT content FROM search ORDER BY entityId').all().map(row => row.content)
+    expect(texts()).toEqual(['alpha gamma', 'abcd'])
+
+    db.exec(`UPDATE conversationTextMessages SET content = '{"text":"delta"}' WHERE id = 'm1'`)
+    expect(texts()).toEqual(['delta', 'abcd'])
+    const { updatedAt } = db.prepare(`SELECT updatedAt FROM conversationTextMessages WHERE id = 'm1'`).get()!
+    expect(String(updatedAt) > '2026').toBe(true)
+    expect(db.prepare('SELECT lastActivityAt FROM conversationTexts').get()).toEqual({ lastActivityAt: updatedAt })
+  })
+})

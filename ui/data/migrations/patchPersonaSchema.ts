@@ -1,0 +1,52 @@
+import type { StatementRunner } from '../database/workspaceDatabase.ts'
+import { sql } from 'drizzle-orm'
+import { logError, logWarn } from '#ui/core/log/log.ts'
+import { completeTable, readLiveSchema } from './liveSchema.ts'
+import { statementsOfTable } from './schemaStatements.ts'
+
+const ORPHANAGE_FOLDER = '__VORN__PERSONA__ORPHANAGE__FOLDER__'
+
+const FIRST_VERSIONS = `
+  INSERT INTO personaVersions (id, personaId, versionNumber, name, colorIcon, description, systemPrompt, partialRTDInfo,
+    partialSelectableAttachments, partialToolsetsInfo, partialKnowledgeStacksInfo, partialLiveContextsInfo, contextShieldInfo,
+    partialModelInfo, fewShotPrompts, extras)
+  SELECT id, id, 1, name, colorIcon, description, coalesce(systemPrompt, '{"text":""}'), partialRTDInfo,
+    partialSelectableAttachments, partialToolsetsInfo, partialKnowledgeStacksInfo, partialLiveContextsInfo, contextShieldInfo,
+    partialModelInfo, fewShotPrompts, extras
+  FROM personas WHERE id NOT IN (SELECT personaId FROM personaVersions)`
+
+const ACTIVE_VERSIONS = `
+  UPDATE personas SET activeVersionId = (
+    SELECT id FROM personaVersions WHERE personaId = personas.id ORDER BY versionNumber DESC LIMIT 1
+  )
+  WHERE activeVersionId IS NULL AND id IN (SELECT personaId FROM personaVersions)`
+
+/** Gives the personas of any build their folders, tags and versions. */
+export async function patchPersonaSchema(database: StatementRunner): Promise<void> {
+  const live = await readLiveSchema(database)
+  if (!live.has('personas'))
+    return
+  const run = (statement: string) => database.run(sql.raw(statement))
+
+  for (const table of ['personas', 'personaFolders', 'tags', 'personasToTags', 'personaVersions'])
+    await completeTable(database, live, statementsOfTable(table), 'Failed to add persona schema column')
+  if (!live.has('personaFolders'))
+    await run(`INSERT INTO personaFolders (id, name, isExpanded, sortOrder) VALUES ('${ORPHANAGE_FOLDER}', 'Misc', 1, -1) ON CONFLICT (id) DO NOTHING`)
+
+  await run('CREATE INDEX IF NOT EXISTS personaFoldersNameIdx ON personaFolders (name)')
+  await run('CREATE INDEX IF NOT EXISTS personaFoldersParentIdx ON personaFolders (folderParentId)')
+  await run('CREATE INDEX IF NOT EXISTS personaVersionIdx ON personaVersions (personaId, versionNumber)')
+  try {
+    await run('CREATE UNIQUE INDEX IF NOT EXISTS personaVersionUniqueIdx ON personaVersions (personaId, versionNumber)')
+  }
+  catch (error) {
+    logWarn('[db] Failed to create unique index for personaVersions(personaId, versionNumber)', error)
+  }
+  try {
+    await run(FIRST_VERSIONS)
+    await run(ACTIVE_VERSIONS)
+  }
+  catch (error) {
+    logError('[db] Failed to backfill persona versions during schema self-heal', error)
+  }
+}

@@ -1,0 +1,29 @@
+import type { StatementRunner } from '../database/workspaceDatabase.ts'
+import { sql } from 'drizzle-orm'
+import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { logDebug, logInfo } from '#ui/core/log/log.ts'
+
+const appearanceDefaults = {
+  'appearance.preferredTheme': 'system',
+  'appearance.preferredAccent': 'sky',
+  'appearance.preferredBase': 'lighter',
+  'appearance.preferredFontSize': '16',
+  'appearance.preferredFontStyle': 'galaxy-far-away',
+  'appearance.preferredMode': 'normal',
+}
+
+/** What a new database starts with. */
+export async function seedWorkspaceDatabase(database: StatementRunner): Promise<void> {
+  logInfo('Seeding database...')
+  const workspaces = await database.values(sql.raw('SELECT id FROM workspaces LIMIT 1'))
+  if (workspaces.length === 0) {
+    logInfo('Seeding Workspaces...')
+    await database.run(sql`INSERT INTO workspaces (id, name, slug, isActive) VALUES (${DEFAULT_VORN_WORKSPACE_ID}, 'Home', 'default', '1')`)
+  }
+  logDebug('Seeding appearance defaults...')
+  const rows = Object.entries(appearanceDefaults).map(([key, value]) => sql`(${generateId()}, ${key}, ${value})`)
+  // A file that lost only its bookkeeping has these rows, and they are the user's.
+  await database.run(sql`INSERT INTO settings (id, key, value) VALUES ${sql.join(rows, sql`, `)} ON CONFLICT DO NOTHING`)
+  logDebug('Seeding complete')
+}

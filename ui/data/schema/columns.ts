@@ -1,0 +1,12 @@
+import { sql } from 'drizzle-orm'
+import { integer, text } from 'drizzle-orm/sqlite-core'
+import { generateId } from '#ui/core/generateId.ts'
+
+/** The columns that most tables share. */
+export const id = () => text().primaryKey().$defaultFn(generateId)
+/** Structured values, kept as JSON text. */
+export const json = <T>() => text({ mode: 'json' }).$type<T>()
+export const boolean = () => integer({ mode: 'boolean' })
+/** "2026-01-31 12:00:00" in UTC, so that times compare as text. */
+export const time = () => text()
+export const createdAt = () => text().notNull().default(sql`CURRENT_TIMESTAMP`)

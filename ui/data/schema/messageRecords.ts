@@ -1,0 +1,25 @@
+/** The older form of a message's content, before it became a list of parts. */
+export interface StoredTextContent { text?: string, reasoningDetails?: unknown, [field: string]: unknown }
+
+export interface TokenUsage {
+  promptTokens: number
+  completionTokens: number
+  totalTokens: number
+  cacheReadInputTokens?: number
+  cacheCreationInputTokens?: number
+}
+
+export interface ToolCallTokensUsage extends Pick<TokenUsage, 'promptTokens' | 'completionTokens' | 'totalTokens'> {
+  timeToFirstResponseInSec?: number
+}
+
+export interface ResponseMetrics {
+  promptTokens?: number
+  completionTokens?: number
+  timeToFirstResponseInSec?: number
+  tokensPerSec?: number
+  modelParams?: Record<string, unknown>
+}
+
+/** The metrics of a reply, and those of the reply that it replaced. */
+export interface ResponseMetricsInfo { current?: ResponseMetrics | null, previous?: ResponseMetrics | null }

@@ -1,0 +1,210 @@
+import type { AnySQLiteColumn } from 'drizzle-orm/sqlite-core'
+import type { ModelInfo } from './modelInfo.ts'
+import type { AttachmentReference, ColorIcon, ContextShieldInfo, KnowledgeStacksInfo, LiveContextsInfo, RtdInfo, SystemPrompt, ToolsetsInfo } from './selections.ts'
+import { sql } from 'drizzle-orm'
+import { index, integer, primaryKey, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
+import { boolean, createdAt, id, json, time } from './columns.ts'
+
+export const schemaPersonaFolders = sqliteTable('personaFolders', {
+  id: id(),
+  name: text().notNull(),
+  colorIcon: json<ColorIcon>(),
+  isExpanded: boolean().notNull().default(true),
+  sortOrder: integer().notNull().default(-1),
+  extras: json<Record<string, unknown>>(),
+  createdAt: createdAt(),
+  folderParentId: text().references((): AnySQLiteColumn => schemaPersonaFolders.id, { onDelete: 'set null' }),
+}, table => [
+  index('personaFoldersNameIdx').on(table.name),
+  index('personaFoldersParentIdx').on(table.folderParentId),
+])
+export type PersonaFolderRow = typeof schemaPersonaFolders.$inferSelect
+
+export const schemaPersonas = sqliteTable('personas', {
+  id: id(),
+  name: text().notNull(),
+  colorIcon: json<ColorIcon>(),
+  description: text(),
+  systemPrompt: json<SystemPrompt>().notNull(),
+  partialRTDInfo: json<RtdInfo>(),
+  partialSelectableAttachments: json<AttachmentReference[]>(),
+  partialToolsetsInfo: json<ToolsetsInfo>(),
+  partialKnowledgeStacksInfo: json<KnowledgeStacksInfo>(),
+  partialLiveContextsInfo: json<LiveContextsInfo>(),
+  contextShieldInfo: json<ContextShieldInfo>(),
+  partialModelInfo: json<ModelInfo>(),
+  fewShotPrompts: json<{ type: string, text: string }[]>(),
+  extras: json<Record<string, unknown>>(),
+  folderId: text(),
+  activeVersionId: text(),
+  createdAt: createdAt(),
+})
+export type PersonaRow = typeof schemaPersonas.$inferSelect
+
+export const schemaPersonaVersions = sqliteTable('personaVersions', {
+  id: id(),
+  personaId: text().notNull().references(() => schemaPersonas.id, { onDelete: 'cascade' }),
+  versionNumber: integer().notNull(),
+  name: text().notNull(),
+  colorIcon: json<ColorIcon>(),
+  description: text(),
+  systemPrompt: json<SystemPrompt>().notNull(),
+  partialRTDInfo: json<RtdInfo>(),
+  partialSelectableAttachments: json<AttachmentReference[]>(),
+  partialToolsetsInfo: json<ToolsetsInfo>(),
+  partialKnowledgeStacksInfo: json<KnowledgeStacksInfo>(),
+  partialLiveContextsInfo: json<LiveContextsInfo>(),
+  contextShieldInfo: json<ContextShieldInfo>(),
+  partialModelInfo: json<ModelInfo>(),
+  fewShotPrompts: json<{ type: string, text: string }[]>(),
+  /** Tag names. */
+  tags: json<string[]>(),
+  extras: json<Record<string, unknown>>(),
+  changelog: text(),
+  createdAt: createdAt(),
+}, table => [
+  uniqueIndex('personaVersionUniqueIdx').on(table.personaId, table.versionNumber),
+  index('personaVersionIdx').on(table.personaId, table.versionNumber),
+])
+export type PersonaVersionRow = typeof schemaPersonaVersions.$inferSelect
+
+export const schemaTags = sqliteTable('tags', {
+  id: id(),
+  name: text().notNull(),
+  createdAt: createdAt(),
+}, table => [
+  uniqueIndex('tags_name_unique').on(table.name),
+  index('tagNameIdx').on(table.name),
+])
+export type TagRow = typeof schemaTags.$inferSelect
+
+export const schemaPersonasToTags = sqliteTable('personasToTags', {
+  personaId: text().notNull().references(() => schemaPersonas.id, { onDelete: 'cascade' }),
+  tagId: text().notNull().references(() => schemaTags.id, { onDelete: 'cascade' }),
+}, table => [
+  primaryKey({ columns: [table.personaId, table.tagId] }),
+])
+export type PersonaToTagRow = typeof schemaPersonasToTags.$inferSelect
+
+export const schemaCrewFolders = sqliteTable('crewFolders', {
+  id: id(),
+  name: text().notNull(),
+  colorIcon: json<ColorIcon>(),
+  isExpanded: boolean().notNull().default(true),
+  extras: json<Record<string, unknown>>(),
+  createdAt: createdAt(),
+})
+export type CrewFolderRow = typeof schemaCrewFolders.$inferSelect
+
+export const schemaCrews = sqliteTable('crews', {
+  id: id(),
+  name: text().notNull(),
+  description: text(),
+  colorIcon: json<ColorIcon>(),
+  responseMode: text().notNull().default('auto'),
+  executionMode: text().default('sequential'),
+  contextMode: text(),
+  folderId: text().references(() => schemaCrewFolders.id, { onDelete: 'cascade' }),
+  createdAt: createdAt(),
+  updatedAt: time().notNull().default(sql`CURRENT_TIMESTAMP`),
+}, table => [
+  index('crews_folderId_idx').on(table.folderId),
+])
+export type CrewRow = typeof schemaCrews.$inferSelect
+
+export const schemaCrewPersonas = sqliteTable('crewPersonas', {
+  id: id(),
+  crewId: text().notNull().references(() => schemaCrews.id, { onDelete: 'cascade' }),
+  personaId: text().notNull().references(() => schemaPersonas.id, { onDelete: 'cascade' }),
+  stackRank: integer().notNull().default(0),
+  shouldRespond: boolean().notNull().default(true),
+  createdAt: createdAt(),
+})
+export type CrewPersonaRow = typeof schemaCrewPersonas.$inferSelect
+
+export const schemaShadowPersonas = sqliteTable('shadowPersonas', {
+  id: id(),
+  name: text().notNull(),
+  description: text(),
+  personaId: text().notNull(),
+  config: json<Record<string, unknown>>().notNull(),
+  extras: json<Record<string, unknown>>(),
+})
+export type ShadowPersonaRow = typeof schemaShadowPersonas.$inferSelect
+
+export const schemaShadowPersonaQueue = sqliteTable('shadowPersonaQueue', {
+  id: id(),
+  conversationId: text().notNull(),
+  shadowPersonaId: text().notNull(),
+  status: text().notNull(),
+  priority: text().notNull(),
+  contextSnapshot: json<unknown>(),
+  conversationSnapshot: json<unknown>(),
+  processingMetadata: json<unknown>(),
+  estimatedProcessingTimeMs: integer(),
+  positionInQueue: integer(),
+  createdAt: createdAt(),
+  updatedAt: time().notNull().default(sql`CURRENT_TIMESTAMP`),
+}, table => [
+  index('shadowPersonaQueue_conversationId_idx').on(table.conversationId),
+])
+export type ShadowPersonaQueueRow = typeof schemaShadowPersonaQueue.$inferSelect
+
+export const schemaShadowPersonaOutputs = sqliteTable('shadowPersonaOutputs', {
+  id: id(),
+  conversationId: text().notNull(),
+  shadowPersonaId: text().notNull().references(() => schemaShadowPersonas.id, { onDelete: 'cascade' }),
+  version: integer().notNull(),
+  content: json<unknown>(),
+  modelInfo: json<ModelInfo>(),
+  toolCalls: json<unknown>(),
+  completionTokensUsage: json<unknown>(),
+  responseMetricsInfo: json<unknown>(),
+  metadata: json<Record<string, unknown>>(),
+  triggerMessageIds: json<string[]>(),
+  processingTimeMs: integer(),
+  tokenCount: integer(),
+  extras: json<Record<string, unknown>>(),
+  rtdId: text(),
+  knowledgeStackChunksId: text(),
+  liveContextResultsIds: json<string[]>(),
+  attachments: json<AttachmentReference[]>(),
+  createdAt: createdAt(),
+}, table => [
+  index('shadowPersonaOutputs_conversationId_shadowPersonaId_version_idx').on(table.conversationId, table.shadowPersonaId, table.version),
+])
+export type ShadowPersonaOutputRow = typeof schemaShadowPersonaOutputs.$inferSelect
+
+export const schemaUserPersonas = sqliteTable('userPersonas', {
+  id: id(),
+  name: text().notNull(),
+  description: text(),
+  avatarImageDataUrl: text(),
+  avatarIconName: text(),
+  activeVersionId: text(),
+  memories: json<unknown>(),
+  createdAt: createdAt(),
+  updatedAt: time().notNull().default(sql`CURRENT_TIMESTAMP`),
+  folderId: text(),
+}, table => [
+  index('userPersonasNameIdx').on(table.name),
+])
+export type UserPersonaRow = typeof schemaUserPersonas.$inferSelect
+
+export const schemaUserPersonaVersions = sqliteTable('userPersonaVersions', {
+  id: id(),
+  userPersonaId: text().notNull().references(() => schemaUserPersonas.id, { onDelete: 'cascade' }),
+  versionNumber: integer().notNull(),
+  name: text().notNull(),
+  description: text(),
+  avatarImageDataUrl: text(),
+  avatarIconName: text(),
+  memories: json<unknown>(),
+  changelog: text(),
+  createdAt: createdAt(),
+  updatedAt: time().notNull().default(sql`CURRENT_TIMESTAMP`),
+}, table => [
+  uniqueIndex('userPersonaVersionUniqueIdx').on(table.userPersonaId, table.versionNumber),
+  index('userPersonaVersionIdx').on(table.userPersonaId, table.versionNumber),
+])
+export type UserPersonaVersionRow = typeof schemaUserPersonaVersions.$inferSelect

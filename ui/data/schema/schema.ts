@@ -1,0 +1,12 @@
+/** The schema of a workspace database, one namespace for the query builder. */
+export * from './agent.ts'
+export * from './attachments.ts'
+export * from './conversations.ts'
+export * from './knowledge.ts'
+export * from './models.ts'
+export * from './personas.ts'
+export * from './prompts.ts'
+export * from './relations.ts'
+export * from './splitPresets.ts'
+export * from './tools.ts'
+export * from './workspaces.ts'

@@ -1,0 +1,56 @@
+/** What a chat, a project or a persona has chosen to take into its requests. */
+
+export interface ColorIcon { name?: string, color?: string }
+
+export type PromptMode = 'prepend' | 'replace' | 'append'
+export interface SystemPrompt { text: string, mode?: PromptMode }
+
+export interface AttachmentReference { id: string, isSelected?: boolean, [field: string]: unknown }
+
+export interface DynamicAttachmentSelection { includeAllAttachments: boolean, folderIds: string[] }
+
+export interface ToolsetsInfo { toolsetIds: string[] }
+
+export interface LiveContextsInfo { liveContextIds: string[], mode?: 'pull' | 'push' }
+
+export interface KnowledgeStacksInfo {
+  knowledgeStackIds: string[]
+  querySettingsMode?: 'inherit' | 'custom'
+  promptPrefix?: string
+  numberOfChunks?: number
+  similarityThreshold?: number
+  searchType?: 'keyword' | 'semantic' | 'hybrid'
+  synthesizePrompt?: boolean
+  enablePiiScrubbing?: boolean
+  fullContentContextLimit?: number
+  mode?: 'push' | 'mcp_server'
+  rerankModel?: string
+}
+
+export interface RtdInfo {
+  provider?: string | null
+  searchProviderId?: string | null
+  isEnabled?: boolean
+  mode?: 'pull' | 'push'
+  [field: string]: unknown
+}
+
+export interface RTDSource { id: string, title: string, url: string, domain?: string, snippet?: string, isSelected?: boolean }
+
+export interface PersonaInfo {
+  id: string
+  contextMessagesCount?: number
+  isAutoResponder?: boolean
+  modelInfoOverride?: unknown
+  [field: string]: unknown
+}
+
+export interface UserPersonaInfo { id: string, name?: string, avatarImageDataUrl?: string | null, avatarIconName?: string | null }
+
+export interface ContextShieldInfo {
+  isEnabled: boolean
+  position?: string
+  summarize?: boolean
+  contextSummary?: string
+  isSummarizing?: boolean
+}

@@ -1,0 +1,110 @@
+import type { ColorIcon } from './selections.ts'
+import { sql } from 'drizzle-orm'
+import { integer, sqliteTable, text } from 'drizzle-orm/sqlite-core'
+import { boolean, createdAt, id, json, time } from './columns.ts'
+
+export const schemaToolFolders = sqliteTable('toolFolders', {
+  id: id(),
+  name: text().notNull(),
+  colorIcon: json<ColorIcon>(),
+  isExpanded: boolean().notNull().default(true),
+  extras: json<Record<string, unknown>>(),
+  createdAt: createdAt(),
+})
+export type ToolFolderRow = typeof schemaToolFolders.$inferSelect
+
+export const schemaToolsetFolders = sqliteTable('toolsetFolders', {
+  id: id(),
+  name: text().notNull(),
+  colorIcon: json<ColorIcon>(),
+  isExpanded: boolean().notNull().default(true),
+  extras: json<Record<string, unknown>>(),
+  createdAt: createdAt(),
+})
+export type ToolsetFolderRow = typeof schemaToolsetFolders.$inferSelect
+
+export const schemaLiveContextFolders = sqliteTable('liveContextFolders', {
+  id: id(),
+  name: text().notNull(),
+  colorIcon: json<ColorIcon>(),
+  isExpanded: boolean().notNull().default(true),
+  extras: json<Record<string, unknown>>(),
+  createdAt: createdAt(),
+})
+export type LiveContextFolderRow = typeof schemaLiveContextFolders.$inferSelect
+
+export const schemaTools = sqliteTable('tools', {
+  id: id(),
+  /** Name on the wire, not unique. */
+  toolId: text().notNull(),
+  name: text().notNull(),
+  config: json<Record<string, unknown>>().notNull(),
+  notes: text(),
+  provider: text(),
+  compatibility: json<unknown>(),
+  colorIcon: json<ColorIcon>(),
+  folderId: text(),
+  extras: json<Record<string, unknown>>(),
+  createdAt: createdAt(),
+  updatedAt: time().default(sql`CURRENT_TIMESTAMP`),
+})
+export type ToolRow = typeof schemaTools.$inferSelect
+
+export const schemaToolsets = sqliteTable('toolsets', {
+  id: id(),
+  name: text().notNull(),
+  priority: integer(),
+  notes: text(),
+  colorIcon: json<ColorIcon>(),
+  folderId: text(),
+  extras: json<Record<string, unknown>>(),
+  createdAt: createdAt(),
+})
+export type ToolsetRow = typeof schemaToolsets.$inferSelect
+
+export const schemaToolsToToolsets = sqliteTable('toolsToToolsets', {
+  id: id(),
+  /** Points at `tools.id`. */
+  toolId: text().notNull().references(() => schemaTools.id, { onDelete: 'cascade' }),
+  provider: text(),
+  toolsetId: text().notNull().references(() => schemaToolsets.id, { onDelete: 'cascade' }),
+  extras: json<Record<string, unknown>>(),
+})
+export type ToolToToolsetRow = typeof schemaToolsToToolsets.$inferSelect
+
+export const schemaToolConfigs = sqliteTable('toolConfigs', {
+  id: id(),
+  toolId: text().notNull().references(() => schemaTools.id, { onDelete: 'cascade' }),
+  provider: text(),
+  customArgs: text(),
+  args: json<Record<string, string>>(),
+  env: json<Record<string, unknown>>(),
+  /** Id of a link, nothing, or the marker of a tool's default configuration. */
+  toolsToToolsetsId: text(),
+  extras: json<Record<string, unknown>>(),
+  createdAt: createdAt(),
+})
+export type ToolConfigRow = typeof schemaToolConfigs.$inferSelect
+
+export const schemaLiveContexts = sqliteTable('liveContexts', {
+  id: id(),
+  name: text().notNull(),
+  type: text().notNull(),
+  notes: text(),
+  prompt: text(),
+  colorIcon: json<ColorIcon>(),
+  payload: json<unknown>().notNull(),
+  folderId: text(),
+  extras: json<Record<string, unknown>>(),
+  createdAt: createdAt(),
+})
+export type LiveContextRow = typeof schemaLiveContexts.$inferSelect
+
+export const schemaLiveContextResults = sqliteTable('liveContextResults', {
+  id: id(),
+  messageId: text(),
+  liveContextId: text(),
+  data: json<{ content?: string, prompt?: string }>(),
+  isSelected: boolean().notNull().default(false),
+})
+export type LiveContextResultRow = typeof schemaLiveContextResults.$inferSelect

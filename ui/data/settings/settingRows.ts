@@ -1,0 +1,43 @@
+import type { SettingRow } from '#ui/data/schema/schema.ts'
+import { and, eq, notInArray, notLike } from 'drizzle-orm'
+import { Result } from '#ui/core/result.ts'
+import { MASTER_SETTING_KEYS, PASSPHRASE_META_KEY, PROMPT_OVERRIDE_KEY_PREFIX, SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { getMasterWorkspaceDb, getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaSettings } from '#ui/data/schema/schema.ts'
+import { fetchSettingRow, upsertSettingRow } from './secretSettingRows.ts'
+
+export function fetchAllSettingRows(): Promise<Result<SettingRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(schemaSettings))
+}
+
+/** Text or nothing. With `isMaster` from the rows that belong to the whole device. */
+export function fetchSettingValueByKey(key: string, isMaster = false): Promise<Result<string | null>> {
+  return Result.from(async () => {
+    if (!isMaster)
+      return (await fetchSettingRow(key))?.value ?? null
+    const row = await getMasterWorkspaceDb().query.schemaSettings.findFirst({ where: eq(schemaSettings.key, key) })
+    return row?.value ?? null
+  })
+}
+
+export function saveSettingValueByKey(key: string, value: string | null, isMaster = false): Promise<Result<SettingRow>> {
+  return Result.from(async () => {
+    const [row] = isMaster
+      ? await getMasterWorkspaceDb().insert(schemaSettings).values({ key, value }).onConflictDoUpdate({ target: schemaSettings.key, set: { value } }).returning()
+      : await upsertSettingRow({ key, value })
+    if (!row)
+      throw new Error(`Failed to save the setting "${key}"`)
+    return row
+  })
+}
+
+/**
+ * Back to the defaults. Three things are no preferences and stay: the lock record, without which the
+ * workspace's secrets could never be read again, the user's environments, and what belongs to the whole device.
+ */
+export function deleteAllSettingRows(): Promise<Result<unknown>> {
+  return Result.from(() => getWorkspaceDb().delete(schemaSettings).where(and(
+    notInArray(schemaSettings.key, [PASSPHRASE_META_KEY, SETTINGS_KEYS.ENVIRONMENTS, ...MASTER_SETTING_KEYS]),
+    notLike(schemaSettings.key, `${PROMPT_OVERRIDE_KEY_PREFIX}%`),
+  )))
+}

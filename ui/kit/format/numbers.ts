@@ -1,0 +1,17 @@
+const compact = new Intl.NumberFormat('en', { notation: 'compact' })
+const dollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD', maximumFractionDigits: 2 })
+const grouped = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
+
+export const formatDecimal = (value: number, decimals = 2): string => value.toFixed(decimals)
+
+export function useNumberFormats() {
+  return {
+    /** "1.2K" */
+    getCompactNotation: (value: number): string => compact.format(value),
+    /** "$1,234.50" */
+    getUSDNotation: (value: number): string => dollars.format(value),
+    /** "1,234.57" */
+    getCommaSeperatedNotation: (value: number): string => grouped.format(value),
+    formatDecimal,
+  }
+}

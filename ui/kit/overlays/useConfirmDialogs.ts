@@ -1,0 +1,40 @@
+import type { ButtonSeverity } from '../ButtonCustom.vue'
+import { useOverlay } from '@nuxt/ui/composables'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { isShiftHeld } from '#ui/core/isShiftHeld.ts'
+import ConfirmDialog from './ConfirmDialog.vue'
+import TypedConfirmationDialog from './TypedConfirmationDialog.vue'
+
+interface ConfirmRequest {
+  header: string
+  message: string
+  onConfirm: () => unknown
+}
+interface ActionRequest extends ConfirmRequest {
+  acceptLabel: string
+  acceptSeverity?: ButtonSeverity
+}
+
+/** Questions before something that cannot be undone. Who holds Shift means it and is not asked. */
+export function useConfirmDialogs() {
+  const overlay = useOverlay()
+
+  async function confirmAction({ onConfirm, ...question }: ActionRequest): Promise<void> {
+    if (isShiftHeld.value || await overlay.create(ConfirmDialog, { destroyOnClose: true }).open(question).result)
+      await onConfirm()
+  }
+
+  /** For what destroys everything: the user types a word first, Shift or not. */
+  async function confirmTyped({ onConfirm, ...question }: ActionRequest & { confirmationAction: string }): Promise<void> {
+    if (await overlay.create(TypedConfirmationDialog, { destroyOnClose: true }).open(question).result)
+      await onConfirm()
+  }
+
+  return {
+    isShiftHeld,
+    confirmAction,
+    confirmTyped,
+    confirmDelete: (request: ConfirmRequest) => confirmAction({ ...request, acceptLabel: t('delete', { item: '' }).trim(), acceptSeverity: 'danger' }),
+    confirmDiscard: (request: ConfirmRequest) => confirmAction({ ...request, acceptLabel: t('discard'), acceptSeverity: 'danger' }),
+  }
+}

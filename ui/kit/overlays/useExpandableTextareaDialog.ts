@@ -1,0 +1,30 @@
+import { reactive } from 'vue'
+
+interface ExpandableText {
+  value: string
+  header?: string
+  onSave?: (value: string) => void
+}
+
+/** One editor serves every text area of the program. */
+const state = reactive({ visible: false, value: '', header: '', onSave: undefined as ExpandableText['onSave'] })
+
+function open({ value, header = '', onSave }: ExpandableText): void {
+  Object.assign(state, { value, header, onSave, visible: true })
+}
+
+function cancel(): void {
+  state.visible = false
+  state.onSave = undefined
+}
+
+/** Hands the text back. Every way of closing the editor ends here, so that nothing typed is lost. */
+function close(): void {
+  const { onSave, value } = state
+  cancel()
+  onSave?.(value)
+}
+
+export function useExpandableTextareaDialog() {
+  return { state, open, close, cancel }
+}

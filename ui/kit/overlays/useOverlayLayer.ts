@@ -1,0 +1,48 @@
+import { onScopeDispose, watch } from 'vue'
+import { useOverlayStack } from '#ui/core/overlayStack.ts'
+
+interface OverlayLayerOptions {
+  name: string
+  type: string
+  isOpen: () => boolean
+  closeOnEscape?: () => boolean
+}
+
+/** Holds an overlay's place in the stack while it is open; `content` keeps Escape from closing any but the top one. */
+export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true }: OverlayLayerOptions) {
+  const { registerOverlay, unregisterOverlay, isTopOverlay } = useOverlayStack()
+  let handle: ReturnType<typeof registerOverlay> | undefined
+
+  function leave(): void {
+    if (handle !== undefined)
+      unregisterOverlay(handle)
+    handle = undefined
+  }
+
+  watch(isOpen, (open) => {
+    leave()
+    if (open)
+      handle = registerOverlay({ name, type })
+  }, { immediate: true })
+  onScopeDispose(leave)
+
+  const canEscape = (): boolean => handle !== undefined && isTopOverlay(handle) && closeOnEscape()
+  return {
+    canEscape,
+    /** For the `content` property of the control kit's dialogs. */
+    content: {
+      onEscapeKeyDown(event: KeyboardEvent) {
+        if (!canEscape())
+          event.preventDefault()
+      },
+      // One starts in a field, not on the close button.
+      onOpenAutoFocus(event: Event) {
+        const field = (event.target as HTMLElement).querySelector<HTMLElement>('[autofocus], [data-slot="body"] :is(input, textarea, [role="combobox"]):not(:disabled, [type="file"])')
+        if (!field)
+          return
+        event.preventDefault()
+        field.focus()
+      },
+    },
+  }
+}

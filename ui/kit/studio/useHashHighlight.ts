@@ -1,0 +1,42 @@
+import type { Ref } from 'vue'
+import { onScopeDispose, watch } from 'vue'
+
+const HIGHLIGHT_TIME = 1800
+const ACTIVE = 'data-settings-search-active'
+
+function decode(hash: string): string {
+  try {
+    return decodeURIComponent(hash.replace(/^#/, ''))
+  }
+  catch {
+    return '' // Not an address of ours: nothing is named.
+  }
+}
+
+/** Brings the settings element that the address names into view, and rings it for a moment. */
+export function useHashHighlight(region: Ref<HTMLElement | undefined | null>, hash: () => string): void {
+  let frame = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let marked: HTMLElement | undefined
+
+  function end(): void {
+    cancelAnimationFrame(frame)
+    clearTimeout(timer)
+    marked?.removeAttribute(ACTIVE)
+    marked = undefined
+  }
+
+  watch(hash, (value) => {
+    end()
+    const id = decode(value)
+    if (!id)
+      return
+    frame = requestAnimationFrame(() => {
+      marked = region.value?.querySelector<HTMLElement>(`[data-settings-search-id="${CSS.escape(id)}"]`) ?? undefined
+      marked?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+      marked?.setAttribute(ACTIVE, 'true')
+      timer = setTimeout(end, HIGHLIGHT_TIME)
+    })
+  }, { immediate: true, flush: 'post' })
+  onScopeDispose(end)
+}

@@ -1,0 +1,60 @@
+import type { MaybeRefOrGetter, Ref } from 'vue'
+import type { MenuItem } from '../menus/menuItem.ts'
+import type { TreeFlags } from './treeNodes.ts'
+import { computed, toValue } from 'vue'
+import { logWarn } from '#ui/core/log/log.ts'
+
+interface FolderExpansionOptions {
+  expandedKeys: Ref<TreeFlags>
+  folderIds: MaybeRefOrGetter<string[]>
+  persistExpanded: (folderId: string, isExpanded: boolean) => Promise<unknown>
+}
+
+/** Opens and closes folders at once and stores it behind the scenes; what could not be stored goes back. */
+export function useTreeFolderExpansion({ expandedKeys, folderIds, persistExpanded }: FolderExpansionOptions) {
+  const isExpanded = (id: string): boolean => expandedKeys.value[id] === true
+  const ids = computed(() => toValue(folderIds))
+  const areAllFoldersExpanded = computed(() => ids.value.length > 0 && ids.value.every(isExpanded))
+
+  async function persist(folderId: string, flag: boolean, before: boolean): Promise<void> {
+    try {
+      await persistExpanded(folderId, flag)
+    }
+    catch (error) {
+      // A newer change of the same folder stands.
+      if (expandedKeys.value[folderId] === flag)
+        expandedKeys.value = { ...expandedKeys.value, [folderId]: before }
+      logWarn('Failed to persist folder expansion state', folderId, error)
+    }
+  }
+
+  async function setFolderExpanded(folderId: string, flag: boolean): Promise<void> {
+    const before = isExpanded(folderId)
+    expandedKeys.value = { ...expandedKeys.value, [folderId]: flag }
+    await persist(folderId, flag, before)
+  }
+
+  async function toggleAllFolders(): Promise<void> {
+    const flag = !areAllFoldersExpanded.value
+    const folders = [...ids.value]
+    const before = new Map(folders.map(id => [id, isExpanded(id)]))
+    expandedKeys.value = { ...expandedKeys.value, ...Object.fromEntries(folders.map(id => [id, flag])) }
+    for (const id of folders)
+      await persist(id, flag, before.get(id)!)
+  }
+
+  return {
+    areAllFoldersExpanded,
+    setFolderExpanded,
+    toggleFolderExpanded: (folderId: string) => setFolderExpanded(folderId, !isExpanded(folderId)),
+    toggleAllFolders,
+  }
+}
+
+interface ToggleAllOptions { areAllFoldersExpanded: boolean, onToggle: () => unknown, t: (key: string) => string }
+
+export function buildToggleAllFoldersMenuItem({ areAllFoldersExpanded, onToggle, t }: ToggleAllOptions): MenuItem {
+  return areAllFoldersExpanded
+    ? { label: t('collapseAllFolders'), icon: 'tabler:fold-up', command: () => void onToggle() }
+    : { label: t('expandAllFolders'), icon: 'tabler:fold-down', command: () => void onToggle() }
+}

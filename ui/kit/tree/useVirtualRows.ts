@@ -1,0 +1,59 @@
+import type { Ref } from 'vue'
+import { useElementSize, useEventListener, useRafFn, useTimeoutFn } from '@vueuse/core'
+import { computed, ref } from 'vue'
+
+const OVERSCAN = 8
+const REST = 100
+
+/** The rows of a scrolled list that are in view, with some to spare. All rows have one height. */
+export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Ref<Row[]>, rowHeight: number) {
+  const scrollTop = ref(0)
+  const { height } = useElementSize(container)
+  useEventListener(container, 'scroll', readPosition, { passive: true })
+
+  // Where nothing in view can be kept, the spare rows wait until the list rests: that halves the work of a frame.
+  const isJumping = ref(true)
+  const { start: awaitRest } = useTimeoutFn(() => (isJumping.value = false), REST)
+  const overscan = computed(() => isJumping.value ? 0 : OVERSCAN)
+
+  function readPosition(): void {
+    const position = container.value?.scrollTop ?? 0
+    if (Math.abs(position - scrollTop.value) > height.value) {
+      isJumping.value = true
+      awaitRest()
+    }
+    scrollTop.value = position
+  }
+
+  // The page around the list is drawn first, its rows a frame later: together they would hold up one frame too long.
+  const isDrawn = ref(false)
+  useRafFn(() => (isDrawn.value = true), { once: true })
+
+  const start = computed(() => {
+    // A list that has become shorter is drawn before the browser has moved the scroller back.
+    const last = Math.max(0, rows.value.length - Math.ceil(height.value / rowHeight))
+    return Math.max(0, Math.min(Math.floor(scrollTop.value / rowHeight), last) - overscan.value)
+  })
+  const shown = computed(() => {
+    if (!isDrawn.value)
+      return []
+    const count = Math.ceil(height.value / rowHeight) + 2 * overscan.value + 1
+    return rows.value.slice(start.value, start.value + count).map((row, offset) => ({ row, index: start.value + offset }))
+  })
+  const spacerStyle = computed(() => ({ height: `${rows.value.length * rowHeight}px`, paddingTop: `${start.value * rowHeight}px` }))
+
+  /** Scrolls no further than needed to show the whole row. */
+  function reveal(index: number): void {
+    const scroller = container.value
+    if (!scroller)
+      return
+    const top = index * rowHeight
+    if (top < scroller.scrollTop)
+      scroller.scrollTop = top
+    else if (top + rowHeight > scroller.scrollTop + scroller.clientHeight)
+      scroller.scrollTop = top + rowHeight - scroller.clientHeight
+    readPosition()
+  }
+
+  return { shown, spacerStyle, reveal }
+}
