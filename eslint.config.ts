@@ -13,6 +13,7 @@ export default antfu({
     // A type and its constructors may share a name; the type check knows real repetitions.
     'ts/no-redeclare': 'off',
     'style/max-statements-per-line': ['error', { max: 2 }],
+    'antfu/no-top-level-await': 'off',
     'antfu/reasonable-newline': 'off',
     // One console line is how a script or a service without a window speaks.
     'no-console': 'off',

@@ -80,7 +80,7 @@ async function start() {
     stops: areas.map(area => () => area.stop?.()),
     async exit() {
       pages.stop()
-      await host.stop()
+      await host.stop().catch(error => log.warn('The window system did not end properly:', error))
       process.exit()
     },
   })
@@ -101,7 +101,8 @@ async function start() {
   host.onDeepLink(deepLinks.open)
   deepLinks.openFromArguments(process.argv)
   host.onSecondLaunch((args) => {
-    void window.show()
+    // On macOS the program outlives its window, and starting it again is how the window comes back.
+    void (isMac ? window.open().then(window.show) : window.show())
     deepLinks.openFromArguments(args)
   })
 

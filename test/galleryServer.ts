@@ -14,10 +14,10 @@ export interface Gallery {
 /** The kit's gallery as a built page in a headless browser. */
 export async function openGallery(): Promise<Gallery> {
   const outDir = await mkdtemp(join(tmpdir(), 'gallery-'))
-  const configFile = join(import.meta.dirname, '../vite.config.ts')
+  const project = { root: join(import.meta.dirname, '../ui'), configFile: join(import.meta.dirname, '../vite.config.ts'), configLoader: 'native', logLevel: 'error' } as const
   process.env.VITE_GALLERY = '1'
-  await build({ configFile, configLoader: 'native', logLevel: 'error', build: { outDir, emptyOutDir: true } })
-  const server = await preview({ configFile, configLoader: 'native', logLevel: 'error', build: { outDir }, preview: { host: '127.0.0.1', port: 0 } })
+  await build({ ...project, build: { outDir, emptyOutDir: true } })
+  const server = await preview({ ...project, build: { outDir }, preview: { host: '127.0.0.1', port: 0 } })
   const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] })
   const page = await browser.newPage({ viewport: { width: 1280, height: 900 } })
 

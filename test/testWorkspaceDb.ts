@@ -9,14 +9,19 @@ import { activateWorkspaceDatabaseClient, prepareWorkspaceDatabase } from '#ui/d
 let migrated: Uint8Array | undefined
 
 /** Runs statements on a database of this process, as the desktop process would. */
-export function backendOf(db: DatabaseSync): DatabaseBackend {
+function backendOf(db: DatabaseSync): DatabaseBackend {
+  const replace = (data: Uint8Array) => {
+    db = new DatabaseSync(':memory:')
+    db.deserialize(data)
+    db.exec('PRAGMA foreign_keys = ON')
+  }
   return {
     query: async statement => runStatement(db, statement),
     batch: async statements => runBatch(db, statements),
     info: async () => ({ databasePath: ':memory:', databaseSizeBytes: 0, persisted: false, storageType: 'native' }),
     exportFile: async () => new File([Uint8Array.from(db.serialize())], 'vorn.cloud.db'),
-    importFile: async data => db.deserialize(new Uint8Array(data)),
-    deleteFile: async () => db.deserialize(new DatabaseSync(':memory:').serialize()),
+    importFile: async data => replace(new Uint8Array(data)),
+    deleteFile: async () => replace(new DatabaseSync(':memory:').serialize()),
     close: async () => {},
   }
 }

@@ -14,6 +14,8 @@ interface BrowserFlagOptions {
 export function browserFlags({ profilePath, name, uiOrigin, uiPort, hasWebSecurity, isRoot, isHeadless, bounds }: BrowserFlagOptions): string[] {
   const flags = [
     `--user-data-dir=${profilePath}`,
+    // The desktop groups windows, and finds their icon, by this name.
+    `--class=${name}`,
     `--host-resolver-rules=MAP ${new URL(uiOrigin).host} 127.0.0.1:${uiPort}`,
     // Without it a bar across the page warns of the rule above.
     '--test-type',
@@ -25,6 +27,7 @@ export function browserFlags({ profilePath, name, uiOrigin, uiPort, hasWebSecuri
     '--disable-extensions',
     '--disable-sync',
     '--disable-breakpad',
+    '--disable-crash-reporter',
     '--disable-domain-reliability',
     '--disable-search-engine-choice-screen',
     '--hide-crash-restore-bubble',

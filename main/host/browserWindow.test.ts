@@ -119,20 +119,21 @@ describe('the browser window', () => {
     expect(await page.evaluate(inWorker)).toBe('firsttrue')
   })
 
-  it('keeps answering while a sandboxed frame runs without end', async () => {
+  it('keeps answering while a sandboxed frame is busy', async () => {
     const page = await mainPage()
     await page.evaluate(() => {
       const frame = document.createElement('iframe')
-      frame.id = 'endless'
       frame.sandbox.add('allow-scripts')
-      frame.srcdoc = '<script>parent.postMessage("ready", "*"); setTimeout(() => { while (true); }, 50)</script>'
+      frame.srcdoc = '<script>parent.postMessage("ready", "*"); setTimeout(() => { const end = Date.now() + 1500; while (Date.now() < end); }, 50)</script>'
       const isReady = new Promise<void>(resolve => addEventListener('message', () => resolve(), { once: true }))
       document.body.append(frame)
       return isReady
     })
     await wait(300)
-    expect(await page.evaluate('1 + 1')).toBe(2)
-    await page.evaluate('document.querySelector("#endless").remove()')
+    const asked = Date.now()
+    await page.evaluate('1 + 1')
+    expect(Date.now() - asked).toBeLessThan(700)
+    await page.reload()
   })
 
   it('sends web addresses that want a window to the system, and drops all others', async () => {
@@ -179,6 +180,15 @@ describe('the browser window', () => {
     await page.select('#entries', 'a b.txt')
     await page.click('#open')
     expect(await answer).toEqual({ canceled: false, filePaths: [join(folder, 'a b.txt')] })
+  })
+
+  it('comes to the front when it is told to', async () => {
+    const other = await window.openPage({ isHidden: false, width: 300, height: 300 })
+    await other.bringToFront()
+    await vi.waitFor(async () => expect(await window.isFocused()).toBe(false))
+    await window.focus()
+    await vi.waitFor(async () => expect(await window.isFocused()).toBe(true))
+    await other.close()
   })
 
   it('reports that the user closed it, and ends the browser', async () => {

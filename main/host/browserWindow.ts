@@ -3,6 +3,8 @@ import type { BrowserSurroundings } from './browserProcess.ts'
 import type { DesktopWindow } from './desktopWindows.ts'
 import type { HostWindow, WindowOptions } from './host.ts'
 import type { OwnPageOptions } from './ownPage.ts'
+import { readFile } from 'node:fs/promises'
+import { extname } from 'node:path'
 import { startBrowser } from './browserProcess.ts'
 import { findDesktopWindow } from './desktopWindows.ts'
 import { refuseNewWindows } from './newWindows.ts'
@@ -61,8 +63,9 @@ export async function openBrowserWindow({ window: options, openAddress, ...surro
   }
 
   await session.send('Page.enable')
-  await refuseNewWindows({ page, pageSession: session, ownAddresses, openAddress })
-  await session.send('Page.addScriptToEvaluateOnNewDocument', { source: guardScript(options.script, new URL(options.address).origin) })
+  refuseNewWindows({ page, pageSession: session, ownAddresses, openAddress })
+  const script = options.script + (options.icon ? await iconScript(options.icon) : '')
+  await session.send('Page.addScriptToEvaluateOnNewDocument', { source: guardScript(script, new URL(options.address).origin) })
   if (options.rewriteResponseHeaders)
     await watchResponseHeaders(session, surroundings.uiOrigin, options.rewriteResponseHeaders)
   await bounds.read()
@@ -100,6 +103,16 @@ export async function openBrowserWindow({ window: options, openAddress, ...surro
       onGone()
     },
   }
+}
+
+/** The browser gives its window the icon of the page. */
+async function iconScript(path: string): Promise<string> {
+  const address = `data:image/${extname(path) === '.ico' ? 'x-icon' : 'png'};base64,${await readFile(path, 'base64')}`
+  return `
+    document.addEventListener('DOMContentLoaded', () => {
+      if (!document.querySelector('link[rel~=icon]'))
+        document.head.append(Object.assign(document.createElement('link'), { rel: 'icon', href: '${address}' }))
+    })`
 }
 
 /** The window may wander to other sites, and frames may hold anything: neither gets the script. */

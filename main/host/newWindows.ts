@@ -9,10 +9,7 @@ interface NewWindowOptions {
 }
 
 /** No page gets a window of its own: the web addresses that ours asks for go to the system's browser. */
-export async function refuseNewWindows({ page, pageSession, ownAddresses, openAddress }: NewWindowOptions) {
-  const session = await page.browser().target().createCDPSession()
-  const { targetInfo: { targetId: mainId } } = await pageSession.send('Target.getTargetInfo')
-  const waiting = new Map<string, string | undefined>()
+export function refuseNewWindows({ page, pageSession, ownAddresses, openAddress }: NewWindowOptions) {
   let announced = 0
 
   function openOutside(address: string) {
@@ -29,36 +26,18 @@ export async function refuseNewWindows({ page, pageSession, ownAddresses, openAd
     openOutside(url)
   })
 
-  function settle(targetId: string, address: string) {
-    if (!waiting.has(targetId))
+  // A window that is closed earlier than this, before the browser has finished making it, blocks all others.
+  page.browser().on('targetcreated', async (target) => {
+    const address = target.url()
+    if (target.type() !== 'page' || ownAddresses.has(address) || address.startsWith('devtools:'))
       return
-    const openerId = waiting.get(targetId)
-    const isAnnounced = openerId === mainId && announced > 0
-    if (!address && !isAnnounced)
-      return
-    waiting.delete(targetId)
-    if (ownAddresses.has(address) || address.startsWith('devtools:'))
-      return
-    if (isAnnounced)
+    const opener = target.opener()
+    if (opener === page.target() && announced > 0)
       announced--
     // Pages of the outside web that are loaded unseen may open nothing.
-    else if (!openerId || openerId === mainId)
+    else if (!opener || opener === page.target())
       openOutside(address)
-    session.send('Target.closeTarget', { targetId }).catch(() => {})
-  }
-
-  const known = new Set([mainId])
-  session.on('Target.targetCreated', ({ targetInfo: { type, targetId, openerId, url } }) => {
-    if (type !== 'page' || known.has(targetId))
-      return
-    known.add(targetId)
-    waiting.set(targetId, openerId)
-    settle(targetId, url)
+    const newPage = await target.page().catch(() => undefined)
+    await newPage?.close().catch(() => {})
   })
-  session.on('Target.targetInfoChanged', ({ targetInfo }) => settle(targetInfo.targetId, targetInfo.url))
-  session.on('Target.targetDestroyed', ({ targetId }) => {
-    known.delete(targetId)
-    waiting.delete(targetId)
-  })
-  await session.send('Target.setDiscoverTargets', { discover: true })
 }

@@ -1,8 +1,8 @@
 import type { Page } from 'puppeteer-core'
 import type { OpenDialogOptions, OpenDialogResult } from './host.ts'
-import { readdir } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, extname, join, resolve } from 'node:path'
+import { extname, join, resolve } from 'node:path'
 
 interface Entry { name: string, isFolder: boolean }
 
@@ -29,7 +29,10 @@ export async function showPickerPage(page: Page, options: OpenDialogOptions): Pr
         return CANCELED
       if (choice.kind === 'choose')
         return { canceled: false, filePaths: choice.names.length > 0 ? choice.names.map(name => join(folder, name)) : [folder] }
-      folder = choice.folder === '..' ? dirname(folder) : resolve(folder, choice.folder)
+      const target = resolve(folder, choice.folder)
+      if (!picksFolders && await isFile(target))
+        return { canceled: false, filePaths: [target] }
+      folder = target
     }
   }
   catch (error) {
@@ -49,11 +52,18 @@ export async function listFolder(folder: string, { properties, filters }: OpenDi
   const takesAll = extensions.length === 0 || extensions.includes('*')
   const picksFolders = properties?.includes('openDirectory') ?? false
   const entries = await readdir(folder, { withFileTypes: true })
-  return entries
-    .map(entry => ({ name: entry.name, isFolder: entry.isDirectory() }))
+  const named = entries.map(async entry => ({
+    name: entry.name,
+    isFolder: entry.isDirectory() || (entry.isSymbolicLink() && !await isFile(join(folder, entry.name))),
+  }))
+  return (await Promise.all(named))
     .filter(({ name, isFolder }) => !name.startsWith('.')
       && (isFolder || (!picksFolders && (takesAll || extensions.includes(extname(name).slice(1).toLowerCase())))))
     .sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || a.name.localeCompare(b.name))
+}
+
+async function isFile(path: string): Promise<boolean> {
+  return (await stat(path).catch(() => undefined))?.isFile() ?? false
 }
 
 interface Question { title: string, folder: string, entries: Entry[], picksFolders: boolean, picksSeveral: boolean, problem: string }

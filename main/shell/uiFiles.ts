@@ -12,6 +12,9 @@ export interface UiAnswer {
 /** The page is the same at every route, so what it names relatively is asked for below the route. */
 const ROOT_FOLDERS = ['assets', '_fonts']
 
+/** The build puts a digest of the content into such names; kept scripts also keep their compiled form. */
+const HASHED_NAME = /-[\w-]{8}\.\w+$/
+
 /** Answers a path of the page with a file of the built UI; routes of the UI get the page itself. */
 export async function answerUiRequest(root: string, path: string): Promise<UiAnswer> {
   let requested: string
@@ -50,7 +53,12 @@ async function answerFile(root: string, requested: string): Promise<UiAnswer | u
     return undefined
   try {
     const type = mimeTypes.contentType(extname(requested)) || 'application/octet-stream'
-    const headers = { ...isolationHeaders, 'Content-Type': type, 'X-Content-Type-Options': 'nosniff' }
+    const headers = {
+      ...isolationHeaders,
+      'Content-Type': type,
+      'X-Content-Type-Options': 'nosniff',
+      'Cache-Control': HASHED_NAME.test(requested) ? 'max-age=31536000, immutable' : 'no-cache',
+    }
     const body = await readFile(resolve(root, requested))
     return { status: 200, headers: type.startsWith('text/html') ? { ...headers, ...pageHeaders } : headers, body }
   }

@@ -72,11 +72,15 @@ export function watchMainWindowState(window: HostWindow, store: ConfigStore) {
     store.set(STORE_KEY, { x, y, width, height, isMaximized })
   }
 
-  window.onStateChange(async () => {
+  async function read() {
     const state = await window.state().catch(() => undefined)
-    if (!state || !window.isOpen())
-      return
-    latest = state
+    if (window.isOpen())
+      latest = state ?? latest
+  }
+
+  void read()
+  window.onStateChange(async () => {
+    await read()
     clearTimeout(timer)
     timer = setTimeout(save, WINDOW_STATE_SAVE_DELAY_MS)
   })

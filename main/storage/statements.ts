@@ -20,6 +20,11 @@ function execute(statement: StatementSync, params: SQLInputValue[]): NativeState
   return { rows: [], changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) }
 }
 
+/** As the browser's SQLite binds them. */
+function toInputValue(value: unknown): SQLInputValue {
+  return typeof value === 'boolean' ? Number(value) : (value ?? null) as SQLInputValue
+}
+
 interface PreparedStatement { statement: StatementSync, returnsData: boolean }
 
 /** The page repeats few texts often, and preparing one takes longer than running it. */
@@ -38,7 +43,7 @@ function keep(db: DatabaseSync, sql: string, prepared: PreparedStatement): void 
 
 /** Runs one statement and answers its rows as arrays of column values. */
 export function runStatement(db: DatabaseSync, { sql, params, method = 'all' }: NativeStatement): NativeStatementResult {
-  const values = (Array.isArray(params) ? params : []) as SQLInputValue[]
+  const values = Array.isArray(params) ? params.map(toInputValue) : []
   const kept = preparedStatements.get(db)?.get(sql)
   if (kept)
     return runPrepared(kept, values, method)

@@ -1,7 +1,8 @@
 import type { DatabasePage } from './databasePage/page.ts'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { zipSync } from 'fflate'
 import { chromium } from 'playwright-core'
 import { build, preview } from 'vite'
 import { expect, it, onTestFinished } from 'vitest'
@@ -75,4 +76,44 @@ it('keeps a workspace in the browser\'s private files', async () => {
     names: ['vorn.cloud.db', 'vorn.cloud.db.damaged-'],
     info: { persisted: true, storageType: 'opfs' },
   })
+}, 60_000)
+
+it('renames and deletes a workspace with its files, and packs them', async () => {
+  const page = await openDatabasePage()
+  const download = page.waitForEvent('download')
+
+  const renamed = await page.evaluate(async () => {
+    const ui = globalThis as unknown as DatabasePage
+    const store = ui.useWorkspacesStore()
+    await store.ensureLoaded()
+    const work = (await store.createWorkspaceAndSwitch({ name: 'Work' })).unwrap()
+    await ui.getWorkspaceDb().insert(ui.schemaConversationTexts).values({ title: 'Greek' })
+    await ui.writeWorkspaceFile('workspaces/work/attachments/a.txt', 'alpha')
+    await ui.copyWorkspaceFile('workspaces/work/attachments/a.txt', 'export/attachments/a.txt')
+    await ui.zipFolderForDownload('export', 'export.zip')
+    const lab = (await store.updateWorkspace(work.id, { name: 'Lab' })).unwrap()
+    const titles = (await ui.getWorkspaceDb().select().from(ui.schemaConversationTexts)).map(({ title }) => title)
+    return {
+      titles,
+      slug: lab.slug,
+      text: await ui.readWorkspaceTextFile('workspaces/lab/attachments/a.txt'),
+      old: await ui.getWorkspaceFile('workspaces/work/attachments/a.txt'),
+      missing: await ui.deleteWorkspaceFile('workspaces/lab/none.txt').catch((error: Error) => error.name),
+      folders: (await ui.listOpfsDirectory('workspaces')).map(({ name }) => name),
+      deleted: (await store.deleteWorkspace(work.id))?.isOk,
+      left: (await ui.listOpfsDirectory('workspaces')).map(({ name }) => name),
+    }
+  })
+  expect(renamed).toEqual({ titles: ['Greek'], slug: 'lab', text: 'alpha', old: undefined, missing: 'NotFoundError', folders: ['default', 'lab'], deleted: true, left: ['default'] })
+
+  const archive = await readFile(await (await download).path())
+  const hostile = zipSync({ 'good.txt': new Uint8Array(1), '../outside.txt': new Uint8Array(1) })
+  const unpacked = await page.evaluate(async ([archive, hostile]) => {
+    const ui = globalThis as unknown as DatabasePage
+    const blob = (bytes: number[]) => new Blob([new Uint8Array(bytes)])
+    await ui.unzipToOpfsDirectory(blob(archive!), '_imported_1')
+    const refusal = await ui.unzipToOpfsDirectory(blob(hostile!), '_imported_2').catch((error: Error) => error.message)
+    return { text: await ui.readWorkspaceTextFile('_imported_1/export/attachments/a.txt'), refusal, hostile: await ui.listOpfsDirectory('_imported_2') }
+  }, [[...archive], [...hostile]])
+  expect(unpacked).toEqual({ text: 'alpha', refusal: 'Invalid storage path', hostile: [] })
 }, 60_000)

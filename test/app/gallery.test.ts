@@ -25,6 +25,18 @@ describe('overlays', () => {
     expect(await focusedText(page)).toBe('dialog')
   })
 
+  it('open in the size they were left in', async () => {
+    const page = await gallery.openPage('overlays')
+    const dialog = page.getByRole('dialog', { name: 'Edit prompt' })
+    const width = async () => (await dialog.boundingBox())?.width
+    await page.click('[data-test=dialog]')
+    await dialog.getByRole('button', { name: 'Maximize' }).click()
+    await expect.poll(width).toBe(1280)
+    await page.reload()
+    await page.click('[data-test=dialog]')
+    await expect.poll(width).toBe(1280)
+  })
+
   it('ask before deleting, unless Shift is held; a typed word is always asked for', async () => {
     const page = await gallery.openPage('overlays')
     const outcome = page.locator('[data-test=outcome]')

@@ -1,3 +1,4 @@
+import type { NativeStatement } from '#shared/channels/workspaceStorage.ts'
 import type { BenchRow } from './benchRow.ts'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
@@ -14,7 +15,7 @@ import { prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 const CONVERSATIONS = 1250
 const MESSAGES_EACH = 40
 const D = 'workspaces/bench/vorn.cloud.db'
-const READ = { sql: 'SELECT id, role, content, createdAt FROM conversationTextMessages WHERE chatSplitId = ? ORDER BY createdAt, id LIMIT 1', params: ['s7'], method: 'all' } as const
+const READ: NativeStatement = { sql: 'SELECT id, role, content, createdAt FROM conversationTextMessages WHERE chatSplitId = ? ORDER BY createdAt, id LIMIT 1', params: ['s7'], method: 'all' }
 
 /** 50,000 messages, each the answer to the one before. */
 function fill(db: DatabaseSync): void {

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, it } from 'vitest'
@@ -37,7 +37,7 @@ async function killDuring(job: string, userDataPath: string, delay: number): Pro
 }
 
 it.each(['write', 'relocate', 'import'])('has whole data after it was killed during: %s', async (job) => {
-  const userDataPath = mkdtempSync(join(tmpdir(), 'storage-crash-'))
+  const userDataPath = mkdtempSync(join(homedir(), 'storage-crash-'))
   await start(userDataPath, async (query) => {
     await query('CREATE TABLE pairs (round, side, filling)')
     await query(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 2000) INSERT INTO pairs SELECT -i, side, hex(randomblob(1000)) FROM n, (SELECT 'left' AS side UNION SELECT 'right')`)

@@ -1,6 +1,6 @@
 import type { DesktopApi } from '#shared/desktopApi.ts'
 import { mkdtempSync, readdirSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
@@ -13,7 +13,7 @@ let userDataPath: string
 beforeEach(() => {
   for (const level of ['debug', 'info'] as const)
     vi.spyOn(console, level).mockImplementation(() => {})
-  userDataPath = mkdtempSync(join(tmpdir(), 'workspaces-'))
+  userDataPath = mkdtempSync(join(homedir(), 'workspaces-'))
   const channels = createChannelRegistry()
   createWorkspaceStorageArea({ userDataPath, log: console }).register(channels)
   const page = { send: () => {}, drained: async () => {} }

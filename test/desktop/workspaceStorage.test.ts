@@ -1,6 +1,6 @@
 import type { Caller } from '#main/shell/channelRegistry.ts'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
@@ -23,7 +23,7 @@ function openStorage(userDataPath: string) {
 }
 
 beforeEach(() => {
-  userDataPath = mkdtempSync(join(tmpdir(), 'storage-'))
+  userDataPath = mkdtempSync(join(homedir(), 'storage-'))
   callFrom = openStorage(userDataPath)
   call = callFrom(newPage())
 })
@@ -36,6 +36,12 @@ describe('statements', () => {
     expect(await query('INSERT INTO a VALUES (?)', 'all', ['one'])).toEqual({ rows: [], changes: 1, lastInsertRowid: 1 })
     expect(await query('SELECT x, 2 FROM a')).toEqual({ rows: [['one', 2]] })
     expect((await query('SELECT 1 WHERE 0', 'get')).rows).toBeUndefined()
+    expect(await query('SELECT ?, ?, ?', 'get', [true, undefined, new Uint8Array([7])])).toEqual({ rows: [1, null, new Uint8Array([7])] })
+    await query('ALTER TABLE a ADD COLUMN y')
+    expect(await query('SELECT * FROM a')).toEqual({ rows: [['one', null]] })
+    await query('ALTER TABLE a ADD COLUMN z')
+    expect(await query('SELECT * FROM a')).toEqual({ rows: [['one', null, null]] })
+    await expect(query('INSERT INTO a (x) VALUES (1)', 'get')).rejects.toThrow('does not return data')
     expect(await query(' -- nothing', 'run')).toEqual({ rows: [], changes: 0, lastInsertRowid: 0 })
     await expect(query('CREATE TABLE c(x); CREATE TABLE d(x);')).rejects.toThrow('more than one statement')
     await expect(query('no sql')).rejects.toThrow('syntax error')

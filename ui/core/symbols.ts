@@ -67,7 +67,7 @@ export const SYMBOLS = {
     SYNC_KNOWLEDGE_STACKS: bus<SyncMessage & { knowledgeStacksInfo: unknown }>('SYNC_KNOWLEDGE_STACKS'),
     APPLY_SYSTEM_PROMPT_BUS: bus<SyncMessage & { prompt: string }>('APPLY_SYSTEM_PROMPT_BUS'),
     FORCE_STOP_STREAMING: bus<{ splitIds?: string[] }>('FORCE_STOP_STREAMING'),
-    CONVERSATION_ADDED: bus<{ conversationId: string }>('CONVERSATION_ADDED'),
+    CONVERSATION_ADDED: bus<{ conversationId: string, projectId: string }>('CONVERSATION_ADDED'),
     CONVERSATION_UPDATED: bus<{ conversationId: string, projectId: string | null, archivedAt: string | null }>('CONVERSATION_UPDATED'),
     CONVERSATION_PROJECT_UPDATED: bus<{ conversationId: string, projectId: string | null }>('CONVERSATION_PROJECT_UPDATED'),
     SYNC_ENCRYPTION_STATUS: bus('SYNC_ENCRYPTION_STATUS'),

@@ -1,8 +1,29 @@
+import { createPinia, setActivePinia } from 'pinia'
 import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
 import { getWorkspaceDb, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
+import { unzipToOpfsDirectory, zipFolderForDownload } from '#ui/data/files/fileArchives.ts'
+import { listOpfsDirectory } from '#ui/data/files/opfsFiles.ts'
+import { copyWorkspaceFile, deleteWorkspaceFile, getWorkspaceFile, readWorkspaceTextFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { schemaConversationTexts } from '#ui/data/schema/conversations.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
-const page = { WorkspaceDatabaseClient, getWorkspaceDb, switchWorkspaceDatabase, schemaConversationTexts }
+setActivePinia(createPinia())
+
+const page = {
+  WorkspaceDatabaseClient,
+  getWorkspaceDb,
+  switchWorkspaceDatabase,
+  schemaConversationTexts,
+  useWorkspacesStore,
+  unzipToOpfsDirectory,
+  zipFolderForDownload,
+  listOpfsDirectory,
+  copyWorkspaceFile,
+  deleteWorkspaceFile,
+  getWorkspaceFile,
+  readWorkspaceTextFile,
+  writeWorkspaceFile,
+}
 
 /** What a test does in the page. */
 export type DatabasePage = typeof page

@@ -1,8 +1,9 @@
+import { useEventBus } from '@vueuse/core'
 import { createPinia, setActivePinia } from 'pinia'
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { schemaSettings } from '#ui/data/schema/schema.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { forgetWorkspaceLockState, rememberWorkspaceKey } from '#ui/data/lock/workspaceLockState.ts'
 import { BASE_VORN_ENVIRONMENT_ID } from './environmentConfig.ts'
 import { useEnvironmentsStore } from './environmentsStore.ts'
 
@@ -42,13 +43,20 @@ describe('environments', () => {
     expect(restarted.activeEnvironment?.id).toBe(BASE_VORN_ENVIRONMENT_ID)
   })
 
-  it('changes nothing while a locked workspace hides the stored environments', async () => {
-    const db = await openTestWorkspaceDb()
-    const value = JSON.stringify({ __enc: true, v: 1, iv: 'AAAA', data: 'AAAA' })
-    await db.insert(schemaSettings).values({ key: SETTINGS_KEYS.ENVIRONMENTS, value })
-
+  it('hides the variables of a locked workspace and never writes over them', async () => {
+    const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
+    const lockStatus = useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS)
     const store = useEnvironmentsStore()
+    rememberWorkspaceKey(key, {})
+    await store.saveEnvironment(environment(BASE_VORN_ENVIRONMENT_ID, { token: 'secret' }))
+
+    forgetWorkspaceLockState()
+    lockStatus.emit()
+    expect(store.substituteEnvVars('{VORN_TOKEN}')).toBe('{VORN_TOKEN}')
     expect((await store.saveEnvironment(environment('new'))).isErr).toBe(true)
-    expect((await db.select().from(schemaSettings)).find(({ key }) => key === SETTINGS_KEYS.ENVIRONMENTS)?.value).toBe(value)
+
+    rememberWorkspaceKey(key, {})
+    lockStatus.emit()
+    await vi.waitFor(() => expect(store.substituteEnvVars('{VORN_TOKEN}')).toBe('secret'))
   })
 })

@@ -1,6 +1,8 @@
 import type { Environment, EnvironmentConfig, EnvironmentVariable } from './environmentConfig.ts'
+import { useEventBus } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { formatDateParts } from '#ui/core/formatDateParts.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -41,6 +43,13 @@ export const useEnvironmentsStore = defineStore('environmentsStore', () => {
     await ensureLoaded()
     return isLoaded.value
   }
+
+  // The variables of a locked workspace leave the memory, and come back when it is unlocked.
+  useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => {
+    isLoaded.value = false
+    environmentConfig.value = defaultEnvironmentConfig()
+    void load()
+  })
 
   async function change(changes: Partial<EnvironmentConfig>): Promise<void> {
     environmentConfig.value = { ...environmentConfig.value, ...changes }

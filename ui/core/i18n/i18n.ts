@@ -15,8 +15,11 @@ export const i18n = createI18n({
 
 type Values = Record<string, unknown>
 
+/** The catalogue's own type is too large for the compiler to follow. */
+const composer = i18n.global as unknown as { t: (key: string, values: Values, count?: number) => string }
+
 /** The text of a key, with named values and, for texts such as "one | many", a count. */
 export function t(key: string, values: Values = {}, count?: number): string {
   const named = Object.fromEntries(Object.entries(values).map(([name, value]) => [name, value ?? '']))
-  return count === undefined ? i18n.global.t(key, named) : i18n.global.t(key, { count, ...named }, count)
+  return count === undefined ? composer.t(key, named) : composer.t(key, { count, ...named }, count)
 }

@@ -57,6 +57,7 @@ export const SETTINGS_KEYS = {
     LOCAL_PROVIDERS: 'agentMode.localProviders',
   },
   DEFAULTS: {
+    PROJECT_ID: 'defaults.projectId',
     PERSONA_FOLDER_ID: 'defaults.personaFolderId',
     USER_PERSONA_FOLDER_ID: 'defaults.userPersonaFolderId',
     TURNSTILE_FOLDER_ID: 'defaults.turnstileFolderId',

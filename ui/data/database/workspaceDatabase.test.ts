@@ -80,14 +80,15 @@ describe('transactions', () => {
 
 describe('whole files', () => {
   it('come back as they were, and a source that is none changes nothing', async () => {
+    const keysNow = async () => (await client.getDatabase().select().from(schemaSettings)).map(({ key }) => key)
     await client.getDatabase().insert(schemaSettings).values(setting('kept'))
     const copy = await client.getDatabaseFile()
     await client.resetDb()
-    expect(keys()).not.toContain('kept')
+    expect(await keysNow()).not.toContain('kept')
     expect(await client.importDb(copy)).toBe(true)
-    expect(keys()).toEqual(['kept'])
+    expect(await keysNow()).toEqual(['kept'])
     expect(await client.importDb('text' as never)).toBe(false)
-    expect(keys()).toEqual(['kept'])
+    expect(await keysNow()).toEqual(['kept'])
   })
 
   it('take over a table, cleared first where its rows would collide', async () => {

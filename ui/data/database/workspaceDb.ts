@@ -75,6 +75,26 @@ async function writeWorkspaceIdentity(client: WorkspaceDatabaseClient): Promise<
   await database.batch([database.delete(schemaWorkspaces), database.insert(schemaWorkspaces).values(identity)])
 }
 
+/** Brings a workspace's database up to date while another one stays active; tables are copied from that one. */
+export async function openWorkspaceClient(dbPath: string, tablesToCopy: string[] = []): Promise<WorkspaceDatabaseClient> {
+  await openMasterDatabase()
+  const source = getActiveWorkspaceDbHandle().client
+  const client = new WorkspaceDatabaseClient(dbPath)
+  try {
+    await prepareWorkspaceDatabase(client)
+    await writeWorkspaceIdentity(client)
+    for (const table of tablesToCopy) {
+      logNotice('Copying table %s...', table)
+      await copyTableBetweenDatabases(source, client, table, table === 'settings')
+    }
+    return client
+  }
+  catch (error) {
+    await client.dispose()
+    throw error
+  }
+}
+
 /** Makes another database the active one. On a failure the previous one stays. */
 export async function switchWorkspaceDatabase(dbPath: string, tablesToCopy: string[] = []): Promise<void> {
   await openMasterDatabase()
@@ -83,21 +103,7 @@ export async function switchWorkspaceDatabase(dbPath: string, tablesToCopy: stri
     active = masterHandle()
     return
   }
-  const previous = getActiveWorkspaceDbHandle()
-  const client = new WorkspaceDatabaseClient(dbPath)
-  try {
-    await prepareWorkspaceDatabase(client)
-    await writeWorkspaceIdentity(client)
-    for (const table of tablesToCopy) {
-      logNotice('Copying table %s...', table)
-      await copyTableBetweenDatabases(previous.client, client, table, table === 'settings')
-    }
-  }
-  catch (error) {
-    await client.dispose()
-    throw error
-  }
-  active = { dbPath, client }
+  active = { dbPath, client: await openWorkspaceClient(dbPath, tablesToCopy) }
 }
 
 /**

@@ -27,3 +27,11 @@ export function rememberWorkspaceKey(key: CryptoKey, meta: unknown, workspace = 
 export function forgetWorkspaceLockState(workspace = activeWorkspace()): void {
   states.delete(workspace)
 }
+
+/** A renamed workspace keeps its key; the next one under the old name must not find it. */
+export function moveWorkspaceLockState(workspace: string, newWorkspace: string): void {
+  const state = states.get(workspace)
+  states.delete(workspace)
+  if (state)
+    states.set(newWorkspace, state)
+}

@@ -1,0 +1,15 @@
+import { installPackages, run } from './prepare.mjs'
+import { ensureSystemPackages, FOR_THE_WINDOW } from './systemPackages.mjs'
+
+installPackages()
+ensureSystemPackages(FOR_THE_WINDOW)
+const port = process.env.PORT ?? '3000'
+const pages = run('vite', ['--port', port, '--strictPort'])
+const program = run('node', ['--watch-path=main', '--watch-path=shared', 'main/index.ts'], { env: { NODE_ENV: 'development', PORT: port } })
+for (const child of [pages, program]) {
+  child.on('exit', (code) => {
+    pages.kill()
+    program.kill()
+    process.exitCode = code ?? 0
+  })
+}

@@ -1,0 +1,110 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { configureWorkspacePassphrase, isWorkspaceUnlocked } from '#ui/data/lock/workspaceLock.ts'
+import { schemaConversationTexts, schemaLanguageModelsProviders } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { openStoragePage } from './storagePage.ts'
+
+let workspacesFolder: string
+
+beforeAll(() => {
+  workspacesFolder = join(openStoragePage(), 'data/workspaces')
+})
+beforeEach(async () => {
+  for (const level of ['debug', 'info', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+  setActivePinia(createPinia())
+  await useWorkspacesStore().ensureLoaded()
+  await useWorkspacesStore().switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
+})
+
+const write = (title: string) => getWorkspaceDb().insert(schemaConversationTexts).values({ title })
+const titles = async () => (await getWorkspaceDb().select().from(schemaConversationTexts)).map(({ title }) => title)
+const open = async (name: string) => (await useWorkspacesStore().createWorkspaceAndSwitch({ name })).unwrap()
+
+describe('workspaces', () => {
+  it('keep their data when renamed, and a new one under the old name starts empty', async () => {
+    const store = useWorkspacesStore()
+    const work = await open('Work')
+    await write('secret plans')
+    await configureWorkspacePassphrase('correct horse', 1000)
+    expect((await store.updateWorkspace(work.id, { name: 'Lab' })).isOk).toBe(true)
+    expect(store.activeWorkspace).toMatchObject({ name: 'Lab', slug: 'lab' })
+    expect(await titles()).toEqual(['secret plans'])
+    expect(isWorkspaceUnlocked()).toBe(true)
+
+    expect(await open('Work')).toMatchObject({ slug: 'work' })
+    expect(await titles()).toEqual([])
+    expect(isWorkspaceUnlocked()).toBe(false)
+
+    // After a restart the same one is open.
+    setActivePinia(createPinia())
+    await useWorkspacesStore().ensureLoaded()
+    expect(useWorkspacesStore().activeWorkspace).toMatchObject({ slug: 'work' })
+    await useWorkspacesStore().switchWorkspace(work.id)
+    expect(await titles()).toEqual(['secret plans'])
+    expect(useWorkspacesStore().getPendingLockedWorkspaceSwitch()).toMatchObject({ slug: 'work' })
+  })
+
+  it('leave nothing behind when deleted while open, and never open a folder that was left', async () => {
+    const store = useWorkspacesStore()
+    const play = await open('Play')
+    await write('old')
+    expect((await store.deleteWorkspace(play.id))?.isOk).toBe(true)
+    expect(store.activeWorkspace?.id).toBe(DEFAULT_VORN_WORKSPACE_ID)
+    await titles()
+    expect(readdirSync(workspacesFolder)).not.toContain('play')
+
+    mkdirSync(join(workspacesFolder, 'play'))
+    writeFileSync(join(workspacesFolder, 'play/vorn.cloud.db'), 'left by a failed deletion')
+    expect(await open('Play')).toMatchObject({ slug: 'play-2' })
+    expect((await store.deleteWorkspace(DEFAULT_VORN_WORKSPACE_ID))?.isErr).toBe(true)
+  })
+
+  it('keep their name and data when the folder cannot be moved', async () => {
+    const store = useWorkspacesStore()
+    const stuck = await open('Stuck')
+    await write('still here')
+    const { sendAndReceive } = globalThis.desktopApi!
+    globalThis.desktopApi!.sendAndReceive = (async (channel: never, ...args: never) => {
+      if (channel === 'workspaceStorage:pathMove')
+        throw new Error('EBUSY')
+      return sendAndReceive(channel, ...args)
+    }) as typeof sendAndReceive
+    expect((await store.updateWorkspace(stuck.id, { name: 'Moved' })).isErr).toBe(true)
+    globalThis.desktopApi!.sendAndReceive = sendAndReceive
+    expect(store.activeWorkspace).toMatchObject({ name: 'Stuck', slug: 'stuck' })
+    expect(await titles()).toEqual(['still here'])
+  })
+
+  it('tell a slow writer that another one was open meanwhile', async () => {
+    const store = useWorkspacesStore()
+    const context = store.captureWorkspaceDbContext()!
+    expect(store.isWorkspaceDbContextCurrent(context)).toBe(true)
+
+    const other = (await store.createWorkspaceOnly({ name: 'Other' })).unwrap()
+    expect(store.activeWorkspace?.id).toBe(DEFAULT_VORN_WORKSPACE_ID)
+    expect(store.captureWorkspaceDbContext(other.id)).toBeUndefined()
+    expect((await store.createWorkspaceOnly({ name: 'Other' })).isErr).toBe(true)
+
+    const switching = Promise.all([store.switchWorkspace(other.id), store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)])
+    await switching
+    expect(store.activeWorkspace?.id).toBe(DEFAULT_VORN_WORKSPACE_ID)
+    expect(store.isWorkspaceDbContextCurrent(context)).toBe(false)
+    expect(store.isWorkspaceDbContextCurrent(store.captureWorkspaceDbContext()!)).toBe(true)
+  })
+
+  it('hold no secret in clear once they have a passphrase', async () => {
+    await open('Vault')
+    await getWorkspaceDb().insert(schemaLanguageModelsProviders).values({ name: 'Vendor', providerId: 'vendor', credentials: { apiKey: 'sk-very-secret-key' } })
+    const folder = join(workspacesFolder, 'vault')
+    const isOnDisk = () => readdirSync(folder).some(name => readFileSync(join(folder, name)).includes('sk-very-secret-key'))
+    expect(isOnDisk()).toBe(true)
+    expect((await configureWorkspacePassphrase('correct horse', 1000)).isOk).toBe(true)
+    expect(isOnDisk()).toBe(false)
+  })
+})

@@ -1,0 +1,95 @@
+import type { ServerResponse } from 'node:http'
+import type { ReplyPiece, ReplyRequest } from './replies.ts'
+import type { RecordedRequest, StandIn } from './standIn.ts'
+import { modelIds, speak, usageOf } from './replies.ts'
+import { sendJson, startStandIn } from './standIn.ts'
+
+interface ChatMessage { role: string, content?: string | { type: string, text?: string }[] | null }
+
+const textOf = ({ content }: ChatMessage) => Array.isArray(content) ? content.map(({ text = '' }) => text).join('') : content ?? ''
+
+export function readChatRequest(body: { model: string, messages?: ChatMessage[], tools?: { function: { name: string } }[] }): ReplyRequest {
+  const messages = body.messages ?? []
+  const lastUser = messages.findLast(({ role }) => role === 'user')
+  return {
+    modelId: body.model,
+    prompt: lastUser ? textOf(lastUser) : '',
+    hasToolResult: messages.at(-1)?.role === 'tool',
+    toolNames: body.tools?.map(tool => tool.function.name) ?? [],
+  }
+}
+
+function deltaOf(piece: ReplyPiece): Record<string, unknown> {
+  if (piece.type === 'reasoning')
+    return { reasoning_content: piece.text }
+  if (piece.type === 'tool-call')
+    return { tool_calls: [{ index: 0, id: piece.id, type: 'function', function: { name: piece.name, arguments: JSON.stringify(piece.input) } }] }
+  return { content: piece.type === 'text' ? piece.text : '' }
+}
+
+async function stream(body: any, response: ServerResponse): Promise<void> {
+  response.writeHead(200, { 'Content-Type': 'text/event-stream' })
+  const send = (value: unknown) => response.write(`data: ${JSON.stringify(value)}\n\n`)
+  const head = { id: 'chatcmpl-1', object: 'chat.completion.chunk', created: 1, model: body.model }
+  let text = ''
+  let finishReason = 'stop'
+  for await (const piece of speak(readChatRequest(body))) {
+    if (response.destroyed)
+      return
+    if (piece.type === 'error') {
+      send({ error: { message: piece.message, type: 'server_error' } })
+      response.end()
+      return
+    }
+    if (piece.type === 'tool-call')
+      finishReason = 'tool_calls'
+    else
+      text += piece.text
+    send({ ...head, choices: [{ index: 0, delta: deltaOf(piece), finish_reason: null }] })
+  }
+  const { promptTokens, completionTokens } = usageOf(text)
+  send({ ...head, choices: [{ index: 0, delta: {}, finish_reason: finishReason }] })
+  send({ ...head, choices: [], usage: { prompt_tokens: promptTokens, completion_tokens: completionTokens, total_tokens: promptTokens + completionTokens } })
+  response.end('data: [DONE]\n\n')
+}
+
+async function complete(body: any, response: ServerResponse): Promise<void> {
+  const pieces: ReplyPiece[] = []
+  for await (const piece of speak(readChatRequest(body)))
+    pieces.push(piece)
+  const failure = pieces.find(piece => piece.type === 'error')
+  if (failure)
+    return sendJson(response, { error: { message: failure.message, type: 'server_error' } }, 500)
+  const join = (type: 'text' | 'reasoning') => pieces.map(piece => piece.type === type ? piece.text : '').join('')
+  const toolCalls = pieces.filter(piece => piece.type === 'tool-call').flatMap(piece => deltaOf(piece).tool_calls as unknown[])
+  const { promptTokens, completionTokens } = usageOf(join('text'))
+  sendJson(response, {
+    id: 'chatcmpl-1',
+    object: 'chat.completion',
+    created: 1,
+    model: body.model,
+    choices: [{
+      index: 0,
+      message: { role: 'assistant', content: join('text'), reasoning_content: join('reasoning') || undefined, tool_calls: toolCalls.length ? toolCalls : undefined },
+      finish_reason: toolCalls.length ? 'tool_calls' : 'stop',
+    }],
+    usage: { prompt_tokens: promptTokens, completion_tokens: completionTokens, total_tokens: promptTokens + completionTokens },
+  })
+}
+
+/** A provider that speaks the chat-completions protocol. The key "wrong" is refused, "busy" must wait. */
+export function startOpenAICompatible({ port }: { port?: number } = {}): Promise<StandIn> {
+  return startStandIn(({ path, headers, body, method }: RecordedRequest, response) => {
+    if (headers.authorization === 'Bearer wrong')
+      return sendJson(response, { error: { message: 'Incorrect API key provided', type: 'invalid_request_error' } }, 401)
+    if (headers.authorization === 'Bearer busy') {
+      response.setHeader('Retry-After', '1')
+      return sendJson(response, { error: { message: 'Rate limit reached', type: 'rate_limit_error' } }, 429)
+    }
+    if (method === 'GET' && path === '/v1/models')
+      return sendJson(response, { object: 'list', data: [...modelIds, 'text-embed-1'].map(id => ({ id, object: 'model' })) })
+    if (method === 'POST' && path === '/v1/chat/completions')
+      return body.stream ? stream(body, response) : complete(body, response)
+    sendJson(response, { error: { message: `Unknown path ${path}` } }, 404)
+  }, port)
+}

@@ -1,0 +1,71 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+
+export interface RecordedRequest {
+  method: string
+  path: string
+  headers: Record<string, string | string[] | undefined>
+  /** Parsed when it is JSON, else its text. */
+  body: any
+  /** The other side went away before the answer was whole. */
+  wasCutOff: boolean
+}
+
+export interface StandIn {
+  address: string
+  /** Every request so far, to look at in tests. */
+  requests: RecordedRequest[]
+  stop: () => Promise<void>
+}
+
+export type Answer = (request: RecordedRequest, response: ServerResponse) => unknown
+
+async function readBody(request: IncomingMessage): Promise<unknown> {
+  const pieces: Uint8Array[] = []
+  for await (const piece of request)
+    pieces.push(piece as Uint8Array)
+  const text = Buffer.concat(pieces).toString('utf8')
+  try {
+    return JSON.parse(text)
+  }
+  catch {
+    return text
+  }
+}
+
+/** A server on this machine that plays an outside service. Browsers may call it from any page. */
+export async function startStandIn(answer: Answer, port = 0): Promise<StandIn> {
+  const requests: RecordedRequest[] = []
+  const server = createServer(async (request, response) => {
+    response.setHeader('Access-Control-Allow-Origin', '*')
+    response.setHeader('Access-Control-Allow-Headers', request.headers['access-control-request-headers'] ?? '*')
+    response.setHeader('Cross-Origin-Resource-Policy', 'cross-origin')
+    if (request.method === 'OPTIONS') {
+      response.writeHead(204).end()
+      return
+    }
+    const recorded: RecordedRequest = { method: request.method ?? '', path: request.url ?? '', headers: request.headers, body: await readBody(request), wasCutOff: false }
+    requests.push(recorded)
+    response.on('close', () => {
+      recorded.wasCutOff = !response.writableFinished
+    })
+    await answer(recorded, response)
+  })
+  server.listen(port, '127.0.0.1')
+  await once(server, 'listening')
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests,
+    async stop() {
+      server.closeAllConnections()
+      server.close()
+      await once(server, 'close')
+    },
+  }
+}
+
+export function sendJson(response: ServerResponse, value: unknown, status = 200): void {
+  response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(value))
+}

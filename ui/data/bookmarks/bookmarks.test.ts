@@ -1,0 +1,37 @@
+import { sql } from 'drizzle-orm'
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { useBookmarkedEntitiesStore } from './bookmarkedEntitiesStore.ts'
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+})
+
+it('keeps a list of bookmarks for each kind, in step with the database', async () => {
+  const store = useBookmarkedEntitiesStore()
+  const bookmark = (entityId: string) => ({ entity: 'conversation', entityId, content: entityId })
+  await store.saveBookmarkedEntities('conversation', [bookmark('a'), bookmark('a'), bookmark('b')])
+  expect((await store.updateBookmarkedEntity('conversation', 'b', { content: 'renamed' })).unwrap()).toMatchObject({ content: 'renamed' })
+  expect((await store.updateBookmarkedEntity('conversation', 'b', { entity: 'x' })).isErr).toBe(true)
+  expect((await store.deleteBookmarkedEntityByEntityIds('conversation', ['a', 'none'])).unwrap()).toHaveLength(2)
+  expect((await store.deleteBookmarkedEntityByEntityIds('conversation', ['none'])).isErr).toBe(true)
+  expect((await store.fetchOneBookmarkedEntityByEntityAndEntityId('conversation', 'a')).unwrap()).toBeUndefined()
+
+  const { bookmarkedConversations } = store
+  expect(bookmarkedConversations).toMatchObject([{ entityId: 'b', content: 'renamed' }])
+  await store.loadBookmarkedConversations()
+  expect(store.bookmarkedConversations).toEqual(bookmarkedConversations)
+})
+
+it('keeps the list it has when loading fails', async () => {
+  const store = useBookmarkedEntitiesStore()
+  await store.saveBookmarkedEntities('conversationTextMessage', [{ entity: 'conversationTextMessage', entityId: 'm', content: 'text' }])
+  await getWorkspaceDb().run(sql`DROP TABLE bookmarkedEntites`)
+  await store.loadBookmarkedMessages()
+  expect(store.bookmarkedMessages).toHaveLength(1)
+  expect(store.hasLoadedBookmarkedMessages).toBe(true)
+})

@@ -1,0 +1,46 @@
+import type { BookmarkedEntityRow } from '#ui/data/schema/schema.ts'
+import { and, eq, inArray } from 'drizzle-orm'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { bookmarkUpdate } from '#ui/data/schema/rowSchemas.ts'
+import { schemaBookmarkedEntites as bookmarks } from '#ui/data/schema/schema.ts'
+
+export type BookmarkKind = 'conversation' | 'conversationTextMessage' | 'conversationTextChatSplit'
+export type NewBookmark = typeof bookmarks.$inferInsert
+
+const ofEntities = (entity: BookmarkKind, ids: string[]) => and(eq(bookmarks.entity, entity), inArray(bookmarks.entityId, ids))
+
+export function fetchBookmarks(entity: BookmarkKind): Promise<Result<BookmarkedEntityRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(bookmarks).where(eq(bookmarks.entity, entity)))
+}
+
+export function fetchBookmarksByEntityIds(entity: BookmarkKind, ids: string[]): Promise<Result<BookmarkedEntityRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(bookmarks).where(ofEntities(entity, ids)))
+}
+
+/** The written rows; none is a failure. */
+async function written(rows: Promise<BookmarkedEntityRow[]>, failureMessage: string): Promise<Result<BookmarkedEntityRow[]>> {
+  const result = await Result.from(() => rows)
+  if (result.isErr || result.value.length > 0)
+    return result
+  logError(failureMessage)
+  return Result.err(new Error(failureMessage))
+}
+
+export function insertBookmarks(rows: NewBookmark[]): Promise<Result<BookmarkedEntityRow[]>> {
+  return written(getWorkspaceDb().insert(bookmarks).values(rows).returning().execute(), 'Failed to bookmark the entity')
+}
+
+export async function updateBookmark(entity: BookmarkKind, entityId: string, values: Partial<NewBookmark>): Promise<Result<BookmarkedEntityRow[]>> {
+  const checked = bookmarkUpdate.safeParse(values)
+  if (!checked.success) {
+    logError('Failed to validate bookmarked entity', checked.error)
+    return Result.err(checked.error)
+  }
+  return written(getWorkspaceDb().update(bookmarks).set(values).where(ofEntities(entity, [entityId])).returning().execute(), 'Failed to update the bookmarked entity')
+}
+
+export function deleteBookmarks(entity: BookmarkKind, entityIds: string[]): Promise<Result<BookmarkedEntityRow[]>> {
+  return written(getWorkspaceDb().delete(bookmarks).where(ofEntities(entity, entityIds)).returning().execute(), 'Failed to delete the bookmarked entity')
+}

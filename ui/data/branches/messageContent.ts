@@ -1,0 +1,67 @@
+import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+import type { StoredTextContent } from '#ui/data/schema/messageRecords.ts'
+import { splitReasoningFromText } from './reasoningText.ts'
+
+type MessageContent = MessagePart[] | StoredTextContent | null | undefined
+
+interface ReasoningDetail { type?: string, text?: string, signature?: string, data?: string }
+
+function partsOfReasoningDetail({ type, text = '', signature, data }: ReasoningDetail): MessagePart[] {
+  if (type === 'reasoning')
+    return [{ type: 'reasoning', text }]
+  if (type === 'text' && signature)
+    return [{ type: 'reasoning', text, providerOptions: { anthropic: { signature } } }]
+  if (type === 'redacted')
+    return [{ type: 'reasoning', text: '', providerOptions: { anthropic: { redactedData: data } } }]
+  return []
+}
+
+/** The parts of a message that was stored in the older form, as one text. */
+export function buildMessagePartsFromText({ text, reasoningDetails }: StoredTextContent): MessagePart[] {
+  const details = Array.isArray(reasoningDetails) ? reasoningDetails as ReasoningDetail[] : []
+  const pieces = text?.trim() ? splitReasoningFromText(text) : []
+  return [...details.flatMap(partsOfReasoningDetail), ...text?.trim() && pieces.length === 0 ? [{ type: 'text' as const, text }] : pieces]
+}
+
+/** A list stays, the older text form becomes one. */
+export function adaptStoredMessageContent(content: MessageContent): MessagePart[] {
+  return Array.isArray(content) ? content : content ? buildMessagePartsFromText(content) : []
+}
+
+const trimmed = (value: unknown) => typeof value === 'string' ? value.trim() : ''
+
+function renderValue(value: unknown): string {
+  if (value === undefined || value === null)
+    return ''
+  return typeof value === 'string' ? value.trim() : JSON.stringify(value) ?? ''
+}
+
+function lineOf(part: Record<string, unknown>): string {
+  const tool = (label: string, value: unknown) => {
+    const name = typeof part.toolName === 'string' ? part.toolName.trim() : 'tool'
+    return `[${label}: ${name}] ${renderValue(value)}`.trim()
+  }
+  switch (part.type) {
+    case 'file': return `[File: ${trimmed(part.name) || trimmed(part.mimeType) || 'attachment'}]`
+    case 'image': return trimmed(part.mediaType) ? `[Image: ${trimmed(part.mediaType)}]` : '[Image]'
+    case 'tool-call': return tool('Tool call', part.input)
+    case 'tool-result': return tool('Tool result', part.output)
+    default: return trimmed(part.text)
+  }
+}
+
+/** Everything that a message holds as plain text, files and tool calls included. */
+export function flattenMessageContentToText(content: MessageContent): string {
+  if (!content)
+    return ''
+  if (!Array.isArray(content))
+    return content.text ?? ''
+  return content.flatMap(part => typeof part === 'object' && part !== null ? [lineOf(part as unknown as Record<string, unknown>)] : []).filter(Boolean).join('\n')
+}
+
+/** What a message says: its text parts, a blank line between them. */
+export function getMessageContentText(content: MessageContent): string {
+  if (!Array.isArray(content))
+    return content?.text ?? ''
+  return content.flatMap(part => part?.type === 'text' ? [part.text] : []).join('\n\n')
+}

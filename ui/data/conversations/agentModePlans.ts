@@ -1,0 +1,13 @@
+import type { AgentModePlanRow } from '#ui/data/schema/schema.ts'
+import { asc, eq } from 'drizzle-orm'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaAgentModePlans as plans } from '#ui/data/schema/schema.ts'
+
+type NewPlan = typeof plans.$inferInsert
+
+export const insertAgentModePlans = (rows: NewPlan[]): Promise<AgentModePlanRow[]> => getWorkspaceDb().insert(plans).values(rows).returning()
+
+export const updateAgentModePlan = (id: string, changes: Partial<NewPlan>): Promise<AgentModePlanRow[]> => getWorkspaceDb().update(plans).set(changes).where(eq(plans.id, id)).returning()
+
+/** The plans of a split, the oldest first. */
+export const fetchAgentModePlans = (splitId: string): Promise<AgentModePlanRow[]> => getWorkspaceDb().select().from(plans).where(eq(plans.chatSplitId, splitId)).orderBy(asc(plans.createdAt), asc(plans.id))

@@ -1,0 +1,80 @@
+import { and, inArray, isNull, lt } from 'drizzle-orm'
+import { logDebug, logError, logInfo, logNotice } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { schemaConversationTexts as conversations, schemaConversationTextProjects } from '#ui/data/schema/schema.ts'
+import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
+
+const DAY = 24 * 60 * 60 * 1000
+const BATCH_SIZE = 200
+const KEYS = SETTINGS_KEYS.CONVERSATION
+
+/** Names the conversations that the sidebar keeps pinned; the sidebar registers it. */
+let fetchPinnedConversationIds: () => Promise<string[]> = async () => []
+
+export function registerPinnedConversations(fetchIds: typeof fetchPinnedConversationIds): void {
+  fetchPinnedConversationIds = fetchIds
+}
+
+/** Archives what nobody has touched for so many days, unless it is pinned, bookmarked, streaming or exempt by its project. */
+export async function archiveStaleConversations({ days }: { days: number }): Promise<Result<string[]>> {
+  if (!Number.isFinite(days) || days <= 0) {
+    logNotice('Auto-archive disabled (days <= 0)')
+    return Result.ok([])
+  }
+  return Result.from(async () => {
+    const db = getWorkspaceDb()
+    const cutoff = toDatabaseTimestamp(new Date(Date.now() - days * DAY))
+    logInfo('Auto-archive scan', { days, cutoff })
+    const candidates = await db.select().from(conversations).where(and(isNull(conversations.archivedAt), lt(conversations.lastActivityAt, cutoff)))
+    const [pinnedIds, projects] = await Promise.all([fetchPinnedConversationIds(), db.select().from(schemaConversationTextProjects)])
+    const exemptProjects = projects.filter(({ extras }) => extras?.ignoreAutoArchive === true).map(({ id }) => id)
+
+    const stale = candidates.filter(({ id, extras, projectId }) => !pinnedIds.includes(id)
+      && extras?.isBookmarked !== true
+      && !(extras?.streamingChatSplitIds as string[] | undefined)?.length
+      && !exemptProjects.includes(projectId ?? ''))
+    logDebug('Auto-archive filters', { pre: candidates.length, afterIgnoreProjects: stale.length })
+
+    const archivedIds: string[] = []
+    for (let start = 0; start < stale.length; start += BATCH_SIZE) {
+      const ids = stale.slice(start, start + BATCH_SIZE).map(({ id }) => id)
+      const rows = await db.update(conversations).set({ archivedAt: toDatabaseTimestamp(new Date()) }).where(inArray(conversations.id, ids)).returning({ id: conversations.id })
+      archivedIds.push(...rows.map(({ id }) => id))
+    }
+    const saved = await saveSettingValueByKey(KEYS.AUTO_ARCHIVE_LAST_RUN_AT, new Date().toISOString())
+    if (saved.isErr)
+      logError('Failed to update auto archive last run timestamp', saved.error)
+    logNotice('Auto-archive completed', { archivedCount: archivedIds.length, days, cutoff })
+    return archivedIds
+  })
+}
+
+async function readSetting(key: string): Promise<string | null> {
+  const stored = await fetchSettingValueByKey(key)
+  return stored.isOk ? stored.value : null
+}
+
+/** Runs the scan when the user has switched it on, at most once a day. */
+export async function runAutoArchive(): Promise<void> {
+  if (await readSetting(KEYS.AUTO_ARCHIVE_ENABLED) !== '1')
+    return logDebug('Auto-archive disabled via flag')
+  const daysText = await readSetting(KEYS.AUTO_ARCHIVE_DAYS) ?? '0'
+  const days = Number.parseInt(daysText, 10)
+  if (!(days > 0))
+    return logDebug('Auto-archive skipped: invalid days value (value=%s)', daysText)
+  const lastRun = Date.parse(await readSetting(KEYS.AUTO_ARCHIVE_LAST_RUN_AT) ?? '')
+  if (Date.now() - lastRun < DAY)
+    return logDebug('Auto-archive skipped: last run < 24h ago')
+
+  const archived = await archiveStaleConversations({ days })
+  if (archived.isErr)
+    return logError('Auto archive execution failed', archived.error)
+  if (archived.value.length > 0) {
+    logNotice('Auto archived %d conversations', archived.value.length)
+    await useConversationTextProjectsStore().forceLoadProjects()
+  }
+}

@@ -1,0 +1,146 @@
+import type { ConversationTextChatSplitRow, ConversationTextMessageRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import { asc, count, eq, getTableColumns, inArray, sql } from 'drizzle-orm'
+import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { patchChatSplitSchema } from '#ui/data/migrations/patchChatSplitSchema.ts'
+import { chatSplitInsert, chatSplitUpdate } from '#ui/data/schema/rowSchemas.ts'
+import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { announceConversation, reported } from './conversationTexts.ts'
+import { isIdConflictError, isMissingColumnError } from './errorKinds.ts'
+
+export type NewChatSplit = typeof schemaConversationTextChatSplits.$inferInsert
+
+const byId = (id: string) => getWorkspaceDb().query.schemaConversationTextChatSplits.findFirst({ where: eq(schemaConversationTextChatSplits.id, id) })
+const insert = (splits: NewChatSplit[]) => getWorkspaceDb().insert(schemaConversationTextChatSplits).values(splits).returning()
+
+async function announceConversationsOf(splits: Pick<NewChatSplit, 'conversationId'>[]): Promise<void> {
+  const ids = [...new Set(splits.map(({ conversationId }) => conversationId))]
+  const conversations = await getWorkspaceDb().select().from(schemaConversationTexts).where(inArray(schemaConversationTexts.id, ids))
+  for (const id of ids)
+    announceConversation(conversations.find(conversation => conversation.id === id) ?? { id })
+}
+
+/** Splits one by one; one whose id is taken stays as it is stored. */
+async function saveKeepingStored(splits: NewChatSplit[]): Promise<ConversationTextChatSplitRow[]> {
+  const rows: ConversationTextChatSplitRow[] = []
+  for (const split of splits) {
+    const stored = split.id ? await byId(split.id) : undefined
+    if (stored)
+      logWarn('[conversation] Refusing to overwrite existing split on ID conflict', split.id)
+    rows.push(...stored ? [stored] : await insert([split]))
+  }
+  return rows
+}
+
+export async function saveConversationTextChatSplit(input: NewChatSplit[]): Promise<Result<ConversationTextChatSplitRow[]>> {
+  logInfo('saveConversationTextChatSplit...')
+  const checked = chatSplitInsert.array().safeParse(input)
+  if (!checked.success) {
+    logError('Failed to validate conversation text chat split', checked.error)
+    return Result.err(checked.error)
+  }
+  if (input.length === 0)
+    return Result.ok([])
+
+  let saved = await Result.from(() => insert(input))
+  if (saved.isErr && isMissingColumnError(saved.error)) {
+    await patchChatSplitSchema(getWorkspaceDb())
+    saved = await Result.from(() => insert(input))
+  }
+  if (saved.isErr && isIdConflictError(saved.error))
+    saved = await Result.from(() => saveKeepingStored(input))
+  if (saved.isErr)
+    return saved
+  if (saved.value.length === 0)
+    return Result.err(reported('Failed to save conversation text chat splits'))
+  await announceConversationsOf(input)
+  return saved
+}
+
+/** `extras` are laid over the stored ones, key by key. */
+export function updateConversationTextChatSplit(id: string, attributes: Partial<NewChatSplit>): Promise<Result<ConversationTextChatSplitRow>> {
+  return Result.from(async () => {
+    logInfo('updateConversationTextChatSplit...', id)
+    const checked = chatSplitUpdate.safeParse(attributes)
+    if (!checked.success) {
+      logError('Failed to validate conversation text chat split', checked.error)
+      throw checked.error
+    }
+    const stored = await byId(id)
+    if (!stored) {
+      logError('Failed to find chat split to update')
+      throw new Error(`Failed to find chat split id: ${id}`)
+    }
+    const extras = stored.extras || attributes.extras ? { ...stored.extras, ...attributes.extras } : null
+    const [row] = await getWorkspaceDb().update(schemaConversationTextChatSplits).set({ ...attributes, extras }).where(eq(schemaConversationTextChatSplits.id, id)).returning()
+    if (!row)
+      throw reported('Failed to update chat split')
+    await announceConversationsOf([row])
+    return row
+  })
+}
+
+export const fetchConversationTextChatSplitById = (id: string): Promise<Result<ConversationTextChatSplitRow | undefined>> => Result.from(() => byId(id))
+
+const messagesInOrder = [asc(schemaConversationTextMessages.createdAt), asc(schemaConversationTextMessages.id)]
+
+export function findConversationTextChatSplitWithMessagesById(id: string): Promise<Result<ConversationTextChatSplitRow & { messages: ConversationTextMessageRow[] } | undefined>> {
+  return Result.from(async () => {
+    const [split, messages] = await Promise.all([
+      byId(id),
+      getWorkspaceDb().select().from(schemaConversationTextMessages).where(eq(schemaConversationTextMessages.chatSplitId, id)).orderBy(...messagesInOrder),
+    ])
+    return split && { ...split, messages }
+  })
+}
+
+/** The conversation with its splits in the order in which they stand side by side. */
+export function fetchConversationTextWithChatSplits(id: string): Promise<Result<ConversationTextRow & { chatSplits: ConversationTextChatSplitRow[] }>> {
+  return Result.from(async () => {
+    const [conversation, splits] = await Promise.all([
+      getWorkspaceDb().query.schemaConversationTexts.findFirst({ where: eq(schemaConversationTexts.id, id) }),
+      getWorkspaceDb().select().from(schemaConversationTextChatSplits).where(eq(schemaConversationTextChatSplits.conversationId, id)).orderBy(asc(schemaConversationTextChatSplits.createdAt)),
+    ])
+    if (!conversation)
+      throw new Error('Conversation not found')
+    const order = conversation.chatSplitsOrder ?? []
+    const placeOf = ({ id }: ConversationTextChatSplitRow) => order.includes(id) ? order.indexOf(id) : order.length
+    return { ...conversation, chatSplits: splits.sort((a, b) => placeOf(a) - placeOf(b)) }
+  })
+}
+
+/** Two flat queries: nested ones pack all messages into one text that is parsed twice. */
+export async function fetchChatSplitsWithMessagesByConversationId(conversationId: string) {
+  const { id, modelInfo, systemPrompt, createdAt } = schemaConversationTextChatSplits
+  const { updatedAt, ...messageColumns } = getTableColumns(schemaConversationTextMessages)
+  const splits = await getWorkspaceDb().select({ id, modelInfo, systemPrompt, createdAt }).from(schemaConversationTextChatSplits).where(eq(schemaConversationTextChatSplits.conversationId, conversationId))
+  const messages = await getWorkspaceDb().select(messageColumns).from(schemaConversationTextMessages).where(inArray(schemaConversationTextMessages.chatSplitId, splits.map(split => split.id))).orderBy(...messagesInOrder)
+  const bySplit = Map.groupBy(messages, ({ chatSplitId }) => chatSplitId)
+  return splits.map(split => ({ ...split, messages: bySplit.get(split.id) ?? [] }))
+}
+
+export async function fetchChatSplitsOfConversation<K extends keyof ConversationTextChatSplitRow>(conversationId: string, columns: readonly K[]): Promise<Pick<ConversationTextChatSplitRow, K>[]> {
+  const table = getTableColumns(schemaConversationTextChatSplits)
+  const selection = Object.fromEntries(columns.map(column => [column, table[column]]))
+  return getWorkspaceDb().select(selection).from(schemaConversationTextChatSplits).where(eq(schemaConversationTextChatSplits.conversationId, conversationId)) as unknown as Promise<Pick<ConversationTextChatSplitRow, K>[]>
+}
+
+export function deleteConversationTextChatSplits(ids: string[]): Promise<Result<ConversationTextChatSplitRow[]>> {
+  return Result.from(() => getWorkspaceDb().delete(schemaConversationTextChatSplits).where(inArray(schemaConversationTextChatSplits.id, ids)).returning())
+}
+
+export async function countChatSplitMessages(splitId: string): Promise<number> {
+  const [row] = await getWorkspaceDb().select({ total: count() }).from(schemaConversationTextMessages).where(eq(schemaConversationTextMessages.chatSplitId, splitId))
+  return row?.total ?? 0
+}
+
+/** Every split that has chosen the attachment, with what is needed to name it. */
+export function findChatSplitsUsingAttachment(attachmentId: string) {
+  return getWorkspaceDb().select({
+    ...getTableColumns(schemaConversationTextChatSplits),
+    conversationTitle: schemaConversationTexts.title,
+    conversationSplits: schemaConversationTexts.chatSplitsOrder,
+    conversationType: schemaConversationTexts.type,
+  }).from(schemaConversationTextChatSplits).leftJoin(schemaConversationTexts, eq(schemaConversationTexts.id, schemaConversationTextChatSplits.conversationId)).where(sql`EXISTS (SELECT 1 FROM json_each(${schemaConversationTextChatSplits.attachments}) WHERE json_extract(value, '$.id') = ${attachmentId})`)
+}

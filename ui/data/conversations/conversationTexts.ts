@@ -1,0 +1,137 @@
+import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
+import { useEventBus } from '@vueuse/core'
+import { desc, eq, inArray, like, sql } from 'drizzle-orm'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { logDebug, logError, logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { conversationTextInsert, conversationTextUpdate } from '#ui/data/schema/rowSchemas.ts'
+import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { isJsonParseError } from './errorKinds.ts'
+
+export type NewConversationText = typeof schemaConversationTexts.$inferInsert
+
+const byId = (id: string) => getWorkspaceDb().query.schemaConversationTexts.findFirst({ where: eq(schemaConversationTexts.id, id) })
+
+/** Tells the rest of the program that a conversation was written. */
+export function announceConversation({ id, projectId = null, archivedAt = null }: Pick<ConversationTextRow, 'id'> & Partial<ConversationTextRow>): void {
+  useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).emit({ conversationId: id, projectId, archivedAt })
+}
+
+export const fetchConversationTextById = (id: string): Promise<Result<ConversationTextRow | undefined>> => Result.from(() => byId(id))
+
+/** A taken id answers the stored conversation: replacing it would lose its messages. */
+async function insertConversationTextResolvingConflict(conversation: NewConversationText): Promise<ConversationTextRow> {
+  try {
+    const [row] = await getWorkspaceDb().insert(schemaConversationTexts).values(conversation).returning()
+    if (!row)
+      throw new Error('Failed to persist conversation text')
+    return row
+  }
+  catch (error) {
+    const existing = conversation.id ? await byId(conversation.id) : undefined
+    if (!existing)
+      throw error
+    logWarn('[conversation] Resolved insert conflict using existing conversation by ID', conversation.id)
+    return existing
+  }
+}
+
+/** Old builds wrote the word "undefined" where a column was meant to be empty. */
+async function repairInvalidJsonConversationColumns(id: string): Promise<void> {
+  for (const column of ['chatSplitsOrder', 'shadowPersonaSettings', 'extras'])
+    await getWorkspaceDb().run(sql`UPDATE conversationTexts SET ${sql.identifier(column)} = NULL WHERE id = ${id} AND ${sql.identifier(column)} = 'undefined'`)
+}
+
+export async function createNewConversationText(input: NewConversationText): Promise<Result<ConversationTextRow>> {
+  logInfo('createNewConversationText...')
+  const checked = conversationTextInsert.safeParse(input)
+  if (!checked.success) {
+    logError('Failed to validate conversation text', checked.error)
+    return Result.err(checked.error)
+  }
+  const conversation = checked.data as NewConversationText
+  const insert = () => Result.from(() => insertConversationTextResolvingConflict(conversation))
+
+  let saved = await insert()
+  if (saved.isErr && conversation.id && isJsonParseError(saved.error)) {
+    await repairInvalidJsonConversationColumns(conversation.id)
+    saved = await insert()
+  }
+  if (saved.isOk)
+    announceConversation(saved.value)
+  return saved
+}
+
+/** `extras` are laid over the stored ones, key by key. */
+export function updateConversationText(id: string, attributes: Partial<NewConversationText>): Promise<Result<ConversationTextRow>> {
+  return Result.from(async () => {
+    logInfo('updateConversationText...')
+    const checked = conversationTextUpdate.safeParse(attributes)
+    if (!checked.success) {
+      logError('Failed to validate conversation text attrs', checked.error)
+      throw checked.error
+    }
+    const stored = await byId(id)
+    if (!stored)
+      throw reported('Failed to find conversation text')
+    const extras = stored.extras || attributes.extras ? { ...stored.extras, ...attributes.extras } : null
+    const [row] = await getWorkspaceDb().update(schemaConversationTexts).set({ ...attributes, extras }).where(eq(schemaConversationTexts.id, id)).returning()
+    if (!row)
+      throw reported('Failed to update conversation text')
+    announceConversation(row)
+    return row
+  })
+}
+
+export function reported(message: string): Error {
+  logError(message)
+  return new Error(message)
+}
+
+export const deleteConversationText = (id: string): Promise<Result<ConversationTextRow[]>> => deleteConversationTexts([id])
+
+export function deleteConversationTexts(ids: string[]): Promise<Result<ConversationTextRow[]>> {
+  return Result.from(() => getWorkspaceDb().delete(schemaConversationTexts).where(inArray(schemaConversationTexts.id, ids)).returning())
+}
+
+export function archiveConversationTexts(ids: string[], archivedAt: string): Promise<Result<ConversationTextRow[]>> {
+  return Result.from(() => getWorkspaceDb().update(schemaConversationTexts).set({ archivedAt }).where(inArray(schemaConversationTexts.id, ids)).returning())
+}
+
+/** Conversations whose project is gone come back in "Misc". */
+export async function unarchiveConversationTexts(ids: string[]): Promise<Result<ConversationTextRow[]>> {
+  if (ids.length === 0)
+    return Result.ok([])
+  logInfo('Unarchiving conversations...', ids.length)
+  logDebug('unarchiveConversationTexts: ids', ids)
+  return Result.from(async () => {
+    const update = (values: Partial<NewConversationText>, updatedIds: string[]) =>
+      getWorkspaceDb().update(schemaConversationTexts).set(values).where(inArray(schemaConversationTexts.id, updatedIds)).returning()
+
+    const rows = await update({ archivedAt: null }, ids)
+    if (rows.length === 0) {
+      logNotice('No conversations unarchived')
+      return rows
+    }
+    const projects = new Set((await getWorkspaceDb().select({ id: schemaConversationTextProjects.id }).from(schemaConversationTextProjects)).map(({ id }) => id))
+    const orphans = rows.filter(({ projectId }) => !projectId || !projects.has(projectId))
+    if (orphans.length === 0) {
+      logNotice('Unarchived conversations (no orphan fallback needed)', rows.length)
+      return rows
+    }
+    const moved = await update({ projectId: DEFAULT_ORPHANAGE_PROJECT_ID }, orphans.map(({ id }) => id))
+    logNotice('Unarchived conversations with orphan fallback', { total: rows.length, movedToOrphan: moved.length })
+    return rows.map(row => moved.find(({ id }) => id === row.id) ?? row)
+  })
+}
+
+/** Titles that contain the text, the last used first. */
+export function searchConversationTexts(text: string, limit: number) {
+  return Result.from(() => {
+    const { id, title, archivedAt, lastActivityAt, createdAt } = schemaConversationTexts
+    const pattern = `%${text.replace(/[\\%_]/g, character => `\\${character}`)}%`
+    return getWorkspaceDb().select({ id, title, archivedAt, lastActivityAt, createdAt }).from(schemaConversationTexts).where(sql`${like(title, pattern)} ESCAPE '\\'`).orderBy(desc(lastActivityAt)).limit(limit)
+  })
+}

@@ -1,0 +1,198 @@
+import type { MessageVisibility } from '#ui/data/schema/messageParts.ts'
+import type { ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
+import type { ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
+import { and, asc, eq, inArray, sql } from 'drizzle-orm'
+import { generateId } from '#ui/core/generateId.ts'
+import { logDebug, logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { messageInsert, messageUpdate } from '#ui/data/schema/rowSchemas.ts'
+import { schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessageRTD, schemaConversationTextMessages } from '#ui/data/schema/schema.ts'
+import { toDatabaseTimestamp, toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
+import { isForeignKeyError } from './errorKinds.ts'
+
+export type NewMessage = typeof schemaConversationTextMessages.$inferInsert
+
+/** A message has 20 columns, and one statement takes at most 32,766 values. */
+const BATCH_SIZE = 200
+
+const messages = schemaConversationTextMessages
+const byId = (id: string) => getWorkspaceDb().query.schemaConversationTextMessages.findFirst({ where: eq(messages.id, id) })
+
+type ReferencedTable = typeof messages | typeof schemaConversationTextChatSplits | typeof schemaConversationTextMessageRTD | typeof schemaConversationTextMessageKnowledgeStackChunks
+
+async function existingIds(table: ReferencedTable, ids: (string | null | undefined)[]): Promise<Set<string>> {
+  const asked = [...new Set(ids.filter(id => typeof id === 'string'))]
+  if (asked.length === 0)
+    return new Set()
+  const rows = await getWorkspaceDb().select({ id: table.id }).from(table).where(inArray(table.id, asked))
+  return new Set(rows.map(({ id }) => id))
+}
+
+/** Ids in the order of the list keep siblings in order, also when all are written within one millisecond. */
+function normalizeMessage(message: NewMessage): NewMessage {
+  return {
+    ...message,
+    id: message.id ?? generateId(),
+    createdAt: message.createdAt ? message.createdAt.slice(0, 23).replace('T', ' ').replace(/Z$/, '') : toPreciseDatabaseTimestamp(new Date()),
+    updatedAt: message.updatedAt ?? toDatabaseTimestamp(new Date()),
+  }
+}
+
+/** What a reply refers to may have been deleted meanwhile; the reply is saved without it. */
+async function dropDanglingReferences(rows: NewMessage[]): Promise<NewMessage[]> {
+  const [rtd, chunks] = await Promise.all([
+    existingIds(schemaConversationTextMessageRTD, rows.map(({ rtdId }) => rtdId)),
+    existingIds(schemaConversationTextMessageKnowledgeStackChunks, rows.map(row => row.knowledgeStackChunksId)),
+  ])
+  return rows.map(row => ({
+    ...row,
+    rtdId: row.rtdId && rtd.has(row.rtdId) ? row.rtdId : null,
+    knowledgeStackChunksId: row.knowledgeStackChunksId && chunks.has(row.knowledgeStackChunksId) ? row.knowledgeStackChunksId : null,
+  }))
+}
+
+async function diagnoseForeignKeys(rows: NewMessage[]): Promise<void> {
+  const [splits, parents, rtd, chunks] = await Promise.all([
+    existingIds(schemaConversationTextChatSplits, rows.map(({ chatSplitId }) => chatSplitId)),
+    existingIds(messages, rows.map(({ branchParentId }) => branchParentId)),
+    existingIds(schemaConversationTextMessageRTD, rows.map(({ rtdId }) => rtdId)),
+    existingIds(schemaConversationTextMessageKnowledgeStackChunks, rows.map(row => row.knowledgeStackChunksId)),
+  ])
+  for (const { id, chatSplitId, branchParentId = null, rtdId = null, knowledgeStackChunksId = null } of rows) {
+    logError('saveNewConversationTextMessages: Foreign key diagnostic', {
+      messageId: id,
+      chatSplitId,
+      chatSplitExists: splits.has(chatSplitId),
+      branchParentId,
+      branchParentExists: parents.has(branchParentId ?? ''),
+      rtdId,
+      rtdExists: rtd.has(rtdId ?? ''),
+      knowledgeStackChunksId,
+      knowledgeStackChunksExists: chunks.has(knowledgeStackChunksId ?? ''),
+    })
+  }
+}
+
+/** Answers the first of the inserted messages. */
+export async function saveNewConversationTextMessages(input: NewMessage[]): Promise<Result<ConversationTextMessageRow>> {
+  logDebug('saveNewConversationTextMessages...')
+  const normalized = input.map(normalizeMessage)
+  const checked = messageInsert.array().safeParse(normalized)
+  if (!checked.success) {
+    logError('Failed to validate conversation text message', checked.error)
+    return Result.err(checked.error)
+  }
+  const saved = await Result.from(async () => {
+    const rows = await dropDanglingReferences(normalized)
+    const inserted: ConversationTextMessageRow[] = []
+    for (let start = 0; start < rows.length; start += BATCH_SIZE) {
+      const batch = rows.slice(start, start + BATCH_SIZE)
+      const written = await getWorkspaceDb().insert(messages).values(batch).returning()
+      if (written.length !== batch.length)
+        throw new Error('Failed to insert conversation text message batch')
+      inserted.push(...written)
+    }
+    if (!inserted[0]) {
+      logError('Failed to insert new conversation text message')
+      throw new Error('Failed to insert conversation text messages')
+    }
+    return inserted[0]
+  })
+  if (saved.isErr && isForeignKeyError(saved.error))
+    await diagnoseForeignKeys(normalized)
+  return saved
+}
+
+/** `extras` and `contextShieldInfo` are laid over the stored ones, key by key. */
+export function updateConversationTextMessage(id: string, attributes: Partial<NewMessage>): Promise<Result<ConversationTextMessageRow>> {
+  return Result.from(async () => {
+    logDebug('updateConversationTextMessage...')
+    const checked = messageUpdate.safeParse(attributes)
+    if (!checked.success) {
+      logError('Failed to validate conversation text message attrs', checked.error)
+      throw checked.error
+    }
+    const stored = attributes.extras || attributes.contextShieldInfo ? await byId(id) : undefined
+    const [row] = await getWorkspaceDb().update(messages).set({
+      ...attributes,
+      ...(attributes.extras && { extras: { ...stored?.extras, ...attributes.extras } }),
+      ...(attributes.contextShieldInfo && { contextShieldInfo: { ...stored?.contextShieldInfo, ...attributes.contextShieldInfo } }),
+    }).where(eq(messages.id, id)).returning()
+    if (!row) {
+      logError('Failed to update conversation text message')
+      throw new Error(`Failed to update conversation text messages: ${id}`)
+    }
+    return row
+  })
+}
+
+export function updateConversationTextMessageVisibility(conversationTextMessageId: string, visibility: MessageVisibility): Promise<Result<ConversationTextMessageRow>> {
+  return Result.from(async () => {
+    logDebug('updateConversationTextMessageVisibility...', { conversationTextMessageId, visibility })
+    const [row] = await getWorkspaceDb().update(messages).set({ visibility }).where(eq(messages.id, conversationTextMessageId)).returning()
+    if (!row) {
+      logError('Failed to update conversation text message visibility')
+      throw new Error(`Failed to update conversation text messages visibility: ${conversationTextMessageId}`)
+    }
+    return row
+  })
+}
+
+/** Adds the usage of one more tool step to what the message has used. */
+export function aggregateToolCallTokensUsage(id: string, usage: Partial<ToolCallTokensUsage>): Promise<Result<ToolCallTokensUsage>> {
+  return Result.from(async () => {
+    logDebug('aggregateToolCallTokensUsage...')
+    const stored = (await byId(id))?.toolCallTokensUsageAggregate
+    const sum = (field: 'promptTokens' | 'completionTokens' | 'totalTokens') => (stored?.[field] ?? 0) + (usage[field] ?? 0)
+    const aggregate: ToolCallTokensUsage = {
+      promptTokens: sum('promptTokens'),
+      completionTokens: sum('completionTokens'),
+      totalTokens: sum('totalTokens'),
+      timeToFirstResponseInSec: stored?.timeToFirstResponseInSec || usage.timeToFirstResponseInSec,
+    }
+    const rows = await getWorkspaceDb().update(messages).set({ toolCallTokensUsageAggregate: aggregate }).where(eq(messages.id, id)).returning({ id: messages.id })
+    if (rows.length === 0) {
+      logError('Failed to update toolCallTokensUsageAggregate')
+      throw new Error(`Failed to update toolCallTokensUsageAggregate: ${id}`)
+    }
+    return aggregate
+  })
+}
+
+/** The same values for all listed messages; none of them becomes its own parent. */
+export function updateConversationTextMessagesByIds(ids: string[], values: Partial<NewMessage>): Promise<ConversationTextMessageRow[]> {
+  const { branchParentId } = values
+  const parent = branchParentId && ids.includes(branchParentId)
+    ? { branchParentId: sql`CASE WHEN ${messages.id} = ${branchParentId} THEN NULL ELSE ${branchParentId} END` }
+    : {}
+  return getWorkspaceDb().update(messages).set({ ...values, ...parent }).where(inArray(messages.id, ids)).returning()
+}
+
+function changeVisibility(splitId: string, from: NonNullable<MessageVisibility>, fromBoth: NonNullable<MessageVisibility>) {
+  return getWorkspaceDb().update(messages).set({ visibility: sql`CASE ${messages.visibility} WHEN ${from} THEN NULL ELSE ${fromBoth} END` }).where(and(eq(messages.chatSplitId, splitId), inArray(messages.visibility, [from, 'isolatedContextHidden']))).returning()
+}
+
+export const unhideMessagesOfSplit = (splitId: string): Promise<ConversationTextMessageRow[]> => changeVisibility(splitId, 'hidden', 'isolatedContext')
+export const clearIsolatedContextOfSplit = (splitId: string): Promise<ConversationTextMessageRow[]> => changeVisibility(splitId, 'isolatedContext', 'hidden')
+
+export const fetchConversationTextMessageById = (id: string): Promise<Result<ConversationTextMessageRow | undefined>> => Result.from(() => byId(id))
+
+const inOrder = [asc(messages.createdAt), asc(messages.id)]
+
+export function fetchConversationTextMessagesByIds(ids: string[]): Promise<ConversationTextMessageRow[]> {
+  return getWorkspaceDb().select().from(messages).where(sql`${messages.id} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`)
+}
+
+export function fetchChildMessages(ids: string[]): Promise<ConversationTextMessageRow[]> {
+  return getWorkspaceDb().select().from(messages).where(inArray(messages.branchParentId, ids)).orderBy(...inOrder)
+}
+
+/** All branches. */
+export function fetchChatSplitMessages(splitId: string): Promise<ConversationTextMessageRow[]> {
+  return getWorkspaceDb().select().from(messages).where(eq(messages.chatSplitId, splitId)).orderBy(...inOrder)
+}
+
+export function deleteConversationTextMessages(ids: string[]): Promise<Result<ConversationTextMessageRow[]>> {
+  return Result.from(() => getWorkspaceDb().delete(messages).where(inArray(messages.id, ids)).returning())
+}

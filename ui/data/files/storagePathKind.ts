@@ -1,0 +1,23 @@
+import type { WorkspaceStorageMode } from '#ui/data/database/databaseBackend.ts'
+import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { isNativeWorkspaceStorageAvailable } from '#ui/data/database/nativeDatabase.ts'
+import { resolveWorkspaceStorageMode } from '#ui/data/database/openDatabaseBackend.ts'
+
+/** One form for every way to write a path below the storage root: no ".", "..", empty or backslash. */
+export function splitStoragePath(path: string): string[] {
+  const segments = path.replaceAll('\\', '/').split('/').filter(segment => segment && segment !== '.')
+  if (segments.includes('..'))
+    throw new Error('Invalid storage path')
+  return segments
+}
+
+/**
+ * Which storage a path belongs to. A workspace's files lie where its database lies;
+ * what is outside the workspaces is scratch space of the browser.
+ */
+export async function getStoragePathKind(path: string): Promise<WorkspaceStorageMode> {
+  const [root, slug] = splitStoragePath(path)
+  if (!isNativeWorkspaceStorageAvailable() || root !== 'workspaces')
+    return 'opfs'
+  return slug ? resolveWorkspaceStorageMode(fullWorkspaceDbPath(slug)) : 'native'
+}

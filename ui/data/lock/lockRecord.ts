@@ -1,0 +1,69 @@
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { EncryptedEnvelope } from '#ui/data/schema/modelInfo.ts'
+import { eq } from 'drizzle-orm'
+import { z } from 'zod'
+import { SALT_BYTES, VERIFIER_PLAINTEXT } from '#ui/core/constants/workspaceLock.ts'
+import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
+import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
+import { getMasterWorkspaceDb, MASTER_DB_PATH } from '#ui/data/database/workspaceDb.ts'
+import { schemaSettings } from '#ui/data/schema/schema.ts'
+import { decryptSecretValue, encryptSecretValue, isEncryptedEnvelope } from './secretValues.ts'
+
+const passphraseMeta = z.object({
+  v: z.literal(1),
+  kdf: z.object({ name: z.literal('PBKDF2'), hash: z.literal('SHA-256'), iterations: z.number().int().positive() }),
+  salt: z.base64(),
+  verifier: z.custom<EncryptedEnvelope>(isEncryptedEnvelope),
+})
+
+/** What a workspace keeps of its passphrase: enough to test one, not to find it. */
+export type PassphraseMeta = z.infer<typeof passphraseMeta>
+
+export function parseLockRecord(text: string): PassphraseMeta {
+  return passphraseMeta.parse(JSON.parse(text))
+}
+
+/** Fails when it cannot be read: taken for missing, it would be replaced, and the secrets were lost. */
+export async function readLockRecord(database: WorkspaceDatabase): Promise<string | null> {
+  const row = await database.query.schemaSettings.findFirst({ where: eq(schemaSettings.key, PASSPHRASE_META_KEY) })
+  return row?.value || null
+}
+
+/** Also for a workspace that is not open. */
+export async function isWorkspaceProtected(slug: string): Promise<boolean> {
+  const dbPath = fullWorkspaceDbPath(slug)
+  if (dbPath === MASTER_DB_PATH)
+    return await readLockRecord(getMasterWorkspaceDb()) !== null
+  const client = new WorkspaceDatabaseClient(dbPath)
+  try {
+    return await readLockRecord(client.getDatabase()) !== null
+  }
+  finally {
+    await client.dispose()
+  }
+}
+
+export async function deriveWorkspaceKey(passphrase: string, salt: Uint8Array<ArrayBuffer>, iterations: number): Promise<CryptoKey> {
+  const material = await crypto.subtle.importKey('raw', new TextEncoder().encode(passphrase), 'PBKDF2', false, ['deriveKey'])
+  return crypto.subtle.deriveKey({ name: 'PBKDF2', hash: 'SHA-256', salt, iterations }, material, { name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
+}
+
+export const createPassphraseVerifier = (key: CryptoKey): Promise<EncryptedEnvelope> => encryptSecretValue(VERIFIER_PLAINTEXT, key)
+
+export function checkPassphraseVerifier(key: CryptoKey, verifier: EncryptedEnvelope): Promise<boolean> {
+  return decryptSecretValue(verifier, key).then(text => text === VERIFIER_PLAINTEXT, () => false)
+}
+
+/** The key that a passphrase opens a record with; nothing when it is the wrong one. */
+export async function openLockRecord({ salt, kdf, verifier }: PassphraseMeta, passphrase: string): Promise<CryptoKey | undefined> {
+  const key = await deriveWorkspaceKey(passphrase, Uint8Array.fromBase64(salt), kdf.iterations)
+  return await checkPassphraseVerifier(key, verifier) ? key : undefined
+}
+
+export async function createLockRecord(passphrase: string, iterations: number): Promise<{ key: CryptoKey, meta: PassphraseMeta }> {
+  const salt = crypto.getRandomValues(new Uint8Array(SALT_BYTES))
+  const key = await deriveWorkspaceKey(passphrase, salt, iterations)
+  const kdf = { name: 'PBKDF2', hash: 'SHA-256', iterations } as const
+  return { key, meta: { v: 1, kdf, salt: salt.toBase64(), verifier: await createPassphraseVerifier(key) } }
+}

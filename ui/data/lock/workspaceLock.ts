@@ -1,0 +1,141 @@
+import type { BatchItem } from 'drizzle-orm/batch'
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { ConvertSecret } from './convertSecrets.ts'
+import type { PassphraseMeta } from './lockRecord.ts'
+import { eq, sql } from 'drizzle-orm'
+import { DEFAULT_PBKDF2_ITERATIONS } from '#ui/core/constants/workspaceLock.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
+import { getActiveWorkspaceDbHandle } from '#ui/data/database/workspaceDb.ts'
+import { schemaSettings } from '#ui/data/schema/schema.ts'
+import { convertSecrets } from './convertSecrets.ts'
+import { createLockRecord, openLockRecord, parseLockRecord, readLockRecord } from './lockRecord.ts'
+import { decryptSecretValue, encryptSecretValue } from './secretValues.ts'
+import { forgetWorkspaceLockState, getWorkspaceLockState, rememberWorkspaceKey } from './workspaceLockState.ts'
+
+/** One workspace from the first step to the last, also when another one is opened meanwhile. */
+function activeWorkspace() {
+  const { dbPath, client } = getActiveWorkspaceDbHandle()
+  return { workspace: dbPath, database: client.getDatabase() }
+}
+
+function writeRecord(database: WorkspaceDatabase, meta: PassphraseMeta): BatchItem<'sqlite'> {
+  const value = JSON.stringify(meta)
+  return database.insert(schemaSettings).values({ key: PASSPHRASE_META_KEY, value }).onConflictDoUpdate({ target: schemaSettings.key, set: { value } })
+}
+
+/** Secrets and record change together: one without the other could never be read again. */
+async function writeTogether(database: WorkspaceDatabase, record: BatchItem<'sqlite'>, secrets: BatchItem<'sqlite'>[]): Promise<void> {
+  // Else the old values stay readable in the file's free pages.
+  await database.values(sql`PRAGMA secure_delete = ON`)
+  await database.batch([record, ...secrets])
+}
+
+/** The old values also stand in the log beside the file until it is folded in. */
+function foldWriteAheadLog(database: WorkspaceDatabase): Promise<unknown> {
+  return database.values(sql`PRAGMA wal_checkpoint(TRUNCATE)`).catch(error => logWarn('Failed to fold in the write-ahead log', error))
+}
+
+function encryptClear(key: CryptoKey): ConvertSecret {
+  return async (secret, place) => {
+    const isLeft = typeof secret !== 'string' || (place === 'setting' && secret === '')
+    return isLeft ? undefined : encryptSecretValue(secret, key)
+  }
+}
+
+function reencrypt(oldKey: CryptoKey, newKey: CryptoKey): ConvertSecret {
+  return async (secret) => {
+    const text = typeof secret === 'string' ? secret : await decryptSecretValue(secret, oldKey).catch(() => undefined)
+    return text === undefined ? undefined : encryptSecretValue(text, newKey)
+  }
+}
+
+function decrypt(key: CryptoKey): ConvertSecret {
+  return async secret =>
+    typeof secret === 'string' ? undefined : decryptSecretValue(secret, key).catch(() => null)
+}
+
+export function configureWorkspacePassphrase(passphrase: string, iterations = DEFAULT_PBKDF2_ITERATIONS): Promise<Result<void>> {
+  return Result.from(async () => {
+    const { workspace, database } = activeWorkspace()
+    if (await readLockRecord(database))
+      throw new Error('Passphrase already configured')
+    const { key, meta } = await createLockRecord(passphrase, iterations)
+    await writeTogether(database, writeRecord(database, meta), await convertSecrets(database, encryptClear(key)))
+    rememberWorkspaceKey(key, meta, workspace)
+    await foldWriteAheadLog(database)
+  })
+}
+
+/** False for a wrong passphrase, and where there is none. */
+export function unlockWorkspace(passphrase: string): Promise<Result<boolean>> {
+  return Result.from(async () => {
+    const { workspace, database } = activeWorkspace()
+    const record = await readLockRecord(database)
+    const meta = record ? await Result.from(() => parseLockRecord(record)) : undefined
+    const key = meta?.isOk ? await openLockRecord(meta.value, passphrase) : undefined
+    if (!meta?.isOk || !key)
+      return false
+    rememberWorkspaceKey(key, meta.value, workspace)
+    const [first, ...others] = await convertSecrets(database, async (secret, place) => place === 'extras' ? encryptClear(key)(secret, place) : undefined)
+    if (first)
+      await database.batch([first, ...others])
+    return true
+  })
+}
+
+/** Needs the old passphrase, not an unlocked workspace. */
+export function rotateWorkspacePassphrase(oldPassphrase: string, newPassphrase: string, iterations = DEFAULT_PBKDF2_ITERATIONS): Promise<Result<void>> {
+  return Result.from(async () => {
+    const { workspace, database } = activeWorkspace()
+    const record = await readLockRecord(database)
+    if (!record)
+      throw new Error('Passphrase not configured')
+    const oldKey = await openLockRecord(parseLockRecord(record), oldPassphrase)
+    if (!oldKey)
+      throw new Error('Invalid old passphrase')
+    const { key, meta } = await createLockRecord(newPassphrase, iterations)
+    await writeTogether(database, writeRecord(database, meta), await convertSecrets(database, reencrypt(oldKey, key)))
+    rememberWorkspaceKey(key, meta, workspace)
+    await foldWriteAheadLog(database)
+  })
+}
+
+function disable(findKey: (record: string, workspace: string) => Promise<CryptoKey | undefined>, refusal: string): Promise<Result<void>> {
+  return Result.from(async () => {
+    const { workspace, database } = activeWorkspace()
+    const record = await readLockRecord(database)
+    if (!record)
+      return
+    const key = await findKey(record, workspace)
+    if (!key)
+      throw new Error(refusal)
+    const removal = database.delete(schemaSettings).where(eq(schemaSettings.key, PASSPHRASE_META_KEY))
+    await writeTogether(database, removal, await convertSecrets(database, decrypt(key)))
+    forgetWorkspaceLockState(workspace)
+  })
+}
+
+export function disableWorkspaceLock(): Promise<Result<void>> {
+  return disable(async (_record, workspace) => getWorkspaceLockState(workspace).key, 'Workspace locked; unlock before disabling')
+}
+
+export function disableWorkspaceLockWithPassphrase(passphrase: string): Promise<Result<void>> {
+  return disable(async record => openLockRecord(parseLockRecord(record), passphrase), 'Invalid passphrase')
+}
+
+/** The key leaves the memory; the passphrase stays. */
+export function lockWorkspace(): Promise<Result<void>> {
+  return Result.from(() => {
+    const state = getWorkspaceLockState()
+    state.key = undefined
+    state.isUnlocked = false
+  })
+}
+
+export function isWorkspacePassphraseConfigured(): Promise<Result<boolean>> {
+  return Result.from(async () => await readLockRecord(activeWorkspace().database) !== null)
+}
+
+export const isWorkspaceUnlocked = (): boolean => getWorkspaceLockState().isUnlocked

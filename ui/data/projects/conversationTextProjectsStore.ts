@@ -1,0 +1,287 @@
+import type { ConversationTextProjectRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { NewProject } from './projectRows.ts'
+import type { ConversationNode, ConversationTreeNode, ProjectNode } from './projectTree.ts'
+import { useEventBus } from '@vueuse/core'
+import { and, eq, isNull } from 'drizzle-orm'
+import { defineStore } from 'pinia'
+import { ref } from 'vue'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
+import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { logDebug, logError } from '#ui/core/log/log.ts'
+import { openConversationId } from '#ui/core/openConversation.ts'
+import { Result } from '#ui/core/result.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { archiveConversationTexts, deleteConversationTexts, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
+import { collectTreeLineage, findTreeNode, isTreeNodeBelow, removeTreeNode } from '#ui/kit/tree/treeNodes.ts'
+import { inheritOptions } from './inheritedOptions.ts'
+import { createConversationTextProject, deleteLiveConversationsOfProject, deleteProjectSubtree, fetchConversationTextProject, updateProjectRow } from './projectRows.ts'
+import { conversationNode, fetchConversationTextProjectsTree, isRootProject, projectNode } from './projectTree.ts'
+
+/** The tree of projects and conversations, in the database and on screen alike. */
+export const useConversationTextProjectsStore = defineStore('conversationTextProjectsStore', () => {
+  const settings = useSettingsStore()
+  const treeData = ref<ConversationTreeNode[]>([])
+  const expandedKeys = ref<Record<string, boolean>>({})
+  const selectedProject = ref<ConversationTextProjectRow>()
+  const defaultProjectId = ref<string | null>(null)
+  const archivedConversations = ref<ConversationTextRow[]>([])
+  const isArchiveShown = ref(false)
+  const revealRequest = ref<{ conversationId: string, requestId: number }>()
+  const streamingSplitIds = ref<Record<string, string[]>>({})
+  const isLoaded = ref(false)
+
+  const findProject = (id: string) => findTreeNode(id, treeData.value, 'project') as ProjectNode | undefined
+  const findConversation = (id: string) => findTreeNode(id, treeData.value, 'conversation') as ConversationNode | undefined
+
+  async function forceLoadProjects(): Promise<void> {
+    const projects = await fetchConversationTextProjectsTree()
+    treeData.value = projects.map(projectNode)
+    for (const { id, isExpanded } of allProjects(projects)) {
+      if (isExpanded)
+        expandedKeys.value[id] = true
+    }
+    defaultProjectId.value = await settings.findSetting<string | null>(SETTINGS_KEYS.DEFAULTS.PROJECT_ID, null)
+    isLoaded.value = true
+  }
+
+  async function ensureLoaded(): Promise<void> {
+    if (!isLoaded.value)
+      await forceLoadProjects()
+  }
+
+  async function insertConversationTextProjectInProjectTree(project: ConversationTextProjectRow): Promise<void> {
+    logDebug('conversationTextProjectsStore: insertConversationTextProjectInProjectTree', project.name)
+    const node = projectNode({ ...project, childrenProjects: [], conversations: [] })
+    if (isRootProject(project)) {
+      treeData.value.unshift(node)
+      expandedKeys.value[project.id] = true
+      return
+    }
+    const parent = findProject(project.projectParentId!)
+    if (!parent)
+      return logError('Parent project node not found')
+    parent.children.unshift(node)
+    parent.leaf = false
+  }
+
+  async function insertConversationTextInProjectTree(conversation: ConversationTextRow): Promise<void> {
+    logDebug('conversationTextProjectsStore: insertConversationTextInProjectTree')
+    if (conversation.type === CONVERSATION_TEXT_TYPE_VAPOR)
+      return
+    const project = findProject(conversation.projectId ?? DEFAULT_ORPHANAGE_PROJECT_ID)
+    if (!project)
+      return logError('Project node not found')
+    const isNew = !removeTreeNode(conversation.id, project.children, 'conversation')
+    project.children.unshift(conversationNode(conversation))
+    project.leaf = false
+    if (isNew)
+      useEventBus(BUS_MESSAGES.CONVERSATION_ADDED).emit({ projectId: project.key, conversationId: conversation.id })
+  }
+
+  /** Opens the projects above a conversation and asks the tree to scroll to it. */
+  async function revealConversationNode(conversationId: string): Promise<boolean> {
+    await ensureLoaded()
+    if (!findConversation(conversationId))
+      return false
+    const closed = collectTreeLineage(conversationId, treeData.value, false).map(({ key }) => key).filter(key => !expandedKeys.value[key])
+    closed.forEach(key => expandedKeys.value[key] = true)
+    // How the tree looks is worth remembering, but no failure.
+    await Promise.all(closed.map(key => updateProjectRow(key, { isExpanded: true })))
+    revealRequest.value = { conversationId, requestId: (revealRequest.value?.requestId ?? 0) + 1 }
+    return true
+  }
+
+  async function saveConversationTextProject(project: NewProject): Promise<Result<ConversationTextProjectRow>> {
+    const saved = await createConversationTextProject(project)
+    if (saved.isOk)
+      await insertConversationTextProjectInProjectTree(saved.value)
+    return saved
+  }
+
+  async function updateConversationTextProject(id: string, changes: Partial<NewProject>): Promise<Result<ConversationTextProjectRow>> {
+    const updated = await updateProjectRow(id, changes)
+    const node = findProject(id)
+    if (updated.isOk && node) {
+      node.label = updated.value.name
+      Object.assign(node.data, updated.value)
+    }
+    return updated
+  }
+
+  async function setDefaultProjectForNewConversations(id: string | null): Promise<void> {
+    defaultProjectId.value = id
+    await settings.setSetting(SETTINGS_KEYS.DEFAULTS.PROJECT_ID, id, false)
+  }
+
+  /** Answers whether the conversation on screen went with it. */
+  async function deleteProjectNode(id: string): Promise<boolean> {
+    if (defaultProjectId.value === id)
+      await setDefaultProjectForNewConversations(null)
+    await deleteProjectSubtree(id)
+    if (selectedProject.value?.id === id)
+      selectedProject.value = undefined
+    const wasOpenInside = openConversationId.value !== undefined && isTreeNodeBelow(openConversationId.value, id, treeData.value)
+    await forceLoadProjects()
+    return wasOpenInside
+  }
+
+  function removeConversationNodes(ids: readonly string[]): void {
+    const removeBelow = (nodes: ConversationTreeNode[]): ConversationTreeNode[] => nodes
+      .filter(({ key, type }) => type !== 'conversation' || !ids.includes(key))
+      .map((node) => {
+        const children = removeBelow(node.children)
+        return { ...node, children, leaf: children.length === 0 } as ConversationTreeNode
+      })
+    treeData.value = removeBelow(treeData.value)
+  }
+
+  async function deleteConversationNodes(ids: string[]): Promise<Result<ConversationTextRow[]>> {
+    if (ids.length === 0)
+      return Result.ok([])
+    const deleted = await deleteConversationTexts(ids)
+    if (deleted.isOk)
+      removeConversationNodes(ids)
+    return deleted
+  }
+
+  async function deleteConversationNode(id: string): Promise<Result<ConversationTextRow[]>> {
+    const deleted = await deleteConversationTexts([id])
+    if (deleted.isErr)
+      return deleted
+    if (!deleted.value[0])
+      return Result.err(new Error('Failed to delete conversation text'))
+    const project = findProject(deleted.value[0].projectId ?? DEFAULT_ORPHANAGE_PROJECT_ID)
+    if (!project)
+      return Result.err(new Error('Project node not found'))
+    removeConversationNodes([id])
+    return deleted
+  }
+
+  async function archiveConversationNodes(ids: string[]): Promise<Result<string[]>> {
+    if (ids.length === 0)
+      return Result.ok([])
+    const archived = await archiveConversationTexts(ids, toDatabaseTimestamp(new Date()))
+    if (archived.isErr)
+      return Result.err(archived.error)
+    removeConversationNodes(archived.value.map(({ id }) => id))
+    if (isArchiveShown.value) {
+      const others = archivedConversations.value.filter(({ id }) => !ids.includes(id))
+      archivedConversations.value = [...archived.value.filter(({ type }) => type !== CONVERSATION_TEXT_TYPE_VAPOR), ...others]
+        .sort((a, b) => (b.archivedAt ?? '').localeCompare(a.archivedAt ?? ''))
+    }
+    return Result.ok(archived.value.map(({ id }) => id))
+  }
+
+  const liveConversationIdsOf = async (projectId: string) => {
+    const { id, archivedAt } = schemaConversationTexts
+    const rows = await getWorkspaceDb().select({ id }).from(schemaConversationTexts).where(and(eq(schemaConversationTexts.projectId, projectId), isNull(archivedAt)))
+    return rows.map(row => row.id)
+  }
+
+  /** The project's own conversations; those of its child projects stay. */
+  async function deleteAllConversationsUnderProject(projectId: string) {
+    const node = findProject(projectId)
+    if (!node)
+      return { deletedCount: 0, activeConversationRemoved: false }
+    const ids = (await deleteLiveConversationsOfProject(projectId)).map(({ id }) => id)
+    removeConversationNodes(ids)
+    return { deletedCount: ids.length, activeConversationRemoved: ids.includes(openConversationId.value ?? '') }
+  }
+
+  async function moveProjectNode(id: string, targetId: string | null): Promise<Result<void>> {
+    if (id === targetId)
+      return Result.err(new Error('Cannot move a project into itself'))
+    if (!findProject(id) || (targetId && !findProject(targetId)))
+      return Result.err(new Error('Project or target not found'))
+    if (targetId && isTreeNodeBelow(targetId, id, treeData.value))
+      return Result.err(new Error('Cannot move a project into its own descendant'))
+    const moved = await updateProjectRow(id, { projectParentId: targetId })
+    if (moved.isOk)
+      await forceLoadProjects()
+    return moved.map(() => undefined)
+  }
+
+  async function moveConversationToProject(conversationId: string, projectId: string): Promise<Result<ConversationTextRow>> {
+    const moved = await updateConversationText(conversationId, { projectId })
+    if (moved.isOk) {
+      removeConversationNodes([conversationId])
+      await insertConversationTextInProjectTree(moved.value)
+      useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({ projectId, conversationId })
+    }
+    return moved
+  }
+
+  /** The project that a new conversation goes to: the given one, the chosen default, or "Misc", made when it is first needed. */
+  async function resolveProjectIdForNewConversation({ activeProjectId }: { activeProjectId?: string | null } = {}): Promise<string> {
+    await ensureLoaded()
+    const chosen = [activeProjectId, defaultProjectId.value].find(id => id && findProject(id))
+    if (chosen)
+      return chosen
+    const stored = await fetchConversationTextProject(DEFAULT_ORPHANAGE_PROJECT_ID)
+    if (!stored.unwrap())
+      (await saveConversationTextProject({ id: DEFAULT_ORPHANAGE_PROJECT_ID, name: 'Misc' })).unwrap()
+    return DEFAULT_ORPHANAGE_PROJECT_ID
+  }
+
+  function changeConversationNode(id: string, changes: Partial<ConversationTextRow>): void {
+    const node = findConversation(id)
+    if (!node)
+      return
+    Object.assign(node.data, changes)
+    node.label = node.data.title
+  }
+
+  return {
+    treeData,
+    expandedKeys,
+    selectedProject,
+    defaultProjectId,
+    archivedConversations,
+    isArchiveShown,
+    revealRequest,
+    streamingSplitIds,
+    isLoaded,
+    ensureLoaded,
+    forceLoadProjects,
+    insertConversationTextProjectInProjectTree,
+    insertConversationTextInProjectTree,
+    revealConversationNode,
+    saveConversationTextProject,
+    updateConversationTextProject,
+    deleteProjectNode,
+    deleteConversationNode,
+    deleteConversationNodes,
+    archiveConversationNodes,
+    archiveAllConversationsUnderProject: async (projectId: string) => archiveConversationNodes(await liveConversationIdsOf(projectId)),
+    deleteAllConversationsUnderProject,
+    collectInheritedOptions: async (projectId: string) => {
+      await ensureLoaded()
+      return inheritOptions(collectTreeLineage(projectId, treeData.value).map(({ data }) => data as ConversationTextProjectRow))
+    },
+    moveProjectNode,
+    promoteProjectToRoot: (projectId: string) => moveProjectNode(projectId, null),
+    moveConversationToProject,
+    convertConversationText: async (id: string, type: 'forgeCanvas' | null) => {
+      const converted = await updateConversationText(id, { type })
+      changeConversationNode(id, { type })
+      return converted
+    },
+    setDefaultProjectForNewConversations,
+    clearDefaultProjectForNewConversations: () => setDefaultProjectForNewConversations(null),
+    resolveProjectIdForNewConversation,
+    updateConversationNodeBookmarkedStatus: (id: string, isBookmarked: boolean) => changeConversationNode(id, { extras: { ...findConversation(id)?.data.extras, isBookmarked } }),
+    updateConversationTextNodeTitle: (id: string, title: string) => changeConversationNode(id, { title }),
+    /** While the list has entries, the tree shows the conversation as streaming. */
+    setConversationStreamingSplitIds: (id: string, splitIds: string[]) => { streamingSplitIds.value[id] = splitIds },
+    forceStopConversationStreaming: (_conversationId: string, splitIds: string[]) => useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds }),
+  }
+})
+
+function allProjects(projects: readonly ProjectNode['data'][]): ProjectNode['data'][] {
+  return projects.flatMap(project => [project, ...allProjects(project.childrenProjects)])
+}

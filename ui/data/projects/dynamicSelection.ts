@@ -1,0 +1,28 @@
+import type { DynamicAttachmentSelection } from '#ui/data/schema/selections.ts'
+
+type StoredSelection = Partial<DynamicAttachmentSelection> | null | undefined
+
+export function normalizeDynamicSelection(selection: StoredSelection): DynamicAttachmentSelection {
+  return { includeAllAttachments: selection?.includeAllAttachments ?? false, folderIds: selection?.folderIds ?? [] }
+}
+
+export function hasDynamicSelection(selection: StoredSelection): boolean {
+  return Boolean(selection?.includeAllAttachments || selection?.folderIds?.length)
+}
+
+interface SelectionsToMerge {
+  inheritedSelection?: StoredSelection
+  localSelection?: StoredSelection
+  /** The chat's own choice stands alone. */
+  localSelectionOverridesInherited?: boolean
+  additiveSelections?: StoredSelection[]
+}
+
+/** One selection that takes in what any of them does. */
+export function mergeDynamicSelections({ inheritedSelection, localSelection, localSelectionOverridesInherited, additiveSelections = [] }: SelectionsToMerge): DynamicAttachmentSelection {
+  const selections = [localSelectionOverridesInherited ? null : inheritedSelection, localSelection, ...additiveSelections].map(normalizeDynamicSelection)
+  return {
+    includeAllAttachments: selections.some(({ includeAllAttachments }) => includeAllAttachments),
+    folderIds: [...new Set(selections.flatMap(({ folderIds }) => folderIds))],
+  }
+}

@@ -1,0 +1,49 @@
+import type { ConversationTextProjectRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { TreeNode } from '#ui/kit/tree/treeNodes.ts'
+import { and, desc, isNull, ne, or } from 'drizzle-orm'
+import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
+import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTexts as conversations, schemaConversationTextProjects as projects } from '#ui/data/schema/schema.ts'
+
+export interface ProjectWithContents extends ConversationTextProjectRow {
+  childrenProjects: ProjectWithContents[]
+  conversations: ConversationTextRow[]
+}
+
+export interface ProjectNode extends TreeNode { key: string, type: 'project', label: string, data: ProjectWithContents, children: ConversationTreeNode[], leaf: boolean }
+export interface ConversationNode extends TreeNode { key: string, type: 'conversation', label: string, data: ConversationTextRow, children: ConversationTreeNode[], leaf: boolean }
+export type ConversationTreeNode = ProjectNode | ConversationNode
+
+/** Deeper projects are listed without what they hold. */
+const DEPTH_WITH_CONTENTS = 4
+
+/** The root projects with everything in them, the newest first. Two flat queries, joined here. */
+export async function fetchConversationTextProjectsTree({ includeArchived = false } = {}): Promise<ProjectWithContents[]> {
+  const db = getWorkspaceDb()
+  const isShown = and(
+    or(isNull(conversations.type), ne(conversations.type, CONVERSATION_TEXT_TYPE_VAPOR)),
+    includeArchived ? undefined : isNull(conversations.archivedAt),
+  )
+  const [projectRows, conversationRows] = await Promise.all([
+    db.select().from(projects).orderBy(desc(projects.createdAt)),
+    db.select().from(conversations).where(isShown).orderBy(desc(conversations.createdAt)),
+  ])
+  const projectsByParent = Map.groupBy(projectRows, ({ projectParentId }) => projectParentId)
+  const conversationsByProject = Map.groupBy(conversationRows, ({ projectId }) => projectId)
+  const build = (parentId: string | null, depth: number): ProjectWithContents[] => (projectsByParent.get(parentId) ?? []).map(project => ({
+    ...project,
+    childrenProjects: depth <= DEPTH_WITH_CONTENTS ? build(project.id, depth + 1) : [],
+    conversations: depth <= DEPTH_WITH_CONTENTS ? conversationsByProject.get(project.id) ?? [] : [],
+  }))
+  return build(null, 1)
+}
+
+export const conversationNode = (data: ConversationTextRow): ConversationNode => ({ key: data.id, type: 'conversation', label: data.title, data, children: [], leaf: true })
+
+export function projectNode(data: ProjectWithContents): ProjectNode {
+  const children = [...data.childrenProjects.map(projectNode), ...data.conversations.map(conversationNode)]
+  return { key: data.id, type: 'project', label: data.name, data, children, leaf: children.length === 0 }
+}
+
+export const isRootProject = ({ id, projectParentId }: ConversationTextProjectRow): boolean => !projectParentId || id === DEFAULT_ORPHANAGE_PROJECT_ID

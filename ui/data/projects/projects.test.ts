@@ -1,0 +1,139 @@
+import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
+import { useEventBus } from '@vueuse/core'
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { openConversationId } from '#ui/core/openConversation.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { registerPinnedConversations, runAutoArchive } from '../conversations/autoArchive.ts'
+import { schemaConversationTextProjects, schemaConversationTexts } from '../schema/schema.ts'
+import { fetchSettingValueByKey, saveSettingValueByKey } from '../settings/settingRows.ts'
+import { toDatabaseTimestamp } from '../timestamps.ts'
+import { useConversationTextProjectsStore } from './conversationTextProjectsStore.ts'
+import { sortConversationProjectTreeNodes } from './sortTreeNodes.ts'
+
+type Store = ReturnType<typeof useConversationTextProjectsStore>
+
+let db: WorkspaceDatabase
+let store: Store
+const DAY = 24 * 60 * 60 * 1000
+
+/** The tree as text: "root(child(chat) chat)". */
+const draw = (nodes: Store['treeData']): string => nodes.map(({ key, children }) => children.length ? `${key}(${draw(children as Store['treeData'])})` : key).join(' ')
+const conversationIds = async () => (await db.select().from(schemaConversationTexts)).map(({ id }) => id).sort()
+
+beforeEach(async () => {
+  for (const level of ['debug', 'info', 'log', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+  db = await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  store = useConversationTextProjectsStore()
+  await db.insert(schemaConversationTextProjects).values([
+    { id: 'root', name: 'Root', systemPrompt: { text: 'A', mode: 'append' } },
+    { id: 'child', name: 'Child', projectParentId: 'root', systemPrompt: { text: 'B', mode: 'replace' } },
+    { id: 'grandchild', name: 'Grandchild', projectParentId: 'child', systemPrompt: { text: 'C', mode: 'prepend' } },
+  ])
+  await db.insert(schemaConversationTexts).values([
+    { id: 'live', title: 'Live', projectId: 'grandchild' },
+    { id: 'archived', title: 'Archived', projectId: 'child', archivedAt: '2026-01-01 00:00:00' },
+    { id: 'vapor', title: 'Vapor', projectId: 'root', type: 'vapor' },
+  ])
+  await store.forceLoadProjects()
+})
+
+describe('projects', () => {
+  it('take the live conversations below them along when deleted, and leave the archived ones', async () => {
+    await db.insert(schemaConversationTextProjects).values({ id: 'other', name: 'Other' })
+    await db.insert(schemaConversationTexts).values({ id: 'elsewhere', title: 'Elsewhere', projectId: 'other' })
+    await store.setDefaultProjectForNewConversations('root')
+    openConversationId.value = 'live'
+    expect(await store.deleteProjectNode('root')).toBe(true)
+    expect(draw(store.treeData)).toBe('other(elsewhere)')
+    expect(await conversationIds()).toEqual(['archived', 'elsewhere'])
+    expect(await store.resolveProjectIdForNewConversation({ activeProjectId: 'root' })).toBe(DEFAULT_ORPHANAGE_PROJECT_ID)
+    await expect(store.deleteProjectNode('root')).rejects.toThrow('Failed to delete project')
+  })
+
+  it('hand their prompts down', async () => {
+    expect(draw(store.treeData)).toBe('root(child(grandchild(live)))')
+    expect(await store.collectInheritedOptions('grandchild')).toMatchObject({ inheritedSystemPrompt: { text: 'C\n\nB' }, currentProject: { id: 'grandchild' } })
+    await store.updateConversationTextProject('grandchild', { systemPrompt: { text: ' ', mode: 'replace' } })
+    expect((await store.collectInheritedOptions('grandchild')).inheritedSystemPrompt).toBeNull()
+  })
+
+  it('move anywhere but into themselves', async () => {
+    expect((await store.moveProjectNode('root', 'grandchild')).isErr).toBe(true)
+    expect((await store.moveProjectNode('root', 'root')).isErr).toBe(true)
+    expect((await store.promoteProjectToRoot('grandchild')).isOk).toBe(true)
+    expect(draw(store.treeData).split(' ').sort()).toEqual(['grandchild(live)', 'root(child)'])
+  })
+
+  it('tell others of a conversation that moves between them', async () => {
+    const moved = vi.fn()
+    const off = useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(moved)
+    expect((await store.moveConversationToProject('live', 'root')).isOk).toBe(true)
+    off()
+    expect(moved).toHaveBeenCalledWith({ projectId: 'root', conversationId: 'live' }, undefined)
+    expect(draw(store.treeData)).toBe('root(live child(grandchild))')
+  })
+
+  it('hold a conversation once, however often it is added', async () => {
+    const added = vi.fn()
+    const off = useEventBus(BUS_MESSAGES.CONVERSATION_ADDED).on(added)
+    const [row] = await db.insert(schemaConversationTexts).values({ id: 'new', title: 'New', projectId: 'grandchild' }).returning()
+    await store.insertConversationTextInProjectTree(row!)
+    await store.insertConversationTextInProjectTree({ ...row!, title: 'Renamed' })
+    off()
+    expect(added).toHaveBeenCalledTimes(1)
+    expect(draw(store.treeData)).toBe('root(child(grandchild(new live)))')
+    expect(await store.revealConversationNode('new')).toBe(true)
+    expect(await store.revealConversationNode('archived')).toBe(false)
+  })
+
+  it('are sorted without disturbing equal ones', () => {
+    const nodes = ['b', 'a', 'pinned'].map(key => ({ key, type: 'conversation', label: key, data: {} }))
+    const options = { projectSortBy: 'none', projectSortDir: 'asc', pinnedFirst: true, bookmarkedFirst: false, pinnedIds: new Set(['pinned']), conversationSortBy: 'none', conversationSortDir: 'asc', foldersFirst: true } as const
+    expect(sortConversationProjectTreeNodes(nodes, options).map(({ key }) => key)).toEqual(['pinned', 'b', 'a'])
+    expect(sortConversationProjectTreeNodes(nodes, { ...options, pinnedFirst: false, conversationSortBy: 'title', conversationSortDir: 'desc' }).map(({ key }) => key)).toEqual(['pinned', 'b', 'a'])
+  })
+})
+
+describe('conversations that nobody touches', () => {
+  const KEYS = SETTINGS_KEYS.CONVERSATION
+  const archived = async () => (await db.select().from(schemaConversationTexts)).filter(({ archivedAt }) => archivedAt).map(({ id }) => id).sort()
+
+  beforeEach(async () => {
+    const old = { title: 'Old', projectId: 'child', lastActivityAt: toDatabaseTimestamp(new Date(Date.now() - 31 * DAY)) }
+    await db.delete(schemaConversationTexts)
+    await db.insert(schemaConversationTextProjects).values({ id: 'exempt', name: 'Exempt', extras: { ignoreAutoArchive: true } })
+    await db.insert(schemaConversationTexts).values([
+      { ...old, id: 'stale' },
+      { ...old, id: 'bookmarked as text', extras: { isBookmarked: 'true' } },
+      { ...old, id: 'fresh', lastActivityAt: toDatabaseTimestamp(new Date(Date.now() - 29 * DAY)) },
+      { ...old, id: 'pinned' },
+      { ...old, id: 'bookmarked', extras: { isBookmarked: true } },
+      { ...old, id: 'streaming', extras: { streamingChatSplitIds: ['s'] } },
+      { ...old, id: 'exempt', projectId: 'exempt' },
+    ])
+    registerPinnedConversations(async () => ['pinned'])
+  })
+
+  it.each([
+    ['are archived', '1', '30', null, true],
+    ['are archived a day after the last run', '1', '30', DAY, true],
+    ['are archived when the last run is unreadable', '1', '30', Number.NaN, true],
+    ['stay within a day of the last run', '1', '30', DAY - 60_000, false],
+    ['stay when it is switched off', '0', '30', null, false],
+    ['stay when the days make no sense', '1', 'abc', null, false],
+  ])('%s', async (_, isEnabled, days, sinceLastRun, isRun) => {
+    await saveSettingValueByKey(KEYS.AUTO_ARCHIVE_ENABLED, isEnabled)
+    await saveSettingValueByKey(KEYS.AUTO_ARCHIVE_DAYS, days)
+    const lastRun = sinceLastRun === null ? null : Number.isNaN(sinceLastRun) ? 'yesterday' : new Date(Date.now() - sinceLastRun).toISOString()
+    await saveSettingValueByKey(KEYS.AUTO_ARCHIVE_LAST_RUN_AT, lastRun)
+    await runAutoArchive()
+    expect(await archived()).toEqual(isRun ? ['bookmarked as text', 'stale'] : [])
+    expect((await fetchSettingValueByKey(KEYS.AUTO_ARCHIVE_LAST_RUN_AT)).unwrap() === lastRun).toBe(!isRun)
+  })
+})

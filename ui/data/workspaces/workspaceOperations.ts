@@ -1,0 +1,133 @@
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { NewWorkspaceRow } from './workspaceRows.ts'
+import { DEFAULT_VORN_WORKSPACE_ID, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { openWorkspaceClient, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
+import { forgetWorkspaceLockState, moveWorkspaceLockState } from '#ui/data/lock/workspaceLockState.ts'
+import { workspaceInsert, workspaceUpdate } from '#ui/data/schema/rowSchemas.ts'
+import { deleteWorkspaceFolder, moveWorkspaceFolder, writeWorkspaceMarker } from './workspaceFolders.ts'
+import { deleteWorkspaceRow, fetchWorkspaceById, insertWorkspaces, markWorkspaceActive, updateWorkspaceRow } from './workspaceRows.ts'
+import { deriveWorkspaceSlug } from './workspaceSlug.ts'
+
+export type WorkspacePatch = Partial<Pick<NewWorkspaceRow, 'name' | 'colorIcon' | 'extras'>>
+
+export interface NewWorkspaceInput extends Pick<NewWorkspaceRow, 'name' | 'colorIcon' | 'extras'> {
+  /** A folder of the user's choice, on the desktop only. */
+  storageParentPath?: string
+}
+
+/** Opens a workspace's database and remembers it for the next start. On a failure the previous one stays open. */
+export async function activateWorkspace(target: WorkspaceRow, previous?: WorkspaceRow, tablesToCopy: string[] = []): Promise<void> {
+  await switchWorkspaceDatabase(fullWorkspaceDbPath(target.slug), tablesToCopy)
+  try {
+    await markWorkspaceActive(target.id)
+  }
+  catch (error) {
+    if (previous)
+      await switchWorkspaceDatabase(fullWorkspaceDbPath(previous.slug))
+    throw error
+  }
+}
+
+async function undoNewWorkspace({ id, slug }: WorkspaceRow): Promise<void> {
+  const steps = [() => deleteWorkspaceFolder(slug), () => deleteWorkspaceRow(id)]
+  for (const step of steps)
+    await step().catch(error => logWarn('Failed to undo a new workspace', slug, error))
+}
+
+/** Makes the workspace with its folder and database; the active one stays active. */
+export async function saveNewWorkspaceOnly({ storageParentPath, ...input }: NewWorkspaceInput, tablesToCopy: string[]): Promise<Result<WorkspaceRow>> {
+  logInfo('saveNewWorkspace (create only)...', input)
+  const checked = workspaceInsert.safeParse({ ...input, slug: '' })
+  if (!checked.success) {
+    logError('Failed to validate workspace', checked.error)
+    return Result.err(checked.error)
+  }
+  const inserted = await Result.from(async () => insertWorkspaces([{ ...input, slug: await deriveWorkspaceSlug(input.name), isActive: false }]))
+  if (inserted.isErr)
+    return Result.err(inserted.error)
+  const [row] = inserted.value
+  if (!row) {
+    logError('Failed to insert new workspace')
+    return Result.err(new Error('Failed to insert workspace'))
+  }
+  try {
+    if (storageParentPath)
+      await requireDesktopApi().sendAndReceive('workspaceStorage:locationConfigure', { slug: row.slug, parentPath: storageParentPath })
+    const client = await openWorkspaceClient(fullWorkspaceDbPath(row.slug), tablesToCopy)
+    await client.dispose()
+    await writeWorkspaceMarker(row)
+    return Result.ok(row)
+  }
+  catch (error) {
+    await undoNewWorkspace(row)
+    return Result.err(error)
+  }
+}
+
+export async function saveNewWorkspace(input: NewWorkspaceInput, tablesToCopy: string[], previous?: WorkspaceRow): Promise<Result<WorkspaceRow>> {
+  const created = await saveNewWorkspaceOnly(input, tablesToCopy)
+  if (created.isErr)
+    return created
+  const activated = await Result.from(() => activateWorkspace(created.value, previous))
+  if (activated.isOk)
+    return Result.ok({ ...created.value, isActive: true })
+  await undoNewWorkspace(created.value)
+  return Result.err(activated.error)
+}
+
+/** The folder is moved before the row names it: a workspace whose move fails keeps its data under its old slug. */
+export function updateWorkspaceById(id: string, patch: WorkspacePatch): Promise<Result<WorkspaceRow>> {
+  return Result.from(async () => {
+    logInfo('updateWorkspaceById...', id)
+    const checked = workspaceUpdate.safeParse(patch)
+    if (!checked.success) {
+      logError('Failed to validate workspace', checked.error)
+      throw checked.error
+    }
+    const stored = await fetchWorkspaceById(id)
+    if (!stored) {
+      logError('Failed to find workspace to update')
+      throw new Error(`Failed to find workspace id: ${id}`)
+    }
+    const isRenamed = id !== DEFAULT_VORN_WORKSPACE_ID && patch.name !== undefined && patch.name !== stored.name
+    const slug = isRenamed ? await deriveWorkspaceSlug(patch.name!, { ownSlug: stored.slug }) : stored.slug
+    await moveWorkspace(stored.slug, slug)
+
+    const extras = stored.extras || patch.extras ? { ...stored.extras, ...patch.extras } : null
+    const updated = await Result.from(() => updateWorkspaceRow(id, { ...patch, slug, extras }))
+    if (updated.isErr || !updated.value[0]) {
+      logError('Failed to update workspace')
+      await moveWorkspace(slug, stored.slug)
+      throw updated.isErr ? updated.error : new Error('Failed to update workspace')
+    }
+    const [row] = updated.value
+    await writeWorkspaceMarker(row).catch(error => logWarn('Failed to write the marker of the workspace', row.slug, error))
+    return row
+  })
+}
+
+async function moveWorkspace(slug: string, newSlug: string): Promise<void> {
+  if (slug === newSlug)
+    return
+  await moveWorkspaceFolder(slug, newSlug)
+  moveWorkspaceLockState(fullWorkspaceDbPath(slug), fullWorkspaceDbPath(newSlug))
+}
+
+/** The workspace must not be open. */
+export function deleteWorkspace(id: string): Promise<Result<WorkspaceRow[]>> {
+  return Result.from(async () => {
+    logInfo('deleteWorkspace...', id)
+    const stored = await fetchWorkspaceById(id)
+    if (!stored)
+      throw new Error('Workspace not found')
+    const deleted = await deleteWorkspaceRow(id)
+    if (deleted.length === 0)
+      throw new Error('Failed to delete workspace')
+    await deleteWorkspaceFolder(stored.slug).catch(error => logWarn('Failed to delete workspace files after deleting row', { workspaceId: id, workspaceSlug: stored.slug, error }))
+    forgetWorkspaceLockState(fullWorkspaceDbPath(stored.slug))
+    return deleted
+  })
+}

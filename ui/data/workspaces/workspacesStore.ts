@@ -1,0 +1,223 @@
+import type { WorkspaceLocationInfo } from '#shared/channels/workspaceStorage.ts'
+import type { WorkspaceDbContext } from '#ui/data/database/workspaceDb.ts'
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { NewWorkspaceInput, WorkspacePatch } from './workspaceOperations.ts'
+import { defineStore } from 'pinia'
+import { computed, ref } from 'vue'
+import { DEFAULT_VORN_WORKSPACE_ID, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { holdDatabase } from '#ui/data/database/databaseLocation.ts'
+import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
+import { isWorkspaceProtected } from '#ui/data/lock/lockRecord.ts'
+import { revokeHalyxAccessToken } from './revokeHalyxAccessToken.ts'
+import * as operations from './workspaceOperations.ts'
+import { fetchAllWorkspaces } from './workspaceRows.ts'
+
+type NewWorkspace = NewWorkspaceInput & { tablesToCopy?: string[] }
+
+/** The list of workspaces and the one that is open. */
+export const useWorkspacesStore = defineStore('workspacesStore', () => {
+  const workspaces = ref<WorkspaceRow[]>([])
+  const activeId = ref<string>()
+  const workspaceDbEpoch = ref(0)
+  const transitions = ref(0)
+  const pendingLockedSwitch = ref<WorkspaceRow>()
+
+  const activeWorkspace = computed(() => find(activeId.value))
+  const workspaceDbTransitionInProgress = computed(() => transitions.value > 0)
+
+  function find(id?: string): WorkspaceRow | undefined {
+    return workspaces.value.find(workspace => workspace.id === id)
+  }
+
+  // Two switches at once would leave the list and the open database apart.
+  let lastChange: Promise<unknown> = Promise.resolve()
+  function inTurn<T>(change: () => Promise<T>): Promise<T> {
+    const running = lastChange.then(change)
+    lastChange = running.catch(() => {})
+    return running
+  }
+
+  /** Whoever captured a context before must not write after it. */
+  async function inTransition<T>(work: () => Promise<T>): Promise<T> {
+    workspaceDbEpoch.value++
+    transitions.value++
+    try {
+      return await work()
+    }
+    finally {
+      transitions.value--
+    }
+  }
+
+  function markActive(id: string): void {
+    activeId.value = id
+    workspaces.value.forEach(workspace => workspace.isActive = workspace.id === id)
+  }
+
+  async function load(): Promise<void> {
+    logDebug('workspacesStore: loadWorkspaces')
+    const loaded = await Result.from(fetchAllWorkspaces)
+    if (loaded.isErr)
+      return logError('Failed to fetch workspaces', loaded.error)
+    workspaces.value = loaded.value
+    const active = loaded.value.find(({ isActive }) => isActive) ?? find(DEFAULT_VORN_WORKSPACE_ID)
+    if (!active)
+      return
+    if (getActiveWorkspaceDbHandle().dbPath !== fullWorkspaceDbPath(active.slug)) {
+      const opened = await Result.from(() => inTransition(() => switchWorkspaceDatabase(fullWorkspaceDbPath(active.slug))))
+      if (opened.isErr) {
+        // The default workspace is what stays open then, and nothing may be written under another name.
+        logError('Failed to open the active workspace', active.slug, opened.error)
+        activeId.value = DEFAULT_VORN_WORKSPACE_ID
+        return
+      }
+    }
+    activeId.value = active.id
+  }
+
+  let loading: Promise<void> | undefined
+  async function ensureLoaded(): Promise<void> {
+    if (workspaces.value.length > 0 && activeWorkspace.value)
+      return
+    await (loading ??= inTurn(load).finally(() => loading = undefined))
+  }
+
+  const isOpenDatabase = (dbPath: string) => activeWorkspace.value !== undefined && dbPath === fullWorkspaceDbPath(activeWorkspace.value.slug)
+
+  /** For writers that await between reading and writing; nothing while a switch is under way. */
+  function captureWorkspaceDbContext(workspaceId = activeId.value): WorkspaceDbContext | undefined {
+    const database = getActiveWorkspaceDbHandle()
+    if (!workspaceId || workspaceId !== activeWorkspace.value?.id || transitions.value > 0 || !isOpenDatabase(database.dbPath))
+      return undefined
+    return { workspaceId, workspaceEpoch: workspaceDbEpoch.value, database }
+  }
+
+  function isWorkspaceDbContextCurrent({ workspaceId, workspaceEpoch, database }: WorkspaceDbContext): boolean {
+    return transitions.value === 0
+      && workspaceEpoch === workspaceDbEpoch.value
+      && workspaceId === activeWorkspace.value?.id
+      && isOpenDatabase(database.dbPath)
+      && isWorkspaceDbHandleCurrent(database)
+  }
+
+  async function isTargetLocked(target: WorkspaceRow): Promise<boolean> {
+    const answer = await Result.from(() => isWorkspaceProtected(target.slug))
+    if (answer.isErr)
+      logWarn('Failed to check workspace passphrase status', answer.error)
+    return answer.isErr || answer.value
+  }
+
+  function switchWorkspace(id: string, tablesToCopy: string[] = []): Promise<WorkspaceRow | undefined> {
+    return inTurn(async () => {
+      logDebug('workspaceStore: switchWorkspace', id)
+      const target = find(id)
+      if (!target) {
+        logError('Failed to switch workspace: workspace not found')
+        return undefined
+      }
+      pendingLockedSwitch.value = undefined
+      const previous = activeWorkspace.value
+      const isLocked = previous !== undefined && await isTargetLocked(target)
+      await inTransition(async () => {
+        await operations.activateWorkspace(target, previous, tablesToCopy)
+        markActive(id)
+      })
+      pendingLockedSwitch.value = isLocked ? previous : undefined
+      return target
+    })
+  }
+
+  function create({ tablesToCopy = [], ...input }: NewWorkspace, isOpened: boolean): Promise<Result<WorkspaceRow>> {
+    return inTurn(async () => {
+      if (workspaces.value.some(({ name }) => name === input.name))
+        return Result.err(new Error('workspaces.workspaceForm.duplicateWorkspaceName'))
+      return inTransition(async () => {
+        const created = isOpened
+          ? await operations.saveNewWorkspace(input, tablesToCopy, activeWorkspace.value)
+          : await operations.saveNewWorkspaceOnly(input, tablesToCopy)
+        if (created.isOk)
+          workspaces.value.push(created.value)
+        if (created.isOk && isOpened)
+          markActive(created.value.id)
+        return created
+      })
+    })
+  }
+
+  function updateWorkspace(id: string, patch: WorkspacePatch): Promise<Result<WorkspaceRow>> {
+    return inTurn(async () => {
+      const updated = await operations.updateWorkspaceById(id, patch)
+      if (updated.isErr)
+        return updated
+      const entry = find(id)
+      if (!entry)
+        return Result.err(new Error('Failed to update workspace: workspace not found'))
+      const { name, slug, colorIcon, extras } = updated.value
+      return Result.ok(Object.assign(entry, { name, slug, colorIcon, extras }))
+    })
+  }
+
+  /** The open workspace gives way to the default one first: a query would make its deleted file anew. */
+  function deleteWorkspace(id: string, { localOnly = false } = {}): Promise<Result<WorkspaceRow[]> | undefined> {
+    return inTurn(async () => {
+      const target = find(id)
+      const home = find(DEFAULT_VORN_WORKSPACE_ID)
+      if (!target) {
+        logError('Failed to delete workspace: workspace not found')
+        return undefined
+      }
+      if (!home || target === home)
+        return Result.err(new Error('The default workspace cannot be deleted'))
+      const revoked = await Result.from(async () => globalThis.desktopApi?.halyx && revokeHalyxAccessToken({ workspaceId: id, localOnly }))
+      if (revoked.isErr)
+        return Result.err(revoked.error)
+
+      const open = (workspace: WorkspaceRow) => inTransition(async () => {
+        await operations.activateWorkspace(workspace, activeWorkspace.value)
+        markActive(workspace.id)
+      })
+      const wasOpen = activeId.value === id
+      const left = await Result.from(async () => wasOpen ? open(home) : undefined)
+      if (left.isErr)
+        return Result.err(left.error)
+      const deleted = await operations.deleteWorkspace(id)
+      if (deleted.isOk)
+        workspaces.value = workspaces.value.filter(workspace => workspace.id !== id)
+      else if (wasOpen)
+        await Result.from(() => open(target))
+      return deleted
+    })
+  }
+
+  /** Moves the workspace's folder to a parent folder of the user's choice; its queries wait meanwhile. */
+  function relocateWorkspace(id: string, parentPath: string): Promise<Result<WorkspaceLocationInfo>> {
+    return inTurn(async () => {
+      const target = find(id)
+      if (!target)
+        return Result.err(new Error('Workspace not found'))
+      const { slug } = target
+      return Result.from(() => holdDatabase(fullWorkspaceDbPath(slug), () => requireDesktopApi().sendAndReceive('workspaceStorage:relocate', { slug, parentPath })))
+    })
+  }
+
+  return {
+    activeWorkspace,
+    workspaces,
+    workspaceDbEpoch,
+    workspaceDbTransitionInProgress,
+    captureWorkspaceDbContext,
+    isWorkspaceDbContextCurrent,
+    ensureLoaded,
+    deleteWorkspace,
+    switchWorkspace,
+    createWorkspaceAndSwitch: (input: NewWorkspace) => create(input, true),
+    createWorkspaceOnly: (input: NewWorkspace) => create(input, false),
+    updateWorkspace,
+    relocateWorkspace,
+    getPendingLockedWorkspaceSwitch: () => pendingLockedSwitch.value,
+    clearPendingLockedWorkspaceSwitch: () => { pendingLockedSwitch.value = undefined },
+  }
+})
