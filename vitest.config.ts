@@ -7,6 +7,7 @@ export default mergeConfig(viteConfig, defineConfig({
   test: {
     include: ['{main,bridge,shared,ui,workers,scripts,test}/**/*.test.ts'],
     setupFiles: ['test/freshHome.ts'],
+    silent: 'passed-only',
     testTimeout: 20_000,
     hookTimeout: 60_000,
   },

@@ -55,6 +55,7 @@ beforeAll(async () => {
       height: 650,
       hasWebSecurity: true,
       hasSpellCheck: true,
+      isAlwaysOnTop: true,
       rewriteResponseHeaders: (_, headers) => [...headers, { name: 'access-control-allow-origin', value: '*' }],
     },
   })
@@ -95,9 +96,9 @@ describe('the browser window', () => {
   })
 
   it('stays above other windows where the window manager can do that', async () => {
-    expect(await window.setAlwaysOnTop(true)).toBe(true)
     expect(window.isAlwaysOnTop()).toBe(true)
-    await window.setAlwaysOnTop(false)
+    expect(await window.setAlwaysOnTop(false)).toBe(true)
+    expect(window.isAlwaysOnTop()).toBe(false)
   })
 
   it('gives the script to its own page alone, before the page\'s scripts', async () => {

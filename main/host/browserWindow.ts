@@ -53,7 +53,13 @@ export async function openBrowserWindow({ window: options, openAddress, ...surro
   page.once('close', onGone)
   browser.once('disconnected', onGone)
 
-  const findWindow = () => desktopWindow ??= findDesktopWindow(browser.process()?.pid ?? 0)
+  async function findWindow() {
+    const found = await (desktopWindow ??= findDesktopWindow(browser.process()?.pid ?? 0))
+    // The window manager may come to know it a little later.
+    if (!found)
+      desktopWindow = undefined
+    return found
+  }
 
   async function setAlwaysOnTop(enabled: boolean) {
     const done = isOpen && await (await findWindow())?.setAbove(enabled)
@@ -62,20 +68,30 @@ export async function openBrowserWindow({ window: options, openAddress, ...surro
     return done ?? false
   }
 
-  await session.send('Page.enable')
-  refuseNewWindows({ page, pageSession: session, ownAddresses, openAddress })
-  const script = options.script + (options.icon ? await iconScript(options.icon) : '')
-  await session.send('Page.addScriptToEvaluateOnNewDocument', { source: guardScript(script, new URL(options.address).origin) })
-  if (options.rewriteResponseHeaders)
-    await watchResponseHeaders(session, surroundings.uiOrigin, options.rewriteResponseHeaders)
-  await bounds.read()
-  if (options.isMaximized)
-    await bounds.setState('maximized')
-  const { errorText } = await session.send('Page.navigate', { url: options.address })
-  if (errorText)
-    throw new Error(`The window cannot load ${options.address}: ${errorText}`)
-  if (options.isAlwaysOnTop)
-    await setAlwaysOnTop(true)
+  async function load(page: Page) {
+    await session.send('Page.enable')
+    refuseNewWindows({ page, pageSession: session, ownAddresses, openAddress })
+    const script = options.script + (options.icon ? await iconScript(options.icon) : '')
+    await session.send('Page.addScriptToEvaluateOnNewDocument', { source: guardScript(script, new URL(options.address).origin) })
+    if (options.rewriteResponseHeaders)
+      await watchResponseHeaders(session, surroundings.uiOrigin, options.rewriteResponseHeaders)
+    await bounds.read()
+    if (options.isMaximized)
+      await bounds.setState('maximized')
+    const { errorText } = await session.send('Page.navigate', { url: options.address })
+    if (errorText)
+      throw new Error(`The window cannot load ${options.address}: ${errorText}`)
+    if (options.isAlwaysOnTop)
+      await setAlwaysOnTop(true)
+  }
+
+  try {
+    await load(page)
+  }
+  catch (error) {
+    await browser.close()
+    throw error
+  }
 
   return {
     browser,

@@ -62,6 +62,7 @@ export function watchBounds(session: CDPSession, windowId: number) {
   }
 
   async function poll() {
+    // A window that closes meanwhile cannot answer; its owner hears of that.
     await read().catch(() => {})
     timer &&= setTimeout(poll, STATE_POLL_INTERVAL).unref()
   }

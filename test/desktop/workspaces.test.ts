@@ -3,9 +3,10 @@ import { join } from 'node:path'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { getWorkspaceDb, MASTER_DB_PATH, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { configureWorkspacePassphrase, isWorkspaceUnlocked } from '#ui/data/lock/workspaceLock.ts'
 import { schemaConversationTexts, schemaLanguageModelsProviders } from '#ui/data/schema/schema.ts'
+import { fetchActiveWorkspace } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { openStoragePage } from './storagePage.ts'
 
@@ -79,6 +80,23 @@ describe('workspaces', () => {
     globalThis.desktopApi!.sendAndReceive = sendAndReceive
     expect(store.activeWorkspace).toMatchObject({ name: 'Stuck', slug: 'stuck' })
     expect(await titles()).toEqual(['still here'])
+  })
+
+  it('give way to the default one at the start when the last one cannot be opened', async () => {
+    const gone = await open('On a disk')
+    await switchWorkspaceDatabase(MASTER_DB_PATH)
+    const { sendAndReceive } = globalThis.desktopApi!
+    globalThis.desktopApi!.sendAndReceive = (async (channel: never, ...args: [{ dbPath?: string }]) => {
+      if (args[0].dbPath?.includes(gone.slug))
+        throw new Error('The disk is unplugged')
+      return sendAndReceive(channel, ...args as never)
+    }) as typeof sendAndReceive
+    setActivePinia(createPinia())
+    await useWorkspacesStore().ensureLoaded()
+    globalThis.desktopApi!.sendAndReceive = sendAndReceive
+    expect(useWorkspacesStore().activeWorkspace?.id).toBe(DEFAULT_VORN_WORKSPACE_ID)
+    expect((await fetchActiveWorkspace()).id).toBe(DEFAULT_VORN_WORKSPACE_ID)
+    expect(useWorkspacesStore().captureWorkspaceDbContext()).toBeDefined()
   })
 
   it('tell a slow writer that another one was open meanwhile', async () => {

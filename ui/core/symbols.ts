@@ -17,7 +17,7 @@ export interface SyncPromptMessage extends SyncMessage {
   asAssistant?: boolean
 }
 
-interface MessageSwitchMessage extends ScopedSyncMessage { messageId: string, isEnabled: boolean }
+export interface MessageSwitchMessage extends ScopedSyncMessage { messageId: string, isEnabled: boolean }
 
 const injection = <T>(name: string) => Symbol(name) as InjectionKey<T>
 const bus = <T = void>(name: string) => Symbol(name) as EventBusKey<T>

@@ -1,0 +1,57 @@
+import { APICallError } from '@ai-sdk/provider'
+import { RetryError } from 'ai'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { normalizeError } from '#ui/core/log/normalizeError.ts'
+
+/** An error of a model call; what the provider said travels along for those who look at it. */
+export interface ModelCallError extends Error {
+  statusCode?: number
+  responseBody?: string
+  data?: unknown
+}
+
+const looksLikeWebPage = (text: string | undefined) => /^\s*<(?:!doctype|html|head|body)/i.test(text ?? '')
+
+const withFullStop = (text: string) => /[\p{L}\p{N}]$/u.test(text) ? `${text}.` : text
+
+/** `Retry-After` holds seconds or a date. */
+function secondsToWait(header: string | undefined): number | undefined {
+  if (!header)
+    return undefined
+  const seconds = Number(header)
+  const wait = Number.isFinite(seconds) ? seconds : (Date.parse(header) - Date.now()) / 1000
+  return wait > 0 ? Math.ceil(wait) : undefined
+}
+
+function describeRefusal({ statusCode, responseBody, responseHeaders, message, cause }: APICallError): string {
+  const said = withFullStop(message)
+  if (looksLikeWebPage(responseBody))
+    return t('modelCall.webPage')
+  if (statusCode === 401 || statusCode === 403)
+    return t('modelCall.refused', { said })
+  if (statusCode === 429) {
+    const seconds = secondsToWait(responseHeaders?.['retry-after'])
+    return seconds ? t('modelCall.busyFor', { said, seconds }) : t('modelCall.busy', { said })
+  }
+  if (statusCode === undefined || (statusCode < 300 && cause))
+    return statusCode === undefined ? t('modelCall.unreachable', { said }) : t('modelCall.unreadable')
+  return message
+}
+
+function messageOf(error: unknown): string {
+  if (APICallError.isInstance(error))
+    return describeRefusal(error)
+  const { name = '' } = (error ?? {}) as Partial<Error>
+  if (['AI_JSONParseError', 'AI_TypeValidationError'].includes(name))
+    return t('modelCall.unreadable')
+  if (['AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError'].includes(name))
+    return t('modelCall.brokenOff')
+  return normalizeError({ error, fallbackMessage: t('modelCall.failed') }).message
+}
+
+/** Whatever a model call failed with as an error whose message a person understands. */
+export function describeModelError(thrown: unknown): ModelCallError {
+  const error = RetryError.isInstance(thrown) ? thrown.lastError : thrown
+  const { statusCode, responseBody, data } = (error ?? {}) as Partial<ModelCallError>
+  return Object.assign(new Error(messageOf(error), { cause: error }), { statusCode, responseBody, data })
+}

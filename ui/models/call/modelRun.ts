@@ -1,0 +1,60 @@
+import type { PreparedModelCall } from './prepareModelCall.ts'
+import type { ReplyParts } from './replyParts.ts'
+import type { ResponseTiming, StreamingMessageUpdate, StreamStatus } from './streamingMessageUpdate.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { TokenUsage } from '#ui/data/schema/messageRecords.ts'
+import { useInsightsLanguageModelUsageStore } from '../usage/insightsLanguageModelUsageStore.ts'
+import { useTokenCost } from '../usage/useTokenCost.ts'
+
+export type UpdateDetails = Partial<Omit<StreamingMessageUpdate, 'refId' | 'status' | 'parts' | 'extras' | 'stop'>>
+export type Report = (status: StreamStatus, details?: UpdateDetails) => void
+
+/** One call on its way, as its readers see it. */
+export interface ModelRun {
+  call: PreparedModelCall
+  signal: AbortSignal
+  replyParts: ReplyParts
+  report: Report
+  modelInfo: ModelInfo
+  /** The message that is being filled. */
+  streamingNodeId?: string
+  usageSource?: { conversationId?: string, chatSplitId?: string }
+}
+
+/** Measures a run from now on. */
+export function startResponseClock() {
+  const startedAt = performance.now()
+  let firstTokenAt: number | undefined
+  return {
+    noteToken() {
+      firstTokenAt ??= performance.now()
+    },
+    read(completionTokens = 0): ResponseTiming {
+      const total = (performance.now() - startedAt) / 1000
+      return {
+        timeToFirstResponseInSec: firstTokenAt === undefined ? total : (firstTokenAt - startedAt) / 1000,
+        totalTimeInSec: total,
+        tokensPerSec: total > 0 ? completionTokens / total : 0,
+      }
+    },
+  }
+}
+
+/** Books what the run has cost; nobody waits for it. */
+export function saveRunUsage({ call, modelInfo, usageSource }: ModelRun, { usage, timing, modelIdInResponse }: { usage?: TokenUsage, timing: ResponseTiming, modelIdInResponse?: string }): void {
+  if (!usage)
+    return
+  const { promptTokens, completionTokens, totalTokens } = usage
+  const providerType = call.provider.metadata.providerId
+  void useInsightsLanguageModelUsageStore().saveInsightsLanguageModelUsage({
+    providerId: modelInfo.providerId,
+    modelId: modelInfo.id,
+    providerType,
+    promptTokens,
+    completionTokens,
+    totalTokens,
+    ...useTokenCost().calculateCostFromTokens({ providerType, modelId: modelInfo.id, modelIdInResponse, promptTokens, completionTokens }),
+    ...timing,
+    ...usageSource,
+  })
+}

@@ -1,0 +1,87 @@
+import type { LanguageModel, ModelMessage, Tool } from 'ai'
+import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
+import type { CallParams } from './modelParams.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { isStepCount } from 'ai'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { applyNativeProviderTools } from '../providers/nativeProviderTools.ts'
+import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
+import { addGeminiSearchTool } from '../thinking/geminiSearchTool.ts'
+import { buildCallParams, findRegistryModel, mergeModelParams } from './buildCallParams.ts'
+
+type Tools = Record<string, Tool>
+
+/** How often a model may call tools and go on in one run. */
+const DEFAULT_STEP_LIMIT = 50
+
+const CLIENT_SETTINGS = ['maxOutputTokens', 'temperature', 'topP', 'topK', 'presencePenalty', 'frequencyPenalty', 'stopSequences', 'seed', 'providerOptions'] as const
+
+/** Advanced parameters are free text of the user: only what configures a call gets into it. */
+const pickSettings = (params: CallParams) => Object.fromEntries(CLIENT_SETTINGS.flatMap(name => params[name] === undefined ? [] : [[name, params[name]]]))
+
+const TOOL_CHOICES = ['auto', 'none', 'required'] as const
+
+function toolSettings(tools: Tools, { toolChoice }: CallParams, stepLimit: number) {
+  const choice = TOOL_CHOICES.find(known => known === toolChoice)
+  return {
+    tools,
+    toolChoice: choice,
+    stopWhen: isStepCount(stepLimit),
+    // A model that must call a tool in every step would never answer.
+    prepareStep: ({ stepNumber }: { stepNumber: number }) => choice === 'required' && stepNumber > 0 ? { toolChoice: 'auto' as const } : undefined,
+  }
+}
+
+function refuseToolsOfMultiAgentModel(vendorId: string, modelId: string, tools: Tools): void {
+  const toolNames = Object.keys(tools)
+  if (vendorId !== 'xai' || !/multi-agent/i.test(modelId) || toolNames.length === 0)
+    return
+  const userMessage = t('modelCall.noToolsForMultiAgent', { tools: toolNames.join(', ') })
+  throw Object.assign(new Error(userMessage), { data: { code: 'xaiMultiAgentUnsupportedClientTools', toolNames, userMessage } })
+}
+
+export interface PreparedModelCall {
+  provider: LanguageModelProvider
+  /** The model answers piece by piece. */
+  isStreaming: boolean
+  /** What the client library is called with, but for the abort signal. */
+  options: { model: LanguageModel, messages: ModelMessage[], allowSystemInMessages: true }
+}
+
+interface ModelCallRequest {
+  messages: ModelMessage[]
+  modelInfo: ModelInfo
+  tools?: Tools
+  stepLimit?: number
+}
+
+/** Finds the model and brings everything into the form that the client library and the vendor expect. */
+export async function prepareModelCall({ messages, modelInfo, tools = {}, stepLimit = DEFAULT_STEP_LIMIT }: ModelCallRequest): Promise<PreparedModelCall> {
+  const modelParams = mergeModelParams(modelInfo)
+  const { coreLanguageModel, languageModelProvider: provider } = useLanguageModelsRegistryStore().findCoreLanguageModel(modelInfo)(modelParams)
+  if (!coreLanguageModel || !provider)
+    throw new Error(t('modelCall.modelNotFound'))
+  const vendorId = provider.metadata.providerId
+  refuseToolsOfMultiAgentModel(vendorId, modelInfo.id, tools)
+
+  const withSearch = addGeminiSearchTool({ tools, provider, isWanted: modelParams.useSearchGrounding === true })
+  const allTools = applyNativeProviderTools({ languageModelProvider: provider, nativeToolsConfig: modelParams.nativeTools, tools: withSearch })
+  const hasTools = Object.keys(allTools).length > 0
+  const call = await provider.transformHook({
+    messages,
+    model: coreLanguageModel,
+    params: await buildCallParams({ modelInfo, provider, hasTools }),
+    providerId: vendorId,
+  })
+  return {
+    provider,
+    isStreaming: findRegistryModel(provider, modelInfo.id)?.metadata.purpose?.streaming !== false,
+    options: {
+      ...pickSettings(call.params),
+      ...hasTools ? toolSettings(allTools, call.params, stepLimit) : {},
+      model: call.model,
+      messages: call.messages,
+      allowSystemInMessages: true,
+    },
+  }
+}

@@ -1,0 +1,129 @@
+import type { GeneratedFile, ProviderMetadata, TextStreamPart, ToolSet } from 'ai'
+import type { ModelRun } from './modelRun.ts'
+import type { ResponseSource } from './streamingMessageUpdate.ts'
+import { NoOutputGeneratedError, experimental_streamTextLowMemory as streamText } from 'ai'
+import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
+import { toResponseSources } from '../adapters/citations.ts'
+import { attachReasoningProviderOptions } from '../thinking/reasoningReplayData.ts'
+import { describeModelError } from './describeModelError.ts'
+import { saveRunUsage, startResponseClock } from './modelRun.ts'
+import { normalizeTokenUsage } from './normalizeTokenUsage.ts'
+import { toolErrorOutput } from './toolErrorOutput.ts'
+
+/** Reads a reply piece by piece and reports each piece at once. */
+export async function readModelStream(run: ModelRun): Promise<void> {
+  const { call, signal, replyParts, report, streamingNodeId } = run
+  const runClock = startResponseClock()
+  let stepClock = startResponseClock()
+  let hasText = false
+  let providerMetadata: ProviderMetadata | undefined
+  let modelIdInResponse: string | undefined
+  const sources: ResponseSource[] = []
+  const files: GeneratedFile[] = []
+
+  const noteToken = () => {
+    runClock.noteToken()
+    stepClock.noteToken()
+  }
+
+  const fail = (error: unknown) => report('error', { error: describeModelError(error), finishReason: 'error' })
+
+  /** Answers whether the run is over. */
+  function handle(event: TextStreamPart<ToolSet>): boolean {
+    switch (event.type) {
+      case 'text-delta': {
+        if (!hasText && streamingNodeId)
+          setWaitingMessage(streamingNodeId, 'waitingMessage.streaming')
+        hasText = true
+        noteToken()
+        const { part, partDelta } = replyParts.addText(event.text)
+        report('streaming', { partDelta, newPart: part })
+        return false
+      }
+      case 'text-end':
+        replyParts.endText()
+        report('streaming')
+        return false
+      case 'reasoning-start': {
+        noteToken()
+        const newPart = replyParts.startReasoning()
+        replyParts.noteReasoningMetadata(event.providerMetadata)
+        report('streamingReasoning', { newPart })
+        return false
+      }
+      case 'reasoning-delta': {
+        replyParts.noteReasoningMetadata(event.providerMetadata)
+        const added = replyParts.addReasoning(event.text)
+        if (added)
+          report('streamingReasoning', { partDelta: added.partDelta, newPart: added.part })
+        return false
+      }
+      case 'reasoning-end':
+        replyParts.noteReasoningMetadata(event.providerMetadata)
+        if (replyParts.endReasoning())
+          report('streamingReasoning')
+        return false
+      case 'tool-call': {
+        const newPart = replyParts.addToolCall(event)
+        if (newPart)
+          report('streaming', { newPart })
+        return false
+      }
+      case 'tool-result':
+      case 'tool-error': {
+        const newPart = replyParts.addToolResult(event, event.type === 'tool-error' ? toolErrorOutput(event.error) : event.output)
+        if (newPart)
+          report('streaming', { newPart })
+        return false
+      }
+      case 'source':
+        sources.push(event)
+        return false
+      case 'file':
+        files.push(event.file)
+        return false
+      case 'finish-step':
+        providerMetadata = event.providerMetadata
+        modelIdInResponse = event.response.modelId
+        if (event.finishReason === 'tool-calls') {
+          const usage = normalizeTokenUsage(event.usage)!
+          report('finishedStep', { stepUsage: { ...usage, timeToFirstResponseInSec: stepClock.read().timeToFirstResponseInSec } })
+        }
+        stepClock = startResponseClock()
+        return false
+      case 'finish': {
+        if (event.finishReason === 'interrupted' || event.finishReason === 'error') {
+          fail(new NoOutputGeneratedError())
+          return true
+        }
+        const usage = normalizeTokenUsage(event.totalUsage)
+        const timing = runClock.read(usage?.completionTokens)
+        attachReasoningProviderOptions({ parts: replyParts.parts, reasoningOutputs: replyParts.reasoningOutputs, providerMetadata })
+        report('finishedStreaming', {
+          usage,
+          timing,
+          providerMetadata,
+          sources: sources.length > 0 ? sources : toResponseSources({ providerMetadata }),
+          files,
+          finishReason: event.finishReason,
+        })
+        saveRunUsage(run, { usage, timing, modelIdInResponse })
+        return true
+      }
+      case 'error':
+        fail(event.error)
+        return true
+      default:
+        return false
+    }
+  }
+
+  // Errors come as events too; without a listener the library prints them.
+  const { stream } = streamText({ ...call.options, abortSignal: signal, onError: () => {} })
+  for await (const event of stream) {
+    if (signal.aborted || handle(event))
+      return
+  }
+  if (!signal.aborted)
+    fail(new NoOutputGeneratedError())
+}

@@ -1,0 +1,114 @@
+import type { MessagePart, ReasoningPart, TextPart, ToolCallPart } from '#ui/data/schema/messageParts.ts'
+import { isVornInternalToolName } from '#ui/core/constants/toolNames.ts'
+import { sanitizeModelText } from './sanitizeModelText.ts'
+
+export interface ToolEvent {
+  toolCallId?: string
+  toolName: string
+  input?: unknown
+  providerOptions?: Record<string, unknown>
+  providerMetadata?: Record<string, unknown>
+  providerExecuted?: boolean
+}
+
+/** Brings a tool call into the list or completes the one that is there; the program's own tools leave no trace. */
+export function upsertToolCallPart(parts: MessagePart[], event: ToolEvent, output?: unknown): ToolCallPart | undefined {
+  const { toolCallId, toolName, input, providerExecuted } = event
+  if (!toolCallId || isVornInternalToolName(toolName))
+    return undefined
+  const replayData = event.providerOptions ?? event.providerMetadata
+  let part = parts.find((candidate): candidate is ToolCallPart => candidate.type === 'tool-call' && candidate.toolCallId === toolCallId)
+  if (!part) {
+    part = { type: 'tool-call', toolCallId, toolName, input }
+    parts.push(part)
+  }
+  if (output !== undefined)
+    part.output = output
+  if (input !== undefined)
+    part.input = input
+  if (replayData && !part.providerOptions)
+    part.providerOptions = replayData
+  if (typeof providerExecuted === 'boolean')
+    part.providerExecuted = providerExecuted
+  return part
+}
+
+export interface ReasoningOutput { text: string, providerMetadata?: Record<string, unknown> }
+
+/** The growing content of one reply. A continued reply begins with what it already has, and its last text goes on. */
+export function createReplyParts(existing: MessagePart[] = []) {
+  const parts = existing.map(part => ({ ...part }))
+  const last = parts.at(-1)
+  let openText: TextPart | undefined = last?.type === 'text' ? last : undefined
+  let openReasoning: ReasoningPart | undefined
+  let reasoningStartedAt = 0
+  /** What each reasoning carried for sending it back to its provider. */
+  const reasoningOutputs: ReasoningOutput[] = []
+
+  const closeOpenParts = () => {
+    openText = undefined
+    openReasoning = undefined
+  }
+
+  return {
+    parts,
+    reasoningOutputs,
+
+    addText(delta: string): { part: TextPart, partDelta: string } {
+      const partDelta = sanitizeModelText(delta)
+      if (openText)
+        openText.text += partDelta
+      else
+        parts.push(openText = { type: 'text', text: partDelta })
+      return { part: openText, partDelta }
+    },
+
+    endText() {
+      openText = undefined
+    },
+
+    startReasoning(): ReasoningPart {
+      reasoningStartedAt = performance.now()
+      openReasoning = { type: 'reasoning', text: '' }
+      parts.push(openReasoning)
+      reasoningOutputs.push({ text: '' })
+      return openReasoning
+    },
+
+    /** Nothing comes of a piece that no reasoning is open for. */
+    addReasoning(delta: string): { part: ReasoningPart, partDelta: string } | undefined {
+      if (!openReasoning)
+        return undefined
+      const partDelta = sanitizeModelText(delta)
+      openReasoning.text += partDelta
+      openReasoning.reasoningTimeInMs = performance.now() - reasoningStartedAt
+      return { part: openReasoning, partDelta }
+    },
+
+    endReasoning(): boolean {
+      const part = openReasoning
+      if (!part)
+        return false
+      part.reasoningTimeInMs = performance.now() - reasoningStartedAt
+      reasoningOutputs.at(-1)!.text = part.text
+      openReasoning = undefined
+      return true
+    },
+
+    /** Providers send a reasoning's signature with any of its events. */
+    noteReasoningMetadata(providerMetadata: Record<string, unknown> | undefined) {
+      const output = reasoningOutputs.at(-1)
+      if (output && providerMetadata)
+        output.providerMetadata = { ...output.providerMetadata, ...providerMetadata }
+    },
+
+    addToolCall(event: ToolEvent): ToolCallPart | undefined {
+      closeOpenParts()
+      return upsertToolCallPart(parts, event)
+    },
+
+    addToolResult: (event: ToolEvent, output: unknown) => upsertToolCallPart(parts, event, output),
+  }
+}
+
+export type ReplyParts = ReturnType<typeof createReplyParts>

@@ -1,0 +1,64 @@
+import type { GeneratedFile, ProviderMetadata, Tool } from 'ai'
+import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+import type { TokenUsage, ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
+
+export type StreamStatus
+  /** A call that answers in one piece is about to begin. */
+  = | 'started'
+    | 'streaming'
+    | 'streamingReasoning'
+    /** One step of a run with several tool steps has ended; more may follow. */
+    | 'finishedStep'
+    | 'finishedStreaming'
+    | 'finishedGenerating'
+    | 'error'
+
+/** The statuses with which a run ends. */
+export const isFinalStreamStatus = (status: StreamStatus): boolean => ['finishedStreaming', 'finishedGenerating', 'error'].includes(status)
+
+export interface ResponseSource {
+  sourceType: string
+  id: string
+  url?: string
+  title?: string
+  providerMetadata?: unknown
+}
+
+export interface ResponseTiming {
+  timeToFirstResponseInSec: number
+  totalTimeInSec: number
+  tokensPerSec: number
+}
+
+/** What a model call needs of the record that travels with a send; the sender's own record has more. */
+export interface MessageStreamingExtras {
+  /** The reply that is being filled. */
+  streamingNode?: { id: string, content?: unknown }
+  toolsContext?: { tools?: Record<string, Tool> }
+}
+
+/** One report of a running model call to its caller. */
+export interface StreamingMessageUpdate<Extras extends MessageStreamingExtras = MessageStreamingExtras> {
+  refId: string
+  status: StreamStatus
+  /** A list of its own for each report; the parts in it are shared and grow. */
+  parts: MessagePart[]
+  /** What was just added to a text or to the reasoning. */
+  partDelta?: string
+  /** The part that was just made or added to. */
+  newPart?: MessagePart
+  /** What one step cost, with "finishedStep". */
+  stepUsage?: ToolCallTokensUsage
+  /** The whole run's, with its last report; so are the five below. */
+  usage?: TokenUsage
+  timing?: ResponseTiming
+  providerMetadata?: ProviderMetadata
+  sources?: ResponseSource[]
+  files?: GeneratedFile[]
+  finishReason?: string
+  error?: Error
+  /** The caller's own record, the same object in every report. */
+  extras?: Extras
+  /** Ends the run with a last report whose finish reason is "aborted"; absent once there is nothing to stop. */
+  stop?: () => void
+}

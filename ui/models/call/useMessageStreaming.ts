@@ -1,0 +1,88 @@
+import type { ModelMessage, Tool } from 'ai'
+import type { Report } from './modelRun.ts'
+import type { MessageStreamingExtras, StreamingMessageUpdate } from './streamingMessageUpdate.ts'
+import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { shallowReadonly, shallowRef } from 'vue'
+import { generateId } from '#ui/core/generateId.ts'
+import { useKeyedState } from '#ui/core/keyedState.ts'
+import { describeModelError } from './describeModelError.ts'
+import { prepareModelCall } from './prepareModelCall.ts'
+import { readModelStream } from './readModelStream.ts'
+import { createReplyParts } from './replyParts.ts'
+import { requestWholeReply } from './requestWholeReply.ts'
+import { isFinalStreamStatus } from './streamingMessageUpdate.ts'
+
+export interface MessageStreamingOptions<Extras extends MessageStreamingExtras = MessageStreamingExtras> {
+  modelInfo: ModelInfo
+  /** Receives every report, in order, while the run goes on. */
+  onGenerate?: (update: StreamingMessageUpdate<Extras>) => void
+  /** Where the usage is booked. */
+  modelUsageSourceMetadata?: { conversationId?: string, chatSplitId?: string }
+  extras?: Extras
+  /** Ends the run without a further report; `stop` of an update ends it with one. */
+  abortSignal?: AbortSignal
+  /** The reply in `extras.streamingNode` goes on where it ended. */
+  doContinue?: boolean
+  /** What the model may call; without it the tools of `extras.toolsContext`. */
+  tools?: Record<string, Tool>
+  /** How many times the model may call tools and go on. */
+  stepLimit?: number
+}
+
+const partsOf = (content: unknown) => Array.isArray(content) ? content as MessagePart[] : []
+
+/** Runs model calls, one at a time. Everyone with the same reference id sees whether one is running. */
+export function useMessageStreaming<Extras extends MessageStreamingExtras = MessageStreamingExtras>(refId: string = generateId()) {
+  const isStreamingMessage = useKeyedState(`is-streaming-message-${refId}`, () => false)
+  /** The latest report; from the first moment of a run it can stop it. */
+  const streamingMessage = shallowRef<StreamingMessageUpdate<Extras>>()
+
+  /** Settles when the run is over. Failures of the model arrive as a report with the status "error". */
+  async function start(messages: ModelMessage[], options: MessageStreamingOptions<Extras>): Promise<void> {
+    const { modelInfo, onGenerate, extras, abortSignal, doContinue, tools = extras?.toolsContext?.tools, stepLimit } = options
+    const stopper = new AbortController()
+    const signal = abortSignal ? AbortSignal.any([abortSignal, stopper.signal]) : stopper.signal
+    const replyParts = createReplyParts(doContinue ? partsOf(extras?.streamingNode?.content) : [])
+    const stop = () => stopper.abort()
+    let hasEnded = false
+
+    const report: Report = (status, details) => {
+      if (hasEnded)
+        return
+      hasEnded = isFinalStreamStatus(status)
+      if (hasEnded)
+        isStreamingMessage.value = false
+      const update: StreamingMessageUpdate<Extras> = { refId, status, parts: [...replyParts.parts], extras, stop: hasEnded ? undefined : stop, ...details }
+      streamingMessage.value = update
+      onGenerate?.(update)
+    }
+
+    isStreamingMessage.value = true
+    streamingMessage.value = { refId, status: 'started', parts: [...replyParts.parts], extras, stop }
+    try {
+      const call = await prepareModelCall({ messages, modelInfo, tools, stepLimit })
+      const run = { call, signal, replyParts, report, modelInfo, streamingNodeId: extras?.streamingNode?.id, usageSource: options.modelUsageSourceMetadata }
+      if (!signal.aborted)
+        await (call.isStreaming ? readModelStream(run) : requestWholeReply(run))
+    }
+    catch (error) {
+      if (!signal.aborted)
+        report('error', { error: describeModelError(error), finishReason: 'error' })
+    }
+    finally {
+      const wasStopped = stopper.signal.aborted && !abortSignal?.aborted
+      isStreamingMessage.value = false
+      // Whatever still reads from the provider ends with the run.
+      stopper.abort()
+      if (wasStopped)
+        report('finishedStreaming', { finishReason: 'aborted' })
+    }
+  }
+
+  return {
+    isStreamingMessage: shallowReadonly(isStreamingMessage),
+    streamingMessage: shallowReadonly(streamingMessage),
+    start,
+  }
+}
