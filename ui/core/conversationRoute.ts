@@ -17,3 +17,9 @@ export function conversationRoute({ cid, projectId, query, hash }: ConversationA
     hash,
   }
 }
+
+/** The stored conversation that a path shows; none on the page of a new one. */
+export function conversationIdOfPath(path: string): string | undefined {
+  const id = /^\/c\/t\/([^/]+)/.exec(path)?.[1]
+  return id === 'new' ? undefined : id
+}

@@ -21,3 +21,8 @@ export function tryStringifyJson(value: unknown, indentation?: number): string |
     return null
   }
 }
+
+/** An independent copy of a stored record, also of one that the screen watches. */
+export function copyRecord<T>(record: T): T {
+  return record === null || record === undefined ? record : JSON.parse(JSON.stringify(record)) as T
+}

@@ -81,6 +81,7 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
 
   function applyToDocument(): void {
     const root = document.documentElement
+    root.dir = settings.isRTLEnabled ? 'rtl' : 'ltr'
     root.classList.toggle('desktop-app', isRunningAsApp)
     root.classList.toggle('desktop-mac', isDesktopMac)
     root.classList.toggle('dark', activeThemeColor.value === 'dark')
@@ -98,7 +99,7 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
       root.style.removeProperty('--custom-sans-font')
   }
 
-  watch(() => [activeThemeColor.value, accent.value, base.value, chosen.fontSize, chosen.fontStyle], applyToDocument, { immediate: true, flush: 'sync' })
+  watch(() => [activeThemeColor.value, accent.value, base.value, chosen.fontSize, chosen.fontStyle, settings.isRTLEnabled], applyToDocument, { immediate: true, flush: 'sync' })
 
   function take(rows: ReadonlyMap<string, string | null>): void {
     const stored = (name: keyof typeof KEYS) => rows.get(KEYS[name])

@@ -1,8 +1,10 @@
 import { useEventBus } from '@vueuse/core'
+import { sql } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { forgetWorkspaceLockState, rememberWorkspaceKey } from '#ui/data/lock/workspaceLockState.ts'
 import { BASE_VORN_ENVIRONMENT_ID } from './environmentConfig.ts'
 import { useEnvironmentsStore } from './environmentsStore.ts'
@@ -41,6 +43,14 @@ describe('environments', () => {
     await restarted.ensureLoaded()
     expect(restarted.availableEnvironments.map(({ id }) => id)).toEqual([BASE_VORN_ENVIRONMENT_ID, 'b'])
     expect(restarted.activeEnvironment?.id).toBe(BASE_VORN_ENVIRONMENT_ID)
+  })
+
+  it('tells when a change could not be stored, and shows none of it', async () => {
+    const store = useEnvironmentsStore()
+    await store.ensureLoaded()
+    await getWorkspaceDb().run(sql`DROP TABLE settings`)
+    expect((await store.saveEnvironment(environment('lost'))).isErr).toBe(true)
+    expect(store.availableEnvironments.map(({ id }) => id)).toEqual([BASE_VORN_ENVIRONMENT_ID])
   })
 
   it('hides the variables of a locked workspace and never writes over them', async () => {

@@ -51,9 +51,14 @@ export const useEnvironmentsStore = defineStore('environmentsStore', () => {
     void load()
   })
 
-  async function change(changes: Partial<EnvironmentConfig>): Promise<void> {
-    environmentConfig.value = { ...environmentConfig.value, ...changes }
-    await saveEnvironmentConfig(environmentConfig.value)
+  /** What could not be stored does not show either: it would be gone after a restart. */
+  async function change<T>(changes: Partial<EnvironmentConfig>, answer: T): Promise<Result<T>> {
+    const next = { ...environmentConfig.value, ...changes }
+    const saved = await saveEnvironmentConfig(next)
+    if (saved.isErr)
+      return Result.err(saved.error)
+    environmentConfig.value = next
+    return Result.ok(answer)
   }
 
   async function setActiveEnvironment(id: string): Promise<Result<Environment>> {
@@ -62,20 +67,17 @@ export const useEnvironmentsStore = defineStore('environmentsStore', () => {
     const environment = availableEnvironments.value.find(other => other.id === id)
     if (!environment)
       return Result.err(new Error('Active environment not found'))
-    await change({ activeId: id })
-    return Result.ok(environment)
+    return change({ activeId: id }, environment)
   }
 
   async function saveEnvironment(environment: Environment): Promise<Result<Environment>> {
     if (!await canChange())
       return notLoaded()
     const exists = availableEnvironments.value.some(({ id }) => id === environment.id)
-    await change({
-      environments: exists
-        ? availableEnvironments.value.map(other => other.id === environment.id ? environment : other)
-        : [...availableEnvironments.value, environment],
-    })
-    return Result.ok(environment)
+    const environments = exists
+      ? availableEnvironments.value.map(other => other.id === environment.id ? environment : other)
+      : [...availableEnvironments.value, environment]
+    return change({ environments }, environment)
   }
 
   async function cloneEnvironment({ id }: Environment): Promise<Result<Environment>> {
@@ -104,8 +106,7 @@ export const useEnvironmentsStore = defineStore('environmentsStore', () => {
       return Result.err(new Error('No environments to delete'))
     const { activeId } = environmentConfig.value
     const isActiveLeft = activeId === undefined || remaining.some(({ id }) => id === activeId)
-    await change({ environments: remaining, activeId: isActiveLeft ? activeId : remaining[0]?.id ?? BASE_VORN_ENVIRONMENT_ID })
-    return Result.ok(remaining)
+    return change({ environments: remaining, activeId: isActiveLeft ? activeId : remaining[0]?.id ?? BASE_VORN_ENVIRONMENT_ID }, remaining)
   }
 
   /** The active environment's variables, the base ones and the built-in ones; the first of a name wins. */

@@ -2,6 +2,7 @@ import type { MessageTree } from './baseCatalogue.ts'
 import { addressOf } from '#shared/addresses.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logNotice, logWarn } from '#ui/core/log/log.ts'
+import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { baseCatalogue } from './baseCatalogue.ts'
 import { readCachedLocale, writeCachedLocale } from './localeCache.ts'
 import { DEVELOPER_LOCALE, isBaseLocale, localeFileName } from './localeCodes.ts'
@@ -21,7 +22,7 @@ export function toKeyDisplayMessages(messages: MessageTree, path = ''): MessageT
 
 /** The translation from the server; an empty one when ours is still the newest. */
 export async function fetchRemoteLocale({ code, cachedEtag }: { code: string, cachedEtag?: string | null }) {
-  const response = await fetch(`${addressOf('translations')}/${localeFileName(code)}`, { headers: cachedEtag ? { 'If-None-Match': cachedEtag } : {} })
+  const response = await (getDesktopFetch() ?? fetch)(`${addressOf('translations')}/${localeFileName(code)}`, { headers: cachedEtag ? { 'If-None-Match': cachedEtag } : {} })
   if (response.status === 304)
     return { messages: {}, etag: cachedEtag ?? null, notModified: true }
   if (!response.ok)

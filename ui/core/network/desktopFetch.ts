@@ -27,7 +27,7 @@ export function getDesktopFetch(): typeof fetch | undefined {
       if (belongsToPage(request.url))
         return fetch(request)
       logDebug('[desktop-network] request', request.method, describeAddress(request.url))
-      const response = await desktopFetch(input, init)
+      const response = await desktopFetch(request)
       logDebug('[desktop-network] response', response.status, response.statusText)
       return response
     }

@@ -27,7 +27,8 @@ const PUNCTUATION: Record<string, string> = {
 }
 const KEY_NAMES: Record<string, string> = { ' ': 'Space', 'ArrowUp': 'Up', 'ArrowDown': 'Down', 'ArrowLeft': 'Left', 'ArrowRight': 'Right' }
 
-function keyOfCode(code: string): string | undefined {
+/** The character of a physical key without Shift or Alt. */
+export function keyOfCode(code: string): string | undefined {
   if (code.startsWith('Key'))
     return code.slice(3).toLowerCase()
   if (code.startsWith('Digit'))

@@ -2,7 +2,8 @@ import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { StoredTextContent } from '#ui/data/schema/messageRecords.ts'
 import { splitReasoningFromText } from './reasoningText.ts'
 
-type MessageContent = MessagePart[] | StoredTextContent | null | undefined
+/** A list of parts, the older text form, or a system prompt: all that is read here is the text. */
+type MessageContent = MessagePart[] | { text?: string, reasoningDetails?: unknown } | null | undefined
 
 interface ReasoningDetail { type?: string, text?: string, signature?: string, data?: string }
 

@@ -1,4 +1,4 @@
-const THINK_TAG_NAMES = ['think', 'thinking', 'reasoning', 'thought']
+export const THINK_TAG_NAMES = ['think', 'thinking', 'reasoning', 'thought']
 const names = THINK_TAG_NAMES.join('|')
 const SECTION = new RegExp(`<\\s*(${names})\\s*>([\\s\\S]*?)<\\s*/\\s*\\1\\s*>`, 'gi')
 const OPENING = new RegExp(`<\\s*(?:${names})\\s*>`, 'gi')

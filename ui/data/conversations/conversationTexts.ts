@@ -1,6 +1,6 @@
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import { useEventBus } from '@vueuse/core'
-import { desc, eq, inArray, like, sql } from 'drizzle-orm'
+import { desc, eq, inArray, isNotNull, like, sql } from 'drizzle-orm'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { logDebug, logError, logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
@@ -98,6 +98,12 @@ export function deleteConversationTexts(ids: string[]): Promise<Result<Conversat
 
 export function archiveConversationTexts(ids: string[], archivedAt: string): Promise<Result<ConversationTextRow[]>> {
   return Result.from(() => getWorkspaceDb().update(schemaConversationTexts).set({ archivedAt }).where(inArray(schemaConversationTexts.id, ids)).returning())
+}
+
+/** The archive, the last archived first. */
+export function fetchArchivedConversationTexts(): Promise<Result<ConversationTextRow[]>> {
+  const { archivedAt } = schemaConversationTexts
+  return Result.from(() => getWorkspaceDb().select().from(schemaConversationTexts).where(isNotNull(archivedAt)).orderBy(desc(archivedAt)))
 }
 
 /** Conversations whose project is gone come back in "Misc". */

@@ -1,0 +1,33 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { useEventListener } from '@vueuse/core'
+import { activeDescendants, followedChild } from '#ui/chat/tree/messageNode.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+
+const isField = (target: EventTarget | null) => target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
+
+/** "[" and "]" go to the previous and the next branch at the last fork on the way to the end. */
+export function useBranchKeyboardNavigation(splitId: string) {
+  const { messageTree, activeLineagePath, setActiveLineagePathIndexForNode } = useMessageTree(splitId)
+
+  function move(step: number): void {
+    const root = messageTree.value
+    const path = activeLineagePath.value
+    const isFork = ({ children }: MessageNode) => children.length > 1
+    const fork = root && [root, ...activeDescendants(root, path)].findLast(isFork)
+    if (!fork)
+      return
+    const index = fork.children.indexOf(followedChild(fork, path)!) + step
+    if (fork.children[index])
+      setActiveLineagePathIndexForNode(fork.id, index)
+  }
+
+  useEventListener(document, 'keydown', (event: KeyboardEvent) => {
+    const step = { '[': -1, ']': 1 }[event.key]
+    if (!step || isField(event.target) || event.ctrlKey || event.metaKey || event.altKey)
+      return
+    event.preventDefault()
+    move(step)
+  })
+
+  return { navigateToPreviousBranch: () => move(-1), navigateToNextBranch: () => move(1) }
+}

@@ -1,0 +1,125 @@
+import type { ShallowRef } from 'vue'
+import { nextTick, onScopeDispose, ref, watch } from 'vue'
+import { pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+
+/** How long a list keeps to its end while what it holds is still being laid out. */
+const INITIAL_FOLLOW_MS = 1200
+const NAVIGATION_MS = 3000
+const END_TOLERANCE = 24
+const STICK_TIMES_MS = [100, 300, 700, 1400, 2200, 2800]
+const LEAVING_KEYS = ['ArrowUp', 'PageUp', 'Home', ' ']
+
+/** Keeps a message list at its end while replies come in, until the user scrolls up, and leaves it alone during a jump to a message. */
+export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLElement | null>>) {
+  const isAtTop = ref(true)
+  const isAtBottom = ref(true)
+  const hasScrollbar = ref(false)
+  const shouldScrollToBottomOnStream = ref(true)
+  const isNavigating = ref(false)
+  let stopSticking = () => {}
+  let lastTop = 0
+  let navigationTimer: ReturnType<typeof setTimeout> | undefined
+
+  function measure(): void {
+    const list = scrollContainer.value
+    if (!list)
+      return
+    const { scrollTop, scrollHeight, clientHeight } = list
+    isAtTop.value = scrollTop <= 0
+    isAtBottom.value = scrollHeight - clientHeight - scrollTop <= END_TOLERANCE
+    hasScrollbar.value = scrollHeight > clientHeight
+    if (isAtBottom.value)
+      shouldScrollToBottomOnStream.value = true
+    else if (scrollTop < lastTop - 1)
+      shouldScrollToBottomOnStream.value = false
+    lastTop = scrollTop
+  }
+
+  function scrollNow(behavior: ScrollBehavior = 'auto'): void {
+    const list = scrollContainer.value
+    if (!list || isNavigating.value)
+      return
+    const top = Math.max(list.scrollHeight - list.clientHeight, 0)
+    if (behavior === 'auto')
+      list.scrollTop = top
+    else
+      list.scrollTo({ top, behavior })
+  }
+
+  async function forceScrollToBottom(behavior: ScrollBehavior = 'auto'): Promise<void> {
+    await nextTick()
+    scrollNow(behavior)
+  }
+
+  function stopFollowingBottom(): void {
+    shouldScrollToBottomOnStream.value = false
+    stopSticking()
+  }
+
+  /** Follows everything that changes in the list for a while. */
+  function stickToBottomFor(duration = INITIAL_FOLLOW_MS): void {
+    const content = scrollContainer.value?.firstElementChild
+    stopSticking()
+    if (!content)
+      return
+    shouldScrollToBottomOnStream.value = true
+    const follow = () => scrollNow()
+    const observer = new ResizeObserver(follow)
+    observer.observe(content)
+    const timers = [...STICK_TIMES_MS.filter(time => time < duration).map(time => setTimeout(follow, time)), setTimeout(() => stopSticking(), duration)]
+    stopSticking = () => {
+      observer.disconnect()
+      timers.forEach(clearTimeout)
+      stopSticking = () => {}
+    }
+    follow()
+    requestAnimationFrame(() => requestAnimationFrame(follow))
+  }
+
+  /** What the list shows has grown. */
+  function maybeScrollToBottom(): void {
+    if (shouldScrollToBottomOnStream.value)
+      scrollNow()
+  }
+
+  /** A jump to a message: for a moment nothing else moves the list. */
+  function beginNavigation(): void {
+    stopFollowingBottom()
+    isNavigating.value = true
+    clearTimeout(navigationTimer)
+    navigationTimer = setTimeout(() => isNavigating.value = false, NAVIGATION_MS)
+  }
+
+  watch(scrollContainer, (list, _, onCleanup) => {
+    if (!list)
+      return
+    const leaving = new AbortController()
+    const options = { signal: leaving.signal, passive: true }
+    list.addEventListener('scroll', measure, options)
+    list.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && stopFollowingBottom(), options)
+    list.addEventListener('pointerdown', ({ button }) => button === 0 && stopSticking(), options)
+    list.addEventListener('keydown', ({ key }) => LEAVING_KEYS.includes(key) && stopFollowingBottom(), options)
+    const growth = new ResizeObserver(() => {
+      maybeScrollToBottom()
+      measure()
+    })
+    growth.observe(list)
+    if (list.firstElementChild)
+      growth.observe(list.firstElementChild)
+    onCleanup(() => {
+      leaving.abort()
+      growth.disconnect()
+    })
+    if (pendingChatNavigation())
+      beginNavigation()
+    else
+      stickToBottomFor()
+  }, { flush: 'post', immediate: true })
+
+  onScopeDispose(() => {
+    stopSticking()
+    clearTimeout(navigationTimer)
+  })
+
+  return { isAtTop, isAtBottom, hasScrollbar, shouldScrollToBottomOnStream, isNavigating, forceScrollToBottom, maybeScrollToBottom, stickToBottomFor, stopFollowingBottom, beginNavigation }
+}

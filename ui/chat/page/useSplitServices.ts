@@ -1,0 +1,36 @@
+import type { SplitSending } from '#ui/chat/send/useSplitSending.ts'
+import type { useMessageActions } from '#ui/chat/tasks/useMessageActions.ts'
+import { useEventBus } from '@vueuse/core'
+import { onScopeDispose, provide } from 'vue'
+import { useEditedBranches } from '#ui/chat/send/editedBranches.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
+import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+
+/** Gives the views inside a split what they need of it. */
+export function useSplitServices(splitId: string, split: SplitSending, { streamSplitOneOffMessage }: ReturnType<typeof useMessageActions>) {
+  const options = useChatSplitOptions(splitId)
+  const { isCurrentlySyncing } = useSplitSync(splitId)
+  const promptBus = useEventBus(BUS_MESSAGES.APPLY_SYSTEM_PROMPT_BUS)
+  const branches = useEditedBranches(split)
+
+  onScopeDispose(promptBus.on(({ prompt, originId }) => {
+    if (originId !== splitId && isCurrentlySyncing.value)
+      options.updateCurrentSystemPrompt(prompt)
+  }))
+
+  provide(SPLIT_SERVICES.RESEND_MESSAGE, branches.resendMessage)
+  provide(SPLIT_SERVICES.CONTINUE_GENERATION, branches.continueGeneration)
+  provide(SPLIT_SERVICES.SAVE_USER_MESSAGE_AS_BRANCH, branches.saveUserMessageAsBranch)
+  provide(SPLIT_SERVICES.SAVE_ASSISTANT_MESSAGE_AS_BRANCH, branches.saveAssistantMessageAsBranch)
+  provide(SPLIT_SERVICES.STREAM_ONE_OFF_MESSAGE, streamSplitOneOffMessage)
+  provide(SPLIT_SERVICES.UPDATE_MESSAGE_ATTACHMENTS, split.tree.updateMessageAttachments)
+  provide(SPLIT_SERVICES.UPDATE_MESSAGE_NODE, split.tree.updateMessageNode)
+  provide(SPLIT_SERVICES.APPLY_SYSTEM_PROMPT_INFO, ({ prompt, syncWithSplits }) => {
+    options.updateCurrentSystemPrompt(prompt)
+    if (syncWithSplits)
+      promptBus.emit({ prompt, originId: splitId })
+  })
+  return branches
+}

@@ -1,0 +1,43 @@
+import type { AssistantContent, JSONValue, ToolResultPart } from 'ai'
+import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+
+type AssistantPart = Exclude<AssistantContent, string>[number]
+export type ToolResultOutput = ToolResultPart['output']
+
+const OUTPUT_TYPES = ['text', 'json', 'error-text', 'error-json', 'content']
+
+const replayData = ({ providerOptions }: { providerOptions?: Record<string, unknown> }) => providerOptions ? { providerOptions: providerOptions as never } : {}
+
+/** Cuts a reply where the model waited for a tool: each group but the last ends with a call. */
+export function toAssistantPartGroups(parts: readonly MessagePart[], { includeReasoning = true } = {}): { assistantParts: AssistantPart[] }[] {
+  const groups: { assistantParts: AssistantPart[] }[] = []
+  let open: AssistantPart[] = []
+  for (const part of parts) {
+    if (part.type === 'text') {
+      open.push({ type: 'text', text: part.text, ...replayData(part) })
+    }
+    else if (part.type === 'reasoning' && includeReasoning && part.text.trim()) {
+      open.push({ type: 'reasoning', text: part.text, ...replayData(part) })
+    }
+    else if (part.type === 'tool-call') {
+      open.push({ type: 'tool-call', toolCallId: part.toolCallId, toolName: part.toolName, input: part.input, ...replayData(part) })
+      groups.push({ assistantParts: open })
+      open = []
+    }
+  }
+  return open.length > 0 ? [...groups, { assistantParts: open }] : groups
+}
+
+/** A stored result in the form in which a model takes it. */
+export function toToolResultOutput(result: unknown): ToolResultOutput {
+  if (typeof result === 'object' && result !== null && 'type' in result && OUTPUT_TYPES.includes(result.type as string))
+    return result as ToolResultOutput
+  if (typeof result === 'string')
+    return { type: 'text', value: result }
+  try {
+    return { type: 'json', value: JSON.parse(JSON.stringify(result ?? null)) as JSONValue }
+  }
+  catch {
+    return { type: 'text', value: String(result) }
+  }
+}

@@ -1,0 +1,54 @@
+import { rtdRenderingStore } from '#ui/chat/split/rtdRenderingStore.ts'
+import { logDebug, logError } from '#ui/core/log/log.ts'
+import { findConversationTextMessageKnowledgeStackChunksById } from '#ui/data/conversations/messageSideRows.ts'
+import { buildKnowledgeStackContextPrompt, buildRTDContextPrompt, buildRTDErrorPrompt } from '#ui/models/prompts/promptBuilders.ts'
+
+/** What a web search brought for a turn, as text for the model. */
+export async function makeRTDSourcesPayload(rtdId: string | null | undefined): Promise<string | undefined> {
+  if (!rtdId)
+    return undefined
+  const found = await rtdRenderingStore.getRTDById(rtdId)
+  if (found.isErr) {
+    logError(`makeRTDSourcesPayload: Failed to get RTD sources: ${found.error}`)
+    return undefined
+  }
+  const run = found.value
+  if (!run)
+    return undefined
+  const { status, responseError } = run.extras ?? {}
+  if (status === 'error' && responseError) {
+    logDebug('makeRTDSourcesPayload: summarizing rtd error')
+    const provider = run.provider ?? ''
+    return buildRTDErrorPrompt(provider.charAt(0).toUpperCase() + provider.slice(1), String(responseError))
+  }
+  const sources = (run.sources ?? []).filter(({ isSelected }) => isSelected !== false)
+  return buildRTDContextPrompt(sources.map(({ snippet }, index) => `## SOURCE ${index + 1}:\n${snippet ?? ''}`).join('\n\n'))
+}
+
+interface StoredChunk { knowledgeStackId?: string, knowledgeStackName?: string, stackName?: string, chunkText?: string, text?: string, similarity?: number, metadata?: unknown }
+
+function chunkLines({ knowledgeStackName, stackName, chunkText, text, similarity, metadata }: StoredChunk): string {
+  const attributes = [
+    ` source="${knowledgeStackName ?? stackName ?? ''}"`,
+    similarity ? ` similarity_score="${similarity.toFixed(4)}"` : '',
+    metadata ? ` metadata="${JSON.stringify(metadata).replaceAll('"', '&quot;')}"` : '',
+  ].join('')
+  return `    <CHUNK${attributes}>\n${chunkText ?? text ?? ''}\n    </CHUNK>`
+}
+
+/** What the knowledge stacks held for a turn, one block for each stack. */
+export async function makeKnowledgeStackChunksPayload(chunksId: string | null | undefined): Promise<string | undefined> {
+  if (!chunksId)
+    return undefined
+  const found = await findConversationTextMessageKnowledgeStackChunksById(chunksId)
+  if (found.isErr) {
+    logError(`makeKnowledgeStackChunksPayload: Failed to get knowledge stack chunks: ${found.error}`)
+    return undefined
+  }
+  const chunks = found.value?.chunks as StoredChunk[] | undefined
+  if (!chunks?.length)
+    return undefined
+  const blocks = [...Map.groupBy(chunks, ({ knowledgeStackId }) => knowledgeStackId ?? 'unknown').values()]
+    .map(group => ['<KNOWLEDGE_STACK_CONTEXT>', '<CHUNKS>', ...group.map(chunkLines), '</CHUNKS>', '</KNOWLEDGE_STACK_CONTEXT>'].join('\n'))
+  return buildKnowledgeStackContextPrompt(blocks.join('\n\n'), (found.value?.querySettings as { promptPrefix?: string } | null)?.promptPrefix)
+}

@@ -1,0 +1,92 @@
+import type { AssistantModelMessage, ModelMessage, ToolModelMessage, UserModelMessage } from 'ai'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessagePart, ToolCallPart } from '#ui/data/schema/messageParts.ts'
+import type { ExtraContext, FewShotPrompt } from './requestContext.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
+import { adaptStoredMessageContent, getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { repairToolCallIds } from '#ui/models/thinking/repairToolCallIds.ts'
+import { toAssistantPartGroups, toToolResultOutput } from './assistantParts.ts'
+import { makeKnowledgeStackChunksPayload, makeRTDSourcesPayload } from './contextPayloads.ts'
+import { requestExtensions } from './requestExtensions.ts'
+import { limitScopedMessageNodes, selectScopedNodes } from './scopedMessages.ts'
+import { composeSystemPromptText } from './systemPromptText.ts'
+
+interface LineageMessages extends Pick<ExtraContext, 'nodeIdsToIgnore' | 'promptContext' | 'crewContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'> {
+  lineageMessageNodes: readonly MessageNode[]
+  /** System texts that the collectors gathered. */
+  messages?: ModelMessage[]
+  contextMessageWindowCount?: number
+}
+
+async function userMessage(node: MessageNode, reply: Pick<MessageNode, 'rtdId' | 'knowledgeStackChunksId'> | undefined, { combinedEnvVars = [], attachmentsContext }: LineageMessages): Promise<UserModelMessage | undefined> {
+  const attachments = node.attachments?.filter(({ isSelected }) => isSelected !== false) ?? []
+  const attachmentsPath = attachmentsContext?.attachmentsPath
+  const [attached, ...texts] = await Promise.all([
+    attachments.length > 0 && attachmentsPath ? requestExtensions.buildAttachmentPromptParts?.(attachments, attachmentsPath) : undefined,
+    makeRTDSourcesPayload(node.rtdId ?? reply?.rtdId),
+    makeKnowledgeStackChunksPayload(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId),
+    ...requestExtensions.userMessageTexts.map(textOf => textOf(node)),
+  ])
+  const text = [...texts, attached?.filePart, attached?.webpagePart, attached?.youTubeLinkPart, substituteEnvVars(getMessageContentText(node.content), combinedEnvVars)].filter(part => part?.trim()).join('\n\n')
+  const images = attached?.imageParts ?? []
+  if (images.length > 0)
+    return { role: USER_ROLE, content: [...images, { type: 'text', text }] }
+  return text ? { role: USER_ROLE, content: text } : undefined
+}
+
+/** Vendors refuse a call without its result, so what was cut off in the middle of a tool stays out. */
+const hasResult = (part: MessagePart) => part.type !== 'tool-call' || part.output !== undefined
+
+function assistantMessages(node: MessageNode): ModelMessage[] {
+  const stored = adaptStoredMessageContent(node.content).filter(hasResult)
+  const { messageParts } = repairToolCallIds({ toolCalls: [], toolResults: [], messageParts: stored })
+  const calls = new Map(messageParts.filter((part): part is ToolCallPart => part.type === 'tool-call').map(part => [part.toolCallId, part]))
+  // Reasoning is worth sending only where its vendor gave something to recognise it by.
+  const includeReasoning = messageParts.some(part => part.type === 'reasoning' && part.providerOptions)
+  return toAssistantPartGroups(messageParts, { includeReasoning }).flatMap(({ assistantParts }) => {
+    const reply: AssistantModelMessage = { role: ASSISTANT_ROLE, content: assistantParts }
+    const call = assistantParts.at(-1)
+    if (call?.type !== 'tool-call')
+      return [reply]
+    const result: ToolModelMessage = { role: 'tool', content: [{ type: 'tool-result', toolCallId: call.toolCallId, toolName: call.toolName, output: toToolResultOutput(calls.get(call.toolCallId)!.output) }] }
+    return [reply, result]
+  })
+}
+
+function fewShotMessages(prompts: FewShotPrompt[] = []): ModelMessage[] {
+  return prompts.filter(({ text }) => text.trim()).map(({ type, text }) => ({ role: type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE, content: text }))
+}
+
+/** Turns a lineage into what the model is sent: one system message at most, then the conversation from the last context shield on. */
+export async function contextShieldScopedMessages(request: LineageMessages) {
+  const { lineageMessageNodes, promptContext, combinedEnvVars = [], messages = [], personaFewShotPrompts, contextMessageWindowCount, streamingNode } = request
+  const { nodes, inflectionNode } = selectScopedNodes(request)
+  const { scopedMessageNodes } = limitScopedMessageNodes({ scopedMessageNodes: nodes.toReversed(), contextMessageWindowCount })
+  const scoped = scopedMessageNodes.toReversed()
+
+  const root = lineageMessageNodes.find(({ role }) => role === 'system')
+  const systemText = await composeSystemPromptText({
+    inflectionNode,
+    extraSystemPrompt: promptContext?.systemPrompt,
+    existingSystemPromptText: promptContext?.existingSystemPromptText ?? getMessageContentText(root?.content),
+  })
+  const collected = messages.filter(({ role }) => role === 'system').map(({ content }) => content as string)
+  const system = [substituteEnvVars(systemText, combinedEnvVars), ...collected].map(text => text.trim()).filter(Boolean).join('\n\n')
+
+  const conversation = await Promise.all(scoped.map(async (node, index): Promise<ModelMessage[]> => {
+    if (node.role === ASSISTANT_ROLE)
+      return assistantMessages(node)
+    const message = await userMessage(node, scoped[index + 1] ?? streamingNode, request)
+    return message ? [message] : []
+  }))
+  return {
+    messages: [
+      ...system ? [{ role: 'system', content: system } satisfies ModelMessage] : [],
+      ...fewShotMessages(personaFewShotPrompts),
+      ...conversation.flat(),
+    ],
+    scopedMessageNodes: scoped,
+    inflectionNode,
+  }
+}

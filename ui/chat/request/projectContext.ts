@@ -1,0 +1,89 @@
+import type { MiddlewareContext, ProjectContext, UserPersonaContext } from './requestContext.ts'
+import { logDebug, logWarn } from '#ui/core/log/log.ts'
+import { requestExtensions } from './requestExtensions.ts'
+
+const PROJECT_INSTRUCTIONS = 'Use the following project specific context to help the assistant understand the context of the conversation. Do not mention project context directly in the output. Only use it to understand the context of the conversation.'
+const ATTACHMENT_INSTRUCTIONS = 'Use the following attachment context to help the assistant understand the context of the conversation. Do not mention attachments directly in the output. Only use them to understand the context of the conversation.'
+const USER_PERSONA_INSTRUCTIONS = 'Use the following user persona context to personalize responses. Keep this context lightweight and only retrieve detailed memory data when needed.'
+
+/** Names the projects that the conversation lies in. */
+export function middlewareStreamingMetaCollector(context: MiddlewareContext): MiddlewareContext {
+  logDebug('middlewareStreamingMetaCollector: Running')
+  const { conversationLineage, extraContext } = context
+  if (!Array.isArray(conversationLineage)) {
+    logWarn('middlewareStreamingMetaCollector: conversationLineage is not an array', conversationLineage)
+    return context
+  }
+  const projectLineageNames = conversationLineage.map(({ name }) => name).filter(Boolean)
+  const collected: ProjectContext = {
+    instructions: PROJECT_INSTRUCTIONS,
+    projectName: projectLineageNames.at(-1),
+    projectDescription: conversationLineage.at(-1)?.description,
+    projectLineageNames,
+  }
+  logDebug('middlewareStreamingMetaCollector: following info from lineage are available for context. Project Name: %s Project Description: %s', collected.projectName, collected.projectDescription)
+  return { ...context, extraContext: { ...extraContext, projectContext: { ...collected, ...extraContext.projectContext } } }
+}
+
+const tag = (name: string, text: string | null | undefined) => text ? [`<${name}>${text}</${name}>`] : []
+
+function userPersonaLines(persona: UserPersonaContext): string[] {
+  const memories = (persona.memoryMetadata ?? []).map(({ id, title, summary, tags, priority, updatedAt }) => `- ${[
+    `id=${id}`,
+    `title=${title}`,
+    summary && `summary=${summary}`,
+    tags?.length && `tags=${tags.join(', ')}`,
+    priority && `priority=${priority}`,
+    updatedAt && `updatedAt=${updatedAt}`,
+  ].filter(Boolean).join(' | ')}`)
+  return [
+    USER_PERSONA_INSTRUCTIONS,
+    '<USER_PERSONA_CONTEXT>',
+    ...tag('USER_NAME', persona.name),
+    ...tag('USER_DESCRIPTION', persona.description),
+    ...memories.length > 0 ? ['<USER_MEMORY_METADATA>', ...memories, '</USER_MEMORY_METADATA>'] : [],
+    ...tag('USER_MEMORY_RETRIEVAL_TOOL', persona.retrievalToolName),
+    '</USER_PERSONA_CONTEXT>',
+  ]
+}
+
+export async function buildProjectAttachmentsContext({ projectAttachments, attachmentsPath }: ProjectContext): Promise<string[]> {
+  if (!projectAttachments?.length || !attachmentsPath)
+    return []
+  const { filePart, webpagePart, youTubeLinkPart } = await requestExtensions.buildAttachmentPromptParts?.(projectAttachments, attachmentsPath) ?? {}
+  const parts = [filePart, webpagePart, youTubeLinkPart].filter(part => part !== undefined)
+  return parts.length > 0 ? [ATTACHMENT_INSTRUCTIONS, '<PROJECT_ATTACHMENTS>', ...parts, '</PROJECT_ATTACHMENTS>'] : []
+}
+
+function projectLines(project: ProjectContext, attachmentLines: string[]): string[] {
+  const { instructions, projectName, projectDescription, projectLineageNames = [] } = project
+  if (!project.includeProjectContext)
+    return attachmentLines
+  logDebug('middlewareStreamingProjectAttachmentsCollector: following info from lineage will be used for context. Project Name: %s Project Description: %s Instructions: ', projectName, projectDescription, instructions)
+  return [
+    ...instructions ? [instructions] : [],
+    '<PROJECT_CONTEXT>',
+    ...tag('PROJECT_NAME', projectName),
+    ...tag('PROJECT_DESCRIPTION', projectDescription),
+    ...projectLineageNames.length > 1 ? tag('PROJECT_LINEAGE_NAMES', projectLineageNames.join('>')) : [],
+    ...attachmentLines,
+    '</PROJECT_CONTEXT>',
+  ]
+}
+
+/** Tells the model who the user is and what the project is about. */
+export async function middlewareStreamingProjectAttachmentsCollector(context: MiddlewareContext): Promise<MiddlewareContext> {
+  logDebug('middlewareStreamingProjectAttachmentsCollector: Running')
+  const { projectContext, userPersonaContext } = context.extraContext
+  if (!projectContext)
+    return context
+  const lines = [
+    ...userPersonaContext ? userPersonaLines(userPersonaContext) : [],
+    ...projectLines(projectContext, await buildProjectAttachmentsContext(projectContext)),
+  ].join('\n')
+  const system = context.messages.find(({ role }) => role === 'system')
+  if (!system?.content)
+    return { ...context, messages: [{ role: 'system', content: lines }, ...context.messages.filter(message => message !== system)] }
+  const content = `${system.content as string}\n\n${lines}`.replace(/^\n+|\n+$/g, '')
+  return { ...context, messages: context.messages.map(message => message === system ? { role: 'system', content } : message) }
+}

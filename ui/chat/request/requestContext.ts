@@ -1,0 +1,108 @@
+import type { ModelMessage, Tool } from 'ai'
+import type { MessageNode, PersonaContext } from '#ui/chat/tree/messageNode.ts'
+import type { EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
+import type { MessageVisibility } from '#ui/data/schema/messageParts.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo, RtdInfo, SystemPrompt, ToolsetsInfo } from '#ui/data/schema/selections.ts'
+import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+
+/** What the collectors of one turn report. A collector puts a new record there with its own key added. */
+export interface ResponseBag {
+  rtd?: { status?: string, rtdId?: string, errorMessage?: string }
+  knowledgeStacks?: { knowledgeStackIds?: string[], chunksRetrieved?: number, knowledgeStackChunksId?: string, structuredQueryMetadata?: Record<string, unknown> }
+  liveContexts?: { liveContextResultsIds?: string[] }
+  tools?: { sessionId?: string, featuresUsed?: Record<string, unknown>[] }
+}
+
+export interface UserPersonaContext {
+  id?: string
+  name?: string
+  description?: string
+  avatarImageDataUrl?: string | null
+  avatarIconName?: string | null
+  memoryMetadata?: { id: string, title?: string, summary?: string, tags?: string[], priority?: string | number, updatedAt?: string, confidence?: number }[]
+  retrievalToolName?: string
+}
+
+export interface CrewContext { crewId: string, personaId: string, executionMode?: 'sequential' | 'parallel', contextMode?: 'independent' | 'contextual' }
+
+export interface FewShotPrompt { type: string, text: string }
+
+export interface ProjectContext {
+  projectAttachments?: AttachmentReference[]
+  attachmentsPath?: string
+  includeProjectContext?: boolean
+  instructions?: string
+  projectName?: string
+  projectDescription?: string | null
+  projectLineageNames?: string[]
+}
+
+/** Everything that travels with one send, from the composer's choices to what the model call needs. */
+export interface ExtraContext {
+  promptContext?: { systemPrompt?: SystemPrompt, existingSystemPromptText?: string }
+  projectContext?: ProjectContext
+  rtdContext?: { rtdInfo?: RtdInfo | null, jinaApiKey?: string, modelInfo?: ModelInfo }
+  toolsContext?: { toolsetsInfo?: ToolsetsInfo | null, sessionId?: string, tools?: Record<string, Tool> }
+  liveContextsContext?: { liveContextsInfo?: LiveContextsInfo | null, liveContextsInfoIds?: string[] }
+  knowledgeStacksContext?: { knowledgeStacksInfo?: KnowledgeStacksInfo | null, modelInfo?: ModelInfo }
+  attachmentsContext?: { attachments?: AttachmentReference[], attachmentsPath?: string, mode?: 'push' | 'pull' | 'dynamic', dynamicSelection?: DynamicAttachmentSelection }
+  userPersonaContext?: UserPersonaContext
+  /** Memory id to its text. */
+  userPersonaDetailsById?: Record<string, string>
+  combinedEnvVars?: EnvironmentVariable[]
+  /** How many messages of the conversation to send. */
+  contextMessageWindowCount?: number
+  fewShotMessageCount?: number
+  personaFewShotPrompts?: FewShotPrompt[]
+  personaContext?: PersonaContext
+  crewContext?: CrewContext
+  /** The model that names a new conversation. */
+  titleGenerationContext?: { modelInfo?: ModelInfo }
+  skipParams?: boolean
+  nodeIdsToIgnore?: string[]
+  generatedFrom?: string
+
+  /** For messages that are written without a model call. */
+  messageExtras?: Record<string, unknown>
+  messageVisibility?: MessageVisibility
+  sentAsAssistant?: boolean
+  crewTargetPersonaIds?: string[]
+
+  originNodeId?: string
+  parentUserNode?: MessageNode
+  streamingNode?: MessageNode
+  responseBag?: ResponseBag
+  /** Tokens; 0 stands for the model's largest. */
+  contextSize?: number
+  modelMaxContextSize?: number
+  modelContextMessageWindowCount?: number
+  truncationStrategy?: 'truncate-middle' | 'truncate-old' | 'none'
+  parallelSequences?: number
+  splitLanguageModelInfoMetadata?: { languageModel: RegistryModel | null, modelInfo: ModelInfo | null, descriptiveProviderId?: string }
+
+  truncationThreshold?: number
+  preserveRecentMessages?: number
+  _contextMessageWindowApplied?: boolean
+  _truncationApplied?: boolean
+  _originalMessageCount?: number
+  _truncatedMessageCount?: number
+  _originalTokenCount?: number
+  _truncatedTokenCount?: number
+}
+
+/** What the request middlewares hand on, one after the other. */
+export interface MiddlewareContext {
+  /** The messages that are answered, the oldest first; user and assistant messages only. */
+  lineageMessageNodes: MessageNode[]
+  messages: ModelMessage[]
+  extraContext: ExtraContext
+  /** The projects above the conversation, from the root down. */
+  conversationLineage: Pick<ConversationTextProjectRow, 'name' | 'description'>[]
+  modelUsageSourceMetadata: { chatSplitId: string, conversationId: string }
+  /** The message whose context shield begins the context. */
+  inflectionNode?: MessageNode
+}
+
+export type RequestMiddleware = (context: MiddlewareContext) => Promise<MiddlewareContext> | MiddlewareContext

@@ -1,0 +1,46 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { CrewContext } from './requestContext.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+
+const isIsolated = ({ visibility }: MessageNode) => visibility === 'isolatedContext' || visibility === 'isolatedContextHidden'
+
+/** The message from whose context shield on the conversation counts; the summary of the shield stands for the rest. */
+export function findInflectionNode(lineage: readonly MessageNode[]): MessageNode | undefined {
+  // The shield of the message that is being answered or continued hides what is before it, not the message.
+  return lineage.slice(0, -1).findLast(({ contextShieldInfo }) => contextShieldInfo?.isEnabled)
+}
+
+/** Isolated replies stay with the persona that wrote them, and a prompt that a crew wrote to itself counts for its own reply only. */
+export function selectScopedNodes({ lineageMessageNodes, nodeIdsToIgnore = [], crewContext }: { lineageMessageNodes: readonly MessageNode[], nodeIdsToIgnore?: string[], crewContext?: CrewContext }) {
+  const lineage = lineageMessageNodes.filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE)
+  const inflectionNode = findInflectionNode(lineage)
+  const start = inflectionNode ? lineage.indexOf(inflectionNode) + 1 : 0
+  const isOwn = (node?: MessageNode) => crewContext !== undefined && node?.extras?.personaContext?.id === crewContext.personaId
+  const last = lineage.at(-1)
+
+  const nodes = lineage.filter((node, index) => {
+    if (index < start || nodeIdsToIgnore.includes(node.id))
+      return false
+    if (node === last)
+      return true
+    if (node.extras?.hiddenFromCrewContext)
+      return false
+    const reply = lineage[index + 1]
+    return !isIsolated(node) || isOwn(node) || (node.role === USER_ROLE && isOwn(reply))
+  })
+  // The first persona of a crew is asked with the user's own words, which stand right before.
+  const [previous, question] = nodes.slice(-2)
+  const repeats = question?.extras?.hiddenFromCrewContext && previous?.role === USER_ROLE && getMessageContentText(previous.content) === getMessageContentText(question.content)
+  return { nodes: repeats ? nodes.filter(node => node !== previous) : nodes, inflectionNode }
+}
+
+/** Keeps the latest messages. The list begins with the newest. */
+export function limitScopedMessageNodes({ scopedMessageNodes, contextMessageWindowCount }: { scopedMessageNodes: MessageNode[], contextMessageWindowCount?: number }) {
+  if (!contextMessageWindowCount)
+    return { scopedMessageNodes, didApplyLimit: false, originalCount: scopedMessageNodes.length, limitedCount: scopedMessageNodes.length }
+  let kept = scopedMessageNodes.slice(0, contextMessageWindowCount)
+  if (kept[0]?.role === USER_ROLE && kept[1]?.role === USER_ROLE)
+    kept = [kept[0], ...kept.slice(2)]
+  return { scopedMessageNodes: kept, didApplyLimit: true, originalCount: scopedMessageNodes.length, limitedCount: kept.length }
+}

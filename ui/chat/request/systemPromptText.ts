@@ -1,0 +1,28 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { SystemPrompt } from '#ui/data/schema/selections.ts'
+import { buildContextShieldSummaryAttachPrompt } from '#ui/models/prompts/promptBuilders.ts'
+
+interface SystemPromptSources {
+  /** The message whose context shield begins the context. */
+  inflectionNode?: MessageNode
+  /** That of a persona or of a prompt from the library. */
+  extraSystemPrompt?: SystemPrompt
+  existingSystemPromptText?: string
+}
+
+function merge(text: string, extra: string, mode: SystemPrompt['mode']): string {
+  if (!extra || !text)
+    return text || extra
+  if (text.trim() === extra.trim())
+    return text
+  return mode === 'prepend' ? `${extra}\n${text}` : mode === 'append' ? `${text}\n${extra}` : text
+}
+
+/** The split's own system prompt, the summary of what a context shield hides, and the prompt in effect, as one text. */
+export async function composeSystemPromptText({ inflectionNode, extraSystemPrompt, existingSystemPromptText = '' }: SystemPromptSources): Promise<string> {
+  const { text: extra = '', mode = 'replace' } = extraSystemPrompt ?? {}
+  if (extra && (mode === 'replace' || !existingSystemPromptText))
+    return extra
+  const summary = inflectionNode?.contextShieldInfo?.contextSummary
+  return merge(summary ? await buildContextShieldSummaryAttachPrompt(existingSystemPromptText, summary) : existingSystemPromptText, extra, mode)
+}

@@ -1,0 +1,124 @@
+import type { SplitSending } from './useSplitSending.ts'
+import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+import { toRef } from 'vue'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { copyRecord } from '#ui/core/json.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { reportContinueError, reportSendError } from './reportSendError.ts'
+
+interface Edit { originalMessageId: string, editedContent: MessagePart[], onStreamingNodeCreated?: (messageId: string) => void }
+
+const failure = (message: string) => Result.err(new Error(message))
+
+/** New replies to what is already written, and edits that begin a branch of their own. */
+export function useEditedBranches(split: SplitSending) {
+  const { chat, tree } = split
+  const leafNode = toRef(split, 'leafNode') as never
+
+  const parentOf = ({ branchParentId }: MessageNode) => branchParentId ? tree.findNodeInTree(branchParentId) : tree.messageTree
+  const followLast = (parent: MessageNode) => {
+    if (parent.children.length > 1)
+      tree.setActiveLineagePathForNodeToLast(parent.id)
+  }
+
+  async function resendMessage(userMessage: MessageNode, lifecycle?: TurnstileLifecycle): Promise<boolean> {
+    if (split.isBusy)
+      return false
+    const collected = await split.collect('')
+    const answer = collected.isOk
+      ? await chat.resendUserMessage({ ...collected.value, parentMessageNode: userMessage, leafNode, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
+      : collected
+    if (answer.isErr)
+      reportSendError(answer.error)
+    return answer.isOk
+  }
+
+  async function regenerateInPlace(reply: MessageNode): Promise<boolean> {
+    const parent = parentOf(reply)
+    if (split.isBusy || !parent)
+      return false
+    const collected = await split.collect('')
+    const answer = collected.isOk
+      ? await chat.regenerateAssistantMessageInPlace({ ...collected.value, parentMessageNode: parent, assistantMessageNode: reply, leafNode })
+      : collected
+    if (answer.isErr)
+      reportSendError(answer.error)
+    return answer.isOk
+  }
+
+  async function continueGeneration({ messageInAction, turnstileLifecycle }: { messageInAction?: MessageNode, turnstileLifecycle?: TurnstileLifecycle } = {}): Promise<boolean> {
+    if (split.isBusy)
+      return false
+    const messageNode = messageInAction ?? split.leafNode
+    if (messageNode?.role !== ASSISTANT_ROLE || !messageNode.branchParentId) {
+      logError('No message node to continue')
+      reportContinueError()
+      return false
+    }
+    const answer = await chat.continueAssistantMessage({ messageNode, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated })
+    if (answer.isErr) {
+      logError('Failed to continue generating assistant message', answer.error)
+      reportContinueError(answer.error)
+    }
+    return answer.isOk
+  }
+
+  /** The edited prompt stands beside the old one and is answered anew. */
+  async function saveUserMessageAsBranch({ originalMessageId, editedContent, onStreamingNodeCreated }: Edit): Promise<Result<{ userMessageId: string, assistantMessageId: string }>> {
+    const original = tree.findNodeInTree(originalMessageId)
+    if (original?.role !== USER_ROLE)
+      return failure('Original user message not found')
+    const parent = parentOf(original)
+    if (!parent)
+      return failure('Parent node not found')
+    const { userPersonaContext, ...extras } = original.extras ?? {}
+    const collected = await split.collect('', userPersonaContext ? { userPersonaContext } : undefined)
+    if (collected.isErr)
+      return Result.err(collected.error)
+    const persona = collected.value.extras.userPersonaContext
+    const appended = await tree.appendAndSaveMessageNode({
+      role: USER_ROLE,
+      content: copyRecord(editedContent),
+      branchParentId: original.branchParentId,
+      modelInfo: copyRecord(original.modelInfo),
+      attachments: copyRecord(original.attachments),
+      extras: copyRecord({ ...extras, ...persona && { userPersonaContext: persona } }),
+    }, parent)
+    if (appended.isErr)
+      return Result.err(appended.error)
+    followLast(parent)
+    const answer = await chat.resendUserMessage({ ...collected.value, parentMessageNode: appended.value, leafNode, onStreamingNodeCreated })
+    return answer.map(({ assistantMessageNode }) => ({ userMessageId: appended.value.id, assistantMessageId: assistantMessageNode!.id }))
+  }
+
+  /** The edited reply stands beside the old one. No model is asked. */
+  async function saveAssistantMessageAsBranch({ originalMessageId, editedContent }: Edit): Promise<Result<{ messageId: string }>> {
+    const original = tree.findNodeInTree(originalMessageId)
+    if (original?.role !== ASSISTANT_ROLE)
+      return failure('Original assistant message not found')
+    if (!original.branchParentId)
+      return failure('Original message has no parent')
+    const parent = parentOf(original)
+    if (!parent)
+      return failure('Parent node not found')
+    const appended = await tree.appendAndSaveMessageNode({
+      role: ASSISTANT_ROLE,
+      content: copyRecord(editedContent),
+      branchParentId: original.branchParentId,
+      modelInfo: copyRecord(original.modelInfo),
+      toolsetsInfo: copyRecord(original.toolsetsInfo),
+      knowledgeStackChunksId: original.knowledgeStackChunksId,
+      extras: { isManuallyEdited: true },
+    }, parent)
+    if (appended.isErr)
+      return Result.err(appended.error)
+    followLast(parent)
+    split.leafNode = appended.value
+    return Result.ok({ messageId: appended.value.id })
+  }
+
+  return { resendMessage, regenerateInPlace, continueGeneration, saveUserMessageAsBranch, saveAssistantMessageAsBranch }
+}

@@ -1,0 +1,32 @@
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+
+const TOAST_LIFE_MS = 5000
+/** For a prompt that was not answered: long enough to be seen by someone who looked away while they waited. */
+export const SEND_ERROR_LIFE_MS = 15_000
+
+const reported = new WeakSet<Error>()
+
+const details = () => t('conversation.sendErrorMessage.detail')
+
+/** Tells the user that a prompt failed. One error is told once, however many steps report it. */
+export function reportSendError(error?: Error | string, life = TOAST_LIFE_MS): void {
+  if (error instanceof Error) {
+    if (reported.has(error))
+      return
+    reported.add(error)
+  }
+  if (error)
+    logError('Failed to send message', error)
+  const message = typeof error === 'string' ? error : error?.message
+  useAppToast().add({ severity: 'error', summary: t('conversation.sendErrorMessage.summary'), detail: message || details(), life })
+}
+
+/** The same for a reply that could not go on: most often the conversation has outgrown the model. */
+export function reportContinueError(error?: Error): void {
+  const isTooLong = error?.message.includes('context') || String(error).includes('context size')
+  useAppToast().add(isTooLong
+    ? { severity: 'warn', summary: t('conversation.contextSizeError.summary'), detail: t('conversation.contextSizeError.detail'), life: 8000 }
+    : { severity: 'error', summary: t('conversation.sendErrorMessage.summary'), detail: details(), life: TOAST_LIFE_MS })
+}

@@ -1,0 +1,306 @@
+import type { Ref } from 'vue'
+import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
+import type { MessageExtras, MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+import type { ReplyContext } from './replyRun.ts'
+import { nextTick } from 'vue'
+import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { copyRecord } from '#ui/core/json.ts'
+import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { buildCrewContinuationPrompt } from '#ui/data/branches/effectiveUserQuery.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { deleteConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
+import { generateConversationTitle } from './conversationTitle.ts'
+import { ensureChatSplitRow } from './ensureRows.ts'
+import { buildModelContext, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
+import { useReplyRun } from './replyRun.ts'
+import { sendExtensions } from './sendExtensions.ts'
+
+export interface SendContext {
+  extras: ExtraContext
+  modelInfo: ModelInfo
+  model?: RegistryModel
+  /** Follows to the message that is being generated. */
+  leafNode: Ref<MessageNode | null>
+  onStreamingNodeCreated?: (messageId: string) => void
+}
+
+export interface SendRequest extends SendContext { prompt: string }
+
+export interface Reply {
+  userMessageNode: MessageNode
+  assistantMessageNode?: MessageNode
+  responseBag?: ResponseBag
+  /** The user message stands, the reply failed. */
+  error?: Error
+}
+
+const failure = (message: string) => Result.err(new Error(message))
+
+/** What a new answer into an old message takes away first. */
+const CLEARED_OUTCOME: MessageExtras = { isStreaming: true, status: null, errorMessage: null, providerMetadata: null }
+
+/** The ways in which a split gets a reply: each writes the messages first and then asks the model. */
+export function useSplitChat(ids: { chatSplitId: string, conversationId: string }) {
+  const tree = useMessageTree(ids.chatSplitId)
+  const modelStore = useLanguageModelInfoStore(ids.chatSplitId)
+  const replies = useReplyRun(ids)
+
+  const isRoot = ({ id }: MessageNode) => id === tree.messageTree.value?.id
+  const findUserMessage = (id: string | null | undefined) => {
+    const node = id ? tree.findNodeInTree(id) : null
+    return node?.role === USER_ROLE ? node : undefined
+  }
+
+  function appendUserMessage(parent: MessageNode, prompt: string, { extras, modelInfo }: SendContext, attributes: MessageChanges = {}): Promise<Result<MessageNode>> {
+    return tree.appendAndSaveMessageNode({
+      role: USER_ROLE,
+      content: [{ type: 'text', text: prompt }],
+      branchParentId: isRoot(parent) ? null : parent.id,
+      modelInfo: copyRecord(modelInfo),
+      attachments: copyRecord(extras.attachmentsContext?.attachments) ?? null,
+      visibility: visibilityOfUserMessage(extras),
+      extras: extras.userPersonaContext ? { userPersonaContext: copyRecord(extras.userPersonaContext) } : null,
+      ...attributes,
+    }, parent)
+  }
+
+  /** The empty message that the model's answer grows into. */
+  async function appendReply(parent: MessageNode, { extras, modelInfo, leafNode, onStreamingNodeCreated }: SendContext, attributes: MessageChanges = {}): Promise<Result<MessageNode>> {
+    const appended = await tree.appendAndSaveMessageNode({
+      role: ASSISTANT_ROLE,
+      content: [],
+      branchParentId: parent.id,
+      modelInfo: copyRecord(modelInfo),
+      visibility: visibilityOfReply(extras),
+      extras: { isStreaming: true, ...extras.personaContext && { personaContext: extras.personaContext } },
+      ...attributes,
+    }, parent)
+    if (appended.isErr) {
+      logError('Failed to create assistant message', appended.error)
+      return appended
+    }
+    const { id } = appended.value
+    if (parent.children.length > 1)
+      tree.setActiveLineagePathForNodeToLast(parent.id)
+    leafNode.value = appended.value
+    onStreamingNodeCreated?.(id)
+    // An automatic answer is no message that others would have to hear of; that of a crew is.
+    if (!extras.personaContext?.runAsAutoResponder || extras.crewContext)
+      sendExtensions.onMessageSent.forEach(tell => tell({ ...ids, messageId: id }))
+    return appended
+  }
+
+  const toolsets = ({ toolsContext }: ExtraContext): MessageChanges => ({ toolsetsInfo: copyRecord(toolsContext?.toolsetsInfo) ?? null })
+
+  function modelContext({ extras, modelInfo }: Pick<SendContext, 'extras' | 'modelInfo'>, streamingNode: MessageNode, parentUserNode: MessageNode, originNodeId: string | undefined = parentUserNode.id): ReplyContext {
+    return buildModelContext({ extras, modelInfo, split: modelStore.languageModelInfo, streamingNode, parentUserNode, originNodeId })
+  }
+
+  const replied = (userMessageNode: MessageNode, assistantMessageNode: MessageNode) => ({ responseBag }: ReplyContext): Reply => ({ userMessageNode, assistantMessageNode, responseBag })
+
+  async function streamAssistantReply(request: SendRequest): Promise<Result<Reply>> {
+    const { prompt, extras, modelInfo, leafNode } = request
+    if (!await ensureChatSplitRow(ids))
+      return failure('Failed to ensure chat split exists before streaming message')
+    const leaf = leafNode.value
+    if (!leaf || !modelInfo)
+      return failure('Invalid model options or conversation is in an invalid state')
+    const previousMetrics = leaf.responseMetricsInfo?.current
+
+    const user = await appendUserMessage(leaf, prompt, request)
+    if (user.isErr) {
+      logError('Failed to create user message', user.error)
+      return Result.err(user.error)
+    }
+    const userMessageNode = user.value
+    if (leaf.children.length > 1)
+      tree.setActiveLineagePathForNodeToLast(leaf.id)
+    await nextTick()
+    const reply = await appendReply(userMessageNode, request, toolsets(extras))
+    if (reply.isErr)
+      return Result.ok({ userMessageNode, error: reply.error })
+
+    const done = await replies.run({ answeredNodeId: userMessageNode.id, context: modelContext(request, reply.value, userMessageNode), modelInfo, previousMetrics })
+    if (done.isErr)
+      return Result.ok({ userMessageNode, error: done.error })
+    const titleModel = extras.titleGenerationContext?.modelInfo
+    if (titleModel) {
+      const answer = tree.findNodeInTree(reply.value.id) ?? reply.value
+      const messages = [userMessageNode, answer].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))
+      await generateConversationTitle({ ...ids, messages, modelInfo: titleModel })
+    }
+    return done.map(replied(userMessageNode, reply.value))
+  }
+
+  /** A new reply to a user message, beside those that it has. */
+  async function resendUserMessage({ parentMessageNode, ...request }: SendContext & { parentMessageNode: MessageNode }): Promise<Result<Reply>> {
+    if (parentMessageNode?.role !== USER_ROLE || !request.modelInfo)
+      return failure('Invalid parent message or model options for resend')
+    const parent = findUserMessage(parentMessageNode.id)
+    if (!parent)
+      return failure('Parent user message not found for resend')
+    const previousMetrics = parent.children.at(-1)?.responseMetricsInfo?.current
+    const reply = await appendReply(parent, request, toolsets(request.extras))
+    if (reply.isErr)
+      return Result.err(reply.error)
+    const done = await replies.run({ answeredNodeId: parent.id, context: modelContext(request, reply.value, parent), modelInfo: request.modelInfo, previousMetrics })
+    return done.map(replied(parent, reply.value))
+  }
+
+  /** One persona of a crew answers after the given message; what it is asked is written for it and not shown. */
+  async function streamCrewResponse({ parentMessageNode, prompt, ...request }: SendRequest & { parentMessageNode: MessageNode }): Promise<Result<Reply>> {
+    const { extras, modelInfo } = request
+    if (!parentMessageNode || !modelInfo)
+      return failure('Invalid parent message or model options for crew response')
+    if (!extras.crewContext)
+      return failure('Crew context is required for crew response')
+    const parent = tree.findNodeInTree(parentMessageNode.id)
+    if (!parent)
+      return failure('Parent message not found for crew response')
+    const lastUserMessage = tree.collectLineageMessageNodesInTree(parent.id).findLast(({ role }) => role === USER_ROLE)
+    if (!lastUserMessage)
+      return failure('No parent user message found for crew response')
+
+    const follows = parent.role === ASSISTANT_ROLE
+    const question = extras.crewContext.contextMode === 'contextual' && follows
+      ? buildCrewContinuationPrompt(extras.personaContext?.name || undefined)
+      : prompt.trim() || getMessageContentText(lastUserMessage.content)
+    const given = extras.attachmentsContext?.attachments ?? []
+    const attachments = given.length > 0 ? given : (lastUserMessage.attachments ?? []).filter(({ isSelected }) => isSelected !== false)
+    const crewRequest = { ...request, extras: { ...extras, attachmentsContext: { ...extras.attachmentsContext, attachments } } }
+
+    const hidden = await appendUserMessage(parent, question, crewRequest, { visibility: 'hidden', extras: { hiddenFromCrewContext: true } })
+    if (hidden.isErr)
+      return Result.err(hidden.error)
+    tree.setActiveLineagePathForNodeToLast(parent.id)
+    const reply = await appendReply(hidden.value, crewRequest, toolsets(extras))
+    if (reply.isErr)
+      return Result.err(reply.error)
+    tree.setActiveLineagePathForNodeToLast(hidden.value.id)
+    const done = await replies.run({
+      answeredNodeId: hidden.value.id,
+      context: { ...modelContext(crewRequest, reply.value, hidden.value), originNodeId: follows ? hidden.value.id : undefined },
+      modelInfo,
+      callExtras: { parentUserNode: lastUserMessage },
+    })
+    return done.map(replied(hidden.value, reply.value))
+  }
+
+  /** The model that wrote a message goes on with it. */
+  async function continueAssistantMessage({ messageNode, onStreamingNodeCreated }: { messageNode: MessageNode, onStreamingNodeCreated?: (messageId: string) => void }): Promise<Result<Reply>> {
+    const parent = findUserMessage(messageNode.branchParentId)
+    if (!parent)
+      return failure('Parent user message not found for continue')
+    const { modelInfo } = messageNode
+    if (!modelInfo)
+      return failure('No model info found on message node for continue')
+    const marked = await tree.updateMessageNode(messageNode.id, { extras: { ...CLEARED_OUTCOME } })
+    const node = tree.findNodeInTree(messageNode.id)
+    if (marked?.isErr || !node)
+      return marked?.isErr ? Result.err(marked.error) : failure('Message not found')
+    onStreamingNodeCreated?.(node.id)
+    const done = await replies.run({ answeredNodeId: node.id, context: modelContext({ extras: {}, modelInfo }, node, parent), modelInfo, doContinue: true, previousMetrics: node.responseMetricsInfo?.current })
+    return done.map(replied(parent, node))
+  }
+
+  /** A message is written into again: gone on with, or from its beginning when `changes` empty it. */
+  async function answerInPlace({ extras, modelInfo, leafNode, onStreamingNodeCreated }: SendContext, node: MessageNode, parent: MessageNode, changes: MessageChanges, doContinue: boolean): Promise<Result<Reply>> {
+    const previousMetrics = node.responseMetricsInfo?.current
+    const visibility = visibilityOfReply(extras) ?? node.visibility
+    const written = await tree.updateMessageNode(node.id, { ...changes, visibility, extras: { ...CLEARED_OUTCOME, ...changes.extras } })
+    if (!written?.isOk)
+      return written ? Result.err(written.error) : failure('Message not found')
+    leafNode.value = node
+    onStreamingNodeCreated?.(node.id)
+    if (!doContinue && parent.children.length > 1)
+      tree.setActiveLineagePathIndexForNode(parent.id, parent.children.findIndex(({ id }) => id === node.id))
+    const done = await replies.run({ answeredNodeId: doContinue ? node.id : parent.id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue, previousMetrics })
+    return done.map(replied(parent, node))
+  }
+
+  async function continueAssistantMessageInPlace({ assistantMessageNode, ...request }: SendContext & { assistantMessageNode: MessageNode }): Promise<Result<Reply>> {
+    if (!request.modelInfo)
+      return failure('No model info found for in-place continue')
+    const node = tree.findNodeInTree(assistantMessageNode.id)
+    if (node?.role !== ASSISTANT_ROLE)
+      return failure('Assistant message not found for in-place continue')
+    const parent = findUserMessage(node.branchParentId)
+    return parent ? answerInPlace(request, node, parent, {}, true) : failure('Parent user message not found for in-place continue')
+  }
+
+  async function regenerateAssistantMessageInPlace({ parentMessageNode, assistantMessageNode, ...request }: SendContext & { parentMessageNode: MessageNode, assistantMessageNode: MessageNode }): Promise<Result<Reply>> {
+    if (parentMessageNode?.role !== USER_ROLE || !request.modelInfo)
+      return failure('Invalid parent message or model options for in-place regeneration')
+    const parent = findUserMessage(parentMessageNode.id)
+    if (!parent)
+      return failure('Parent user message not found for in-place regeneration')
+    const node = tree.findNodeInTree(assistantMessageNode.id)
+    if (node?.role !== ASSISTANT_ROLE)
+      return failure('Assistant message not found for in-place regeneration')
+    if (node.branchParentId !== parent.id)
+      return failure('Assistant message is not attached to the provided parent user message')
+    const cleared = await deleteConversationTextMessageToolCalls(node.id)
+    if (cleared.isErr)
+      logWarn('Failed to clear existing tool calls before in-place regeneration', { messageId: node.id, error: cleared.error })
+    return answerInPlace(request, node, parent, {
+      content: [],
+      forgeContent: null,
+      attachments: null,
+      completionTokensUsage: null,
+      responseMetricsInfo: null,
+      toolCallTokensUsageAggregate: null,
+      knowledgeStackChunksId: null,
+      rtdId: null,
+      liveContextResultsIds: null,
+      modelInfo: copyRecord(request.modelInfo),
+      extras: { sources: null },
+    }, false)
+  }
+
+  async function addMessageWithoutStreaming({ prompt, leafNode, modelInfo, extras }: SendRequest, role: typeof USER_ROLE | typeof ASSISTANT_ROLE): Promise<Result<MessageNode>> {
+    if (!await ensureChatSplitRow(ids))
+      return failure('Failed to ensure chat split exists before creating message')
+    const leaf = leafNode.value
+    if (!leaf)
+      return failure('No parent node available for message creation')
+    const { responseBag, liveContextsContext, messageExtras, messageVisibility, sentAsAssistant, crewTargetPersonaIds, userPersonaContext } = extras
+    const added = await tree.appendAndSaveMessageNode({
+      role,
+      content: prompt ? [{ type: 'text', text: prompt }] : [],
+      branchParentId: isRoot(leaf) ? null : leaf.id,
+      modelInfo: copyRecord(modelInfo),
+      rtdId: responseBag?.rtd?.rtdId ?? null,
+      knowledgeStackChunksId: responseBag?.knowledgeStacks?.knowledgeStackChunksId ?? null,
+      liveContextResultsIds: liveContextsContext?.liveContextsInfoIds ?? null,
+      ...toolsets(extras),
+      attachments: role === USER_ROLE ? extras.attachmentsContext?.attachments?.map(({ id }) => ({ id, isSelected: true })) ?? null : null,
+      visibility: messageVisibility ?? null,
+      extras: { ...messageExtras, ...sentAsAssistant && { sentAsAssistant }, ...crewTargetPersonaIds && { crewTargetPersonaIds }, ...role === USER_ROLE && userPersonaContext && { userPersonaContext: copyRecord(userPersonaContext) } },
+    }, leaf)
+    if (added.isErr) {
+      logError('addMessageWithoutStreaming: Failed to create message', added.error)
+      return added
+    }
+    if (leaf.children.length > 1)
+      tree.setActiveLineagePathForNodeToLast(leaf.id)
+    logInfo('addMessageWithoutStreaming: Message created successfully', added.value.id, role)
+    return added
+  }
+
+  return {
+    streamAssistantReply,
+    resendUserMessage,
+    streamCrewResponse,
+    continueAssistantMessage,
+    continueAssistantMessageInPlace,
+    regenerateAssistantMessageInPlace,
+    addMessageWithoutStreaming,
+    stopStreaming: replies.stop,
+  }
+}

@@ -1,0 +1,256 @@
+import type { Reply, SendRequest } from './useSplitChat.ts'
+import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
+import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { Result } from '#ui/core/result.ts'
+import { useEventBus } from '@vueuse/core'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
+import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useKeyedState } from '#ui/core/keyedState.ts'
+import { logDebug, logError } from '#ui/core/log/log.ts'
+import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
+import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
+import { collectStreamingData } from './collectStreamingData.ts'
+import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
+import { useSplitStreamingFlag } from './streamingSplits.ts'
+import { useSplitChat } from './useSplitChat.ts'
+
+export interface SubmissionRequest {
+  prompt: string
+  /** Writes the text as a reply and asks no model. */
+  asAssistant?: boolean
+  extras?: ExtraContext
+}
+
+/** A new conversation is called by how it begins until a model has named it. */
+const FIRST_TITLE_LENGTH = 60
+
+const excerpt = (prompt: string) => prompt.slice(0, 100)
+
+/** What the composer text of a split is kept under. */
+export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user-prompt-${splitId}`, () => '')
+
+/** From a prompt in a split's composer to its reply. */
+export const useSplitSending = defineScopedStore((chatSplitId) => {
+  const session = useActiveTextConversationSession()
+  const notifications = useNotificationLogger()
+  const options = useChatSplitOptions(chatSplitId)
+  const tree = useMessageTree(chatSplitId)
+  const { isCurrentlySyncing } = useSplitSync(chatSplitId)
+  const findSplit = () => session.availableSplits.find(({ id }) => id === chatSplitId)
+  const conversationId = findSplit()?.conversationId ?? session.activeConversation.id
+  const chat = useSplitChat({ chatSplitId, conversationId })
+
+  const prompt = useSplitPrompt(chatSplitId)
+  const isStreaming = useSplitStreamingFlag(chatSplitId)
+  /** A prompt is on its way: saved, gathered for, not yet with the model. */
+  const isSubmitting = ref(false)
+  const isInitializing = ref(false)
+  const leafNode = shallowRef<MessageNode | null>(null)
+  let initialization: Promise<void> | undefined
+  let toolsSessionId: string | undefined
+
+  watch(isStreaming, (isOn) => {
+    if (isOn)
+      isSubmitting.value = false
+  }, { flush: 'sync' })
+
+  const isCurrent = () => session.activeConversation.id === conversationId && findSplit() !== undefined
+
+  async function loadTree(reason: string): Promise<void> {
+    logDebug('Initializing chat split', reason)
+    const [loaded, found] = await Promise.all([
+      options.loadChatSplit({ projectId: session.activeConversation.projectId, initialAttrs: findSplit() }),
+      findConversationTextChatSplitWithMessagesById(chatSplitId),
+    ])
+    if (!isCurrent())
+      return
+    if (loaded.isErr)
+      return logError('Failed to load chat split', loaded.error)
+    const { modelInfo, systemPrompt } = loaded.value
+    tree.loadMessageTree(
+      { modelInfo, systemPrompt, conversationTextChatSplit: found.isOk ? found.value : null },
+      { activeMessageId: pendingChatNavigation()?.chatMessageToScrollTo },
+    )
+    leafNode.value = tree.recursivelyFindLeafNode()
+  }
+
+  /** Loads the split's options and messages once; with `force` again. */
+  async function initializeChatSplit(reason: string, force = false): Promise<void> {
+    if (initialization) {
+      await initialization
+      if (!force)
+        return
+    }
+    if (leafNode.value && !force && !pendingChatNavigation()) {
+      logDebug('Chat split already initialized', reason)
+      return
+    }
+    isInitializing.value = true
+    const running = initialization = loadTree(reason).finally(() => {
+      isInitializing.value = false
+      if (initialization === running)
+        initialization = undefined
+    })
+    await running
+  }
+
+  /** An unsaved conversation is stored with its first prompt. */
+  async function prepareConversation(text: string): Promise<boolean> {
+    if (!session.activeConversation.isTransient)
+      return true
+    return session.saveActiveConversation({ titleHint: text.trim().split('\n')[0]!.slice(0, FIRST_TITLE_LENGTH) })
+  }
+
+  async function chooseTitleModel(): Promise<ExtraContext> {
+    const { assignment, hadInvalidAssignment } = await useModelSquadStore().findModelSquadAssignmentWithValidation('autoTitleGeneration')
+    if (hadInvalidAssignment)
+      useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('modelSquad.invalidAssignment', { task: t('modelSquad.tasks.autoTitleGeneration') }), life: SEND_ERROR_LIFE_MS })
+    const modelInfo = assignment?.modelInfo ?? useLanguageModelInfoStore(chatSplitId).languageModelInfo.modelInfo ?? undefined
+    return modelInfo ? { titleGenerationContext: { modelInfo } } : {}
+  }
+
+  const collect = (text: string, extras?: ExtraContext) => collectStreamingData({ splitId: chatSplitId, prompt: text, extras, leafNode, toolsSessionId })
+
+  function fail(notification: string, error: Error | undefined, metadata?: Record<string, unknown>): false {
+    logError(notification, error)
+    reportSendError(error, SEND_ERROR_LIFE_MS)
+    void notifications.exposeError({ message: notification, metadata: metadata ?? { error } })
+    return false
+  }
+
+  /** Answers whether a whole reply came. */
+  async function sendMessageToAssistant({ generatorContext, turnstileLifecycle }: { generatorContext: SendRequest, turnstileLifecycle?: TurnstileLifecycle }): Promise<boolean> {
+    if (isStreaming.value) {
+      logDebug(`Split ${chatSplitId} is streaming. Skipping sending message to assistant.`)
+      return false
+    }
+    if (!leafNode.value) {
+      logDebug(`Split ${chatSplitId} not initialized. Initializing before sending message.`)
+      await initializeChatSplit('sendMessageToAssistant')
+    }
+    if (!leafNode.value) {
+      logError(`Split ${chatSplitId} failed to initialize properly`)
+      return fail('Failed to load split; it maybe in an invalid state', new Error('Split failed to initialize properly'))
+    }
+    if (!await prepareConversation(generatorContext.prompt))
+      return fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
+    logDebug(`Sending message to assistant from ${chatSplitId}`)
+    return settleReply(await chat.streamAssistantReply({ ...generatorContext, leafNode, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }), generatorContext)
+  }
+
+  function settleReply(answer: Result<Reply>, { prompt: text, modelInfo }: Pick<SendRequest, 'prompt' | 'modelInfo'>): boolean {
+    if (answer.isErr)
+      return fail('Message streaming failed', answer.error)
+    const { error, assistantMessageNode, responseBag } = answer.value
+    if (error)
+      return fail('Failed to send message to model', error, { error, prompt: excerpt(text), modelId: modelInfo.id })
+    // The title comes after the reply; by then the user may have gone on.
+    if (assistantMessageNode && (leafNode.value?.id ?? '') <= assistantMessageNode.id)
+      leafNode.value = assistantMessageNode
+    toolsSessionId = responseBag?.tools?.sessionId
+    return true
+  }
+
+  async function dispatchSubmission({ prompt: text, asAssistant, extras }: SubmissionRequest): Promise<void> {
+    try {
+      const collected = await collect(text, extras)
+      if (collected.isErr) {
+        fail('Failed to collect streaming data. The chat maybe in a bad state.', collected.error, { prompt: excerpt(text) })
+        return
+      }
+      if (!asAssistant) {
+        await sendMessageToAssistant({ generatorContext: collected.value })
+        return
+      }
+      const added = await chat.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, sentAsAssistant: true } }, 'assistant')
+      if (added.isErr)
+        fail('Failed to add message. The chat maybe in a bad state.', added.error)
+      else
+        leafNode.value = added.value
+    }
+    catch (error) {
+      logError('Failed generating message %o', error)
+      reportSendError(error as Error, SEND_ERROR_LIFE_MS)
+      void notifications.exposeException({ error })
+    }
+    finally {
+      isSubmitting.value = false
+    }
+  }
+
+  /** Sends a prompt. Splits in sync are told, unless the prompt came from one of them. */
+  async function submitAndSync(request: SubmissionRequest, isFromSyncedSplit = false): Promise<void> {
+    if (isStreaming.value || isSubmitting.value) {
+      logDebug(`Split ${chatSplitId} is streaming. Blocking new submission until current response completes.`)
+      return
+    }
+    const text = request.prompt.trim()
+    if (!text)
+      return
+    // At once: the second of two quick presses of Enter must find it.
+    isSubmitting.value = true
+    try {
+      await initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit')
+      const extras = session.activeConversation.isTransient && !request.asAssistant ? await chooseTitleModel() : {}
+      if (!await prepareConversation(text)) {
+        fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
+        isSubmitting.value = false
+        return
+      }
+      prompt.value = ''
+      void dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } })
+    }
+    catch (error) {
+      isSubmitting.value = false
+      reportSendError(error as Error, SEND_ERROR_LIFE_MS)
+      return
+    }
+    if (isCurrentlySyncing.value && !isFromSyncedSplit)
+      useEventBus(BUS_MESSAGES.SYNC_PROMPT).emit({ prompt: text, originId: chatSplitId, shouldSubmit: true, asAssistant: request.asAssistant })
+  }
+
+  onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_PROMPT).on(({ prompt: text, originId, shouldSubmit, asAssistant, targetSplitIds }) => {
+    const isNeighbour = isCurrent() && session.availableSplits.some(({ id }) => id === originId)
+    if (originId === chatSplitId || !isNeighbour || !isCurrentlySyncing.value || (targetSplitIds && !targetSplitIds.includes(chatSplitId)))
+      return
+    prompt.value = text
+    if (shouldSubmit)
+      void submitAndSync({ prompt: text, asAssistant }, true)
+  }))
+
+  onScopeDispose(useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => {
+    if (!splitIds || splitIds.includes(chatSplitId))
+      chat.stopStreaming()
+  }))
+
+  return {
+    conversationId,
+    chat,
+    tree,
+    prompt,
+    leafNode,
+    isInitializing,
+    isStreaming,
+    /** The split takes no prompt now. */
+    isBusy: computed(() => isStreaming.value || isSubmitting.value),
+    initializeChatSplit,
+    collect,
+    sendMessageToAssistant,
+    dispatchSubmission,
+    submitAndSync,
+    stopStreaming: chat.stopStreaming,
+  }
+})
+
+export type SplitSending = ReturnType<typeof useSplitSending>

@@ -1,0 +1,348 @@
+import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
+import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { ChatSplit, SplitAttributes, SplitRenderingProps } from './chatSplit.ts'
+import type { KindFlags } from './conversationKinds.ts'
+import { defineStore } from 'pinia'
+import { computed, nextTick, reactive, ref } from 'vue'
+import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
+import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
+import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { getFeatureChatHandoff, ONBOARDING_PERSONA_HANDOFF_STORAGE_KEY, takeFeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { copyRecord } from '#ui/core/json.ts'
+import { logDebug, logError, logNotice, logWarn } from '#ui/core/log/log.ts'
+import { deleteConversationTextChatSplits, fetchConversationTextWithChatSplits, saveConversationTextChatSplit, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { clearConversationStreamingFlags } from '#ui/data/conversations/streamingFlags.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { createConversationTextProject, fetchConversationTextProject } from '#ui/data/projects/projectRows.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
+import { newChatSplit, rowOfSplit } from './chatSplit.ts'
+import { isPlainKind, kindOfNewConversation, kindOfType, plainKind, typeOfKind } from './conversationKinds.ts'
+import { sessionExtensions } from './sessionExtensions.ts'
+
+export interface ActiveConversation extends KindFlags, Pick<ConversationTextRow, 'id' | 'title'>, Partial<Pick<ConversationTextRow, 'archivedAt' | 'lastActivityAt' | 'extras' | 'shadowPersonaSettings'>> {
+  projectId: string
+  /** The conversation exists in memory only. */
+  isTransient: boolean
+}
+
+interface NewConversation extends Partial<KindFlags> {
+  conversationId?: string
+  projectId?: string | null
+  featureChatHandoff?: FeatureChatHandoff | null
+}
+
+interface LoadRequest { conversationTextId?: string, projectId?: string, presetId?: string, conversationTypeMnemonic?: string }
+
+function unsavedConversation({ conversationId, projectId, ...kind }: NewConversation = {}): ActiveConversation {
+  return {
+    ...plainKind(),
+    ...kind,
+    id: conversationId?.trim() || generateId(),
+    projectId: projectId || DEFAULT_ORPHANAGE_PROJECT_ID,
+    title: '',
+    isTransient: true,
+    archivedAt: null,
+  }
+}
+
+function takeOnboardingPersona(): { id: string } | null {
+  const id = sessionStorage.getItem(ONBOARDING_PERSONA_HANDOFF_STORAGE_KEY)?.trim()
+  sessionStorage.removeItem(ONBOARDING_PERSONA_HANDOFF_STORAGE_KEY)
+  return id ? { id } : null
+}
+
+/** The one conversation on screen, its splits side by side, and whether they are stored yet. */
+export const useActiveTextConversationSession = defineStore('activeTextConversationSession', () => {
+  const projects = useConversationTextProjectsStore()
+  const activeConversation = ref<ActiveConversation>(unsavedConversation())
+  const availableSplits = ref<ChatSplit[]>([])
+  /** Texts that a split's composer takes over when it first shows. */
+  const promptHolds = reactive(new Map<string, string>())
+  /** The last load wins: every load compares its number after each wait. */
+  let loadCounter = 0
+
+  const visibleSplits = computed(() => availableSplits.value.filter(({ extras }) => !extras?.isHidden))
+  const findSplit = (id: string) => availableSplits.value.find(split => split.id === id)
+
+  /** The state of splits that left is torn down once no screen is bound to them any more. */
+  async function replaceSplits(splits: ChatSplit[]): Promise<void> {
+    const outgoing = availableSplits.value.filter(({ id }) => !splits.some(split => split.id === id))
+    const conversationId = activeConversation.value.id
+    availableSplits.value = splits
+    if (outgoing.length === 0)
+      return
+    await nextTick()
+    for (const split of outgoing) {
+      if (!findSplit(split.id))
+        cleanupSplitState({ chatSplitId: split.id, conversationId: split.conversationId || conversationId })
+    }
+  }
+
+  function makeSplit(attributes: SplitAttributes, renderingProps: Partial<SplitRenderingProps>): ChatSplit {
+    availableSplits.value.push(newChatSplit(activeConversation.value.id, attributes, renderingProps))
+    return availableSplits.value.at(-1)!
+  }
+
+  async function inheritRealTimeData(split: ChatSplit): Promise<void> {
+    const { id, projectId } = activeConversation.value
+    try {
+      const { currentProject } = await projects.collectInheritedOptions(projectId)
+      if (activeConversation.value.id === id && findSplit(split.id))
+        split.rtdInfo = currentProject?.rtdInfo ?? null
+    }
+    catch (error) {
+      logWarn('Failed to collect inherited RTD options', error)
+    }
+  }
+
+  function beginTransientConversation({ featureChatHandoff: handoff, ...conversation }: NewConversation): void {
+    void replaceSplits([])
+    activeConversation.value = unsavedConversation(conversation)
+    const { isForgeCanvas, isVapor, isCrewSession, isAgentMode, isImageStudioSession } = activeConversation.value
+    const onboardingPersona = isForgeCanvas || isVapor || isCrewSession || isAgentMode || isImageStudioSession ? null : takeOnboardingPersona()
+    const split = makeSplit({
+      personaInfo: handoff?.personaId ? { id: handoff.personaId } : onboardingPersona,
+      crewInfo: handoff?.crewId ? { id: handoff.crewId } : null,
+      knowledgeStacksInfo: handoff?.knowledgeStackId ? { knowledgeStackIds: [handoff.knowledgeStackId] } : null,
+      toolsetsInfo: handoff?.toolsetId ? { toolsetIds: [handoff.toolsetId] } : null,
+      liveContextsInfo: handoff?.liveContextId ? { liveContextIds: [handoff.liveContextId] } : null,
+    }, { isSyncOn: !isAgentMode, initialPrompt: handoff?.promptText, initialSlashCommand: handoff?.slashCommandName })
+    if (handoff?.promptText)
+      promptHolds.set(split.id, handoff.promptText)
+    if (handoff?.turnstile)
+      sessionExtensions.startTurnstile?.(split.id, handoff.turnstile)
+    void inheritRealTimeData(split)
+  }
+
+  async function loadFromPreset(presetId: string, projectId: string | undefined, loadNumber: number): Promise<void> {
+    logDebug('Loading transient conversation from preset', presetId)
+    const presetSplits = await sessionExtensions.findPresetSplits?.(presetId)
+    if (loadNumber !== loadCounter)
+      return
+    if (!presetSplits)
+      return logError('Failed to find preset', presetId)
+    void replaceSplits([])
+    activeConversation.value = unsavedConversation({ projectId })
+    for (const { attributes, renderingProps, turnstile } of presetSplits) {
+      const split = makeSplit(attributes, { size: 100 / presetSplits.length, isSyncOn: true, ...renderingProps })
+      if (renderingProps.initialPrompt)
+        promptHolds.set(split.id, renderingProps.initialPrompt)
+      if (turnstile)
+        sessionExtensions.startTurnstile?.(split.id, turnstile)
+    }
+    await sessionExtensions.afterPreset?.(presetId, availableSplits.value)
+  }
+
+  async function loadConversation({ conversationTextId, projectId, presetId, conversationTypeMnemonic }: LoadRequest): Promise<void> {
+    const loadNumber = ++loadCounter
+    const isOutdated = () => loadNumber !== loadCounter
+    const handoff = conversationTextId ? getFeatureChatHandoff(conversationTextId) : null
+    const kind = kindOfNewConversation(conversationTypeMnemonic, handoff)
+    if (!presetId && activeConversation.value.isTransient && conversationTextId && activeConversation.value.id === conversationTextId)
+      return
+    await flushAgentSessionCleanup()
+    if (isOutdated())
+      return
+    promptHolds.clear()
+    if (presetId)
+      return isPlainKind(kind) ? loadFromPreset(presetId, projectId, loadNumber) : logError('Cannot load this conversation type with a preset')
+    if (!conversationTextId)
+      return beginTransientConversation({ projectId, ...kind, featureChatHandoff: handoff })
+
+    // Replies that were cut off by a crash or a quit stop spinning.
+    if (!projects.streamingSplitIds[conversationTextId]?.length)
+      await clearConversationStreamingFlags(conversationTextId)
+    const loaded = await fetchConversationTextWithChatSplits(conversationTextId)
+    if (isOutdated())
+      return
+    if (loaded.isErr) {
+      beginTransientConversation({ conversationId: conversationTextId, projectId, ...kind, featureChatHandoff: handoff })
+      takeFeatureChatHandoff(conversationTextId)
+      return
+    }
+    const { chatSplits, type, chatSplitsOrder, createdAt, ...row } = loaded.value
+    const loadedKind = kindOfType(type)
+    activeConversation.value = { ...loadedKind, ...row, projectId: row.projectId ?? DEFAULT_ORPHANAGE_PROJECT_ID, isTransient: false }
+    const splits = chatSplits.map((split): ChatSplit => ({
+      ...split,
+      renderingProps: { isTransient: false, size: 100 / chatSplits.length, isSyncOn: split.extras?.syncState ?? !loadedKind.isAgentMode },
+    }))
+    void replaceSplits(splits)
+    if (splits.length === 0)
+      await addNewSplit()
+  }
+
+  function startTransientConversation(conversation: NewConversation): void {
+    loadCounter++
+    beginTransientConversation(conversation)
+  }
+
+  async function ensureProject(projectId: string) {
+    const found = await fetchConversationTextProject(projectId)
+    if (found.isErr) {
+      logError('Failed to fetch project', projectId)
+      return undefined
+    }
+    if (found.value)
+      return { project: found.value, isNew: false }
+    const created = await createConversationTextProject({ id: projectId, name: t('project.orphanageProjectName') })
+    if (created.isErr) {
+      logError('Failed to save project', created.error)
+      return undefined
+    }
+    return { project: created.value, isNew: true }
+  }
+
+  async function saveActiveConversation({ titleHint }: { titleHint?: string } = {}): Promise<boolean> {
+    const conversation = activeConversation.value
+    const id = conversation.id.trim() || generateId()
+    if (!useWorkspacesStore().activeWorkspace?.slug) {
+      logError('No active workspace')
+      return false
+    }
+    const ensured = await ensureProject(conversation.projectId)
+    if (!ensured)
+      return false
+    const saved = await createNewConversationText({
+      id,
+      title: titleHint || t('conversation.newConversation'),
+      projectId: conversation.projectId,
+      chatSplitsOrder: availableSplits.value.map(split => split.id),
+      type: typeOfKind(conversation),
+      shadowPersonaSettings: conversation.shadowPersonaSettings ?? null,
+      extras: copyRecord(conversation.extras) ?? null,
+    })
+    if (saved.isErr) {
+      logError('Failed to save conversation text', saved.error)
+      return false
+    }
+    const { inheritedSystemPrompt } = await projects.collectInheritedOptions(conversation.projectId)
+    const savedSplits = await saveConversationTextChatSplit(availableSplits.value.map(split => ({
+      ...copyRecord(rowOfSplit(split)),
+      conversationId: id,
+      systemPrompt: copyRecord(split.systemPrompt) ?? inheritedSystemPrompt,
+    })))
+    if (savedSplits.isErr) {
+      logError('Failed to save chat splits', savedSplits.error)
+      return false
+    }
+    if (ensured.isNew)
+      await projects.insertConversationTextProjectInProjectTree(ensured.project)
+    await projects.insertConversationTextInProjectTree(saved.value)
+
+    for (const split of availableSplits.value) {
+      split.conversationId = id
+      split.renderingProps.isTransient = false
+      split.createdAt = savedSplits.value.find(row => row.id === split.id)?.createdAt ?? split.createdAt
+    }
+    Object.assign(conversation, {
+      id,
+      title: saved.value.title,
+      projectId: saved.value.projectId ?? conversation.projectId,
+      isTransient: false,
+      shadowPersonaSettings: conversation.shadowPersonaSettings ?? saved.value.shadowPersonaSettings,
+      extras: conversation.extras ?? saved.value.extras,
+    })
+    return true
+  }
+
+  /** What a split has to say to the next one: what it says to the model and what it has attached. */
+  function attributesFromNeighbour(): SplitAttributes {
+    const source = visibleSplits.value.find(({ renderingProps }) => renderingProps.isSyncOn) ?? visibleSplits.value.at(-1) ?? availableSplits.value[0]
+    return { systemPrompt: copyRecord(source?.systemPrompt) ?? null, attachments: copyRecord(source?.attachments) ?? null }
+  }
+
+  async function addNewSplit({ initialAttrs, ...renderingProps }: { initialAttrs?: SplitAttributes } & Partial<SplitRenderingProps> = {}): Promise<ChatSplit> {
+    const { isAgentMode, isTransient } = activeConversation.value
+    const size = 100 / (visibleSplits.value.length + 1)
+    visibleSplits.value.forEach(split => split.renderingProps.size = size)
+    const attributes = isAgentMode ? {} : { ...attributesFromNeighbour(), ...initialAttrs }
+    const split = makeSplit(attributes, { size, isSyncOn: !isAgentMode, ...renderingProps })
+    if (!isTransient) {
+      const saved = await saveConversationTextChatSplit([copyRecord(rowOfSplit(split))])
+      if (saved.isErr)
+        logError('Failed to save chat splits', saved.error)
+      else
+        Object.assign(split, { createdAt: saved.value[0]!.createdAt, renderingProps: { ...split.renderingProps, isTransient: false } })
+    }
+    return split
+  }
+
+  /** In memory for an unsaved split, written through for a saved one. */
+  async function changeSplit(split: ChatSplit | undefined, changes: SplitAttributes): Promise<boolean> {
+    if (!split) {
+      logNotice('Failed to find split')
+      return false
+    }
+    Object.assign(split, changes)
+    return split.renderingProps.isTransient || (await updateConversationTextChatSplit(split.id, changes)).isOk
+  }
+
+  const changeSplitExtras = (split: ChatSplit | undefined, extras: NonNullable<ChatSplit['extras']>) => changeSplit(split, { extras: { ...copyRecord(split?.extras), ...extras } })
+
+  async function removeSplit(id: string): Promise<void> {
+    if (!useWorkspacesStore().activeWorkspace)
+      return logError('No active workspace')
+    const split = findSplit(id)
+    await replaceSplits(availableSplits.value.filter(other => other.id !== id))
+    if (split && !split.renderingProps.isTransient)
+      await deleteConversationTextChatSplits([id])
+    if (split?.agentSessionId) {
+      queueAgentSessionCleanup(split.agentSessionId)
+      await flushAgentSessionCleanup()
+    }
+    if (availableSplits.value.length === 0)
+      await addNewSplit()
+  }
+
+  async function reset(): Promise<void> {
+    const { id, isVapor } = activeConversation.value
+    logDebug('Resetting conversation text session', id)
+    promptHolds.clear()
+    const torndown = replaceSplits([])
+    activeConversation.value = { ...unsavedConversation(), id: '' }
+    await torndown
+    if (isVapor)
+      await projects.deleteConversationNode(id)
+  }
+
+  return {
+    activeConversation,
+    availableSplits,
+    promptHolds,
+    visibleSplits,
+    transientSplits: computed(() => availableSplits.value.filter(({ renderingProps }) => renderingProps.isTransient)),
+    perpetualSplits: computed(() => availableSplits.value.filter(({ renderingProps }) => !renderingProps.isTransient)),
+    isForgeCanvasSession: computed(() => activeConversation.value.isForgeCanvas),
+    isPersonaModeSession: computed(() => activeConversation.value.isPersonaMode),
+    isCrewSession: computed(() => activeConversation.value.isCrewSession),
+    isAgentModeSession: computed(() => activeConversation.value.isAgentMode),
+    isImageStudioSession: computed(() => activeConversation.value.isImageStudioSession),
+    loadConversation,
+    startTransientConversation,
+    reset,
+    saveActiveConversation,
+    addNewSplit,
+    removeSplit,
+    hideSplit: (id: string) => changeSplitExtras(findSplit(id), { isHidden: true }),
+    makeAllSplitsVisible: () => Promise.all(availableSplits.value.filter(({ extras }) => extras?.isHidden).map(split => changeSplitExtras(split, { isHidden: false }))),
+    setChatSplitAttributesByKey: <K extends keyof SplitAttributes>(id: string, key: K, value: SplitAttributes[K]) => changeSplit(findSplit(id), { [key]: value ? copyRecord(value) : null }),
+    updateBookmarkedStatusForSplit: (id: string, isBookmarked: boolean) => changeSplitExtras(findSplit(id), { isBookmarked }),
+    async unVapourizeSession(conversationId: string) {
+      const converted = await projects.convertConversationText(conversationId, null)
+      if (converted.isOk) {
+        activeConversation.value.isVapor = false
+        useAppearanceStore().switchToNormalMode()
+      }
+      return converted
+    },
+    setActiveConversationDirect({ splits, ...conversation }: Pick<ActiveConversation, 'id' | 'projectId' | 'title' | 'isTransient' | 'isAgentMode' | 'extras'> & { splits: ChatSplit[] }): void {
+      Object.assign(activeConversation.value, conversation, { isForgeCanvas: false, isVapor: false, isPersonaMode: false, isCrewSession: false })
+      availableSplits.value = splits
+    },
+  }
+})

@@ -1,0 +1,30 @@
+import { useLocalStorage } from '@vueuse/core'
+import { logWarn } from '#ui/core/log/log.ts'
+import { sessionExtensions } from './sessionExtensions.ts'
+
+/** Sessions of removed splits that still have to be ended. The list outlives a restart. */
+const pending = useLocalStorage<string[]>('agentMode.pendingSplitSessionCleanup', [])
+
+export function queueAgentSessionCleanup(sessionId: string | null | undefined): void {
+  const id = sessionId?.trim()
+  if (id && !pending.value.includes(id))
+    pending.value = [...pending.value, id]
+}
+
+export async function flushAgentSessionCleanup(): Promise<void> {
+  const { endAgentSession } = sessionExtensions
+  const ids = [...new Set(pending.value.map(id => id.trim()).filter(Boolean))]
+  if (!endAgentSession || ids.length === 0)
+    return
+  const kept: string[] = []
+  for (const sessionId of ids) {
+    try {
+      await endAgentSession(sessionId)
+    }
+    catch (error) {
+      logWarn('[agentMode] Failed queued split-session cleanup', { sessionId, error })
+      kept.push(sessionId)
+    }
+  }
+  pending.value = kept
+}

@@ -1,0 +1,49 @@
+import type { ConversationTextChatSplitRow } from '#ui/data/schema/schema.ts'
+import { generateId } from '#ui/core/generateId.ts'
+
+/** How a split stands on screen; never stored. */
+export interface SplitRenderingProps {
+  /** The split has no row yet. */
+  isTransient: boolean
+  /** Its share of the width in percent. */
+  size: number
+  isSyncOn?: boolean
+  /** Put into the composer when it first shows. */
+  initialPrompt?: string
+  initialSlashCommand?: string
+}
+
+export interface ChatSplit extends ConversationTextChatSplitRow { renderingProps: SplitRenderingProps }
+
+export type SplitAttributes = Partial<Omit<ConversationTextChatSplitRow, 'id' | 'conversationId' | 'createdAt'>>
+
+export function newChatSplit(conversationId: string, attributes: SplitAttributes, renderingProps: Partial<SplitRenderingProps>): ChatSplit {
+  return {
+    id: generateId(),
+    conversationId,
+    modelInfo: null,
+    systemPrompt: null,
+    attachments: null,
+    rtdInfo: null,
+    toolsetsInfo: null,
+    knowledgeStacksInfo: null,
+    liveContextsInfo: null,
+    personaInfo: null,
+    crewInfo: null,
+    userPersonaInfo: null,
+    agentId: null,
+    agentSessionId: null,
+    agentSessionSource: null,
+    workspacePath: null,
+    agentSessionImportedAt: null,
+    extras: null,
+    createdAt: new Date().toISOString(),
+    ...attributes,
+    renderingProps: { isTransient: true, size: 100, ...renderingProps },
+  }
+}
+
+/** What of a split goes into its row. The database sets the time of its making. */
+export function rowOfSplit({ renderingProps, createdAt, ...row }: ChatSplit): Omit<ConversationTextChatSplitRow, 'createdAt'> {
+  return row
+}

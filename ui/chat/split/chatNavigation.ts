@@ -1,0 +1,23 @@
+import { tryParseJson } from '#ui/core/json.ts'
+
+const STORAGE_KEY = 'chatNavigation'
+
+/** A message to jump to, left by whoever opens its conversation. */
+export interface ChatNavigation {
+  chatMessageToScrollTo: string
+  chatSplitId?: string
+  skipFlash?: boolean
+  skipTreeReload?: boolean
+}
+
+export function setChatNavigation(navigation: ChatNavigation): void {
+  sessionStorage.setItem(STORAGE_KEY, JSON.stringify(navigation))
+}
+
+export function pendingChatNavigation(): ChatNavigation | undefined {
+  const stored = tryParseJson(sessionStorage.getItem(STORAGE_KEY)) as ChatNavigation | null
+  return stored?.chatMessageToScrollTo ? stored : undefined
+}
+
+/** Once the jump is done. Left in place it would choose the branch anew at each opening. */
+export const clearChatNavigation = (): void => sessionStorage.removeItem(STORAGE_KEY)

@@ -1,0 +1,166 @@
+import type { SplitAttributes } from '#ui/chat/session/chatSplit.ts'
+import type { ModelCallSettings, ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { ConversationTextChatSplitRow, ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo, SystemPrompt, ToolsetsInfo } from '#ui/data/schema/selections.ts'
+import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+import { useEventBus } from '@vueuse/core'
+import { onScopeDispose, ref, watch } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { setSystemPromptOfTree } from '#ui/chat/tree/useMessageTree.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { copyRecord } from '#ui/core/json.ts'
+import { logDebug, logNotice, logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { completeModelInfo, fetchSavedCallSettings, isCompleteModelInfo } from './callSettings.ts'
+import { useLanguageModelInfoStore } from './languageModelInfoStore.ts'
+import { defineScopedStore } from './scopedStore.ts'
+import { useSplitSync } from './useSplitSync.ts'
+
+export interface LoadedSplitOptions {
+  modelInfo: ModelInfo | null
+  systemPrompt: SystemPrompt | null
+  conversationTextChatSplit?: ConversationTextChatSplitRow
+}
+
+const isSameModel = (a: ModelInfo | null | undefined, b: Pick<ModelInfo, 'id' | 'providerId'>) => a?.id === b.id && a.providerId === b.providerId
+
+/** A split's system prompt and model: from its row, else from its project, else the default model. Changes go back into the row. */
+export const useChatSplitOptions = defineScopedStore((splitId) => {
+  const registry = useLanguageModelsRegistryStore()
+  const session = useActiveTextConversationSession()
+  const projects = useConversationTextProjectsStore()
+  const modelStore = useLanguageModelInfoStore(splitId)
+  const { isCurrentlySyncing, isOnlyChild } = useSplitSync(splitId)
+
+  const currentSystemPrompt = ref<SystemPrompt | null>(null)
+  const currentProject = ref<ConversationTextProjectRow>()
+  const currentProjectAttachments = ref<AttachmentReference[]>([])
+  const currentProjectDynamicSelection = ref<DynamicAttachmentSelection>({ includeAllAttachments: false, folderIds: [] })
+  const currentProjectToolsetsInfo = ref<ToolsetsInfo[]>([])
+  const currentProjectKnowledgeStacksInfo = ref<KnowledgeStacksInfo[]>([])
+  const currentProjectLiveContextsInfo = ref<LiveContextsInfo[]>([])
+  let writtenSystemPrompt = 'null'
+
+  const writeSplit = <K extends keyof SplitAttributes>(key: K, value: SplitAttributes[K]) => session.setChatSplitAttributesByKey(splitId, key, value)
+
+  onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_MODEL_PARAMETERS).on(({ args, originId }) => {
+    if (originId !== splitId && isCurrentlySyncing.value && !isOnlyChild.value && modelStore.languageModelInfo.modelInfo)
+      modelStore.updateLanguageModelParams(args as ModelCallSettings)
+  }))
+
+  watch(() => modelStore.languageModelInfo.modelInfo, (modelInfo) => {
+    if (!modelInfo)
+      return
+    if (modelStore.languageModelInfo.descriptiveProviderId === 'llamacpp') {
+      const { numCtx, truncationStrategy } = modelInfo.modelParams ?? {}
+      void writeSplit('modelInfo', { ...modelInfo, modelParams: { numCtx, truncationStrategy } })
+      return
+    }
+    logDebug('Setting model info...', modelInfo.id)
+    void writeSplit('modelInfo', modelInfo)
+  })
+
+  watch(currentSystemPrompt, async (systemPrompt) => {
+    setSystemPromptOfTree(splitId, systemPrompt)
+    const text = JSON.stringify(systemPrompt)
+    if (text === writtenSystemPrompt)
+      return
+    logNotice('Current system prompt changed')
+    if (await writeSplit('systemPrompt', systemPrompt))
+      writtenSystemPrompt = text
+  })
+
+  async function defaultModelInfo(): Promise<ModelInfo | null> {
+    logDebug('Setting default model info...')
+    await registry.loadActiveModel()
+    const model = registry.activeModel
+    if (!model)
+      return null
+    const saved = await fetchSavedCallSettings(model)
+    if (saved.isErr) {
+      logWarn('Failed to fetch default model config', saved.error)
+      return null
+    }
+    return { id: model.id, providerId: model.providerId, ...saved.value }
+  }
+
+  async function loadChatSplit({ projectId, initialAttrs }: { projectId?: string | null, initialAttrs?: SplitAttributes }): Promise<Result<LoadedSplitOptions>> {
+    const [found, inherited] = await Promise.all([
+      fetchConversationTextChatSplitById(splitId),
+      projects.collectInheritedOptions(projectId ?? ''),
+      registry.ensureInferenceProvidersReady(),
+    ])
+    const row = found.isOk ? found.value : undefined
+    currentProject.value = inherited.currentProject
+    currentProjectAttachments.value = inherited.inheritedProjectAttachments
+    currentProjectDynamicSelection.value = inherited.inheritedProjectDynamicSelection
+    currentProjectToolsetsInfo.value = inherited.inheritedToolsetsInfo
+    currentProjectKnowledgeStacksInfo.value = inherited.inheritedKnowledgeStacksInfo
+    currentProjectLiveContextsInfo.value = inherited.inheritedLiveContextsInfo
+
+    const systemPrompt = currentSystemPrompt.value ?? initialAttrs?.systemPrompt ?? (row ? row.systemPrompt : inherited.inheritedSystemPrompt)
+    let modelInfo = modelStore.languageModelInfo.modelInfo ?? initialAttrs?.modelInfo ?? (row ? row.modelInfo : inherited.inheritedModelInfo)
+      ?? await defaultModelInfo()
+
+    if (modelInfo && !isCompleteModelInfo(modelInfo)) {
+      if (registry.findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).model) {
+        const complete = await completeModelInfo(modelInfo)
+        if (complete.isErr)
+          return Result.err(complete.error)
+        modelInfo = complete.value
+      }
+      else {
+        logWarn('Project level model %s is set but failed to find it', modelInfo.id)
+      }
+    }
+
+    writtenSystemPrompt = JSON.stringify(systemPrompt ?? null)
+    currentSystemPrompt.value = copyRecord(systemPrompt) ?? null
+    await modelStore.loadLanguageModelInfo(modelInfo)
+    return Result.ok({ modelInfo: modelStore.languageModelInfo.modelInfo, systemPrompt: currentSystemPrompt.value, conversationTextChatSplit: row })
+  }
+
+  /** A split keeps its own settings for the model that it already had. */
+  async function updateLanguageModel(model: RegistryModel | null): Promise<void> {
+    if (!model) {
+      await modelStore.updateLanguageModel(null)
+      await writeSplit('modelInfo', null)
+      return
+    }
+    const { id, providerId } = model
+    const isLlamaCpp = registry.findLanguageModelProvider({ providerId })?.metadata.providerId === 'llamacpp'
+    const readSaved = async () => (await fetchConversationTextChatSplitById(splitId)).unwrap(row => row?.modelInfo, () => undefined)
+    const saved = await readSaved()
+    await writeSplit('modelInfo', { id, providerId })
+    if (!isLlamaCpp && saved && isSameModel(saved, model)) {
+      await modelStore.loadLanguageModelInfo(saved)
+    }
+    else {
+      await modelStore.updateLanguageModel(model)
+      const { modelInfo } = modelStore.languageModelInfo
+      const truncationStrategy = isSameModel(saved, model) ? saved?.modelParams?.truncationStrategy : undefined
+      if (isLlamaCpp && modelInfo && truncationStrategy)
+        modelInfo.modelParams = { ...modelInfo.modelParams, truncationStrategy }
+    }
+    await writeSplit('modelInfo', modelStore.languageModelInfo.modelInfo)
+  }
+
+  return {
+    currentSystemPrompt,
+    currentProject,
+    currentProjectAttachments,
+    currentProjectDynamicSelection,
+    currentProjectToolsetsInfo,
+    currentProjectKnowledgeStacksInfo,
+    currentProjectLiveContextsInfo,
+    loadChatSplit,
+    findModelAndProvider: registry.findModelAndProvider,
+    updateLanguageModel,
+    updateCurrentSystemPrompt(text: string): void {
+      currentSystemPrompt.value = { ...currentSystemPrompt.value, text }
+    },
+  }
+})

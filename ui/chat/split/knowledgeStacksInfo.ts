@@ -1,0 +1,33 @@
+import type { KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
+
+export const DEFAULT_SIMILARITY_THRESHOLD = 0.3
+
+/** How a chat searches its stacks unless the user says otherwise. */
+export const CUSTOM_QUERY_DEFAULTS = {
+  numberOfChunks: 15,
+  similarityThreshold: DEFAULT_SIMILARITY_THRESHOLD,
+  searchType: 'semantic',
+  synthesizePrompt: false,
+  enablePiiScrubbing: false,
+  fullContentContextLimit: 0,
+  mode: 'push',
+  rerankModel: 'none',
+} as const satisfies Partial<KnowledgeStacksInfo>
+
+export const QUERY_FIELDS = ['promptPrefix', 'numberOfChunks', 'similarityThreshold', 'searchType', 'synthesizePrompt', 'enablePiiScrubbing', 'fullContentContextLimit', 'mode', 'rerankModel'] as const
+
+export type KnowledgeStackQuerySettings = Partial<Omit<KnowledgeStacksInfo, 'knowledgeStackIds'>>
+
+export function hasKnowledgeStackQuerySettings(settings: KnowledgeStackQuerySettings | null | undefined): boolean {
+  return QUERY_FIELDS.some(field => settings?.[field] !== undefined)
+}
+
+/** "inherit" searches as the last chosen stack says, "custom" as the chat says. */
+export function resolveKnowledgeStacksQuerySettingsMode(info: KnowledgeStacksInfo | null | undefined): 'inherit' | 'custom' {
+  return info?.querySettingsMode ?? (hasKnowledgeStackQuerySettings(info) ? 'custom' : 'inherit')
+}
+
+/** Fields in a fixed order, ready for comparison as text. */
+export function comparableKnowledgeStacksInfo(info: KnowledgeStacksInfo | null | undefined): unknown[] | null {
+  return info ? [info.knowledgeStackIds, info.querySettingsMode, ...QUERY_FIELDS.map(field => info[field])] : null
+}

@@ -1,0 +1,16 @@
+import type { Result } from '#ui/core/result.ts'
+import type { ConversationTextMessageRTDRow } from '#ui/data/schema/schema.ts'
+import type { RTDSource } from '#ui/data/schema/selections.ts'
+import { getConversationTextMessageRTD, updateConversationTextMessageRTD } from '#ui/data/conversations/realTimeDataRows.ts'
+
+async function changeSources(runId: string, change: (sources: RTDSource[]) => RTDSource[]): Promise<Result<ConversationTextMessageRTDRow | null>> {
+  const run = await getConversationTextMessageRTD(runId)
+  return run.isOk && run.value ? updateConversationTextMessageRTD(runId, { sources: change(run.value.sources ?? []) }) : run
+}
+
+/** Reads a stored web search and edits which of its sources count. */
+export const rtdRenderingStore = {
+  getRTDById: getConversationTextMessageRTD,
+  removeRTDSource: (runId: string, sourceId: string) => changeSources(runId, sources => sources.filter(({ id }) => id !== sourceId)),
+  toggleSourceSelection: (runId: string, sourceId: string) => changeSources(runId, sources => sources.map(source => source.id === sourceId ? { ...source, isSelected: !source.isSelected } : source)),
+}

@@ -1,0 +1,45 @@
+import { clearKeyedState, useKeyedState } from '#ui/core/keyedState.ts'
+
+/** Small states that the screens of one split share, by the names of their keys. */
+function keysOf(id: string) {
+  return [
+    `messageTree-${id}`,
+    `activeLineagePath-${id}`,
+    `foldingMarkerMessageId-${id}`,
+    `useActivePersona-activePersona-${id}`,
+    `useActiveUserPersona-activeUserPersona-${id}`,
+    `useActiveCrew-activeCrew-${id}`,
+    `useActivePrompt-activePrompt-${id}`,
+    `useActivePrompt-insertion-${id}`,
+    `text-chat-user-prompt-${id}`,
+    `agent-mode-git-draft-${id}`,
+    `useSplitSync-splitSyncState-${id}`,
+    `useSplitSync-stickyPromptPinned-${id}`,
+    `useSplitSync-isForgeCanvas-${id}`,
+    `useSplitSync-isOnlyChild-${id}`,
+    `is-any-editing-${id}`,
+    `editing-owner-${id}`,
+    `floating-overlay-owner-${id}`,
+    `is-streaming-message-${id}`,
+    `is-generating-image-${id}`,
+  ]
+}
+
+const disposers = new Map<string, Set<() => void>>()
+
+/** Runs when the split's state is torn down. */
+export function onSplitCleanup(splitId: string, dispose: () => void): void {
+  disposers.set(splitId, (disposers.get(splitId) ?? new Set()).add(dispose))
+}
+
+/**
+ * Tears down everything that was kept for a split, so that it starts anew when it is shown again.
+ * A split that still answers keeps its state; whoever runs the answer comes back here at its end.
+ */
+export function cleanupSplitState({ chatSplitId }: { chatSplitId: string, conversationId?: string }): void {
+  if (useKeyedState(`is-streaming-message-${chatSplitId}`, () => false).value)
+    return
+  disposers.get(chatSplitId)?.forEach(dispose => dispose())
+  disposers.delete(chatSplitId)
+  clearKeyedState(...keysOf(chatSplitId))
+}

@@ -1,0 +1,34 @@
+import type { ModelMessage } from 'ai'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { Result } from '#ui/core/result.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { ASSISTANT_ROLE, SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
+import { logInfo } from '#ui/core/log/log.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
+import { buildContextSummaryShieldPrompt } from '#ui/models/prompts/promptBuilders.ts'
+
+interface SummaryRequest {
+  modelInfo: ModelInfo
+  /** From the root to the message whose shield gets the summary. */
+  lineageMessageNodes: MessageNode[]
+  targetShieldMessageId: string
+}
+
+/** What a new shield sums up: the summary of the shield before it and the messages since. */
+export function textToSummarize({ lineageMessageNodes, targetShieldMessageId }: Omit<SummaryRequest, 'modelInfo'>): string {
+  const target = lineageMessageNodes.findIndex(({ id }) => id === targetShieldMessageId)
+  const end = target < 0 ? lineageMessageNodes.length : target + 1
+  const previous = lineageMessageNodes.slice(0, Math.max(target, 0)).findLastIndex(({ role, contextShieldInfo }) => role === ASSISTANT_ROLE && contextShieldInfo?.isEnabled)
+  const texts = lineageMessageNodes.slice(previous + 1, end)
+    .filter(({ role, visibility }) => role !== SYSTEM_ROLE && !visibility?.startsWith('isolatedContext'))
+    .map(({ content }) => getMessageContentText(content).trim())
+  return [lineageMessageNodes[previous]?.contextShieldInfo?.contextSummary, ...texts].filter(Boolean).join('\n\n')
+}
+
+/** Asks a model for the summary that stands in for the conversation before a context shield. */
+export async function generateContextShieldSummary({ modelInfo, ...lineage }: SummaryRequest, ids: { chatSplitId: string, conversationId: string }): Promise<Result<{ message: string }>> {
+  logInfo('Generating context shield summary using %o', modelInfo.id)
+  const prompt: ModelMessage = { role: 'user', content: await buildContextSummaryShieldPrompt(textToSummarize(lineage)) }
+  return useOneOffMessageStreaming(ids).streamOneOffMessage({ messages: [prompt], modelInfo })
+}

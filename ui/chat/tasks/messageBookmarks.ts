@@ -1,0 +1,56 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { NewBookmark } from '#ui/data/bookmarks/bookmarks.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { Result } from '#ui/core/result.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
+
+const EXCERPT_LENGTH = 200
+const ENTITY = 'conversationTextMessage'
+
+function bookmarkOf({ id, role, chatSplitId, content }: MessageNode): NewBookmark {
+  const { id: conversationId, title } = useActiveTextConversationSession().activeConversation
+  return { entity: ENTITY, entityId: id, content: getMessageContentText(content).slice(0, EXCERPT_LENGTH), extras: { role, chatSplitId, conversationTitle: title, conversationId } }
+}
+
+/** The toast and the answer of one change to the user's bookmarks. */
+function settle(changed: Result<unknown>, count: number, texts: { failure: string, success: string, action: string }): Result<string> {
+  const item = t('message.title', {}, count)
+  useAppToast().add(changed.isOk
+    ? { severity: 'success', summary: t('done'), detail: t(texts.success, { item }), life: 3000 }
+    : { severity: 'error', summary: t('error'), detail: t(texts.failure, { item }), life: 5000 })
+  return changed.isOk ? Result.ok(`Successfully ${texts.action}d the bookmarked entities`) : Result.err(new Error(`Failed to ${texts.action} the bookmarked entities`))
+}
+
+async function markNodes(nodes: MessageNode[], isBookmarked: boolean): Promise<void> {
+  for (const node of nodes) {
+    node.extras = { ...node.extras, isBookmarked }
+    await updateConversationTextMessage(node.id, { extras: { isBookmarked } })
+  }
+}
+
+export async function saveMessageBookmarks(rows: NewBookmark[]): Promise<Result<string>> {
+  const saved = await useBookmarkedEntitiesStore().saveBookmarkedEntities(ENTITY, rows)
+  return settle(saved, rows.length, { success: 'bookmarkItem.successMessage.detail', failure: 'bookmarkItem.errorMessage.detail', action: 'save' })
+}
+
+export async function removeMessageBookmarks(rows: Pick<NewBookmark, 'entityId'>[]): Promise<Result<string>> {
+  const removed = await useBookmarkedEntitiesStore().deleteBookmarkedEntityByEntityIds(ENTITY, rows.map(({ entityId }) => entityId))
+  return settle(removed, rows.length, { success: 'removeBookmarkedItem.successMessage.detail', failure: 'removeBookmarkedItem.errorMessage.detail', action: 'remove' })
+}
+
+export async function bookmarkMessages(nodes: MessageNode[]): Promise<void> {
+  const fresh = nodes.filter(({ extras }) => !extras?.isBookmarked)
+  if (fresh.length === 0)
+    return useAppToast().add({ severity: 'info', summary: t('bookmarkItem.alreadyBookmarked.summary'), detail: t('bookmarkItem.alreadyBookmarked.detail'), life: 5000 })
+  if ((await saveMessageBookmarks(fresh.map(bookmarkOf))).isOk)
+    await markNodes(fresh, true)
+}
+
+export async function unbookmarkMessages(nodes: MessageNode[]): Promise<void> {
+  if ((await removeMessageBookmarks(nodes.map(({ id }) => ({ entityId: id })))).isOk)
+    await markNodes(nodes, false)
+}

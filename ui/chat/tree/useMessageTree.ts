@@ -1,0 +1,232 @@
+import type { MaybeRefOrGetter } from 'vue'
+import type { NewMessage } from '#ui/data/conversations/messages.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { ConversationTextChatSplitRow, ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentReference, ContextShieldInfo, SystemPrompt } from '#ui/data/schema/selections.ts'
+import type { ActiveLineagePath, MessageNode } from './messageNode.ts'
+import { computed, shallowReadonly, toRaw, toValue } from 'vue'
+import { ROOT_NODE_PREFIX, SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
+import { useKeyedState } from '#ui/core/keyedState.ts'
+import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { saveNewConversationTextMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
+import { buildMessageTree } from './buildMessageTree.ts'
+import { activeDescendants } from './messageNode.ts'
+import { findNode, lineageOf, walkTree } from './searchTree.ts'
+
+export type SplitWithMessages = Pick<ConversationTextChatSplitRow, 'extras'> & { messages: ConversationTextMessageRow[] }
+export type MessageChanges = Partial<NewMessage>
+
+const NOT_LOADED = 'Message tree is not loaded yet'
+
+/** What a node takes over from its row after a change. */
+const MIRRORED_FIELDS = ['content', 'forgeContent', 'rtdId', 'knowledgeStackChunksId', 'liveContextResultsIds', 'attachments', 'extras', 'contextShieldInfo', 'toolsetsInfo', 'responseMetricsInfo', 'toolCallTokensUsageAggregate', 'completionTokensUsage', 'visibility'] as const
+
+const trimmedOrNull = (id: string | null | undefined) => typeof id === 'string' ? id.trim() || null : id
+
+/** The messages of one split as a tree with the user's choice at each fork. All who name the same split share it. */
+export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
+  const treeState = () => useKeyedState<MessageNode | null>(`messageTree-${toValue(splitId)}`, () => null)
+  const pathState = () => useKeyedState<ActiveLineagePath | null>(`activeLineagePath-${toValue(splitId)}`, () => null)
+  const foldState = () => useKeyedState<string | null>(`foldingMarkerMessageId-${toValue(splitId)}`, () => null)
+  const root = () => treeState().value
+
+  function loadedRoot(): MessageNode | null {
+    if (!root())
+      logWarn(NOT_LOADED)
+    return root()
+  }
+
+  const saveExtras = (extras: NonNullable<ConversationTextChatSplitRow['extras']>) => void updateConversationTextChatSplit(toValue(splitId), { extras })
+
+  function savePath(path: ActiveLineagePath): void {
+    pathState().value = path
+    saveExtras({ activeLineagePath: { ...path } })
+  }
+
+  function getSystemMessageNode({ modelInfo, systemPrompt }: { modelInfo?: ModelInfo | null, systemPrompt?: SystemPrompt | null }): MessageNode {
+    return {
+      id: ROOT_NODE_PREFIX + toValue(splitId),
+      role: SYSTEM_ROLE,
+      content: systemPrompt ?? null,
+      forgeContent: null,
+      children: [],
+      chatSplitId: toValue(splitId),
+      siblingCount: 0,
+      isLeaf: false,
+      branchParentId: null,
+      modelInfo: modelInfo ?? null,
+      extras: {},
+      contextShieldInfo: null,
+      rtdId: null,
+      attachments: null,
+      toolsetsInfo: null,
+      completionTokensUsage: null,
+      toolCallTokensUsageAggregate: null,
+      liveContextResultsIds: null,
+      createdAt: new Date().toISOString(),
+      knowledgeStackChunksId: null,
+      responseMetricsInfo: null,
+      visibility: null,
+      foldingMarkerMessageId: null,
+    }
+  }
+
+  interface TreeSource { modelInfo?: ModelInfo | null, systemPrompt?: SystemPrompt | null, conversationTextChatSplit?: SplitWithMessages | null }
+
+  function loadMessageTree({ modelInfo, systemPrompt, conversationTextChatSplit: split }: TreeSource, { activeMessageId }: { activeMessageId?: string } = {}): MessageNode | undefined {
+    logDebug('Loading conversation text messages and building message tree')
+    const newRoot = getSystemMessageNode({ modelInfo, systemPrompt })
+    if (!split) {
+      newRoot.isLeaf = true
+      treeState().value = newRoot
+      return undefined
+    }
+    pathState().value = split.extras?.activeLineagePath ?? null
+    foldState().value = split.extras?.foldingMarkerMessageId ?? null
+    const path = buildMessageTree(split.messages, newRoot, activeMessageId)
+    if (path)
+      savePath(path)
+    treeState().value = newRoot
+    return root()!
+  }
+
+  /** The tree grows only after the row is written. */
+  async function appendAndSaveMessageNode(attributes: Omit<NewMessage, 'chatSplitId'> & { chatSplitId?: string }, { id: parentId }: Pick<MessageNode, 'id'>): Promise<Result<MessageNode>> {
+    if (!loadedRoot())
+      return Result.err(new Error(NOT_LOADED))
+    const branchParentId = trimmedOrNull(attributes.branchParentId)
+    const saved = await saveNewConversationTextMessages([{
+      chatSplitId: toValue(splitId),
+      ...attributes,
+      branchParentId: branchParentId?.startsWith(ROOT_NODE_PREFIX) ? null : branchParentId,
+      rtdId: trimmedOrNull(attributes.rtdId),
+      knowledgeStackChunksId: trimmedOrNull(attributes.knowledgeStackChunksId),
+    }])
+    if (saved.isErr)
+      return Result.err(saved.error)
+    const parent = findNodeInTree(parentId)
+    if (!parent)
+      return Result.err(new Error('Message not found'))
+    const { updatedAt, ...row } = saved.value
+    parent.children.push({ ...row, branchParentId: row.branchParentId ?? parent.id, children: [], siblingCount: parent.children.length + 1, isLeaf: true, foldingMarkerMessageId: null })
+    parent.isLeaf = false
+    // The node as the tree holds it, so that whoever changes it is seen.
+    return Result.ok(parent.children.at(-1)!)
+  }
+
+  async function updateMessageNode(id: string | undefined, changes: MessageChanges): Promise<Result<ConversationTextMessageRow> | undefined> {
+    if (!id) {
+      logWarn('Message id is not provided')
+      return undefined
+    }
+    const node = findNodeInTree(id)
+    if (!node) {
+      logWarn('Message not found', id)
+      return undefined
+    }
+    const updated = await updateConversationTextMessage(id, changes)
+    if (updated.isErr)
+      logError('Failed to update message', updated.error)
+    else
+      Object.assign(node, Object.fromEntries(MIRRORED_FIELDS.map(field => [field, updated.value[field]])))
+    return updated
+  }
+
+  const findNodeInTree = (id: string, start = root()): MessageNode | null => findNode(id, start)
+
+  function findNodesInTree(ids: readonly string[], start = root()): MessageNode[] {
+    return start ? [...walkTree(start)].filter(({ id }) => ids.includes(id)) : []
+  }
+
+  function collectLineageMessageNodesInTree(id: string, keepsChildren = false): MessageNode[] {
+    const tree = loadedRoot()
+    return tree ? lineageOf(id, toRaw(tree)).map(node => keepsChildren ? { ...node } : { ...node, children: [] }) : []
+  }
+
+  function recursivelyFindLeafNode(): MessageNode | null {
+    const tree = root()
+    return tree && (activeDescendants(tree, pathState().value).at(-1) ?? tree)
+  }
+
+  function setActiveLineagePathIndexForNode(nodeId: string, index: number): void {
+    if (loadedRoot() && pathState().value?.[nodeId] !== index)
+      savePath({ ...pathState().value, [nodeId]: index })
+  }
+
+  function setActiveLineagePathForNodeToLast(nodeId: string): void {
+    if (!loadedRoot())
+      return
+    const node = findNodeInTree(nodeId)
+    if (!node)
+      logError('Node not found', nodeId)
+    else if (node.children.length > 0)
+      setActiveLineagePathIndexForNode(nodeId, node.children.length - 1)
+  }
+
+  /** Closes the gap that a deleted message leaves; its children move up unless they went with it. */
+  function updateTreeOnMessageDeletion({ id, branchParentId, children }: MessageNode, wentWithDescendants = false): void {
+    const parent = branchParentId && findNodeInTree(branchParentId)
+    if (!parent)
+      return
+    const moved = wentWithDescendants ? [] : children.map(child => ({ ...child, branchParentId: parent.id }))
+    parent.children = parent.children.flatMap(child => child.id === id ? moved : [child])
+    parent.isLeaf = parent.children.length === 0
+    const path = pathState().value
+    if (!path)
+      return
+    const last = Math.max(parent.children.length - 1, 0)
+    const chosen = path[parent.id]
+    if (chosen === undefined && last > 0)
+      savePath({ ...path, [parent.id]: path[id] ?? 0 })
+    else if (chosen !== undefined && chosen > last)
+      savePath({ ...path, [parent.id]: last })
+  }
+
+  async function updateMessageAttachments({ messageId, attachments }: { messageId: string, attachments?: AttachmentReference[] | null }): Promise<void> {
+    const node = findNodeInTree(messageId)
+    if (!node)
+      return logWarn('Message not found', messageId)
+    node.attachments = attachments ?? null
+    await updateConversationTextMessage(messageId, { attachments: node.attachments })
+  }
+
+  function removeAttachmentIdsFromTree(ids: readonly string[]): void {
+    for (const node of root() ? walkTree(root()!) : []) {
+      if (node.attachments?.some(({ id }) => ids.includes(id)))
+        node.attachments = node.attachments.filter(({ id }) => !ids.includes(id))
+    }
+  }
+
+  return {
+    messageTree: computed(root),
+    activeLineagePath: computed(() => shallowReadonly(pathState().value ?? {})),
+    foldingMarkerMessageId: computed(() => foldState().value),
+    getSystemMessageNode,
+    loadMessageTree,
+    appendAndSaveMessageNode,
+    updateMessageNode,
+    findNodeInTree,
+    findNodesInTree,
+    collectLineageMessageNodesInTree,
+    recursivelyFindLeafNode,
+    setActiveLineagePathIndexForNode,
+    setActiveLineagePathForNodeToLast,
+    updateTreeOnMessageDeletion,
+    updateMessageAttachments,
+    updateContextShieldPayload: (id: string, contextShieldInfo: ContextShieldInfo) => updateConversationTextMessage(id, { contextShieldInfo }),
+    removeAttachmentIdsFromTree,
+    markMessageNodeAsFoldingNode(id: string | null): void {
+      foldState().value = id
+      saveExtras({ foldingMarkerMessageId: id })
+    },
+  }
+}
+
+/** The root stands for the split's system prompt and changes with it. */
+export function setSystemPromptOfTree(splitId: string, systemPrompt: SystemPrompt | null): void {
+  const tree = useKeyedState<MessageNode | null>(`messageTree-${splitId}`, () => null)
+  if (tree.value)
+    tree.value.content = systemPrompt
+}

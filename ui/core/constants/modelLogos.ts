@@ -1,0 +1,30 @@
+/** Logos by a part of a model's name; the first part that a name contains decides. */
+export const MODEL_LOGOS: [fragment: string, icon: string][] = [
+  ['deepseek', 'IconDeepSeek'],
+  ['claude', 'IconClaude'],
+  ['gemini', 'IconGemini'],
+  ['gemma', 'IconGemini'],
+  ['grok', 'IconXAI'],
+  ['qwen', 'IconQwen'],
+  ['qwq', 'IconQwen'],
+  ['gpt', 'IconOpenAI'],
+  ['dall-e', 'IconOpenAI'],
+  ['text-embedding-3', 'IconOpenAI'],
+  ['mistral', 'IconMistral'],
+  ['mixtral', 'IconMistral'],
+  ['magistral', 'IconMistral'],
+  ['ministral', 'IconMistral'],
+  ['devstral', 'IconMistral'],
+  ['codestral', 'IconMistral'],
+  ['granite', 'IconGranite'],
+  ['command-r', 'IconCohere'],
+  ['command-a', 'IconCohere'],
+  ['glm', 'IconZAI'],
+  ['minimax', 'IconMinimax'],
+  ['sonar', 'IconPerplexity'],
+]
+
+export function findModelLogo(modelId: string): string | undefined {
+  const name = modelId.toLowerCase()
+  return MODEL_LOGOS.find(([fragment]) => name.includes(fragment))?.[1]
+}

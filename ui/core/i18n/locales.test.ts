@@ -1,0 +1,58 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { i18n, t } from './i18n.ts'
+import { DEVELOPER_LOCALE } from './localeCodes.ts'
+import { parseLocaleFile } from './localeFiles.ts'
+import { useLocalePacks } from './useLocalePacks.ts'
+
+const cache = vi.hoisted(() => new Map<string, { messages: Record<string, string>, etag: string | null }>())
+vi.mock('./localeCache.ts', () => ({
+  readCachedLocale: async (code: string) => cache.get(code),
+  writeCachedLocale: async ({ code, ...pack }: { code: string, messages: Record<string, string>, etag: string | null }) => void cache.set(code, pack),
+  listCachedLocales: async () => [...cache.keys()],
+}))
+
+const server = vi.fn<typeof fetch>()
+beforeEach(() => void vi.stubGlobal('fetch', server))
+afterEach(async () => {
+  await useLocalePacks().switchToLocale('en-US')
+  server.mockReset()
+  cache.clear()
+})
+
+describe('languages', () => {
+  const { switchToLocale, refreshCachedLocales, state } = useLocalePacks()
+
+  it('downloads a language once, and takes texts that it lacks from the base', async () => {
+    server.mockResolvedValue(Response.json({ save: 'Sichern' }, { headers: { etag: '"1"' } }))
+    expect(await switchToLocale('de-DE')).toBe(true)
+    expect([t('save'), t('cancel')]).toEqual(['Sichern', 'Cancel'])
+    await switchToLocale('en-US')
+    await switchToLocale('de-DE')
+    expect(server).toHaveBeenCalledTimes(1)
+
+    server.mockResolvedValue(Response.json({ save: 'Speichern' }))
+    await refreshCachedLocales()
+    expect(server.mock.lastCall![1]!.headers).toEqual({ 'If-None-Match': '"1"' })
+    expect(t('save')).toBe('Speichern')
+  })
+
+  it('stays with the old language when the new one cannot be had', async () => {
+    server.mockResolvedValue(new Response('', { status: 500 }))
+    expect(await switchToLocale('fr-FR')).toBe(false)
+    expect(i18n.global.locale.value).toBe('en-US')
+    expect(state.isLoading).toBe(false)
+  })
+
+  it('shows keys to developers', async () => {
+    await switchToLocale(DEVELOPER_LOCALE)
+    expect([t('kit.dialog.resize'), t('no.such.text')]).toEqual(['kit.dialog.resize', 'no.such.text'])
+  })
+
+  it('reads the code and name of a chosen file', () => {
+    expect(parseLocaleFile({ __localeCode: 'pt_br', __meta: { name: 'Português' }, save: 'x' }, 'any.json')).toEqual({ code: 'pt-BR', label: 'Português', messages: { save: 'x' } })
+    expect(parseLocaleFile({}, 'en-US.json')).toMatchObject({ code: 'en-US', label: 'en-US' })
+    expect(() => parseLocaleFile([], 'en-US.json')).toThrow('Invalid locale file payload')
+    expect(() => parseLocaleFile({}, '?.json')).toThrow('Unable to determine locale code')
+  })
+})

@@ -1,0 +1,59 @@
+import type { MenuRole, MenuTemplate, MenuItem as TemplateItem } from '#shared/channels/menu.ts'
+import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { keyOfCode } from '#ui/core/shortcuts/keyBinding.ts'
+
+export type MenuAction = Extract<TemplateItem, { kind: 'role' | 'command' }>
+
+/** What the page does itself, on the field that has the keyboard. */
+export const editingRoles: { [Role in MenuRole]?: () => unknown } = {
+  undo: () => document.execCommand('undo'),
+  redo: () => document.execCommand('redo'),
+  cut: () => document.execCommand('cut'),
+  copy: () => document.execCommand('copy'),
+  paste: async () => document.execCommand('insertText', false, await navigator.clipboard.readText()),
+  delete: () => document.execCommand('delete'),
+  selectAll: () => document.execCommand('selectAll'),
+}
+const WINDOW_ROLES: readonly MenuRole[] = ['quit', 'close', 'minimize', 'zoom', 'togglefullscreen', 'reload', 'forceReload', 'toggleDevTools']
+
+const canRun = (item: TemplateItem) => item.kind !== 'role' || item.role in editingRoles || WINDOW_ROLES.includes(item.role)
+
+/** Without separators at the ends or side by side, which rows that cannot run leave behind. */
+function tidy(items: TemplateItem[]): TemplateItem[] {
+  const usable = items.filter(canRun)
+  return usable.filter((item, index) => item.kind !== 'separator' || (index > 0 && index < usable.length - 1 && usable[index - 1]!.kind !== 'separator'))
+}
+
+function toRows(items: TemplateItem[], run: (action: MenuAction) => void): MenuItem[] {
+  return tidy(items).map((item) => {
+    if (item.kind === 'separator')
+      return { separator: true }
+    if (item.kind === 'submenu')
+      return { label: item.label, items: toRows(item.items, run) }
+    return {
+      label: item.kind === 'role' ? t(`applicationMenu.roles.${item.role}`) : item.label,
+      kbds: item.accelerator?.split('+'),
+      command: () => run(item),
+    }
+  })
+}
+
+/** The desktop's menu bar as one menu, each of its menus a sub-menu. */
+export function toApplicationMenu(template: MenuTemplate, run: (action: MenuAction) => void): MenuItem[] {
+  return template.map(({ label, items }) => ({ label: label ?? t('applicationMenu.help'), items: toRows(items, run) }))
+}
+
+function matches(accelerator: string, { key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  const parts = accelerator.split('+')
+  // The physical key: Shift turns "." into another character.
+  return (keyOfCode(code) ?? key).toLowerCase() === parts.at(-1)!.toLowerCase()
+    && ctrlKey === parts.includes('Ctrl') && metaKey === parts.includes('Cmd')
+    && shiftKey === parts.includes('Shift') && altKey === parts.includes('Alt')
+}
+
+/** The action whose keys were pressed. */
+export function findMenuAction(template: MenuTemplate, event: KeyboardEvent): MenuAction | undefined {
+  const actions = template.flatMap(({ items }) => items).filter(item => item.kind === 'role' || item.kind === 'command')
+  return actions.find(item => canRun(item) && item.accelerator && matches(item.accelerator, event))
+}
