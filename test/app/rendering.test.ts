@@ -1,0 +1,102 @@
+import type { Page } from 'playwright-core'
+import type { RenderingPage } from './renderingPage/page.ts'
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { openRenderingPage } from '../renderingServer.ts'
+
+let page: Page
+let close: () => Promise<void>
+beforeAll(async () => {
+  ({ page, close } = await openRenderingPage())
+})
+beforeEach(() => page.reload().then(() => page.waitForFunction(() => 'show' in globalThis)))
+afterAll(() => close?.())
+
+const show = (markdown: string) => page.evaluate(text => (globalThis as unknown as RenderingPage).show(text), markdown)
+const update = (markdown: string) => page.evaluate(text => (globalThis as unknown as RenderingPage).update(text), markdown)
+const prose = () => page.locator('.prose')
+const RUN = 'globalThis.isMarkupRun = true'
+
+describe('a hostile reply', () => {
+  it.each([
+    ['script', `<script>${RUN}</script>`],
+    ['event handlers', `<img src=x onerror="${RUN}"><details ontoggle="${RUN}" open><summary onclick="${RUN}">s</summary></details><svg onload="${RUN}"><path d="M0 0"></path></svg>`],
+    ['script behind links', `[a](javascript:${RUN}) <a href="java&#10;script:${RUN}">b</a> [c](data:text/html,<script>${RUN}</script>)`],
+    ['markup in the names of buttons', `<div class="shiki-pre-topbar-actions"><button title="&lt;img src=x onerror=${RUN}&gt;" data-hint="&lt;img src=x onerror=${RUN}&gt;">x</button></div>\n\n\`\`\`"><img/src=x/onerror=${RUN}>\ncode\n\`\`\``],
+    ['markup that a marker would cut open', `![&#91;sources_used&#93;](https://x.invalid/a.png) &#91;/sources_used&#93;" onerror="${RUN}"`],
+    ['markup in a tool call', `<toolcall data-tool-name="<img src=x onerror=${RUN}>" data-tool-input='{"<img src=x onerror=${RUN}>":"<img src=x onerror=${RUN}>"}'>\n\n</toolcall>`],
+    ['markup in diagrams and formulas', `\`\`\`mermaid\ngraph LR\n  A["<img src=x onerror='${RUN}'>"] --> B\n  click A "javascript:${RUN}"\n\`\`\`\n\n$\\href{javascript:${RUN}}{x}$`],
+  ])('runs nothing: %s', async (_, markdown) => {
+    await show(`${markdown}\n\nThe answer.`)
+    for (const target of await page.locator('.prose :is(button, a, summary, .node)').all()) {
+      await target.dispatchEvent('mouseover')
+      await target.dispatchEvent('click')
+      await target.focus().catch(() => {})
+    }
+    expect(await prose().textContent()).toContain('The answer.')
+    expect(await page.evaluate(() => ({
+      isRun: 'isMarkupRun' in globalThis,
+      traces: [...document.querySelectorAll('.prose *')].flatMap(element => [...element.attributes]).filter(({ name, value }) => name.startsWith('on') || /^\s*(?:javascript|data):/i.test(value)).length,
+    }))).toEqual({ isRun: false, traces: 0 })
+  })
+
+  it('cannot cover the program, or what else it says', async () => {
+    await show([
+      'The answer.',
+      '<div class="fixed inset-0 z-50 bg-inverted" id="cover">Passphrase:</div>',
+      '<pre style="position:fixed;inset:0;z-index:9999">Passphrase:</pre>',
+      '<style>h1 { display: none }</style>',
+      '```mermaid\n%%{init: {"themeCSS": "} h1, p { display: none } .x {"}}%%\ngraph LR\n  A --> B\n  classDef x position:fixed,inset:0\n  class A x\n```',
+    ].join('\n\n'))
+    const isOnTop = (selector: string) => page.locator(selector).first().evaluate((element) => {
+      const { x, y, height } = element.getBoundingClientRect()
+      return document.elementFromPoint(x + 5, y + height / 2) === element
+    })
+    expect([await isOnTop('h1'), await isOnTop('.prose > p')]).toEqual([true, true])
+  })
+})
+
+describe('code', () => {
+  it('folds, unfolds and is copied as it was written', async () => {
+    await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+    const code = 'def a():\n    pass\n\n\ndef b():\n    return "<b>"'
+    await show(`\`\`\`python\n${code}\n\`\`\``)
+    await page.click('.copy-code-button')
+    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(code)
+    await page.getByRole('button', { name: 'Toggle code visibility' }).click()
+    await expect.poll(() => page.locator('.prose pre').isVisible()).toBe(false)
+    await page.getByRole('button', { name: 'Show Python Code' }).click()
+    await expect.poll(() => page.locator('.prose pre').isVisible()).toBe(true)
+  })
+})
+
+it('goes from a mark to its footnote in the same page', async () => {
+  await show(`Claim[^1].\n\n${'Text.\n\n'.repeat(60)}[^1]: The note.`)
+  await page.click('.prose sup a')
+  await expect.poll(() => page.evaluate(() => scrollY)).toBeGreaterThan(500)
+  expect(page.context().pages()).toHaveLength(1)
+})
+
+describe('what cannot be drawn', () => {
+  it('shows its source with a note, beside what can', async () => {
+    await show('```mermaid\ngraph LR\n  A --> B\n```\n\n```mermaid\ngraph LR\n  A --> --> B\n```\n\n$\\frac{a$ and $b$')
+    expect(await page.locator('.prose .diagram svg').count()).toBe(1)
+    expect(await page.locator('.prose pre').textContent()).toMatch(/A --> --> B[\s\S]*Check Syntax/)
+    expect(await page.locator('body > :not(#app, script)').count()).toBe(0)
+    expect(await page.locator('.prose .math-error').textContent()).toContain('\\frac{a')
+  })
+})
+
+describe('a growing reply', () => {
+  it('keeps selected text and folded code', async () => {
+    const start = 'First words\n\n```js\none()\n```\n\nThe last'
+    await update(start)
+    await expect.poll(() => prose().textContent()).toContain('The last')
+    await page.getByRole('button', { name: 'Toggle code visibility' }).click()
+    await page.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('.prose > p:last-child')!))
+    for (const more of [' paragraph', ' paragraph grows', ' paragraph grows.\n\nAnother'])
+      await update(start + more)
+    await expect.poll(() => prose().textContent()).toContain('Another')
+    expect(await page.evaluate(() => getSelection()!.toString())).toContain('The last')
+    expect(await page.locator('.prose pre').isVisible()).toBe(false)
+  })
+})

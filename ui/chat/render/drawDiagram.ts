@@ -1,0 +1,35 @@
+import type { MermaidConfig } from 'mermaid'
+import mermaid from 'mermaid'
+
+const settings: MermaidConfig = {
+  startOnLoad: false,
+  fontFamily: 'inherit',
+  securityLevel: 'strict',
+  suppressErrorRendering: true,
+  // A diagram's text may not bring styles of its own: they would reach beyond it.
+  secure: ['secure', 'securityLevel', 'startOnLoad', 'maxTextSize', 'maxEdges', 'suppressErrorRendering', 'themeCSS', 'themeVariables', 'fontFamily', 'altFontFamily', 'dompurifyConfig'],
+}
+
+let count = 0
+
+/** Keeps the rules for this one picture, so that nothing in it can dress the page. */
+function confineStyles(svg: string, id: string): string {
+  const holder = document.createElement('template')
+  holder.innerHTML = svg
+  for (const style of holder.content.querySelectorAll('style')) {
+    const sheet = new CSSStyleSheet()
+    sheet.replaceSync(style.textContent)
+    const isOwn = (rule: CSSRule) => rule instanceof CSSKeyframesRule
+      || (rule instanceof CSSStyleRule && rule.selectorText.split(',').every(selector => selector.trim().startsWith(`#${id}`)))
+    style.textContent = [...sheet.cssRules].filter(isOwn).map(rule => rule.cssText).join('\n')
+  }
+  return holder.innerHTML
+}
+
+/** A diagram as SVG text. Throws when its text cannot be read. */
+export async function drawDiagram(text: string): Promise<string> {
+  mermaid.initialize({ ...settings, theme: document.documentElement.classList.contains('dark') ? 'dark' : 'default' })
+  const id = `diagram-${++count}`
+  const { svg } = await mermaid.render(id, text)
+  return confineStyles(svg, id)
+}

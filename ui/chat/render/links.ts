@@ -1,0 +1,36 @@
+import type { Element, Root } from 'hast'
+import { SKIP, visit } from 'unist-util-visit'
+import { addClass, hasClass } from './elementClasses.ts'
+
+/** Links open in a window of their own, or cannot be followed at all. */
+export function linkToggleStep({ isEnabled }: { isEnabled: boolean }) {
+  return (tree: Root): void => visit(tree, 'element', (link) => {
+    const { properties } = link
+    if (link.tagName !== 'a' || properties.href === undefined)
+      return
+    const address = String(properties.href ?? '').trim()
+    if (address)
+      Object.assign(properties, { title: address, dataUrl: address })
+    if (address && isEnabled) {
+      addClass(link, 'link-enabled')
+      Object.assign(properties, { target: '_blank', rel: ['noopener', 'noreferrer'] })
+      return
+    }
+    for (const name of ['href', 'target', 'rel'])
+      delete properties[name]
+    addClass(link, 'link-disabled')
+  })
+}
+
+/** A wide table scrolls by itself and leaves the text in place. */
+export function tableScrollStep() {
+  return (tree: Root): void => visit(tree, 'element', (table, index, parent) => {
+    if (table.tagName !== 'table' || !parent || index === undefined)
+      return
+    if (parent.type === 'element' && hasClass(parent, 'md-table-scroll'))
+      return
+    const frame: Element = { type: 'element', tagName: 'div', properties: { className: ['md-table-scroll'] }, children: [table] }
+    parent.children[index] = frame
+    return SKIP
+  })
+}

@@ -1,0 +1,39 @@
+import type { Element, Parents, Root } from 'hast'
+import { toString } from 'hast-util-to-string'
+import { visitParents } from 'unist-util-visit-parents'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { element } from './codeBlockParts.ts'
+import { hasClass } from './elementClasses.ts'
+
+/** Sets formulas. One that cannot be read stays as it was written, with a note. */
+export function mathStep() {
+  return async (tree: Root): Promise<void> => {
+    const found: { code: Element, node: Element, parent: Parents }[] = []
+    visitParents(tree, 'element', (code, ancestors) => {
+      const parent = ancestors.at(-1)!
+      if (code.tagName !== 'code')
+        return
+      if (hasClass(code, 'math-display') && parent.type === 'element' && parent.tagName === 'pre')
+        found.push({ code, node: parent, parent: ancestors.at(-2)! })
+      else if (hasClass(code, 'math-inline') || hasClass(code, 'math-display') || hasClass(code, 'language-math'))
+        found.push({ code, node: code, parent })
+    })
+    if (found.length === 0)
+      return
+
+    const { typesetMath } = await import('./typesetMath.ts')
+    for (const { code, node, parent } of found) {
+      const formula = toString(code)
+      const isDisplay = hasClass(code, 'math-display')
+      let next: Parents['children'][number]
+      try {
+        next = { type: 'raw', value: typesetMath(formula, isDisplay) } as never
+      }
+      catch (error) {
+        const reason = error instanceof Error ? error.message : undefined
+        next = element(isDisplay ? 'p' : 'span', { className: ['math-error'], title: reason }, element('code', {}, formula), element('span', { className: ['math-error-note'] }, t('rendering.formulaError')))
+      }
+      parent.children[parent.children.indexOf(node)] = next as never
+    }
+  }
+}

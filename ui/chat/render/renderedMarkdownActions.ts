@@ -1,0 +1,67 @@
+const COPIED_MS = 3000
+
+const contentOf = (pre: Element | null | undefined) => pre?.querySelector<HTMLElement>('[data-code-content]')
+
+async function copyCode(pre: Element | null | undefined, button?: Element): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(contentOf(pre)?.textContent ?? '')
+  }
+  catch {
+    // The button then shows no tick.
+    return
+  }
+  button?.classList.add('copied')
+  setTimeout(() => button?.classList.remove('copied'), COPIED_MS)
+}
+
+export const isCodeCollapsed = (pre: HTMLElement): boolean => pre.dataset.collapsed === '1' || pre.style.display === 'none'
+
+/** Hides or shows a block's code and tells the view around it. */
+export function setCodeCollapsed(pre: HTMLElement, isCollapsed: boolean): void {
+  const container = pre.closest('.vorn-code-container')
+  const bar = container?.querySelector<HTMLElement>('[data-collapsed-bar]')
+  const display = isCollapsed ? 'none' : ''
+  pre.style.display = display
+  contentOf(pre)?.style.setProperty('display', display)
+  if (isCollapsed)
+    pre.dataset.collapsed = '1'
+  else
+    delete pre.dataset.collapsed
+  if (bar)
+    bar.style.display = isCollapsed ? 'flex' : 'none'
+  container?.dispatchEvent(new Event(isCollapsed ? 'vorn-code-collapsed' : 'vorn-code-expanded', { bubbles: true }))
+}
+
+/** A link to a place in the same text, such as a footnote. */
+function followInText(link: Element): void {
+  const name = link.getAttribute('href')!.slice(1).replace(/^user-content-/, '')
+  const target = name && link.closest('.prose')?.querySelector(`[id="${CSS.escape(`user-content-${name}`)}"]`)
+  if (target)
+    target.scrollIntoView({ block: 'center' })
+}
+
+function onClick(event: MouseEvent): void {
+  const target = event.target instanceof Element ? event.target : undefined
+  const link = target?.closest('.prose a[href^="#"]')
+  if (link) {
+    event.preventDefault()
+    followInText(link)
+    return
+  }
+  const container = target?.closest('.vorn-code-container')
+  const pre = container?.querySelector<HTMLElement>('pre')
+  if (!target || !pre)
+    return
+  const button = target.closest('button')
+  if (button?.matches('.copy-code-button'))
+    void copyCode(pre, button)
+  else if (event.altKey)
+    void copyCode(pre)
+  if (button?.matches('.toggle-code-button') || (button?.matches('.vorn-code-collapsed-button') && !event.altKey))
+    setCodeCollapsed(pre, !isCodeCollapsed(pre))
+}
+
+/** Serves the buttons of all rendered markdown on the page. Asking twice changes nothing. */
+export function listenToRenderedMarkdown(page: Document): void {
+  page.addEventListener('click', onClick)
+}

@@ -1,0 +1,173 @@
+// @vitest-environment happy-dom
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, describe, expect, it } from 'vitest'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useRendererStore } from './rendererStore.ts'
+
+let renderer: ReturnType<typeof useRendererStore>
+beforeEach(() => {
+  setActivePinia(createPinia())
+  renderer = useRendererStore()
+})
+
+const holder = document.createElement('div')
+async function show(html: Promise<string>): Promise<HTMLElement> {
+  holder.innerHTML = await html
+  return holder
+}
+const render = (markdown: string) => show(renderer.renderMarkdownAsHtml(markdown))
+
+describe('code blocks', () => {
+  it.each([
+    ['js', 'Show JavaScript Code', 'js'],
+    ['golang', 'Show Go Code', 'golang'],
+    ['c++', 'Show C++ Code', 'c++'],
+    ['objective-c', 'Show Objective C Code', 'objective-c'],
+    ['nobody-knows', 'Show Nobody Knows Code', 'nobody-knows'],
+    ['', 'Show Code', ''],
+  ])('in "%s" stand folded behind "%s"', async (language, label, bar) => {
+    const code = 'a = "<b>"\n\n\nb'
+    const block = await render(`\`\`\`${language}\n${code}\n\`\`\``)
+    expect(block.querySelector('[data-collapsed-bar]')?.textContent).toBe(label)
+    expect(block.querySelector('.shiki-pre-topbar')?.textContent).toBe(bar)
+    expect(block.querySelector('[data-code-content]')?.textContent).toBe(code)
+    expect(block.querySelector('pre')?.dataset).toMatchObject({ collapsed: '1', ...language && { shikiProcessed: '1' } })
+  })
+
+  it('that come with a frame get no second one', async () => {
+    const html = await renderer.renderMarkdownAsHtml('```\na\n```')
+    const block = await render(html.replaceAll('\n', ''))
+    expect(block.querySelectorAll('.vorn-code-container, .shiki-pre-topbar, [data-code-content]')).toHaveLength(3)
+    expect(block.querySelector('[data-code-content]')?.textContent).toBe('a')
+  })
+
+  it('are highlighted one by one in any spelling of the language, and escaped without a highlighter', async () => {
+    const highlighted = await renderer.highlightCodeBlockHtml({ code: 'const a = 1', lang: ' TS ' })
+    expect(highlighted).toMatchObject({ isFallback: false, html: expect.stringMatching(/language-ts.*<span style="color:/s) })
+    useSettingsStore().renderingModules = ['markdown']
+    expect(await renderer.highlightCodeBlockHtml({ code: 'a < b', lang: '"><i>' })).toEqual({
+      isFallback: true,
+      html: '<pre class="shiki"><code class="language-&#x22;><i>"><div data-code-content="true">a &#x3C; b</div></code></pre>',
+    })
+  })
+})
+
+describe('formulas', () => {
+  it('are read in every common spelling, and not where dollars are money', async () => {
+    const formulas = async (markdown: string, escapeDollarSigns = false) =>
+      [...(await show(renderer.renderMarkdownAsHtml(markdown, escapeDollarSigns))).querySelectorAll('annotation')].map(({ textContent }) => textContent)
+    expect(await formulas('a \\(x\\) b \\[y\\] c $$z$$ d $w$ `\\(code\\)`\n\n```\n$$code$$\n```\n\n\\[ open')).toEqual(['x', 'y', 'z', 'w'])
+    expect(await formulas('costs $5, \\$6 and $$7$$, `$HOME`', true)).toEqual([])
+    expect(holder.textContent).toMatch(/^costs \$5, \$6 and \$\$7\$\$, \$HOME$/)
+  })
+})
+
+describe('formulas on lines of their own', () => {
+  it.each([
+    ['a list', '1. one:\n   \\[\n   x\n   \\]\n2. two: $$y$$ more\n3. \\[z\\]', 'li .katex-display', 3],
+    ['a quote', '> so\n> \\[\n> x\n> \\]\n> and', 'blockquote:only-child .katex-display', 1],
+    ['a table', '| a | b |\n|---|---|\n| $$x$$ | \\(y\\) |', 'td .katex', 2],
+  ])('stay in %s', async (_, markdown, selector, count) => {
+    const block = await render(markdown)
+    expect(block.querySelectorAll(selector)).toHaveLength(count)
+    expect([...block.querySelectorAll('annotation')].map(({ textContent }) => textContent).join('')).toBe('xyz'.slice(0, count))
+    expect(block.children).toHaveLength(1)
+  })
+})
+
+describe('paths', () => {
+  it.each([
+    ['[notes](C:\\Users\\me\\My Docs\\a.md)', 'a.md', 'C:/Users/me/My Docs/a.md'],
+    ['[notes](C:\\Program Files (x86)\\a.md)', 'a.md', 'C:/Program Files (x86)/a.md'],
+    ['`src/main.ts:12`', 'main.ts:12', 'src/main.ts'],
+    ['see ./docs/plan.md, please', 'plan.md', './docs/plan.md'],
+    ['`[plan](docs/my%20plan.md)`', 'my plan.md', 'docs/my plan.md'],
+  ])('%s links to the file', async (markdown, label, path) => {
+    const link = (await render(markdown)).querySelector<HTMLElement>('code.file-link')
+    expect([link?.textContent, link?.dataset.filePath]).toEqual([label, path])
+  })
+
+  it.each(['and/or', '`user.name`', '`word`', 'Node.js', 'https://a.example/b.md', '`github.com/a/b.ts`', '`npm run a/b.ts`', '```\n[x](C:\\a\\b.md) src/a.ts\n```'])('%s is none', async (markdown) => {
+    expect((await render(markdown)).querySelector('.file-link')).toBeNull()
+  })
+
+  it('lead to folders where the desktop knows them, asking once for each', async () => {
+    const asked: string[] = []
+    const isDirectory = async ({ filePath }: { filePath: string }) => {
+      asked.push(filePath)
+      if (filePath === 'gone/x.ts')
+        throw new Error('no such path')
+      return filePath === 'src/chat'
+    }
+    const block = await show(renderer.renderMarkdownAsHtml('`src/chat` [the chat](src/chat) `gone/x.ts` [page](/c/t/1)', false, {
+      fileLinks: { isDirectory, isApplicationRoute: ({ href }) => href.startsWith('/c/') },
+    }))
+    expect([...block.querySelectorAll<HTMLElement>('.file-link')].map(({ dataset, textContent }) => [dataset.fileKind, textContent])).toEqual([
+      ['directory', 'src/chat'],
+      ['directory', 'the chat'],
+      [undefined, 'x.ts'],
+    ])
+    expect(asked).toEqual(['src/chat', 'gone/x.ts'])
+  })
+})
+
+describe('citations', () => {
+  const sources = [
+    { id: 's1', url: 'https://a.example/?a="b"&c', siteName: 'A <b>', snippet: 'x'.repeat(201) },
+    { url: 'javascript:run()', title: 'Bad' },
+    { title: 'Without address' },
+  ]
+
+  it('lead to their sources and carry what is known of them', async () => {
+    const block = await show(renderer.renderMarkdownAsHtmlWithSources('One [Source 1, 9], two [2] and [ 3 ], not [see 1], [1a] or `[1]`.', sources))
+    expect(block.textContent?.trim()).toBe('One A <b> [9], two Bad and Without address, not [see 1], [1a] or [1].')
+    const [first, second] = block.querySelectorAll<HTMLAnchorElement>('a.source-citation')
+    expect(first!.getAttribute('href')).toBe(sources[0]!.url)
+    expect(first!.dataset).toMatchObject({ sourceId: 's1', sourceIndex: '0', sourceSnippet: `${'x'.repeat(200)}...`, sourceUrl: encodeURIComponent(sources[0]!.url!) })
+    expect(second!.hasAttribute('href')).toBe(false)
+  })
+
+  it('keep what is known of them where links are off', async () => {
+    useSettingsStore().renderingModules = ['markdown', 'citations']
+    const link = (await show(renderer.renderMarkdownAsHtmlWithSources('[1]', sources))).querySelector('a')!
+    expect([link.hasAttribute('href'), link.dataset.sourceId]).toEqual([false, 's1'])
+  })
+})
+
+describe('tags that fold', () => {
+  it.each([
+    ['in one piece', '<THINKING data-title="first_step">a</THINKING>', 'First Step', 'a'],
+    ['around paragraphs', '<thinking>\n\n**a**\n\nb\n\n</thinking>', 'Thinking', 'a b'],
+    ['closed in a later paragraph', '<thinking>\na\n\nb\n</thinking>', 'Thinking', 'a b'],
+    ['around code', '<toolresult>\n\na < b\n\n</toolresult>', 'Tool Result', 'a < b'],
+    ['with a tool call', '<toolcall data-tool-feature="get_weather" data-tool-input="{&quot;city&quot;:&quot;Rome&quot;}" data-tool-output="{broken">\n\n</toolcall>', 'Get Weather', 'city Rome'],
+  ])('%s', async (_, markdown, label, content) => {
+    const details = (await render(markdown)).querySelector('details')!
+    expect(details.querySelector('summary')?.textContent).toBe(label)
+    const texts = [...details.querySelectorAll('.collapsing-tag-prose :is(p, legend, .tool-call-value, [data-code-content])')].map(element => element.textContent)
+    expect((texts.length > 0 ? texts.join(' ') : details.lastElementChild?.textContent)).toContain(content)
+  })
+
+  it('stay apart from tags that are never closed', async () => {
+    const block = await render('<thinking>\n\na\n\n</scratchpad>')
+    expect([block.querySelector('details'), block.textContent?.trim()]).toEqual([null, 'a'])
+  })
+})
+
+describe('edited messages', () => {
+  it('go back to markdown with their tables and code', async () => {
+    const markdown = '| a | b     |\n| - | ----- |\n| 1 | ~~2~~ |\n\n```js\na\n\n\nb\n```\n'
+    useSettingsStore().renderingModules = ['markdown', 'gfm']
+    const table = await renderer.renderMarkdownAsHtml(markdown.split('```')[0]!)
+    expect(await renderer.renderHtmlAsMarkdown(`${table}<pre><code class="language-js">a\n\n\nb\n</code></pre>`)).toBe(markdown)
+  })
+})
+
+it('shows markup as text where markdown is off', async () => {
+  useSettingsStore().renderingModules = ['gfm']
+  expect(await renderer.renderMarkdownAsHtml('<b onclick="x">*a*</b>')).toBe('&lt;b onclick=&quot;x&quot;&gt;*a*&lt;/b&gt;')
+})
+
+it('copes with a model that repeats itself', { timeout: 5000 }, async () => {
+  expect((await render('1. '.repeat(10_000))).textContent).toContain('1. 1. 1.')
+})

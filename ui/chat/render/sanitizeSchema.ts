@@ -1,0 +1,31 @@
+import type { Schema } from 'hast-util-sanitize'
+import { defaultSchema } from 'rehype-sanitize'
+
+const lines = ['stroke', 'strokeLinecap', 'strokeLinejoin', 'strokeWidth', 'fill']
+
+/** Classes of our own blocks. Any other would lend a reply the look, and the place, of the program's own controls. */
+const ownClass: [string, RegExp] = ['className', /^(?:vorn-code-container|mermaid|(?:collapsing-tag|tool-call)[a-z-]*)$/]
+
+/** What may stay of the markup in a text that a model, a web page or a file brought. */
+export const MARKDOWN_SANITIZE_SCHEMA: Schema = {
+  ...defaultSchema,
+  tagNames: [...defaultSchema.tagNames ?? [], 'button', 'fieldset', 'legend', 'svg', 'g', 'path'],
+  attributes: {
+    ...defaultSchema.attributes,
+    code: [['className', 'math-inline', 'math-display', 'file-link', /^language-./], 'title', 'data*'],
+    div: [ownClass, 'id', 'data*'],
+    pre: [ownClass, 'tabIndex', 'data*'],
+    details: [ownClass],
+    summary: [ownClass],
+    // The line number behind a file's name.
+    span: [['className', 'fl-line', ownClass[1]]],
+    fieldset: [ownClass],
+    legend: [ownClass],
+    img: ['src', 'alt'],
+    a: ['href', 'target', 'rel', 'title', 'dataUrl', ['className', 'source-citation']],
+    button: [ownClass, 'type', 'ariaExpanded', 'ariaControls', 'id', 'tabIndex'],
+    svg: ['xmlns', 'ariaHidden', 'role', ownClass, 'width', 'height', 'viewBox', ...lines],
+    g: lines,
+    path: ['d', ...lines],
+  },
+}

@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest'
+import { stripSourceMarkersFromText } from './sourceMarkers.ts'
+
+const code = '```python\na = 1\n\n\nb = 2\nsource_ids: x\n```'
+
+it.each([
+  ['lines at the end', 'Answer.\nSOURCE_IDS_USED: [att_1, att_2]\nVORN_MEDIA_IDS: [img_1]\nVORN_DOCUMENT_IDS: []', 'Answer.'],
+  ['a block between paragraphs', 'One.\n\n[sources_used]\na, b\n[/sources_used]\n\nTwo.', 'One.\n\nTwo.'],
+  ['a block in a fence of its own', 'One.\n\n```\nsource_ids: a\n```', 'One.'],
+  ['nothing from code', `${code}\n\nsource_ids: a`, code],
+  ['nothing where there is no marker', `The source:\n\n\n\n${code}\n\n`, `The source:\n\n\n\n${code}\n\n`],
+])('removes %s', (_, text, shown) => {
+  expect(stripSourceMarkersFromText(text)).toBe(shown)
+})
+
+it('shows no part of a marker while it is written', () => {
+  const text = 'Answer.\nSOURCE_IDS_USED: [a]\n[sources_used]\na\n[/sources_used]'
+  for (let length = 'Answer.\nSOU'.length; length <= text.length; length++) {
+    const shown = stripSourceMarkersFromText(text.slice(0, length), { isStreaming: true })
+    expect(shown.replace(/\n.{1,2}$/, '')).toBe('Answer.')
+  }
+})

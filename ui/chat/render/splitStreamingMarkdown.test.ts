@@ -1,0 +1,37 @@
+import { describe, expect, it } from 'vitest'
+import { markdownReply } from '#test/world/markdownReply.ts'
+import { createMarkdownProcessor } from './markdownProcessor.ts'
+import { splitStreamingMarkdown } from './splitStreamingMarkdown.ts'
+
+const processor = createMarkdownProcessor(new Set(['markdown', 'gfm', 'math', 'collapse', 'links']))
+async function render(value: string): Promise<string> {
+  const file = await processor.process({ value, data: { render: { codeTheme: '', sources: [], isStreaming: true } } })
+  return String(file).replace(/\n\s*/g, '\n').trim()
+}
+
+const texts: [string, string][] = [
+  ['a long reply', markdownReply],
+  ['a list with blank lines and code in it', '1. one\n\n   ```js\n   a\n\n   b\n   ```\n\n2. two\n\n   more\n\n3. three\n\nafter'],
+  ['fences of other lengths', '````md\n```js\n\na\n```\n\n````\nafter\n~~~\n```\n\nb\n~~~\n\nend'],
+  ['markup over several blocks', 'a\n\n<details><summary>s</summary>\n\n**b**\n\n- c\n\n</details>\n\nd\n\n<thinking>\n\ne\n\nf\n\n</thinking>\n\ng'],
+  ['a formula with a blank line', 'a\n\n$$\nx\n\n= y\n$$\n\nb'],
+  ['indented code and a quote', 'a\n\n    b\n\n    c\n\n> d\n\n> e'],
+  ['footnotes', 'a[^1]\n\nb\n\n[^1]: note\n\nc'],
+  ['links whose targets stand at the end', 'a [one] and [b][two]\n\nc\n\n[one]: https://a.example\n[two]: https://b.example'],
+]
+
+describe('a text cut into blocks', () => {
+  it.each(texts)('renders as the whole does: %s', async (_, text) => {
+    const { stableBlocks, definitions } = splitStreamingMarkdown(text, false)
+    const parts = await Promise.all(stableBlocks.map(({ markdown }) => render(`${markdown}\n\n${definitions}`)))
+    expect(parts.filter(Boolean).join('\n')).toBe(await render(text))
+  })
+
+  it.each(texts.filter(([name]) => name !== 'footnotes'))('keeps its finished blocks while it grows: %s', (_, text) => {
+    const all = splitStreamingMarkdown(text, false).stableBlocks.map(({ id }) => id)
+    for (let length = 1; length < text.length; length += 7) {
+      const ids = splitStreamingMarkdown(text.slice(0, length), true).stableBlocks.map(({ id }) => id)
+      expect(ids).toEqual(all.slice(0, ids.length))
+    }
+  })
+})

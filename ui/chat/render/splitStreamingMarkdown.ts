@@ -1,0 +1,119 @@
+import { COLLAPSING_TAG_NAMES } from './collapsingTags.ts'
+import { MARKDOWN_SANITIZE_SCHEMA } from './sanitizeSchema.ts'
+
+export interface StreamingMarkdownBlock {
+  id: string
+  markdown: string
+  /** Offsets in the text, the end exclusive. */
+  start: number
+  end: number
+}
+
+export interface SplitMarkdown {
+  /** What follows cannot change these any more. */
+  stableBlocks: StreamingMarkdownBlock[]
+  /** Still growing; none once the stream has ended. */
+  activeBlock?: StreamingMarkdownBlock
+  /** The targets of reference links, which may stand behind the blocks that use them. */
+  definitions: string
+}
+
+const FENCE = /^[\s\-*+\d.)]*(?:(`{3,})[^`]*$|(~{3,}))/
+const LIST_ITEM = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/
+const DEFINITION = /^ {0,3}\[(?!\^)[^\]]+\]:\s*\S/
+const FOOTNOTE = /^ {0,3}\[\^[^\]]+\]:/
+const TAG = /<(\/?)([a-z][\w-]*)(?:\s[^<>]*)?(\/?)>/gi
+const VOID_TAGS = new Set(['br', 'hr', 'img', 'input', 'source'])
+const NESTING_TAGS = new Set([...MARKDOWN_SANITIZE_SCHEMA.tagNames ?? [], ...COLLAPSING_TAG_NAMES, 'script', 'style', 'textarea'].filter(name => !VOID_TAGS.has(name)))
+
+const count = (text: string, part: string) => text.split(part).length - 1
+
+/** How many blocks of markup, formulas and comments a line leaves open, less those that it closes. */
+function openedBy(line: string): number {
+  if (!/[<$\\-]/.test(line))
+    return 0
+  const text = line.replace(/(?<!`)(`+)[^`]+\1/g, '')
+  let depth = count(text, '<!--') - count(text, '-->') + count(text, '\\[') - count(text, '\\]')
+  for (const [, closing, name, isVoid] of text.matchAll(TAG)) {
+    if (NESTING_TAGS.has(name!.toLowerCase()) && !isVoid)
+      depth += closing ? -1 : 1
+  }
+  return depth
+}
+
+/**
+ * Cuts a growing text where a block has surely ended, so that each block renders alone as it would in the whole.
+ * In doubt two blocks stay one.
+ */
+export function splitStreamingMarkdown(markdown: string, isStreaming: boolean): SplitMarkdown {
+  const blocks: StreamingMarkdownBlock[] = []
+  const definitions: string[] = []
+  let start = 0
+  let fence: string | undefined
+  let depth = 0
+  let isFormula = false
+  let isList = false
+  let isAfterBlank = false
+  let hasFootnotes = false
+
+  function cut(end: number): void {
+    const text = markdown.slice(start, end)
+    if (!text.trim())
+      return
+    blocks.push({ id: `${start}:${end}`, markdown: text, start, end })
+    start = end
+    isList = false
+    depth = 0
+  }
+
+  for (let at = 0; at < markdown.length;) {
+    const next = markdown.indexOf('\n', at) + 1 || markdown.length
+    const line = markdown.slice(at, next)
+    const [, ticks, tildes] = FENCE.exec(line) ?? []
+    const marker = ticks ?? tildes
+    if (fence) {
+      if (line.trim().startsWith(fence) && !line.trim().replaceAll(fence[0]!, '')) {
+        fence = undefined
+        if (!isList && depth <= 0 && next > at && line.endsWith('\n'))
+          cut(next)
+      }
+    }
+    else if (!line.trim()) {
+      isAfterBlank = true
+      at = next
+      continue
+    }
+    else {
+      const isContinued = /^\s/.test(line) || (isList && LIST_ITEM.test(line))
+      if ((isAfterBlank || (marker && !isList)) && !isContinued && depth <= 0 && !isFormula)
+        cut(at)
+      fence = marker
+      if (!marker) {
+        isList ||= LIST_ITEM.test(line)
+        depth += openedBy(line)
+        if (count(line, '$$') % 2 === 1)
+          isFormula = !isFormula
+        hasFootnotes ||= FOOTNOTE.test(line)
+        if (DEFINITION.test(line))
+          definitions.push(line.trimEnd())
+      }
+      else if (LIST_ITEM.test(line)) {
+        isList = true
+      }
+    }
+    isAfterBlank = false
+    at = next
+  }
+  // Footnotes are numbered and gathered over the whole text.
+  if (hasFootnotes) {
+    blocks.length = 0
+    start = 0
+  }
+  cut(markdown.length)
+  const activeBlock = isStreaming ? blocks.pop() : undefined
+  return {
+    stableBlocks: blocks,
+    activeBlock: activeBlock && { ...activeBlock, id: `${activeBlock.start}:${activeBlock.end}:active` },
+    definitions: definitions.join('\n'),
+  }
+}

@@ -1,0 +1,35 @@
+import type { Element, ElementContent } from 'hast'
+import type { HighlighterCore } from 'shiki/core'
+import type { BundledLanguage } from 'shiki/langs'
+import type { BundledTheme } from 'shiki/themes'
+import { createHighlighterCore } from 'shiki/core'
+import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
+import { bundledLanguages } from 'shiki/langs'
+import { bundledThemes } from 'shiki/themes'
+
+export interface HighlightRequest { code: string, language: string, theme: string }
+
+export interface HighlightedCode {
+  /** Classes and colours of the theme, for the `pre`. */
+  className: string
+  style: string
+  lines: ElementContent[]
+}
+
+// Without grammars: all of them together take seconds and 170 MB.
+let opening: Promise<HighlighterCore> | undefined
+
+/** The code's lines in the theme's colours; in a language that nobody knows, in its text colour. */
+export async function highlightCode({ code, language, theme }: HighlightRequest): Promise<HighlightedCode> {
+  opening ??= createHighlighterCore({ engine: createJavaScriptRegexEngine({ forgiving: true }) })
+  const highlighter = await opening
+  const usedTheme = Object.hasOwn(bundledThemes, theme) ? theme as BundledTheme : 'vitesse-dark'
+  if (!highlighter.getLoadedThemes().includes(usedTheme))
+    await highlighter.loadTheme(bundledThemes[usedTheme])
+  const id = language.trim().toLowerCase()
+  const lang = Object.hasOwn(bundledLanguages, id) ? id as BundledLanguage : 'text'
+  if (lang !== 'text' && !highlighter.getLoadedLanguages().includes(lang))
+    await highlighter.loadLanguage(bundledLanguages[lang])
+  const pre = highlighter.codeToHast(code, { lang, theme: usedTheme }).children[0] as Element
+  return { className: String(pre.properties.class), style: String(pre.properties.style), lines: (pre.children[0] as Element).children }
+}
