@@ -14,6 +14,7 @@ export default {
     forbid('models', 'Models stand on the ground floor.', '^ui/models/', '^ui/(?!core/|data/|kit/|models/)'),
     forbid('chat', 'The chat stands on the models.', '^ui/chat/', '^ui/(?!core/|data/|kit/|models/|chat/)'),
     forbid('features', 'The shell shows the features, not the other way round.', features, '^ui/shell/'),
+    forbid('no-barrels', 'Import from the file itself.', '^(main|ui|shared|bridge|workers)/', '/index\\.ts$'),
     forbid('no-test-code', 'The program runs without its tests.', '^(main|ui|shared|bridge|workers)/(?!.*\\.test\\.ts$|.*/testDisplay\\.ts$)', '^test/'),
   ],
   options: {

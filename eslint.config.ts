@@ -1,4 +1,6 @@
+import { join } from 'node:path'
 import antfu from '@antfu/eslint-config'
+import { messageTextsRule, readMessageValues } from './scripts/messageTextsRule.ts'
 
 export default antfu({
   vue: true,
@@ -20,4 +22,9 @@ export default antfu({
     'node/prefer-global/process': ['error', 'always'],
     'node/prefer-global/buffer': ['error', 'always'],
   },
+}, {
+  files: ['ui/**/*.{ts,vue}'],
+  ignores: ['**/*.test.ts'],
+  plugins: { texts: { rules: { known: messageTextsRule } } },
+  rules: { 'texts/known': ['error', readMessageValues(join(import.meta.dirname, 'locales', 'en-US'))] },
 })
