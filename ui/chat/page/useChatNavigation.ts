@@ -66,7 +66,7 @@ export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLEleme
     const follow = () => scrollNow()
     const observer = new ResizeObserver(follow)
     observer.observe(content)
-    const timers = [...STICK_TIMES_MS.filter(time => time < duration).map(time => setTimeout(follow, time)), setTimeout(() => stopSticking(), duration)]
+    const timers = [...STICK_TIMES_MS.filter(time => time < duration).map(time => setTimeout(follow, time)), setTimeout(stopSticking, duration)]
     stopSticking = () => {
       observer.disconnect()
       timers.forEach(clearTimeout)

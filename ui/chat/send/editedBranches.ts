@@ -1,7 +1,7 @@
-import type { SplitSending } from './useSplitSending.ts'
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+import type { SplitSending } from './useSplitSending.ts'
 import { toRef } from 'vue'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -9,7 +9,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { reportContinueError, reportSendError } from './reportSendError.ts'
 
-interface Edit { originalMessageId: string, editedContent: MessagePart[], onStreamingNodeCreated?: (messageId: string) => void }
+export interface Edit { originalMessageId: string, editedContent: MessagePart[], onStreamingNodeCreated?: (messageId: string) => void }
 
 const failure = (message: string) => Result.err(new Error(message))
 

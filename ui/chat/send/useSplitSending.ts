@@ -1,8 +1,8 @@
-import type { Reply, SendRequest } from './useSplitChat.ts'
 import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
+import type { Reply, SendRequest } from './useSplitChat.ts'
 import { useEventBus } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -32,6 +32,14 @@ export interface SubmissionRequest {
   extras?: ExtraContext
 }
 
+/** Personas and crews that answer in place of the plain model. The split's screen provides them. */
+export interface PersonaAnswers {
+  /** Answers whether one of them has taken the prompt. */
+  dispatchToPersonas: (request: SubmissionRequest) => Promise<boolean>
+  /** After a reply to the user. */
+  answerAutomatically: () => Promise<void>
+}
+
 /** A new conversation is called by how it begins until a model has named it. */
 const FIRST_TITLE_LENGTH = 60
 
@@ -57,6 +65,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   const isSubmitting = ref(false)
   const isInitializing = ref(false)
   const leafNode = shallowRef<MessageNode | null>(null)
+  const personas = shallowRef<PersonaAnswers>()
   let initialization: Promise<void> | undefined
   let toolsSessionId: string | undefined
 
@@ -146,7 +155,11 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     if (!await prepareConversation(generatorContext.prompt))
       return fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
     logDebug(`Sending message to assistant from ${chatSplitId}`)
-    return settleReply(await chat.streamAssistantReply({ ...generatorContext, leafNode, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }), generatorContext)
+    const answer = await chat.streamAssistantReply({ ...generatorContext, leafNode, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated })
+    const isAnswered = settleReply(answer, generatorContext)
+    if (isAnswered && !generatorContext.extras.personaContext?.runAsAutoResponder)
+      await personas.value?.answerAutomatically()
+    return isAnswered
   }
 
   function settleReply(answer: Result<Reply>, { prompt: text, modelInfo }: Pick<SendRequest, 'prompt' | 'modelInfo'>): boolean {
@@ -162,8 +175,11 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     return true
   }
 
-  async function dispatchSubmission({ prompt: text, asAssistant, extras }: SubmissionRequest): Promise<void> {
+  async function dispatchSubmission(request: SubmissionRequest): Promise<void> {
+    const { prompt: text, asAssistant, extras } = request
     try {
+      if (await personas.value?.dispatchToPersonas(request))
+        return
       const collected = await collect(text, extras)
       if (collected.isErr) {
         fail('Failed to collect streaming data. The chat maybe in a bad state.', collected.error, { prompt: excerpt(text) })
@@ -240,6 +256,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     tree,
     prompt,
     leafNode,
+    personas,
     isInitializing,
     isStreaming,
     /** The split takes no prompt now. */

@@ -29,13 +29,13 @@ export interface ActiveConversation extends KindFlags, Pick<ConversationTextRow,
   isTransient: boolean
 }
 
-interface NewConversation extends Partial<KindFlags> {
+export interface NewConversation extends Partial<KindFlags> {
   conversationId?: string
   projectId?: string | null
   featureChatHandoff?: FeatureChatHandoff | null
 }
 
-interface LoadRequest { conversationTextId?: string, projectId?: string, presetId?: string, conversationTypeMnemonic?: string }
+export interface LoadRequest { conversationTextId?: string, projectId?: string, presetId?: string, conversationTypeMnemonic?: string }
 
 function unsavedConversation({ conversationId, projectId, ...kind }: NewConversation = {}): ActiveConversation {
   return {

@@ -1,4 +1,3 @@
-import type { MessageActionTarget, MessageRenderingAction, MiniMapAction } from './messageRenderingActions.ts'
 import type { SplitSending } from '#ui/chat/send/useSplitSending.ts'
 import type { SplitOneOffRequest } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
@@ -7,6 +6,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ConversationTextChatSplitRow } from '#ui/data/schema/schema.ts'
 import type { ContextShieldInfo } from '#ui/data/schema/selections.ts'
 import type { ModelSquadTask } from '#ui/models/squad/modelSquadStore.ts'
+import type { MessageActionTarget, MessageRenderingAction, MiniMapAction } from './messageRenderingActions.ts'
 import { useEventBus } from '@vueuse/core'
 import { onScopeDispose } from 'vue'
 import { useRouter } from 'vue-router'
@@ -234,5 +234,12 @@ export function useMessageActions(chatSplitId: string, split: SplitSending) {
     }
   }
 
-  return { applyMessageAction, applyMiniMapAction, streamSplitOneOffMessage, generateMessageContextShieldSummary, deleteMessages }
+  /** Shields what lies before the end of a message, on the user's behalf. */
+  async function shieldMessage(node: MessageNode, summarize: boolean): Promise<void> {
+    await changeShield(node, { isEnabled: true })
+    if (summarize)
+      await generateMessageContextShieldSummary(node)
+  }
+
+  return { applyMessageAction, applyMiniMapAction, streamSplitOneOffMessage, generateMessageContextShieldSummary, shieldMessage, deleteMessages }
 }

@@ -18,6 +18,8 @@ import { findNode, lineageOf, walkTree } from './searchTree.ts'
 export type SplitWithMessages = Pick<ConversationTextChatSplitRow, 'extras'> & { messages: ConversationTextMessageRow[] }
 export type MessageChanges = Partial<NewMessage>
 
+export interface TreeSource { modelInfo?: ModelInfo | null, systemPrompt?: SystemPrompt | null, conversationTextChatSplit?: SplitWithMessages | null }
+
 const NOT_LOADED = 'Message tree is not loaded yet'
 
 /** What a node takes over from its row after a change. */
@@ -72,8 +74,6 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
       foldingMarkerMessageId: null,
     }
   }
-
-  interface TreeSource { modelInfo?: ModelInfo | null, systemPrompt?: SystemPrompt | null, conversationTextChatSplit?: SplitWithMessages | null }
 
   function loadMessageTree({ modelInfo, systemPrompt, conversationTextChatSplit: split }: TreeSource, { activeMessageId }: { activeMessageId?: string } = {}): MessageNode | undefined {
     logDebug('Loading conversation text messages and building message tree')

@@ -1,0 +1,66 @@
+import type { QuickCommandAction, QuickCommandContext } from '#ui/chat/quickCommands/quickCommand.ts'
+import type { useEditedBranches } from '#ui/chat/send/editedBranches.ts'
+import type { SplitSending } from '#ui/chat/send/useSplitSending.ts'
+import type { useMessageActions } from '#ui/chat/tasks/useMessageActions.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { computed, onScopeDispose } from 'vue'
+import { quickCommandBus } from '#ui/chat/quickCommands/quickCommandBus.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+
+/** Carries out the quick commands of a split on the latest message that they fit. */
+export function useQuickCommandHandlers(splitId: string, split: SplitSending, { applyMessageAction, generateMessageContextShieldSummary }: ReturnType<typeof useMessageActions>, { resendMessage, regenerateInPlace, continueGeneration }: ReturnType<typeof useEditedBranches>, editMessage: (node: MessageNode) => void) {
+  const session = useActiveTextConversationSession()
+
+  /** The nearest message of a role, from the end of the active branch upwards. */
+  function findTarget(role?: string): MessageNode | undefined {
+    const leaf = split.tree.recursivelyFindLeafNode()
+    const node = leaf && split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(node => node.role !== 'system' && (!role || node.role === role))
+    return (node && split.tree.findNodeInTree(node.id)) ?? undefined
+  }
+
+  const context = computed((): QuickCommandContext => {
+    const target = findTarget()
+    return {
+      chatSplitId: splitId,
+      hasMessages: target !== undefined,
+      targetMessageType: target?.role as QuickCommandContext['targetMessageType'],
+      isGenerating: split.isBusy,
+      isCrewSession: session.isCrewSession,
+      targetMessageIsHidden: target?.visibility === 'hidden',
+    }
+  })
+
+  const onTarget = (act: (node: MessageNode) => unknown, role?: string) => () => {
+    const node = findTarget(role)
+    return node && act(node)
+  }
+  const handlers: Record<QuickCommandAction, () => unknown> = {
+    COPY: onTarget(({ content }) => navigator.clipboard.writeText(getMessageContentText(content))),
+    BOOKMARK: onTarget(node => applyMessageAction(node.extras?.isBookmarked ? 'REMOVE_BOOKMARK' : 'BOOKMARK', node)),
+    REGENERATE: onTarget(regenerateInPlace, ASSISTANT_ROLE),
+    CONTINUE: onTarget(messageInAction => continueGeneration({ messageInAction }), ASSISTANT_ROLE),
+    SHIELD: onTarget(node => applyMessageAction(node.contextShieldInfo?.isEnabled ? 'REMOVE_CONTEXT_SHIELD' : 'APPLY_CONTEXT_SHIELD', node), ASSISTANT_ROLE),
+    COMPRESS: onTarget(async (node) => {
+      await applyMessageAction('APPLY_CONTEXT_SHIELD', node)
+      await generateMessageContextShieldSummary(node)
+    }, ASSISTANT_ROLE),
+    RESEND: onTarget(node => resendMessage(node), USER_ROLE),
+    EDIT_USER: onTarget(editMessage, USER_ROLE),
+    FOLD_TOGGLE: onTarget(node => applyMessageAction(split.tree.foldingMarkerMessageId ? 'UNFOLD' : 'FOLD_UP', node)),
+    HIDE: onTarget(node => applyMessageAction('HIDE', node)),
+    ISOLATE_TOGGLE: onTarget(node => applyMessageAction(node.visibility?.startsWith('isolatedContext') ? 'UNISOLATE_CONTEXT' : 'ISOLATE_CONTEXT', node)),
+    DELETE: onTarget(node => applyMessageAction('DELETE_CURRENT_MESSAGE', node)),
+    DELETE_WITH_CHILDREN: onTarget(node => applyMessageAction('DELETE_CURRENT_MESSAGE_AND_DESCENDANTS', node)),
+    CLONE_TO_SPLIT: onTarget(node => applyMessageAction('CLONE_ANCESTORS_TO_NEW_SPLIT', node)),
+    CLONE_TO_CONVERSATION: onTarget(node => applyMessageAction('CLONE_ANCESTORS_TO_NEW_CONVERSATION', node)),
+    USE_AS_PROMPT_IN_SPLIT: onTarget(async ({ content }) => {
+      const { id } = await session.addNewSplit()
+      session.promptHolds.set(id, getMessageContentText(content))
+    }, USER_ROLE),
+  }
+  const subscriptions = Object.entries(handlers).map(([action, handler]) => quickCommandBus.subscribe(action as QuickCommandAction, handler, splitId))
+  onScopeDispose(() => subscriptions.forEach(quickCommandBus.unsubscribe))
+  return { context }
+}

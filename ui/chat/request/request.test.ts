@@ -1,0 +1,104 @@
+import type { MiddlewareContext } from './requestContext.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { effectiveMessageLimit } from './messagesCollector.ts'
+import { runRequestMiddlewares } from './runRequestMiddlewares.ts'
+import { truncateConversation } from './truncateConversation.ts'
+
+beforeEach(async () => {
+  for (const level of ['debug', 'info'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+  await openTestWorkspaceDb()
+})
+
+const node = (role: string, text: string, changes: Partial<MessageNode> = {}) =>
+  ({ id: text, role, content: [{ type: 'text', text }], children: [], extras: null, attachments: null, contextShieldInfo: null, visibility: null, ...changes }) as unknown as MessageNode
+
+async function send(lineageMessageNodes: MessageNode[], extraContext: MiddlewareContext['extraContext'] = {}, conversationLineage: MiddlewareContext['conversationLineage'] = []) {
+  const { messages } = await runRequestMiddlewares({ lineageMessageNodes, extraContext, conversationLineage, messages: [], modelUsageSourceMetadata: { chatSplitId: 's', conversationId: 'c' } })
+  return messages
+}
+
+describe('what a model is sent', () => {
+  it('is the conversation as it stands, without an empty system message', async () => {
+    expect(await send([node('user', 'Hi'), node('assistant', 'Yo'), node('user', '{VORN_NAME}?')], { projectContext: {}, combinedEnvVars: [{ key: 'NAME', value: 'Ada' }] })).toEqual([
+      { role: 'user', content: 'Hi' },
+      { role: 'assistant', content: [{ type: 'text', text: 'Yo' }] },
+      { role: 'user', content: 'Ada?' },
+    ])
+  })
+
+  it('begins after the last context shield, with its summary in the system prompt', async () => {
+    const shielded = node('assistant', 'Old', { contextShieldInfo: { isEnabled: true, contextSummary: 'They spoke of birds.' } })
+    const [system, ...rest] = await send([node('user', 'Hi'), shielded, node('user', 'Go on')], { promptContext: { existingSystemPromptText: 'Be brief.' } })
+    expect(system!.content).toMatch(/^Be brief\.\n\nUse the following context summary[\s\S]+They spoke of birds\.$/)
+    expect(rest).toEqual([{ role: 'user', content: 'Go on' }])
+  })
+
+  it('keeps each tool call with its result and leaves out one that was cut off', async () => {
+    const call = { type: 'tool-call' as const, toolCallId: 'a', toolName: 'search', input: { q: 1 } }
+    const reply = node('assistant', 'x', { content: [{ type: 'text', text: 'Let me look' }, { ...call, output: { hits: 2 } }, { type: 'text', text: 'Two.' }, { ...call, toolCallId: 'b' }] })
+    expect(await send([node('user', 'Hi'), reply, node('user', 'More')])).toMatchObject([
+      {},
+      { role: 'assistant', content: [{ text: 'Let me look' }, { type: 'tool-call', toolCallId: 'a' }] },
+      { role: 'tool', content: [{ type: 'tool-result', toolCallId: 'a', output: { type: 'json', value: { hits: 2 } } }] },
+      { role: 'assistant', content: [{ text: 'Two.' }] },
+      { role: 'user', content: 'More' },
+    ])
+  })
+
+  it('keeps isolated replies to the persona that wrote them', async () => {
+    const ada = node('assistant', 'As Ada', { visibility: 'isolatedContext', extras: { personaContext: { id: 'ada', name: 'Ada' } } })
+    const bob = node('assistant', 'As Bob', { visibility: 'isolatedContext', extras: { personaContext: { id: 'bob', name: 'Bob' } } })
+    const question = node('user', 'Go', { id: 'hidden', extras: { hiddenFromCrewContext: true }, visibility: 'hidden' })
+    const texts = await send([node('user', 'Go'), ada, bob, question], { crewContext: { crewId: 'c', personaId: 'ada', contextMode: 'independent' } })
+    expect(JSON.stringify(texts)).toContain('As Ada')
+    expect(JSON.stringify(texts)).not.toContain('As Bob')
+  })
+
+  it('tells of the projects above the conversation when the project says so', async () => {
+    const lineage = [{ name: 'Platform', description: null }, { name: 'Ingest', description: 'Events in' }]
+    const [system] = await send([node('user', 'Hi')], { projectContext: { includeProjectContext: true } }, lineage)
+    expect(system!.content).toMatch(/<PROJECT_NAME>Ingest<\/PROJECT_NAME>\n<PROJECT_DESCRIPTION>Events in<\/PROJECT_DESCRIPTION>\n<PROJECT_LINEAGE_NAMES>Platform>Ingest<\/PROJECT_LINEAGE_NAMES>/)
+    expect(await send([node('user', 'Hi')], { projectContext: { includeProjectContext: false } }, lineage)).toHaveLength(1)
+  })
+
+  it('is limited to the latest messages', async () => {
+    expect([[6, 4], [0, 4], [undefined, undefined], [3, undefined]].map(([asked, model]) => effectiveMessageLimit(asked, model))).toEqual([4, 4, undefined, 3])
+    const lineage = ['a', 'b', 'c', 'd', 'e'].map((text, index) => node(index % 2 ? 'assistant' : 'user', text))
+    expect(await send(lineage, { contextMessageWindowCount: 1 })).toEqual([{ role: 'user', content: 'e' }])
+  })
+
+  it('has no system message for models that refuse one', async () => {
+    const streamingNode = node('assistant', '', { modelInfo: { id: 'gemini-2.0-flash-exp', providerId: 'p' } })
+    expect(await send([node('user', 'Hi')], { streamingNode, promptContext: { existingSystemPromptText: 'Be brief.' } })).toEqual([{ role: 'user', content: 'Hi' }])
+  })
+})
+
+describe('a conversation too long for its model', () => {
+  const long = (length: number) => 'x'.repeat(length)
+
+  it('keeps the system message and cuts the only prompt in its middle', () => {
+    const { messages, truncatedTokenCount } = truncateConversation([{ role: 'system', content: long(288) }, { role: 'user', content: long(10_000) }], { strategy: 'truncate-middle', maxTokensToKeep: 1228 })
+    expect(messages[0]!.content).toBe(long(288))
+    expect(messages[1]!.content).toMatch(/^x+\n\n\[\.\.\. content truncated \.\.\.\]\n\nx+$/)
+    expect(truncatedTokenCount).toBeLessThanOrEqual(1228)
+  })
+
+  it.each(['truncate-middle', 'truncate-old'] as const)('%s keeps the latest messages within the budget', (strategy) => {
+    const messages = Array.from({ length: 40 }, (_, index) => ({ role: index % 2 ? 'assistant' as const : 'user' as const, content: `${index} ${long(290)}` }))
+    const result = truncateConversation(messages, { strategy, maxTokensToKeep: 1000 })
+    expect(result.messages.at(-1)).toBe(messages.at(-1))
+    expect(result.messages.length).toBeGreaterThan(5)
+    expect(result.truncatedTokenCount).toBeLessThanOrEqual(1000)
+    expect(result.messages[0]!.content).toMatch(strategy === 'truncate-middle' ? /^0 / : /^3\d /)
+  })
+
+  it('loses a tool\'s result together with its call', () => {
+    const call = { role: 'assistant' as const, content: [{ type: 'tool-call' as const, toolCallId: 'a', toolName: 't', input: long(3000) }] }
+    const result = { role: 'tool' as const, content: [{ type: 'tool-result' as const, toolCallId: 'a', toolName: 't', output: { type: 'text' as const, value: 'short' } }] }
+    const question = { role: 'user' as const, content: long(3000) }
+    expect(truncateConversation([question, call, result, { role: 'user', content: 'Go on' }], { strategy: 'truncate-old', maxTokensToKeep: 200 }).messages).toEqual([{ role: 'user', content: 'Go on' }])
+  })
+})

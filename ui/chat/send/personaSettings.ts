@@ -1,0 +1,57 @@
+import type { CrewContext, ExtraContext } from '#ui/chat/request/requestContext.ts'
+import type { PersonaContext } from '#ui/chat/tree/messageNode.ts'
+import type { PersonaRow } from '#ui/data/schema/schema.ts'
+import type { DynamicAttachmentSelection, SystemPrompt } from '#ui/data/schema/selections.ts'
+import type { SplitPersona } from './personaExtensions.ts'
+import { mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
+import { buildCrewModeBackgroundPrompt } from '#ui/models/prompts/promptBuilders.ts'
+
+const BLANK_LINE = '\n\n'
+
+export const dynamicSelectionOf = ({ extras }: PersonaRow) => extras?.attachmentsStudioDynamicSelection as DynamicAttachmentSelection | undefined
+
+/** Whose answer a message is, and how far it reaches. */
+export function personaContextOf({ id, name, extras }: PersonaRow, changes: Partial<PersonaContext> = {}): PersonaContext {
+  return { id, name, contextMessagesCount: Number(extras?.contextMessagesCount) || 0, isolateResponse: extras?.isolateResponse === true || undefined, ...changes }
+}
+
+/** A persona's text with the split's own. One that is already in it is not added again. */
+export function mergeSystemPrompts(own: string, { text, mode = 'append' }: SystemPrompt): string {
+  if (mode === 'replace' || !own.trim())
+    return text
+  if (own.includes(text))
+    return own
+  return mode === 'prepend' ? text + BLANK_LINE + own : own + BLANK_LINE + text
+}
+
+/** The persona's own choices come before those of the split. */
+export function applyPersonaSendSettings(persona: PersonaRow, extras: ExtraContext, localSelectionOverridesInherited = false): ExtraContext {
+  const { partialRTDInfo, partialToolsetsInfo, partialKnowledgeStacksInfo, partialLiveContextsInfo, fewShotPrompts } = persona
+  const selection = dynamicSelectionOf(persona)
+  return {
+    ...extras,
+    ...partialRTDInfo && { rtdContext: { ...extras.rtdContext, rtdInfo: partialRTDInfo } },
+    ...partialToolsetsInfo && { toolsContext: { ...extras.toolsContext, toolsetsInfo: partialToolsetsInfo } },
+    ...partialKnowledgeStacksInfo && { knowledgeStacksContext: { ...extras.knowledgeStacksContext, knowledgeStacksInfo: partialKnowledgeStacksInfo } },
+    ...partialLiveContextsInfo && { liveContextsContext: { ...extras.liveContextsContext, liveContextsInfo: partialLiveContextsInfo } },
+    ...selection && {
+      attachmentsContext: {
+        ...extras.attachmentsContext,
+        dynamicSelection: mergeDynamicSelections({ inheritedSelection: selection, localSelection: extras.attachmentsContext?.dynamicSelection, localSelectionOverridesInherited }),
+      },
+    },
+    ...fewShotPrompts?.length && { personaFewShotPrompts: fewShotPrompts, fewShotMessageCount: fewShotPrompts.length },
+  }
+}
+
+/** What a persona is told when it answers as one of a crew. */
+export async function buildCrewSystemPrompt(persona: PersonaRow, { contextMode, members, splitPrompt }: { contextMode: CrewContext['contextMode'], members: SplitPersona[], splitPrompt: string }): Promise<string> {
+  const { text: own = '', mode = 'append' } = persona.systemPrompt ?? {}
+  const merged = contextMode === 'contextual' && own && splitPrompt && mode !== 'replace'
+    ? (mode === 'prepend' ? [own, splitPrompt] : [splitPrompt, own]).join(BLANK_LINE)
+    : own || splitPrompt
+  const name = persona.name.trim()
+  const names = [...new Set(members.map(member => member.name.trim()).filter(Boolean))]
+  const background = await buildCrewModeBackgroundPrompt({ currentPersonaName: name || persona.name, crewPersonaNames: !name || names.includes(name) ? names : [name, ...names] })
+  return [merged, background].filter(Boolean).join(BLANK_LINE)
+}

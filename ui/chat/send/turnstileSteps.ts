@@ -1,0 +1,148 @@
+import type { MessageArgsSnapshot, TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { SystemPrompt } from '#ui/data/schema/selections.ts'
+import type { useEditedBranches } from './editedBranches.ts'
+import type { SplitPersona } from './personaExtensions.ts'
+import type { usePersonaSends } from './usePersonaSends.ts'
+import type { SendRequest } from './useSplitChat.ts'
+import type { SplitSending } from './useSplitSending.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { useLiveContextsStore } from '#ui/chat/split/liveContextsStore.ts'
+import { useToolsetsStore } from '#ui/chat/split/toolsetsStore.ts'
+import { ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { copyRecord } from '#ui/core/json.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { hasDynamicSelection, mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
+import { sendExtensions } from './sendExtensions.ts'
+
+/** One step of a prepared run of prompts. */
+export interface TurnstileStep {
+  isMeta?: boolean
+  /** Of a meta step: "c" continue, "r" regenerate, "cs" context shield, "css" the same with a summary. */
+  type?: string
+  persona?: SplitPersona
+  prompt?: string
+  snapshotArgs?: MessageArgsSnapshot
+}
+
+interface StepServices {
+  split: SplitSending
+  branches: ReturnType<typeof useEditedBranches>
+  personas: ReturnType<typeof usePersonaSends>
+  shieldMessage: (node: MessageNode, summarize: boolean) => Promise<void>
+}
+
+/** Takes the composer's settings for later, and runs a prepared step with them. */
+export function useTurnstileSteps(splitId: string, { split, branches, personas, shieldMessage }: StepServices, lifecycle?: TurnstileLifecycle) {
+  const session = useActiveTextConversationSession()
+  const options = useChatSplitOptions(splitId)
+  const findSplit = () => session.availableSplits.find(({ id }) => id === splitId)
+
+  function takeSnapshotOfAssistantMessageArgs(): Result<MessageArgsSnapshot> {
+    const { modelInfo } = useLanguageModelInfoStore(splitId).languageModelInfo
+    if (!modelInfo)
+      return Result.err(new Error('Missing required streaming data'))
+    const row = findSplit()
+    const selection = mergeDynamicSelections({
+      inheritedSelection: options.currentProjectDynamicSelection,
+      localSelection: row?.extras?.attachmentsStudioDynamicSelection,
+      localSelectionOverridesInherited: row?.extras?.attachmentsStudioDynamicSelectionOverridesProject ?? false,
+    })
+    return Result.ok(copyRecord({
+      prompt: split.prompt,
+      partialModelInfo: modelInfo,
+      partialSelectableAttachments: sendExtensions.selectedAttachments?.(splitId) ?? row?.attachments ?? [],
+      partialAttachmentsStudioDynamicSelection: hasDynamicSelection(selection) ? selection : undefined,
+      partialRTDInfo: row?.rtdInfo,
+      partialToolsetsInfo: useToolsetsStore(splitId).toolsetsInfo ?? undefined,
+      partialLiveContextsInfo: useLiveContextsStore(splitId).liveContextsInfo ?? undefined,
+    }))
+  }
+
+  async function backfillSnapshotMessageArgs(snapshot: MessageArgsSnapshot, systemPrompt?: SystemPrompt & { existingSystemPromptText?: string }): Promise<Result<SendRequest>> {
+    const collected = await split.collect(snapshot.prompt, {
+      attachmentsContext: { attachments: snapshot.partialSelectableAttachments ?? undefined, dynamicSelection: snapshot.partialAttachmentsStudioDynamicSelection ?? undefined },
+      rtdContext: { rtdInfo: snapshot.partialRTDInfo },
+      toolsContext: { toolsetsInfo: snapshot.partialToolsetsInfo },
+      knowledgeStacksContext: { knowledgeStacksInfo: snapshot.partialKnowledgeStacksInfo },
+      liveContextsContext: { liveContextsInfo: snapshot.partialLiveContextsInfo },
+      promptContext: systemPrompt && { systemPrompt: { text: systemPrompt.text, mode: systemPrompt.mode ?? 'append' }, existingSystemPromptText: systemPrompt.existingSystemPromptText },
+    })
+    const modelInfo = snapshot.partialModelInfo
+    if (collected.isErr || !modelInfo)
+      return collected
+    const { model } = useLanguageModelsRegistryStore().findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId })
+    return model ? Result.ok({ ...collected.value, model, modelInfo }) : Result.err(new Error('Failed to find model and provider'))
+  }
+
+  const leafText = () => getMessageContentText(split.leafNode?.content)
+
+  async function shieldLeaf(isSummarized: boolean): Promise<void> {
+    const leaf = split.leafNode
+    if (leaf && !leaf.id.startsWith(ROOT_NODE_PREFIX))
+      return shieldMessage(leaf, isSummarized)
+    const metaType = t(isSummarized ? 'contextShield.contextShieldWithSummary' : 'contextShield.title')
+    useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('turnstile.metaSendMissingRootNode.detail', { metaType }), life: 5000 })
+    throw new Error(isSummarized ? 'Cannot summarize Context Shield without a conversation message' : 'Cannot apply Context Shield without a conversation message')
+  }
+
+  async function runMetaStep(type: string | undefined): Promise<string | undefined> {
+    const lastPrompt = () => split.leafNode && split.tree.collectLineageMessageNodesInTree(split.leafNode.id).findLast(({ role }) => role === USER_ROLE)
+    if (type === 'c' && !await branches.continueGeneration({ turnstileLifecycle: lifecycle }))
+      throw new Error('Failed to continue Turnstile generation')
+    if (type === 'r') {
+      const prompt = lastPrompt()
+      if (!prompt || !await branches.resendMessage(prompt, lifecycle))
+        throw new Error('Failed to resend Turnstile message')
+    }
+    if (type === 'cs' || type === 'css')
+      await shieldLeaf(type === 'css')
+    return ['c', 'r', 'cs', 'css'].includes(type ?? '') ? leafText() : undefined
+  }
+
+  async function runMessageStep(snapshot: MessageArgsSnapshot): Promise<string> {
+    const request = await backfillSnapshotMessageArgs(snapshot)
+    if (request.isErr) {
+      logError('Failed to backfill snapshot message args to assistant message args', request.error)
+      throw request.error
+    }
+    if (snapshot.sendAsRole === 'assistant') {
+      const added = await split.chat.addMessageWithoutStreaming({ ...request.value, extras: { ...request.value.extras, sentAsAssistant: true } }, 'assistant')
+      if (added.isErr) {
+        logError('Failed to add assistant message without streaming', added.error)
+        throw added.error
+      }
+      split.leafNode = added.value
+      return snapshot.prompt
+    }
+    if (!await split.sendMessageToAssistant({ generatorContext: request.value, turnstileLifecycle: lifecycle }))
+      throw new Error('Failed to start Turnstile message generation')
+    return leafText()
+  }
+
+  /** Runs one step to its end and answers the text that it left; throws when it failed. */
+  async function backfillAndSendMessageToAssistant(step: TurnstileStep): Promise<string | undefined> {
+    if (step.isMeta)
+      return runMetaStep(step.type)
+    if (step.snapshotArgs)
+      return runMessageStep(step.snapshotArgs)
+    if (!step.persona)
+      return undefined
+    if (!await personas.sendAsPersona({ persona: step.persona, prompt: step.prompt ?? '', turnstileLifecycle: lifecycle })) {
+      const error = new Error('Failed to start Turnstile persona generation')
+      reportSendError(error, SEND_ERROR_LIFE_MS)
+      throw error
+    }
+    return leafText()
+  }
+
+  return { takeSnapshotOfAssistantMessageArgs, backfillSnapshotMessageArgs, backfillAndSendMessageToAssistant }
+}

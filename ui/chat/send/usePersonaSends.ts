@@ -1,0 +1,193 @@
+import type { CrewContext, ExtraContext } from '#ui/chat/request/requestContext.ts'
+import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { PersonaRow } from '#ui/data/schema/schema.ts'
+import type { Crew, SplitPersona } from './personaExtensions.ts'
+import type { SendRequest } from './useSplitChat.ts'
+import type { SplitSending, SubmissionRequest } from './useSplitSending.ts'
+import { nextTick } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { ASSISTANT_ROLE, ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
+import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { mergeAttachments } from './collectStreamingData.ts'
+import { personaExtensions } from './personaExtensions.ts'
+import { applyPersonaSendSettings, buildCrewSystemPrompt, mergeSystemPrompts, personaContextOf } from './personaSettings.ts'
+import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
+
+export interface PersonaSendRequest extends SubmissionRequest {
+  persona: SplitPersona
+  runAsAutoRespondingPersona?: boolean
+  turnstileLifecycle?: TurnstileLifecycle
+}
+
+/** Shields the messages up to the given one, with a summary when it is asked for. */
+type ApplyShield = (node: MessageNode, summarize: boolean) => Promise<void>
+
+/** Answers of personas and crews. A split has one reply at a time, so the members of a crew speak one after the other. */
+export function usePersonaSends(splitId: string, split: SplitSending, applyShield: ApplyShield) {
+  const session = useActiveTextConversationSession()
+  const options = useChatSplitOptions(splitId)
+  const notifications = useNotificationLogger()
+  const findModel = (info: PersonaRow['partialModelInfo']) => info ? useLanguageModelsRegistryStore().findModelAndProvider({ modelId: info.id, providerId: info.providerId }).model : undefined
+
+  function fail(message: string, notification: string, metadata: Record<string, unknown>, error?: Error): false {
+    logError(message, error)
+    reportSendError(error ?? message, SEND_ERROR_LIFE_MS)
+    void notifications.exposeError({ message: notification, metadata })
+    return false
+  }
+
+  async function inUse(requested: SplitPersona): Promise<SplitPersona> {
+    const resolved = await personaExtensions.resolvePersonaVersion?.(requested).catch(() => undefined)
+    if (resolved?.isOk)
+      return { ...resolved.value, extras: { ...resolved.value.extras, ...requested.extras }, modelInfoOverride: requested.modelInfoOverride, isAutoResponder: requested.isAutoResponder }
+    if (personaExtensions.resolvePersonaVersion)
+      logError('Failed to resolve persona version', resolved?.error)
+    return requested
+  }
+
+  /** The persona's model when it can still be called. */
+  function withModelOf(persona: SplitPersona, request: SendRequest): SendRequest {
+    const info = persona.modelInfoOverride ?? persona.partialModelInfo
+    const model = findModel(info)
+    return info && model ? { ...request, model, modelInfo: info } : request
+  }
+
+  async function shieldLeaf({ contextShieldInfo }: PersonaRow, position: 'before' | 'after'): Promise<void> {
+    const leaf = split.leafNode
+    if (contextShieldInfo?.position === position && leaf && !leaf.id.startsWith(ROOT_NODE_PREFIX))
+      await applyShield(leaf, contextShieldInfo.summarize === true)
+  }
+
+  /** Examples that the user wants to see become messages of the conversation, and need not be sent beside it. */
+  async function showFewShots({ fewShotPrompts, extras }: PersonaRow, request: SendRequest): Promise<SendRequest> {
+    if (extras?.showFewShotPromptsInConversation !== true || !fewShotPrompts?.length)
+      return request
+    for (const { type, text } of fewShotPrompts) {
+      const role = type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE
+      const added = await split.chat.addMessageWithoutStreaming({ ...request, prompt: text, extras: { messageExtras: { isFewShotPrompt: true } } }, role)
+      if (added.isOk)
+        split.leafNode = added.value
+    }
+    return { ...request, extras: { ...request.extras, personaFewShotPrompts: undefined, fewShotMessageCount: undefined } }
+  }
+
+  async function sendAsPersona({ persona: requested, prompt, extras = {}, runAsAutoRespondingPersona = false, turnstileLifecycle }: PersonaSendRequest): Promise<boolean> {
+    const persona = await inUse(requested)
+    const metadata = { personaName: persona.name, autoResponder: runAsAutoRespondingPersona }
+    const systemPrompt = persona.systemPrompt
+    if (!systemPrompt?.text)
+      return fail('Missing system prompt', 'Attempt to send persona with missing system prompt', metadata)
+    if (!(persona.modelInfoOverride ?? persona.partialModelInfo ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo))
+      return fail('Missing model info', 'Attempt to send persona failed because model info is missing', metadata)
+
+    const isEmpty = !prompt.trim()
+    const ownPrompt = options.currentSystemPrompt?.text ?? ''
+    const personaExtras = applyPersonaSendSettings(persona, {
+      ...extras,
+      attachmentsContext: { ...extras.attachmentsContext, attachments: mergeAttachments(extras.attachmentsContext?.attachments, persona.partialSelectableAttachments) },
+      promptContext: { systemPrompt: { mode: 'append', ...systemPrompt }, existingSystemPromptText: ownPrompt },
+    })
+    const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, personaExtras)
+    if (collected.isErr)
+      return fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', metadata, collected.error)
+    if (!extras.crewContext)
+      options.updateCurrentSystemPrompt(mergeSystemPrompts(ownPrompt, systemPrompt))
+
+    await shieldLeaf(persona, 'before')
+    const personaContext = personaContextOf(persona, {
+      runAsAutoResponder: runAsAutoRespondingPersona,
+      hideAndIsolateSystemPrompt: (isEmpty && persona.extras?.hideAndIsolateSystemPrompt === true) || undefined,
+    })
+    const request = await showFewShots(persona, withModelOf(persona, collected.value))
+    const isSent = await split.sendMessageToAssistant({
+      generatorContext: { ...request, extras: { ...request.extras, personaContext, contextMessageWindowCount: personaContext.contextMessagesCount || request.extras.contextMessageWindowCount } },
+      turnstileLifecycle,
+    })
+    await nextTick()
+    await shieldLeaf(persona, 'after')
+    return isSent
+  }
+
+  /** The user's message to a crew, written once. */
+  async function addCrewUserMessage({ prompt, extras }: SubmissionRequest, crewTargetPersonaIds?: string[]): Promise<MessageNode | undefined> {
+    const collected = await split.collect(prompt, extras)
+    if (collected.isErr) {
+      fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', { prompt: prompt.slice(0, 100) }, collected.error)
+      return undefined
+    }
+    const added = await split.chat.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, crewTargetPersonaIds } }, USER_ROLE)
+    if (added.isErr) {
+      fail('Failed to add user message without streaming', 'Failed to add message. The chat maybe in a bad state.', { error: added.error }, added.error)
+      return undefined
+    }
+    return split.leafNode = added.value
+  }
+
+  async function triggerCrewPersonaResponse(persona: PersonaRow, crew: Crew, crewContext: CrewContext): Promise<void> {
+    const leaf = split.leafNode
+    if (!leaf)
+      return logWarn('No leaf node available for crew trigger response', { chatSplitId: splitId, personaId: persona.id })
+    const question = split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+    const attachments = (question?.attachments ?? []).filter(({ isSelected }) => isSelected !== false)
+    const text = await buildCrewSystemPrompt(persona, { contextMode: crewContext.contextMode, members: crew.personas.map(member => member.persona), splitPrompt: options.currentSystemPrompt?.text ?? '' })
+    const extras: ExtraContext = applyPersonaSendSettings(persona, {
+      crewContext,
+      personaContext: personaContextOf(persona, { runAsAutoResponder: true }),
+      promptContext: { systemPrompt: { text, mode: 'replace' }, existingSystemPromptText: '' },
+      ...attachments.length > 0 && { attachmentsContext: { attachments } },
+    })
+    const names = { personaId: persona.id, personaName: persona.name }
+    const collected = await split.collect('', extras)
+    if (collected.isErr) {
+      fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', names, collected.error)
+      return
+    }
+    const answer = await split.chat.streamCrewResponse({ ...withModelOf(persona, collected.value), parentMessageNode: leaf })
+    if (answer.isErr)
+      fail('Failed to trigger crew response', 'Failed to trigger crew response', { ...names, error: answer.error }, answer.error)
+  }
+
+  async function runCrewResponses(crew: Crew, initialPersonaIds: string[] = []): Promise<void> {
+    const isSequential = initialPersonaIds.length > 0 || crew.executionMode !== 'parallel'
+    const ids = initialPersonaIds.length > 0 ? initialPersonaIds : crew.personas.filter(({ shouldRespond }) => shouldRespond).map(({ personaId }) => personaId)
+    if (!isSequential && ids.length > 1)
+      logWarn('Crew parallel execution requested, but split generation is single-flight; running sequentially to prevent stream state cross-wiring', { chatSplitId: splitId, crewId: crew.id, personaCount: ids.length })
+    for (const personaId of ids) {
+      const member = crew.personas.find(other => other.personaId === personaId)
+      if (member)
+        await triggerCrewPersonaResponse(member.persona, crew, { crewId: crew.id, personaId, executionMode: isSequential ? 'sequential' : 'parallel', contextMode: crew.contextMode === 'contextual' ? 'contextual' : 'independent' })
+    }
+  }
+
+  /** Answers whether a persona or a crew has taken the prompt. */
+  async function dispatchToPersonas(request: SubmissionRequest): Promise<boolean> {
+    const crew = session.isCrewSession && !request.asAssistant ? personaExtensions.activeCrew?.(splitId) : null
+    const mentioned = crew ? personaExtensions.parseCrewMentions?.(request.prompt, crew.personas) ?? [] : []
+    if (crew && (mentioned.length > 0 || crew.responseMode === 'auto' || crew.responseMode === 'manual')) {
+      const isWritten = await addCrewUserMessage(request, mentioned.length > 0 ? mentioned : undefined)
+      if (isWritten && (mentioned.length > 0 || crew.responseMode === 'auto'))
+        await runCrewResponses(crew, mentioned)
+      return true
+    }
+    const persona = personaExtensions.activePersona?.(splitId)
+    if (!persona || persona.isAutoResponder)
+      return false
+    logDebug('Submitting prompt as persona', persona.id)
+    await sendAsPersona({ ...request, persona })
+    return true
+  }
+
+  /** A persona that answers by itself does so once after each reply to the user. */
+  async function answerAutomatically(): Promise<void> {
+    const persona = personaExtensions.activePersona?.(splitId)
+    if (persona?.isAutoResponder)
+      await sendAsPersona({ persona, prompt: '', runAsAutoRespondingPersona: true })
+  }
+
+  return { sendAsPersona, addCrewUserMessage, runCrewResponses, dispatchToPersonas, answerAutomatically }
+}

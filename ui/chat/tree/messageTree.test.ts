@@ -1,0 +1,75 @@
+import type { MessageNode } from './messageNode.ts'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
+import { clearKeyedState } from '#ui/core/keyedState.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { findConversationTextChatSplitWithMessagesById, saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { useMessageTree } from './useMessageTree.ts'
+
+const tree = useMessageTree('s')
+const ROOT = `${ROOT_NODE_PREFIX}s`
+
+beforeEach(async () => {
+  for (const level of ['debug', 'info', 'warn'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+  await openTestWorkspaceDb()
+  clearKeyedState('messageTree-s', 'activeLineagePath-s', 'foldingMarkerMessageId-s')
+  ;(await createNewConversationText({ id: 'c', title: 'Test' })).unwrap()
+  ;(await saveConversationTextChatSplit([{ id: 's', conversationId: 'c' }])).unwrap()
+  tree.loadMessageTree({ conversationTextChatSplit: { extras: null, messages: [] } })
+})
+
+async function add(text: string, parent: MessageNode = tree.messageTree.value!): Promise<MessageNode> {
+  return (await tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text }], branchParentId: parent.id }, parent)).unwrap()
+}
+
+async function reload(activeMessageId?: string): Promise<void> {
+  const split = (await findConversationTextChatSplitWithMessagesById('s')).unwrap()!
+  tree.loadMessageTree({ conversationTextChatSplit: split }, { activeMessageId })
+}
+
+const outline = ({ content, children }: MessageNode): unknown => children.length > 0 ? { [getMessageContentText(content)]: children.map(outline) } : getMessageContentText(content)
+const textOfLeaf = () => getMessageContentText(tree.recursivelyFindLeafNode()!.content)
+
+it('comes back from the database with its branches in order and the choices that were made', async () => {
+  const a = await add('a')
+  const b = await add('b')
+  await add('a1', a)
+  const b1 = await add('b1', b)
+  await add('b2', b)
+  tree.setActiveLineagePathForNodeToLast(ROOT)
+  await vi.waitFor(async () => expect((await findConversationTextChatSplitWithMessagesById('s')).unwrap()!.extras?.activeLineagePath).toEqual({ [ROOT]: 1 }))
+
+  await reload()
+  expect(tree.messageTree.value!.children.map(outline)).toEqual([{ a: ['a1'] }, { b: ['b1', 'b2'] }])
+  expect(textOfLeaf()).toBe('b1')
+
+  await reload(a.id)
+  expect(tree.activeLineagePath.value).toEqual({ [ROOT]: 0 })
+  expect(tree.collectLineageMessageNodesInTree(b1.id).map(({ id }) => id)).toEqual([ROOT, b.id, b1.id])
+})
+
+it('closes the gap that a deleted message leaves', async () => {
+  const a = await add('a')
+  const gone = await add('gone', a)
+  await add('x', gone)
+  await add('y', gone)
+  await add('last', a)
+  tree.setActiveLineagePathIndexForNode(a.id, 1)
+  tree.updateTreeOnMessageDeletion(gone)
+  expect(outline(tree.messageTree.value!.children[0]!)).toEqual({ a: ['x', 'y', 'last'] })
+  tree.setActiveLineagePathIndexForNode(a.id, 2)
+  tree.updateTreeOnMessageDeletion(tree.messageTree.value!.children[0]!.children[2]!, true)
+  expect(textOfLeaf()).toBe('y')
+})
+
+it('does not change when the database refuses', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const a = await add('a')
+  expect((await tree.appendAndSaveMessageNode({ role: 'user', chatSplitId: 'none', content: [] }, a)).isErr).toBe(true)
+  expect(a.children).toEqual([])
+  clearKeyedState('messageTree-s')
+  expect(await tree.appendAndSaveMessageNode({ role: 'user' }, a)).toMatchObject({ error: { message: 'Message tree is not loaded yet' } })
+})
