@@ -6,16 +6,18 @@ import { chromium } from 'playwright-core'
 import { build, preview } from 'vite'
 import { pageHeaders } from '#main/shell/pagePolicy.ts'
 
-/** A page that shows replies as conversations do, under the program's own page policy. */
-export async function openRenderingPage(): Promise<{ page: Page, close: () => Promise<void> }> {
-  const outDir = await mkdtemp(join(tmpdir(), 'rendering-page-'))
-  const project = { root: join(import.meta.dirname, 'app/renderingPage'), configFile: join(import.meta.dirname, '../vite.config.ts'), configLoader: 'native', logLevel: 'error' } as const
+interface OpenPage { page: Page, close: () => Promise<void> }
+
+/** A page of `test/app` under the program's own page policy. It is ready when it offers the named function. */
+export async function openTestPage(name: string, ready: string): Promise<OpenPage> {
+  const outDir = await mkdtemp(join(tmpdir(), `${name}-`))
+  const project = { root: join(import.meta.dirname, 'app', name), configFile: join(import.meta.dirname, '../vite.config.ts'), configLoader: 'native', logLevel: 'error' } as const
   await build({ ...project, build: { outDir, emptyOutDir: true } })
   const server = await preview({ ...project, build: { outDir }, preview: { host: '127.0.0.1', port: 0, headers: pageHeaders } })
   const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] })
   const page = await browser.newPage({ viewport: { width: 1000, height: 800 } })
   await page.goto(server.resolvedUrls!.local[0]!)
-  await page.waitForFunction(() => 'show' in globalThis)
+  await page.waitForFunction(name => name in globalThis, ready)
   return {
     page,
     async close() {
@@ -25,3 +27,9 @@ export async function openRenderingPage(): Promise<{ page: Page, close: () => Pr
     },
   }
 }
+
+/** Shows replies as conversations do. */
+export const openRenderingPage = (): Promise<OpenPage> => openTestPage('renderingPage', 'show')
+
+/** Shows a conversation's messages in the list of a split. */
+export const openMessagesPage = (): Promise<OpenPage> => openTestPage('messagesPage', 'showMessages')

@@ -8,12 +8,14 @@ import { useAppearanceStore } from './core/appearance/appearanceStore.ts'
 import { i18n } from './core/i18n/i18n.ts'
 import { useLocalePacks } from './core/i18n/useLocalePacks.ts'
 import { listenForQuit } from './core/onBeforeQuit.ts'
+import { installDialogResize } from './core/plugins/dialogResize.ts'
 import { installGlobalShortcuts } from './core/plugins/globalShortcuts.ts'
 import { listenForMenuRequests } from './core/plugins/menuRequests.ts'
 import { registeredRoutes } from './core/routes.ts'
 import { useSettingsStore } from './core/settings/settingsStore.ts'
 import { onStartUp, runStartUpTasks } from './core/startUp.ts'
 import { openMasterDatabase } from './data/database/workspaceDb.ts'
+import { useWorkspacesStore } from './data/workspaces/workspacesStore.ts'
 import { kitPlugin } from './kit/kitPlugin.ts'
 import { registerRooms } from './rooms.ts'
 import './kit/theme/main.css'
@@ -23,8 +25,9 @@ async function start(): Promise<void> {
   const app = createApp(App).use(createPinia()).use(i18n).use(ui).use(kitPlugin)
   listenForQuit()
 
-  // What the first paint needs lies on this machine: settings, and with them look and language.
+  // What the first paint needs lies on this machine: the open workspace's settings, and with them look and language.
   await openMasterDatabase()
+  await useWorkspacesStore().ensureLoaded()
   const settings = useSettingsStore()
   await settings.ensureLoaded()
   useAppearanceStore()
@@ -33,6 +36,7 @@ async function start(): Promise<void> {
   const router = createRouter({ history: createWebHistory(), routes: [...registeredRoutes()] })
   installGlobalShortcuts(router)
   listenForMenuRequests()
+  app.onUnmount(installDialogResize())
   app.use(router).mount('#app')
 
   const { switchToLocale, refreshCachedLocales } = useLocalePacks()

@@ -22,16 +22,16 @@ export default async function (): Promise<BenchRow[]> {
     Object.assign(useLanguageModelsRegistryStore(), { findCoreLanguageModel: () => () => ({ coreLanguageModel: provider.metadata.coreLanguageModel('model'), languageModelProvider: provider }) })
     Object.assign(useInsightsLanguageModelUsageStore(), { saveInsightsLanguageModelUsage: async () => {} })
 
-    let pieces = 0
+    let length = 0
     const before = performance.eventLoopUtilization()
     await useMessageStreaming().start([{ role: 'user', content: 'Write' }], {
       modelInfo: { id: 'model', providerId: 'record' },
       onGenerate({ partDelta }) {
-        pieces += partDelta ? 1 : 0
+        length += partDelta?.length ?? 0
       },
     })
-    if (pieces !== PER_SECOND * SECONDS)
-      throw new Error(`Only ${pieces} pieces arrived`)
+    if (length !== ' word'.length * PER_SECOND * SECONDS)
+      throw new Error(`Only ${length} characters arrived`)
     const { utilization } = performance.eventLoopUtilization(before)
     return [{ name: `reply at ${PER_SECOND} pieces a second for ${SECONDS} s: thread busy`, value: utilization * 100, unit: '%', limit: 30 }]
   }

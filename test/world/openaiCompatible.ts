@@ -21,7 +21,7 @@ export function readChatRequest(body: { model: string, messages?: ChatMessage[],
 
 function deltaOf(piece: ReplyPiece): Record<string, unknown> {
   if (piece.type === 'reasoning')
-    return { reasoning_content: piece.text }
+    return { reasoning_content: piece.text, reasoning: piece.text }
   if (piece.type === 'tool-call')
     return { tool_calls: [{ index: 0, id: piece.id, type: 'function', function: { name: piece.name, arguments: JSON.stringify(piece.input) } }] }
   return { content: piece.type === 'text' ? piece.text : '' }
@@ -77,6 +77,9 @@ async function complete(body: any, response: ServerResponse): Promise<void> {
   })
 }
 
+/** Answers a request of the chat-completions protocol, piece by piece when it asks for that. */
+export const answerChatCompletion = (body: any, response: ServerResponse): Promise<void> => body.stream ? stream(body, response) : complete(body, response)
+
 /** A provider that speaks the chat-completions protocol. The key "wrong" is refused, "busy" must wait. */
 export function startOpenAICompatible({ port }: { port?: number } = {}): Promise<StandIn> {
   return startStandIn(({ path, headers, body, method }: RecordedRequest, response) => {
@@ -89,7 +92,7 @@ export function startOpenAICompatible({ port }: { port?: number } = {}): Promise
     if (method === 'GET' && path === '/v1/models')
       return sendJson(response, { object: 'list', data: [...modelIds, 'text-embed-1'].map(id => ({ id, object: 'model' })) })
     if (method === 'POST' && path === '/v1/chat/completions')
-      return body.stream ? stream(body, response) : complete(body, response)
+      return answerChatCompletion(body, response)
     sendJson(response, { error: { message: `Unknown path ${path}` } }, 404)
   }, port)
 }

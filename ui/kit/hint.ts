@@ -87,15 +87,18 @@ function store(element: HTMLElement, value: HintValue): void {
   hints.set(element, typeof value === 'string' ? { content: value } : value ?? {})
 }
 
+/** For elements that no template made, such as the buttons in rendered text. */
+export function addHint(element: HTMLElement, value: HintValue): void {
+  store(element, value)
+  element.addEventListener('pointerenter', wait)
+  element.addEventListener('focus', wait)
+  for (const event of ['pointerleave', 'pointerdown', 'blur'])
+    element.addEventListener(event, hide)
+}
+
 /** `v-hint="text"` or `v-hint="{ content, delay, placement }"`: a tooltip on hover and on keyboard focus. */
 export const vHint: Directive<HTMLElement, HintValue> = {
-  mounted(element, { value }) {
-    store(element, value)
-    element.addEventListener('pointerenter', wait)
-    element.addEventListener('focus', wait)
-    for (const event of ['pointerleave', 'pointerdown', 'blur'])
-      element.addEventListener(event, hide)
-  },
+  mounted: (element, { value }) => addHint(element, value),
   updated(element, { value }) {
     store(element, value)
   },

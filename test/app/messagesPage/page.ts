@@ -1,11 +1,12 @@
 import type { MessageActionTarget, MessageRenderingAction } from '#ui/chat/tasks/messageRenderingActions.ts'
 import type { ActiveLineagePath, MessageNode } from '#ui/chat/tree/messageNode.ts'
-import { useToast } from '@nuxt/ui/composables'
 import UApp from '@nuxt/ui/components/App.vue'
+import { useToast } from '@nuxt/ui/composables'
 import ui from '@nuxt/ui/vue-plugin'
 import { createPinia } from 'pinia'
-import { createApp, h, provide, resolveComponent } from 'vue'
+import { createApp, h, provide } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
+import { scrollToMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
 import MessageView from '#ui/chat/messages/MessageView.vue'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
@@ -71,6 +72,7 @@ function toNode(message: SampleMessage, branchParentId: string): MessageNode {
 
 const page = {
   calls,
+  scrollToMessage,
   showMessages(first: SampleMessage[], path: ActiveLineagePath = {}) {
     const root = tree.getSystemMessageNode({})
     root.children = first.map(message => toNode(message, root.id))

@@ -1,5 +1,5 @@
-import type { MiddlewareContext } from './requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MiddlewareContext } from './requestContext.ts'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { effectiveMessageLimit } from './messagesCollector.ts'
@@ -12,8 +12,9 @@ beforeEach(async () => {
   await openTestWorkspaceDb()
 })
 
-const node = (role: string, text: string, changes: Partial<MessageNode> = {}) =>
-  ({ id: text, role, content: [{ type: 'text', text }], children: [], extras: null, attachments: null, contextShieldInfo: null, visibility: null, ...changes }) as unknown as MessageNode
+function node(role: string, text: string, changes: Partial<MessageNode> = {}) {
+  return ({ id: text, role, content: [{ type: 'text', text }], children: [], extras: null, attachments: null, contextShieldInfo: null, visibility: null, ...changes }) as unknown as MessageNode
+}
 
 async function send(lineageMessageNodes: MessageNode[], extraContext: MiddlewareContext['extraContext'] = {}, conversationLineage: MiddlewareContext['conversationLineage'] = []) {
   const { messages } = await runRequestMiddlewares({ lineageMessageNodes, extraContext, conversationLineage, messages: [], modelUsageSourceMetadata: { chatSplitId: 's', conversationId: 'c' } })

@@ -1,67 +1,30 @@
-import type { StandIn } from '#test/world/standIn.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { requestExtensions } from '#ui/chat/request/requestExtensions.ts'
+import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
-import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { fetchChatSplitMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
-import { schemaConversationTexts, schemaWorkspaces } from '#ui/data/schema/schema.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useEditedBranches } from './editedBranches.ts'
-import { useSplitSending } from './useSplitSending.ts'
 
-let world: StandIn
-
-beforeEach(async () => {
-  for (const level of ['debug', 'info', 'warn'] as const)
-    vi.spyOn(console, level).mockImplementation(() => {})
-  world = await startOpenAICompatible()
-  await openTestWorkspaceDb()
-  setActivePinia(createPinia())
-  expect(await getWorkspaceDb().select().from(schemaWorkspaces)).not.toHaveLength(0)
-  await useWorkspacesStore().ensureLoaded()
-  await useConversationTextProjectsStore().ensureLoaded()
-  const models = Object.entries({ 'm-ok': {}, 'm-reason': { thinking: true }, 'm-slow': {}, 'm-error': {} })
-    .map(([id, purpose]) => ({ id, label: id, purpose: { text: true, streaming: true, ...purpose } }))
-  const added = await useLanguageModelsRegistryStore().addNewLanguageModelsProvider({ name: 'Test', providerId: 'openaiCompatible', credentials: { apiKey: 'key' }, models, extras: { inferenceEndpoint: `${world.address}/v1` } }, {})
-  added.unwrap()
-})
-
+let world: Awaited<ReturnType<typeof startChatWorld>>
+beforeEach(async () => world = await startChatWorld())
 afterEach(() => world.stop())
 
-const chats = () => world.requests.filter(({ path }) => path.includes('/chat/completions')).map(({ body }) => body)
-const isTitleRequest = (body: { messages: { content: string }[] }) => body.messages.some(({ content }) => content.includes('one-line title'))
-
-async function openNewChat(modelId = 'm-ok') {
-  const session = useActiveTextConversationSession()
-  session.startTransientConversation({})
-  const splitId = session.availableSplits[0]!.id
-  const split = useSplitSending(splitId)
-  await split.initializeChatSplit('test')
-  const registry = useLanguageModelsRegistryStore()
-  const provider = registry.availableLanguageModelInferenceProviders[0]!
-  await useChatSplitOptions(splitId).updateLanguageModel(provider.models.find(({ id }) => id === modelId)!)
-  return { session, splitId, split }
-}
-
-const isIdle = (split: ReturnType<typeof useSplitSending>) => vi.waitFor(() => expect(split.isBusy).toBe(false), { timeout: 10_000, interval: 20 })
 const textOf = ({ content }: Pick<MessageNode, 'content'>) => getMessageContentText(content)
 
 it('saves a new conversation with its first prompt, streams the reply and names the conversation', async () => {
-  const { session, splitId, split } = await openNewChat()
+  const { session, splitId, split } = await world.openNewChat()
   // The second of two quick presses sends nothing.
   await Promise.all([split.submitAndSync({ prompt: 'Hello' }), split.submitAndSync({ prompt: 'Hello' })])
-  await isIdle(split)
-  await vi.waitFor(() => expect(chats().filter(isTitleRequest)).toHaveLength(1))
+  await world.untilIdle(split)
+  await vi.waitFor(() => expect(world.titleRequests()).toHaveLength(1))
 
-  expect(chats().filter(body => !isTitleRequest(body))).toHaveLength(1)
-  expect(chats()[0].messages).toEqual([{ role: 'user', content: 'Hello' }])
+  expect(world.chatRequests()).toHaveLength(1)
+  expect(world.chatRequests()[0].messages).toEqual([{ role: 'user', content: 'Hello' }])
   const messages = await fetchChatSplitMessages(splitId)
   expect(messages).toMatchObject([
     { role: 'user', branchParentId: null, content: [{ type: 'text', text: 'Hello' }] },
@@ -75,9 +38,9 @@ it('saves a new conversation with its first prompt, streams the reply and names 
 })
 
 it('keeps branches: a resent reply, an edited prompt, and the choice between them', async () => {
-  const { split, splitId } = await openNewChat()
+  const { split, splitId } = await world.openNewChat()
   await split.submitAndSync({ prompt: 'A' })
-  await isIdle(split)
+  await world.untilIdle(split)
   const { resendMessage, saveUserMessageAsBranch } = useEditedBranches(split)
   const first = split.tree.messageTree!.children[0]!
   expect(await resendMessage(first)).toBe(true)
@@ -85,7 +48,7 @@ it('keeps branches: a resent reply, an edited prompt, and the choice between the
 
   const edited = await saveUserMessageAsBranch({ originalMessageId: first.id, editedContent: [{ type: 'text', text: 'B' }] })
   expect(edited.isOk).toBe(true)
-  expect(chats().at(-1).messages).toEqual([{ role: 'user', content: 'B' }])
+  expect(world.chatRequests().at(-1).messages).toEqual([{ role: 'user', content: 'B' }])
 
   await split.initializeChatSplit('reload', true)
   expect(split.tree.messageTree!.children.map(textOf)).toEqual(['A', 'B'])
@@ -94,19 +57,75 @@ it('keeps branches: a resent reply, an edited prompt, and the choice between the
 })
 
 it('keeps what had arrived when it is stopped, and takes the next prompt', async () => {
-  const { split, splitId } = await openNewChat('m-slow')
+  const { split, splitId } = await world.openNewChat('m-slow')
   await split.submitAndSync({ prompt: 'Count' })
   await vi.waitFor(() => expect(textOf(split.leafNode!)).not.toBe(''), { timeout: 10_000 })
   split.stopStreaming()
-  await isIdle(split)
+  await world.untilIdle(split)
   await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ extras: { isStreaming: false, status: 'aborted' }, content: [{ type: 'text' }] }))
-  expect(chats()).not.toHaveLength(0)
 })
 
 it('frees the split when the model fails, with the reason on the message', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { split, splitId } = await openNewChat('m-error')
+  const { split, splitId } = await world.openNewChat('m-error')
   await split.submitAndSync({ prompt: 'Hello' })
-  await isIdle(split)
+  await world.untilIdle(split)
   await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ extras: { isStreaming: false, status: 'error', errorMessage: expect.stringMatching(/./) } }))
+})
+
+it('sends a prompt once in every split in sync, and keeps the list of streaming splits right', async () => {
+  const { session, split } = await world.openNewChat()
+  const splits = [split]
+  for (let count = 0; count < 2; count++)
+    splits.push(await world.openSplit((await session.addNewSplit()).id))
+  session.availableSplits.forEach(({ id }) => useSplitSync(id).isCurrentlySyncing.value = true)
+
+  await split.submitAndSync({ prompt: 'Go' })
+  await Promise.all(splits.map(world.untilIdle))
+  expect(world.chatRequests().map(({ messages }) => messages)).toEqual(splits.map(() => [{ role: 'user', content: 'Go' }]))
+  await vi.waitFor(async () => {
+    const [conversation] = await getWorkspaceDb().select().from(schemaConversationTexts)
+    expect(conversation!.extras).toEqual({ streamingChatSplitIds: [] })
+  })
+})
+
+it('opens a conversation whose reply was cut off by a crash as a quiet one', async () => {
+  const { session, split, splitId } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'Hello' })
+  await world.untilIdle(split)
+  const { id } = session.activeConversation
+  const [, reply] = await fetchChatSplitMessages(splitId)
+  await updateConversationTextMessage(reply!.id, { extras: { isStreaming: true }, content: [{ type: 'text', text: 'You sa' }] })
+  await session.reset()
+
+  await session.loadConversation({ conversationTextId: id })
+  const again = await world.openSplit(splitId)
+  expect(again.leafNode).toMatchObject({ id: reply!.id, content: [{ text: 'You sa' }] })
+  expect(again.leafNode!.extras?.isStreaming).toBeFalsy()
+  await again.submitAndSync({ prompt: 'Go on' })
+  await world.untilIdle(again)
+  expect(await fetchChatSplitMessages(splitId)).toHaveLength(4)
+})
+
+it('goes on writing a reply whose conversation was left', async () => {
+  const { session, split, splitId } = await world.openNewChat('m-reason')
+  await split.submitAndSync({ prompt: 'Think' })
+  await vi.waitFor(() => expect(split.isStreaming).toBe(true))
+  const { id } = session.activeConversation
+  session.startTransientConversation({})
+  await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ extras: { isStreaming: false }, content: [{ type: 'reasoning' }, { text: 'Here is the answer.' }] }), { timeout: 10_000 })
+  expect(useConversationTextProjectsStore().streamingSplitIds[id]).toEqual([])
+})
+
+it('ends the message with the reason when the context cannot be gathered', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { split, splitId } = await world.openNewChat()
+  requestExtensions.dynamicAttachments = () => {
+    throw new Error('This model cannot use tools')
+  }
+  await split.submitAndSync({ prompt: 'Hello' })
+  await world.untilIdle(split)
+  delete requestExtensions.dynamicAttachments
+  await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ extras: { isStreaming: false, status: 'error', errorMessage: 'This model cannot use tools' } }))
+  expect(world.chatRequests()).toEqual([])
 })

@@ -218,6 +218,11 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     isSubmitting.value = true
     try {
       await initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit')
+      if (!request.asAssistant && !useLanguageModelInfoStore(chatSplitId).languageModelInfo.modelInfo) {
+        useAppToast().add({ severity: 'warn', summary: t('message.noModelSelectedErrorMessage.summary'), detail: t('message.noModelSelectedErrorMessage.detail'), life: SEND_ERROR_LIFE_MS })
+        isSubmitting.value = false
+        return
+      }
       const extras = session.activeConversation.isTransient && !request.asAssistant ? await chooseTitleModel() : {}
       if (!await prepareConversation(text)) {
         fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))

@@ -43,6 +43,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
   const currentProjectKnowledgeStacksInfo = ref<KnowledgeStacksInfo[]>([])
   const currentProjectLiveContextsInfo = ref<LiveContextsInfo[]>([])
   let writtenSystemPrompt = 'null'
+  let isLoaded = false
 
   const writeSplit = <K extends keyof SplitAttributes>(key: K, value: SplitAttributes[K]) => session.setChatSplitAttributesByKey(splitId, key, value)
 
@@ -87,6 +88,12 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     return { id: model.id, providerId: model.providerId, ...saved.value }
   }
 
+  /** A split that was opened before there was any model takes the first that comes. */
+  watch(() => registry.visibleLanguageModelInferenceProviders, async () => {
+    if (isLoaded && !modelStore.languageModelInfo.modelInfo)
+      await modelStore.loadLanguageModelInfo(await defaultModelInfo())
+  })
+
   async function loadChatSplit({ projectId, initialAttrs }: { projectId?: string | null, initialAttrs?: SplitAttributes }): Promise<Result<LoadedSplitOptions>> {
     const [found, inherited] = await Promise.all([
       fetchConversationTextChatSplitById(splitId),
@@ -120,6 +127,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     writtenSystemPrompt = JSON.stringify(systemPrompt ?? null)
     currentSystemPrompt.value = copyRecord(systemPrompt) ?? null
     await modelStore.loadLanguageModelInfo(modelInfo)
+    isLoaded = true
     return Result.ok({ modelInfo: modelStore.languageModelInfo.modelInfo, systemPrompt: currentSystemPrompt.value, conversationTextChatSplit: row })
   }
 

@@ -4,7 +4,7 @@ import type { ConversationNode, ConversationTreeNode, ProjectNode } from './proj
 import { useEventBus } from '@vueuse/core'
 import { and, eq, isNull } from 'drizzle-orm'
 import { defineStore } from 'pinia'
-import { ref } from 'vue'
+import { ref, shallowRef } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
@@ -17,7 +17,7 @@ import { archiveConversationTexts, deleteConversationTexts, updateConversationTe
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
-import { collectTreeLineage, findTreeNode, isTreeNodeBelow, removeTreeNode } from '#ui/kit/tree/treeNodes.ts'
+import { changeTreeNode, collectTreeLineage, findTreeNode, isTreeNodeBelow } from '#ui/kit/tree/treeNodes.ts'
 import { inheritOptions } from './inheritedOptions.ts'
 import { createConversationTextProject, deleteLiveConversationsOfProject, deleteProjectSubtree, fetchConversationTextProject, updateProjectRow } from './projectRows.ts'
 import { conversationNode, fetchConversationTextProjectsTree, isRootProject, projectNode } from './projectTree.ts'
@@ -25,11 +25,12 @@ import { conversationNode, fetchConversationTextProjectsTree, isRootProject, pro
 /** The tree of projects and conversations, in the database and on screen alike. */
 export const useConversationTextProjectsStore = defineStore('conversationTextProjectsStore', () => {
   const settings = useSettingsStore()
-  const treeData = ref<ConversationTreeNode[]>([])
+  /** Thousands of nodes, so nothing watches them one by one: a change makes new ones along its path. */
+  const treeData = shallowRef<ConversationTreeNode[]>([])
   const expandedKeys = ref<Record<string, boolean>>({})
   const selectedProject = ref<ConversationTextProjectRow>()
   const defaultProjectId = ref<string | null>(null)
-  const archivedConversations = ref<ConversationTextRow[]>([])
+  const archivedConversations = shallowRef<ConversationTextRow[]>([])
   const isArchiveShown = ref(false)
   const revealRequest = ref<{ conversationId: string, requestId: number }>()
   const streamingSplitIds = ref<Record<string, string[]>>({})
@@ -37,6 +38,10 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
 
   const findProject = (id: string) => findTreeNode(id, treeData.value, 'project') as ProjectNode | undefined
   const findConversation = (id: string) => findTreeNode(id, treeData.value, 'conversation') as ConversationNode | undefined
+
+  function changeProject(id: string, change: (node: ProjectNode) => ProjectNode): void {
+    treeData.value = changeTreeNode(id, treeData.value, node => change(node as ProjectNode))
+  }
 
   async function forceLoadProjects(): Promise<void> {
     const projects = await fetchConversationTextProjectsTree()
@@ -58,15 +63,13 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     logDebug('conversationTextProjectsStore: insertConversationTextProjectInProjectTree', project.name)
     const node = projectNode({ ...project, childrenProjects: [], conversations: [] })
     if (isRootProject(project)) {
-      treeData.value.unshift(node)
+      treeData.value = [node, ...treeData.value]
       expandedKeys.value[project.id] = true
       return
     }
-    const parent = findProject(project.projectParentId!)
-    if (!parent)
+    if (!findProject(project.projectParentId!))
       return logError('Parent project node not found')
-    parent.children.unshift(node)
-    parent.leaf = false
+    changeProject(project.projectParentId!, parent => ({ ...parent, children: [node, ...parent.children], leaf: false }))
   }
 
   async function insertConversationTextInProjectTree(conversation: ConversationTextRow): Promise<void> {
@@ -76,10 +79,9 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     const project = findProject(conversation.projectId ?? DEFAULT_ORPHANAGE_PROJECT_ID)
     if (!project)
       return logError('Project node not found')
-    const isNew = !removeTreeNode(conversation.id, project.children, 'conversation')
-    project.children.unshift(conversationNode(conversation))
-    project.leaf = false
-    if (isNew)
+    const others = project.children.filter(({ key, type }) => key !== conversation.id || type !== 'conversation')
+    changeProject(project.key, node => ({ ...node, children: [conversationNode(conversation), ...others], leaf: false }))
+    if (others.length === project.children.length)
       useEventBus(BUS_MESSAGES.CONVERSATION_ADDED).emit({ projectId: project.key, conversationId: conversation.id })
   }
 
@@ -105,11 +107,8 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
 
   async function updateConversationTextProject(id: string, changes: Partial<NewProject>): Promise<Result<ConversationTextProjectRow>> {
     const updated = await updateProjectRow(id, changes)
-    const node = findProject(id)
-    if (updated.isOk && node) {
-      node.label = updated.value.name
-      Object.assign(node.data, updated.value)
-    }
+    if (updated.isOk)
+      changeProject(id, node => ({ ...node, label: updated.value.name, data: { ...node.data, ...updated.value } }))
     return updated
   }
 
@@ -229,11 +228,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
   }
 
   function changeConversationNode(id: string, changes: Partial<ConversationTextRow>): void {
-    const node = findConversation(id)
-    if (!node)
-      return
-    Object.assign(node.data, changes)
-    node.label = node.data.title
+    treeData.value = changeTreeNode(id, treeData.value, node => conversationNode({ ...(node as ConversationNode).data, ...changes }))
   }
 
   return {

@@ -37,8 +37,11 @@ export function sortConversationProjectTreeNodes<N extends TreeNode>(nodes: read
   }
   const compareChosen = compareBy(options.conversationSortBy, options.conversationSortDir)
   const projects = nodes.filter(({ type }) => type === 'project').sort(compareBy(options.projectSortBy, options.projectSortDir))
-  const conversations = nodes.filter(({ type }) => type !== 'project').sort((a, b) =>
-    Number(isFirst.pinned(b)) - Number(isFirst.pinned(a)) || Number(isFirst.bookmarked(b)) - Number(isFirst.bookmarked(a)) || compareChosen(a, b))
+  const conversations = nodes.filter(({ type }) => type !== 'project')
+  if (options.pinnedFirst || options.bookmarkedFirst || options.conversationSortBy !== 'none') {
+    conversations.sort((a, b) =>
+      Number(isFirst.pinned(b)) - Number(isFirst.pinned(a)) || Number(isFirst.bookmarked(b)) - Number(isFirst.bookmarked(a)) || compareChosen(a, b))
+  }
   return options.foldersFirst ? [...projects, ...conversations] : [...conversations, ...projects]
 }
 

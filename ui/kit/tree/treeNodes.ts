@@ -36,6 +36,19 @@ export function removeTreeNode<Node extends TreeNode>(key: Node['key'], nodes: N
   return index >= 0 || nodes.some(node => node.children && removeTreeNode(key, node.children, type))
 }
 
+/** The tree with one node changed. Only that node and those above it are new objects. */
+export function changeTreeNode<Node extends TreeNode>(key: Node['key'], nodes: Node[], change: (node: Node) => Node): Node[] {
+  let isChanged = false
+  const changed = nodes.map((node) => {
+    if (isChanged)
+      return node
+    const children = node.key === key ? undefined : node.children && changeTreeNode(key, childrenOf(node), change)
+    isChanged = node.key === key || children !== node.children
+    return node.key === key ? change(node) : isChanged ? { ...node, children } : node
+  })
+  return isChanged ? changed : nodes
+}
+
 /** The nodes from the root down to one, with or without itself. */
 export function collectTreeLineage<Node extends TreeNode>(key: Node['key'], nodes: Node[], includeSelf = true): Node[] {
   for (const node of nodes) {

@@ -5,8 +5,8 @@ import { computed, ref } from 'vue'
 const OVERSCAN = 8
 const REST = 100
 
-/** The rows of a scrolled list that are in view, with some to spare. All rows have one height. */
-export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Ref<Row[]>, rowHeight: number) {
+/** The rows of a scrolled list that are in view, with some to spare. All rows have one height; above some there may be a gap. */
+export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Ref<Row[]>, rowHeight: number, gapAbove: (row: Row, index: number) => number = () => 0) {
   const scrollTop = ref(0)
   const { height } = useElementSize(container)
   useEventListener(container, 'scroll', readPosition, { passive: true })
@@ -29,10 +29,25 @@ export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Re
   const isDrawn = ref(false)
   useRafFn(() => (isDrawn.value = true), { once: true })
 
+  /** Where each row begins with its gap, and at last where the list ends. */
+  const tops = computed(() => {
+    const positions = [0]
+    rows.value.forEach((row, index) => positions.push(positions[index]! + gapAbove(row, index) + rowHeight))
+    return positions
+  })
+
+  /** The row at a position; with gaps it lies at or before the one that even heights would give. */
+  function rowAt(position: number): number {
+    let index = Math.min(Math.floor(position / rowHeight), rows.value.length)
+    while (index > 0 && tops.value[index]! > position)
+      index--
+    return index
+  }
+
   const start = computed(() => {
     // A list that has become shorter is drawn before the browser has moved the scroller back.
-    const last = Math.max(0, rows.value.length - Math.ceil(height.value / rowHeight))
-    return Math.max(0, Math.min(Math.floor(scrollTop.value / rowHeight), last) - overscan.value)
+    const last = Math.max(0, tops.value.at(-1)! - height.value)
+    return Math.max(0, rowAt(Math.min(scrollTop.value, last)) - overscan.value)
   })
   const shown = computed(() => {
     if (!isDrawn.value)
@@ -40,18 +55,18 @@ export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Re
     const count = Math.ceil(height.value / rowHeight) + 2 * overscan.value + 1
     return rows.value.slice(start.value, start.value + count).map((row, offset) => ({ row, index: start.value + offset }))
   })
-  const spacerStyle = computed(() => ({ height: `${rows.value.length * rowHeight}px`, paddingTop: `${start.value * rowHeight}px` }))
+  const spacerStyle = computed(() => ({ height: `${tops.value.at(-1)}px`, paddingTop: `${tops.value[start.value]}px` }))
 
   /** Scrolls no further than needed to show the whole row. */
   function reveal(index: number): void {
     const scroller = container.value
     if (!scroller)
       return
-    const top = index * rowHeight
+    const [top = 0, bottom = top] = tops.value.slice(index, index + 2)
     if (top < scroller.scrollTop)
       scroller.scrollTop = top
-    else if (top + rowHeight > scroller.scrollTop + scroller.clientHeight)
-      scroller.scrollTop = top + rowHeight - scroller.clientHeight
+    else if (bottom > scroller.scrollTop + scroller.clientHeight)
+      scroller.scrollTop = bottom - scroller.clientHeight
     readPosition()
   }
 

@@ -1,6 +1,6 @@
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { CallParams } from './modelParams.ts'
-import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { fetchAnthropicAdaptiveThinkingSupport } from '../thinking/anthropicAdaptiveThinking.ts'
 import { applyThinkingConfig } from '../thinking/applyThinkingConfig.ts'

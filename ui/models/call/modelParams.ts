@@ -17,8 +17,8 @@ const OTHER_NAMES: Record<string, string> = {
   stop: 'stopSequences',
 }
 
-const NUMBERS = new Set(['maxOutputTokens', 'temperature', 'topP', 'topK', 'presencePenalty', 'frequencyPenalty', 'seed', 'numCtx', 'thinkingBudget'])
-const WHOLE_NUMBERS = new Set(['maxOutputTokens', 'topK', 'seed', 'numCtx'])
+const NUMBERS = new Set(['maxOutputTokens', 'temperature', 'topP', 'topK', 'presencePenalty', 'frequencyPenalty', 'seed', 'numCtx', 'thinkingBudget', 'maxRetries'])
+const WHOLE_NUMBERS = new Set(['maxOutputTokens', 'topK', 'seed', 'numCtx', 'maxRetries'])
 
 function normalizeValue(name: string, value: unknown): unknown {
   if (value === null || value === '')

@@ -1,8 +1,8 @@
+import type { TokenUsage } from '#ui/data/schema/messageRecords.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { PreparedModelCall } from './prepareModelCall.ts'
 import type { ReplyParts } from './replyParts.ts'
 import type { ResponseTiming, StreamingMessageUpdate, StreamStatus } from './streamingMessageUpdate.ts'
-import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { TokenUsage } from '#ui/data/schema/messageRecords.ts'
 import { useInsightsLanguageModelUsageStore } from '../usage/insightsLanguageModelUsageStore.ts'
 import { useTokenCost } from '../usage/useTokenCost.ts'
 

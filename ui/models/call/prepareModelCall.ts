@@ -1,20 +1,22 @@
-import type { LanguageModel, ModelMessage, Tool } from 'ai'
+import type { LanguageModel, LogWarningsFunction, ModelMessage, Tool } from 'ai'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { CallParams } from './modelParams.ts'
-import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import { isStepCount } from 'ai'
+import { isStepCount, wrapLanguageModel } from 'ai'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { logDebug } from '#ui/core/log/log.ts'
 import { applyNativeProviderTools } from '../providers/nativeProviderTools.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { addGeminiSearchTool } from '../thinking/geminiSearchTool.ts'
 import { buildCallParams, findRegistryModel, mergeModelParams } from './buildCallParams.ts'
+import { joinFastDeltasMiddleware } from './joinFastDeltas.ts'
 
 type Tools = Record<string, Tool>
 
 /** How often a model may call tools and go on in one run. */
 const DEFAULT_STEP_LIMIT = 50
 
-const CLIENT_SETTINGS = ['maxOutputTokens', 'temperature', 'topP', 'topK', 'presencePenalty', 'frequencyPenalty', 'stopSequences', 'seed', 'providerOptions'] as const
+const CLIENT_SETTINGS = ['maxOutputTokens', 'temperature', 'topP', 'topK', 'presencePenalty', 'frequencyPenalty', 'stopSequences', 'seed', 'maxRetries', 'providerOptions'] as const
 
 /** Advanced parameters are free text of the user: only what configures a call gets into it. */
 const pickSettings = (params: CallParams) => Object.fromEntries(CLIENT_SETTINGS.flatMap(name => params[name] === undefined ? [] : [[name, params[name]]]))
@@ -45,7 +47,7 @@ export interface PreparedModelCall {
   /** The model answers piece by piece. */
   isStreaming: boolean
   /** What the client library is called with, but for the abort signal. */
-  options: { model: LanguageModel, messages: ModelMessage[], allowSystemInMessages: true }
+  options: { model: LanguageModel, messages: ModelMessage[], allowSystemInMessages: true, onWarning: LogWarningsFunction }
 }
 
 interface ModelCallRequest {
@@ -79,9 +81,10 @@ export async function prepareModelCall({ messages, modelInfo, tools = {}, stepLi
     options: {
       ...pickSettings(call.params),
       ...hasTools ? toolSettings(allTools, call.params, stepLimit) : {},
-      model: call.model,
+      model: typeof call.model === 'string' ? call.model : wrapLanguageModel({ model: call.model, middleware: joinFastDeltasMiddleware }),
       messages: call.messages,
       allowSystemInMessages: true,
+      onWarning: ({ warnings }) => logDebug('The model call was adjusted', vendorId, modelInfo.id, warnings),
     },
   }
 }

@@ -39,7 +39,8 @@ export interface ReasoningOutput { text: string, providerMetadata?: Record<strin
 export function createReplyParts(existing: MessagePart[] = []) {
   const parts = existing.map(part => ({ ...part }))
   const last = parts.at(-1)
-  let openText: TextPart | undefined = last?.type === 'text' ? last : undefined
+  const continuedText = last?.type === 'text' ? last : undefined
+  let openText = continuedText
   let openReasoning: ReasoningPart | undefined
   let reasoningStartedAt = 0
   /** What each reasoning carried for sending it back to its provider. */
@@ -69,6 +70,9 @@ export function createReplyParts(existing: MessagePart[] = []) {
 
     startReasoning(): ReasoningPart {
       reasoningStartedAt = performance.now()
+      // What follows the reasoning stands after it, but a continued text goes on also when the model thinks first.
+      if (openText !== continuedText)
+        openText = undefined
       openReasoning = { type: 'reasoning', text: '' }
       parts.push(openReasoning)
       reasoningOutputs.push({ text: '' })

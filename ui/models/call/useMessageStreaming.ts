@@ -1,8 +1,8 @@
 import type { ModelMessage, Tool } from 'ai'
-import type { Report } from './modelRun.ts'
-import type { MessageStreamingExtras, StreamingMessageUpdate } from './streamingMessageUpdate.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { Report } from './modelRun.ts'
+import type { MessageStreamingExtras, StreamingMessageUpdate } from './streamingMessageUpdate.ts'
 import { shallowReadonly, shallowRef } from 'vue'
 import { generateId } from '#ui/core/generateId.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
@@ -77,6 +77,8 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
       stopper.abort()
       if (wasStopped)
         report('finishedStreaming', { finishReason: 'aborted' })
+      else if (!hasEnded)
+        streamingMessage.value = { ...streamingMessage.value, stop: undefined }
     }
   }
 

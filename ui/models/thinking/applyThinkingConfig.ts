@@ -1,6 +1,6 @@
+import type { ThinkingConfig, ThinkingEffort } from '#ui/data/schema/modelInfo.ts'
 import type { CallParams } from '../call/modelParams.ts'
 import type { ReasoningEffort } from './supportedReasoningEfforts.ts'
-import type { ThinkingConfig, ThinkingEffort } from '#ui/data/schema/modelInfo.ts'
 import { providerOptionsKeyFor } from '../call/modelParams.ts'
 import { resolveGeminiThinkingLevels } from './geminiThinkingLevels.ts'
 import { resolveSupportedReasoningEfforts } from './supportedReasoningEfforts.ts'

@@ -39,5 +39,5 @@ export function resolveSupportedReasoningEfforts(modelId: string, advertised?: r
   }
   const name = lastSegmentOf(modelId)
   const known = LONGEST_FIRST.find(key => name === key || (name.startsWith(key) && VERSION_SUFFIX.test(name.slice(key.length))))
-  return known && [...EFFORTS_BY_MODEL[known]!]
+  return known ? [...EFFORTS_BY_MODEL[known]!] : undefined
 }

@@ -1,0 +1,119 @@
+import type { Page } from 'playwright-core'
+import type { MessagesPage, SampleMessage } from './messagesPage/page.ts'
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { openMessagesPage } from '../renderingServer.ts'
+
+let page: Page
+let close: () => Promise<void>
+beforeAll(async () => {
+  ({ page, close } = await openMessagesPage())
+  page.setDefaultTimeout(5000)
+})
+beforeEach(() => page.reload().then(() => page.waitForFunction(() => 'showMessages' in globalThis)))
+afterAll(() => close?.())
+
+const text = (text: string) => [{ type: 'text' as const, text }]
+const reply = (id: string, words: string, more: Partial<SampleMessage> = {}): SampleMessage => ({ id, role: 'assistant', content: text(words), ...more })
+const show = (...messages: SampleMessage[]) => page.evaluate(messages => (globalThis as unknown as MessagesPage).showMessages(messages), messages)
+const calls = () => page.evaluate(() => (globalThis as unknown as MessagesPage).calls)
+const message = (id: string) => page.locator(`#message-${id}`)
+
+describe('a reply that streams', () => {
+  it('is read while a fast model writes, and whole at its end', async () => {
+    await show(reply('a', '', { extras: { isStreaming: true } }))
+    const lengths = await page.evaluate(async () => {
+      const { changeMessage } = globalThis as unknown as MessagesPage
+      const lengths: number[] = []
+      for (let count = 1; count <= 200; count++) {
+        changeMessage('a', { content: [{ type: 'text', text: 'word '.repeat(count) }] })
+        await new Promise(resolve => setTimeout(resolve, 5))
+        lengths.push(document.querySelector('.prose')?.textContent.length ?? 0)
+      }
+      changeMessage('a', { extras: { isStreaming: false } })
+      return lengths
+    })
+    expect(new Set(lengths).size).toBeGreaterThan(5)
+    await expect.poll(() => message('a').locator('.prose').textContent()).toBe('word '.repeat(200).trim())
+  })
+
+  it('never shows how the model names its sources', async () => {
+    const answer = 'Answer.\nSOURCE_IDS_USED: [att_1, att_2]\nVORN_MEDIA_IDS: [img_1]\nVORN_DOCUMENT_IDS: []'
+    await show(reply('a', '', { extras: { isStreaming: true } }))
+    const shown = await page.evaluate(async (answer) => {
+      const { changeMessage } = globalThis as unknown as MessagesPage
+      const shown = new Set<string>()
+      for (let end = 1; end <= answer.length; end += 3) {
+        changeMessage('a', { content: [{ type: 'text', text: answer.slice(0, end) }] })
+        await new Promise(resolve => setTimeout(resolve, 20))
+        shown.add(document.querySelector('.prose')?.textContent.trim() ?? '')
+      }
+      return [...shown]
+    }, answer)
+    expect(shown.filter(text => !'Answer.'.startsWith(text))).toEqual([])
+  })
+})
+
+describe('words that are markup', () => {
+  it('stay words in every hint and card', async () => {
+    const markup = '<img src=x onerror="globalThis.isMarkupRun = true">'
+    await show({ id: 'u', visibility: 'hidden', content: text(markup), children: [
+      reply('a', `Said.[1]\n\n\`\`\`${markup.replaceAll(' ', '/')}\ncode\n\`\`\``, { extras: { sources: [{ url: 'https://x.invalid', siteName: markup, title: markup, snippet: markup }] } }),
+    ] })
+    for (const selector of ['.vorn-code-collapsed-button', '.border-dashed', '.source-citation']) {
+      await message('a').locator(selector).hover()
+      await expect.poll(() => page.locator('[role=tooltip], [role=dialog]').textContent()).toContain('onerror')
+    }
+    expect(await page.evaluate(() => 'isMarkupRun' in globalThis)).toBe(false)
+  })
+})
+
+describe('editing', () => {
+  it('keeps what the model thought and called', async () => {
+    const thought = { type: 'reasoning' as const, text: 'Hm' }
+    const call = { type: 'tool-call' as const, toolCallId: '1', toolName: 'look', input: {} }
+    await show(reply('a', '', { content: [thought, ...text('Old'), call] }))
+    await message('a').locator('.prose').click({ modifiers: ['Control', 'Alt'] })
+    await page.fill('textarea', ' New ')
+    await page.keyboard.press('Control+Enter')
+    await expect.poll(() => message('a').locator('.prose').textContent()).toBe('New')
+    expect(await calls()).toEqual([['update', 'a', { content: [thought, call, ...text('New')] }]])
+  })
+
+  it('keeps the draft when it could not be saved as a branch, and says why', async () => {
+    await show({ id: 'u', content: text('Hi') })
+    await message('u').hover()
+    await message('u').getByRole('button', { name: 'Extra Actions' }).click()
+    await page.getByRole('menuitem', { name: 'Edit as Branch' }).click()
+    await page.fill('textarea', 'Hello')
+    await page.getByRole('button', { name: 'Save as Branch' }).click()
+    await page.getByText('The branch was refused').waitFor()
+    expect(await page.inputValue('textarea')).toBe('Hello')
+  })
+})
+
+it('asks before it deletes, unless Shift is held', async () => {
+  await show({ id: 'u', content: text('Hi') })
+  await message('u').hover()
+  const button = message('u').getByRole('button', { name: 'Delete Message' })
+  await button.click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
+  expect(await calls()).toEqual([])
+  await message('u').hover()
+  await page.keyboard.down('Shift')
+  await button.click()
+  await page.keyboard.up('Shift')
+  expect(await calls()).toEqual([['DELETE_CURRENT_MESSAGE', 'u']])
+})
+
+it('makes only the messages near the visible part, and jumps to any other', async () => {
+  const first: SampleMessage = { id: 'm0', content: text('Message 0') }
+  for (let index = 1, last = first; index < 2000; index++)
+    last = (last.children = [{ id: `m${index}`, role: index % 2 ? 'assistant' : 'user', content: text(`Message ${index}\n\n`.repeat(index % 7)) }])[0]!
+  await show(first)
+  await page.getByText('Message 1', { exact: true }).first().waitFor()
+  expect(await page.locator('article').count()).toBeLessThan(60)
+  await page.evaluate(() => (globalThis as unknown as MessagesPage).scrollToMessage('m1000'))
+  expect(await message('m1000').locator('.prose').first().isVisible()).toBe(true)
+  const top = await message('m1000').evaluate(element => element.getBoundingClientRect().top)
+  expect(Math.abs(top - 80)).toBeLessThan(2)
+})

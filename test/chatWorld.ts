@@ -1,0 +1,60 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { vi } from 'vitest'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { useSplitSending } from '#ui/chat/send/useSplitSending.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { openTestWorkspaceDb } from './testWorkspaceDb.ts'
+import { startOpenAICompatible } from './world/openaiCompatible.ts'
+
+const MODELS = { 'm-ok': {}, 'm-reason': { thinking: true }, 'm-slow': {}, 'm-error': {} }
+
+type Split = ReturnType<typeof useSplitSending>
+
+/** Everything that a chat needs but a screen: a fresh database, the stores, and a provider that answers by model id. */
+export async function startChatWorld() {
+  for (const level of ['debug', 'info', 'warn'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+  const provider = await startOpenAICompatible()
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  await useWorkspacesStore().ensureLoaded()
+  await useConversationTextProjectsStore().ensureLoaded()
+  const registry = useLanguageModelsRegistryStore()
+  const models = Object.entries(MODELS).map(([id, purpose]) => ({ id, label: id, purpose: { text: true, streaming: true, ...purpose } }))
+  const added = await registry.addNewLanguageModelsProvider({ name: 'Test', providerId: 'openaiCompatible', credentials: { apiKey: 'key' }, models, extras: { inferenceEndpoint: `${provider.address}/v1` } }, {})
+  added.unwrap()
+
+  const isTitleRequest = (body: { messages: { content: string }[] }) => body.messages.some(({ content }) => content.includes('one-line title'))
+  const requests = () => provider.requests.filter(({ path }) => path.includes('/chat/completions')).map(({ body }) => body)
+
+  async function openSplit(splitId: string, modelId: keyof typeof MODELS = 'm-ok'): Promise<Split> {
+    const split = useSplitSending(splitId)
+    await split.initializeChatSplit('test')
+    const model = registry.availableLanguageModelInferenceProviders[0]!.models.find(({ id }) => id === modelId)!
+    await useChatSplitOptions(splitId).updateLanguageModel(model)
+    return split
+  }
+
+  async function openNewChat(modelId?: keyof typeof MODELS) {
+    const session = useActiveTextConversationSession()
+    session.startTransientConversation({})
+    const splitId = session.availableSplits[0]!.id
+    return { session, splitId, split: await openSplit(splitId, modelId) }
+  }
+
+  return {
+    stop: provider.stop,
+    /** What the model was asked, without the requests for a title. */
+    chatRequests: () => requests().filter(body => !isTitleRequest(body)),
+    titleRequests: () => requests().filter(isTitleRequest),
+    openNewChat,
+    openSplit,
+    untilIdle: (split: Split) => vi.waitFor(() => {
+      if (split.isBusy)
+        throw new Error('The split is still busy')
+    }, { timeout: 10_000, interval: 20 }),
+  }
+}

@@ -1,0 +1,78 @@
+import type { ServerResponse } from 'node:http'
+import type { BlockEvent } from './blocks.ts'
+import type { ReplyRequest } from './replies.ts'
+import type { StandIn } from './standIn.ts'
+import { speakInBlocks } from './blocks.ts'
+import { modelIds, usageOf } from './replies.ts'
+import { startEvents } from './serverSentEvents.ts'
+import { sendJson, startStandIn } from './standIn.ts'
+
+interface Message { role: string, content: string | { type: string, text?: string }[] }
+
+export function readMessagesRequest(body: { model: string, messages: Message[], tools?: { name: string }[] }): ReplyRequest {
+  const content = body.messages.findLast(({ role }) => role === 'user')?.content ?? ''
+  const parts = typeof content === 'string' ? [{ type: 'text', text: content }] : content
+  return {
+    modelId: body.model,
+    prompt: parts.map(({ text = '' }) => text).join(''),
+    hasToolResult: parts.some(({ type }) => type === 'tool_result'),
+    toolNames: body.tools?.map(({ name }) => name) ?? [],
+  }
+}
+
+function eventsOf({ event, index, piece }: Exclude<BlockEvent, { event: 'error' }>): object[] {
+  if (event === 'end')
+    return [{ type: 'content_block_stop', index }]
+  const delta = (value: object) => ({ type: 'content_block_delta', index, delta: value })
+  if (piece.type === 'tool-call') {
+    return event === 'start'
+      ? [{ type: 'content_block_start', index, content_block: { type: 'tool_use', id: piece.id, name: piece.name, input: {} } }]
+      : [delta({ type: 'input_json_delta', partial_json: JSON.stringify(piece.input) })]
+  }
+  if (piece.type === 'reasoning') {
+    return event === 'start'
+      ? [{ type: 'content_block_start', index, content_block: { type: 'thinking', thinking: '' } }, delta({ type: 'signature_delta', signature: `signature-${index}` })]
+      : [delta({ type: 'thinking_delta', thinking: piece.text })]
+  }
+  return event === 'start'
+    ? [{ type: 'content_block_start', index, content_block: { type: 'text', text: '' } }]
+    : [delta({ type: 'text_delta', text: piece.text })]
+}
+
+async function answer(body: any, response: ServerResponse): Promise<void> {
+  const sendEvent = startEvents(response)
+  const send = (event: object) => sendEvent(event, (event as { type: string }).type)
+  send({ type: 'message_start', message: { id: 'msg_1', model: body.model, role: 'assistant', content: [], usage: { input_tokens: usageOf('').promptTokens, output_tokens: 0 } } })
+  let text = ''
+  let stopReason = 'end_turn'
+  for await (const block of speakInBlocks(readMessagesRequest(body))) {
+    if (response.destroyed)
+      return
+    if (block.event === 'error') {
+      send({ type: 'error', error: { type: 'api_error', message: block.message } })
+      response.end()
+      return
+    }
+    if (block.piece.type === 'tool-call')
+      stopReason = 'tool_use'
+    else if (block.event === 'piece')
+      text += block.piece.text
+    eventsOf(block).forEach(send)
+  }
+  send({ type: 'message_delta', delta: { stop_reason: stopReason }, usage: { output_tokens: usageOf(text).completionTokens } })
+  send({ type: 'message_stop' })
+  response.end()
+}
+
+const adaptive = { thinking: { supported: true, types: { adaptive: { supported: true }, enabled: { supported: true } } } }
+
+/** A provider that speaks the messages protocol; its model `m-reason` decides by itself how much to think. */
+export function startAnthropic({ port }: { port?: number } = {}): Promise<StandIn> {
+  return startStandIn(({ path, method, body }, response) => {
+    if (method === 'GET' && path === '/v1/models')
+      return sendJson(response, { data: modelIds.map(id => ({ id, type: 'model', display_name: id, capabilities: id === 'm-reason' ? adaptive : {} })) })
+    if (method === 'POST' && path === '/v1/messages')
+      return answer(body, response)
+    sendJson(response, { type: 'error', error: { type: 'not_found_error', message: `Unknown path ${path}` } }, 404)
+  }, port)
+}

@@ -1,0 +1,60 @@
+import type { ServerResponse } from 'node:http'
+import type { ReplyPiece, ReplyRequest } from './replies.ts'
+import type { StandIn } from './standIn.ts'
+import { modelIds, speak, usageOf } from './replies.ts'
+import { startEvents } from './serverSentEvents.ts'
+import { sendJson, startStandIn } from './standIn.ts'
+
+interface Content { role?: string, parts: { text?: string, functionResponse?: object }[] }
+
+export function readGenerateRequest(modelId: string, body: { contents: Content[], tools?: { functionDeclarations?: { name: string }[] }[] | { functionDeclarations?: { name: string }[] } }): ReplyRequest {
+  const parts = body.contents.findLast(({ role }) => role === 'user')?.parts ?? []
+  return {
+    modelId,
+    prompt: parts.map(({ text = '' }) => text).join(''),
+    hasToolResult: parts.some(({ functionResponse }) => functionResponse),
+    toolNames: [body.tools ?? []].flat().flatMap(({ functionDeclarations = [] }) => functionDeclarations.map(({ name }) => name)),
+  }
+}
+
+function partOf(piece: Exclude<ReplyPiece, { type: 'error' }>): object {
+  if (piece.type === 'tool-call')
+    return { functionCall: { name: piece.name, args: piece.input }, thoughtSignature: 'sealed' }
+  return piece.type === 'reasoning' ? { text: piece.text, thought: true } : { text: piece.text }
+}
+
+async function answer(modelId: string, body: any, response: ServerResponse): Promise<void> {
+  const send = startEvents(response)
+  let text = ''
+  for await (const piece of speak(readGenerateRequest(modelId, body))) {
+    if (response.destroyed)
+      return
+    if (piece.type === 'error') {
+      send({ error: { code: 500, message: piece.message, status: 'INTERNAL' } })
+      response.end()
+      return
+    }
+    if (piece.type !== 'tool-call')
+      text += piece.text
+    send({ candidates: [{ content: { role: 'model', parts: [partOf(piece)] } }] })
+  }
+  const { promptTokens, completionTokens } = usageOf(text)
+  send({
+    candidates: [{ content: { role: 'model', parts: [{ text: '' }] }, finishReason: 'STOP' }],
+    usageMetadata: { promptTokenCount: promptTokens, candidatesTokenCount: completionTokens, totalTokenCount: promptTokens + completionTokens },
+  })
+  response.end()
+}
+
+/** A provider that speaks Gemini's protocol. */
+export function startGemini({ port }: { port?: number } = {}): Promise<StandIn> {
+  return startStandIn(({ path, method, body }, response) => {
+    const { pathname } = new URL(path, 'http://localhost')
+    if (method === 'GET' && pathname === '/v1beta/models')
+      return sendJson(response, { models: modelIds.map(id => ({ name: `models/${id}`, displayName: id, thinking: id === 'm-reason', supportedGenerationMethods: ['generateContent'] })) })
+    const modelId = /^\/v1beta\/models\/(.+):streamGenerateContent$/.exec(pathname)?.[1]
+    if (method === 'POST' && modelId)
+      return answer(modelId, body, response)
+    sendJson(response, { error: { code: 404, message: `Unknown path ${pathname}`, status: 'NOT_FOUND' } }, 404)
+  }, port)
+}

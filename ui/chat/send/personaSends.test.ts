@@ -1,0 +1,88 @@
+import type { PersonaRow } from '#ui/data/schema/schema.ts'
+import type { Crew, SplitPersona } from './personaExtensions.ts'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { personaExtensions } from './personaExtensions.ts'
+import { mergeSystemPrompts } from './personaSettings.ts'
+import { usePersonaSends } from './usePersonaSends.ts'
+
+let world: Awaited<ReturnType<typeof startChatWorld>>
+beforeEach(async () => world = await startChatWorld())
+afterEach(async () => {
+  Object.keys(personaExtensions).forEach(name => delete personaExtensions[name as keyof typeof personaExtensions])
+  await world.stop()
+})
+
+const persona = (id: string, changes: Partial<SplitPersona> = {}) => ({ id, name: id, systemPrompt: { text: `You are ${id}.`, mode: 'append' }, extras: null, ...changes }) as unknown as SplitPersona
+
+async function openChat() {
+  const chat = await world.openNewChat()
+  const applyShield = vi.fn(async () => {})
+  const sends = chat.split.personas = usePersonaSends(chat.splitId, chat.split, applyShield)
+  return { ...chat, ...sends, applyShield }
+}
+
+it.each([
+  ['append', 'Be brief.', 'Be brief.\n\nYou are Ada.'],
+  ['prepend', 'Be brief.', 'You are Ada.\n\nBe brief.'],
+  ['replace', 'Be brief.', 'You are Ada.'],
+  ['append', 'Hm. You are Ada.', 'Hm. You are Ada.'],
+  ['prepend', ' ', 'You are Ada.'],
+] as const)('a persona that %ss joins "%s"', (mode, own, merged) => {
+  expect(mergeSystemPrompts(own, { text: 'You are Ada.', mode })).toBe(merged)
+})
+
+it('answers as the active persona, with its own model, examples and text', async () => {
+  const { split, splitId, applyShield } = await openChat()
+  const ada = persona('Ada', { fewShotPrompts: [{ type: 'user', text: 'Ping' }, { type: 'assistant', text: 'Pong' }], contextShieldInfo: { isEnabled: true, position: 'after', summarize: true } })
+  personaExtensions.activePersona = () => ada
+  await split.submitAndSync({ prompt: 'Hello' })
+  await world.untilIdle(split)
+  await vi.waitFor(() => expect(applyShield).toHaveBeenCalledWith(expect.objectContaining({ role: 'assistant' }), true))
+  expect(world.chatRequests()[0].messages).toEqual([
+    { role: 'system', content: 'You are Ada.' },
+    { role: 'user', content: 'Ping' },
+    { role: 'assistant', content: 'Pong' },
+    { role: 'user', content: 'Hello' },
+  ])
+  expect(useChatSplitOptions(splitId).currentSystemPrompt).toMatchObject({ text: 'You are Ada.' })
+  expect((await fetchChatSplitMessages(splitId))[1]!.extras).toMatchObject({ personaContext: { id: 'Ada' } })
+})
+
+it('lets an automatic persona answer once after the reply', async () => {
+  const { split, splitId } = await openChat()
+  personaExtensions.activePersona = () => persona('Critic', { isAutoResponder: true })
+  await split.submitAndSync({ prompt: 'Hello' })
+  await vi.waitFor(async () => expect(await fetchChatSplitMessages(splitId)).toHaveLength(4), { timeout: 5000 })
+  await world.untilIdle(split)
+  expect(world.chatRequests()).toHaveLength(2)
+})
+
+it('lets the mentioned members of a crew answer one after the other, each from its own role', async () => {
+  const { session, split, splitId } = await openChat()
+  session.activeConversation.isCrewSession = true
+  const members = ['Ada', 'Bob', 'Eve'].map(name => ({ personaId: name, shouldRespond: true, persona: persona(name) as PersonaRow }))
+  const crew = { id: 'crew', responseMode: 'auto', executionMode: 'parallel', contextMode: 'contextual', personas: members } as unknown as Crew
+  personaExtensions.activeCrew = () => crew
+  personaExtensions.parseCrewMentions = () => ['Bob', 'Ada']
+  await split.submitAndSync({ prompt: '@Bob @Ada Hello' })
+  await world.untilIdle(split)
+  await vi.waitFor(() => expect(world.chatRequests()).toHaveLength(2), { timeout: 5000 })
+  await world.untilIdle(split)
+
+  const [forBob, forAda] = world.chatRequests().map(({ messages }) => messages)
+  expect(forBob).toMatchObject([{ content: expect.stringMatching(/^You are Bob\.\n\nYou are Bob, one member/) }, { role: 'user', content: '@Bob @Ada Hello' }])
+  expect(forAda.at(-1).content).toMatch(/^Respond as "Ada"\. Continue from the prior assistant reply/)
+  const stored = await fetchChatSplitMessages(splitId)
+  expect(stored.map(({ role, visibility }) => `${role} ${visibility}`)).toEqual(['user null', 'user hidden', 'assistant null', 'user hidden', 'assistant null'])
+  expect(stored[0]!.extras).toMatchObject({ crewTargetPersonaIds: ['Bob', 'Ada'] })
+})
+
+it('writes nothing for a persona that has nothing to say', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { sendAsPersona, splitId } = await openChat()
+  expect(await sendAsPersona({ persona: persona('Mute', { systemPrompt: { text: '' } }), prompt: 'Hello' })).toBe(false)
+  expect(await fetchChatSplitMessages(splitId)).toEqual([])
+})

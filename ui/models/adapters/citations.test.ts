@@ -1,0 +1,43 @@
+import { describe, expect, it } from 'vitest'
+import { retrievalMetadataExtractor, toKnowledgeStackRetrieval, toResponseSources } from './citations.ts'
+import { validateCustomHeaderRows } from './customHeaders.ts'
+
+describe('what an endpoint says of its own retrieval', () => {
+  it('becomes chunks like those of our own stacks', () => {
+    const retrieval = toKnowledgeStackRetrieval({
+      query: 'q',
+      degraded: true,
+      chunks: [
+        { id: 1, text: 'web', url: 'https://x.example/a', sourceName: 'A', similarity: 0.8 },
+        { id: 2, snippet: 'file', metadata: { path: 1 }, filePath: '/b.txt', score: 2 },
+        { id: 3, text: '  ' },
+        'no record',
+      ],
+    })!
+    expect(retrieval).toMatchObject({ searchQuery: 'q', totalChunksRetrieved: 2, querySettings: { numberOfChunks: 2 }, extras: { source: 'vorn-stack', degraded: true } })
+    const [web, file] = retrieval.chunks
+    expect(web).toMatchObject({ chunkId: '1', score: 0.8, similarity: 0.8, metadata: { documentType: 'webLink', documentMetadata: { webLinkTitle: 'A', webLinkUrl: 'https://x.example/a' } } })
+    expect(web!.metadata).not.toHaveProperty('fileName')
+    expect(file).toMatchObject({ chunkText: 'file', knowledgeStackName: 'Vorn Stack', metadata: { documentType: 'file', fileName: 'Vorn Stack source', filePath: '/b.txt' } })
+    expect(toKnowledgeStackRetrieval({ chunks: [{ text: '' }] })).toBeUndefined()
+  })
+
+  it('reaches the message\'s sources through the pieces of a stream', () => {
+    const extractor = retrievalMetadataExtractor.createStreamExtractor()
+    extractor.processChunk({ id: 'x', choices: [] })
+    extractor.processChunk({ citations: [{ id: 'a', sourceName: 'A', url: 'https://a.example' }, {}, { sourceId: 's' }] })
+    const sources = toResponseSources({ providerMetadata: extractor.buildMetadata() })
+    expect(sources.map(({ id, title, url }) => [id, title, url])).toEqual([['a', 'A', 'https://a.example'], ['vorn-stack-source-2', 'Vorn Stack source 2', ''], ['s', 's', '']])
+    expect(toResponseSources({ providerMetadata: { vorn: { chunks: [], citations: [{}] } } })).toEqual([])
+  })
+})
+
+it.each([
+  [[['X-A', ' v '], [' ', '']], { headers: { 'X-A': ' v ' }, valid: true }],
+  [[['X-A', ' ']], { headers: {}, valid: false, error: 'incomplete' }],
+  [[['X A', 'v']], { headers: {}, valid: false, error: 'invalidName' }],
+  [[['X-A', 'v\nX-B: w']], { headers: {}, valid: false, error: 'invalidValue' }],
+  [[['X-A', 'v'], ['x-a', 'w']], { headers: {}, valid: false, error: 'duplicateName' }],
+])('checks the header rows %j', (rows, result) => {
+  expect(validateCustomHeaderRows(rows.map(([key, value]) => ({ key: key!, value: value! })))).toEqual(result)
+})

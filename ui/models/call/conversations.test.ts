@@ -1,0 +1,118 @@
+import type { ModelMessage } from 'ai'
+import type { StandIn } from '#test/world/standIn.ts'
+import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
+import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
+import { tool } from 'ai'
+import { createPinia, setActivePinia } from 'pinia'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { z } from 'zod'
+import { startAnthropic } from '#test/world/anthropic.ts'
+import { startBedrock } from '#test/world/bedrock.ts'
+import { startGemini } from '#test/world/gemini.ts'
+import { startLmStudio } from '#test/world/lmStudio.ts'
+import { startOllama } from '#test/world/ollama.ts'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { startOpenAIResponses } from '#test/world/openaiResponses.ts'
+import { startOpenRouter } from '#test/world/openRouter.ts'
+import { buildLanguageModelProvider } from '../providers/buildLanguageModelProvider.ts'
+import { useMessageStreaming } from './useMessageStreaming.ts'
+
+let provider: LanguageModelProvider
+const saved: Record<string, unknown>[] = []
+vi.mock('../registry/languageModelsRegistryStore.ts', () => ({
+  useLanguageModelsRegistryStore: () => ({
+    findCoreLanguageModel: ({ id }: { id: string }) => () => ({ coreLanguageModel: provider.metadata.coreLanguageModel(id), languageModelProvider: provider }),
+  }),
+}))
+vi.mock('../usage/insightsLanguageModelUsageStore.ts', () => ({
+  useInsightsLanguageModelUsageStore: () => ({ saveInsightsLanguageModelUsage: (record: Record<string, unknown>) => saved.push(record) }),
+}))
+
+/** Vendor, its stand-in and the path of its endpoint there. */
+const protocols = [
+  ['openaiCompatible', startOpenAICompatible, '/v1'],
+  ['openai', startOpenAIResponses, '/v1'],
+  ['anthropic', startAnthropic, '/v1'],
+  ['googleGenerative', startGemini, '/v1beta'],
+  ['amazonBedrock', startBedrock, ''],
+  ['ollamaRemote', startOllama, ''],
+  ['lmStudio', startLmStudio, '/api/v1'],
+  ['openRouter', startOpenRouter, '/api/v1'],
+] as const
+
+const tools = { look_up: tool({ description: 'Looks things up', inputSchema: z.object({ query: z.string() }), execute: async ({ query }) => `It is sunny (${query})` }) }
+
+describe.each(protocols)('a conversation with %s', (vendorId, startServer, path) => {
+  let server: StandIn
+
+  beforeAll(async () => {
+    setActivePinia(createPinia())
+    server = await startServer()
+    const models = ['m-ok', 'm-reason', 'm-tool', 'm-error', 'm-slow'].map(id => ({ id, label: id, purpose: { text: true, thinking: id === 'm-reason' } }))
+    provider = (await buildLanguageModelProvider({
+      id: 'record',
+      name: vendorId,
+      providerId: vendorId,
+      credentials: { apiKey: 'key', authMode: 'apiKey', region: 'us-east-1' },
+      extras: { inferenceEndpoint: server.address + path },
+      models,
+      logo: null,
+      createdAt: '2026-01-01',
+    })).unwrap()
+  })
+  afterAll(() => server.stop())
+
+  async function talk(modelId: string, options: { stopAfter?: 'abort' | 'stop' } = {}) {
+    const updates: StreamingMessageUpdate[] = []
+    const canceller = new AbortController()
+    const { start, isStreamingMessage } = useMessageStreaming()
+    const messages: ModelMessage[] = [{ role: 'system', content: 'Be brief' }, { role: 'user', content: 'Hello' }]
+    await start(messages, {
+      modelInfo: { id: modelId, providerId: 'record' },
+      abortSignal: canceller.signal,
+      extras: { toolsContext: { tools: modelId === 'm-tool' ? tools : {} } },
+      onGenerate(update) {
+        updates.push(update)
+        if (update.partDelta && options.stopAfter)
+          options.stopAfter === 'stop' ? update.stop!() : canceller.abort()
+      },
+    })
+    expect(isStreamingMessage.value).toBe(false)
+    return { updates, last: updates.at(-1)! }
+  }
+  const partsOf = ({ parts }: StreamingMessageUpdate) => parts.map(part => part.type === 'tool-call' ? [part.toolName, part.output] : [part.type, 'text' in part && part.text.trim()])
+
+  it('streams an answer and books what it cost', async () => {
+    saved.length = 0
+    const { updates, last } = await talk('m-ok')
+    expect(updates.filter(({ partDelta }) => partDelta).map(({ partDelta }) => partDelta).join('')).toBe('You said: Hello')
+    expect([last.status, ...partsOf(last)]).toEqual(['finishedStreaming', ['text', 'You said: Hello']])
+    expect(last.usage).toMatchObject({ promptTokens: 11 })
+    expect(saved).toMatchObject([{ providerId: 'record', modelId: 'm-ok', providerType: vendorId, promptTokens: 11 }])
+  })
+
+  it('tells the reasoning from the answer', async () => {
+    const { last } = await talk('m-reason')
+    expect(partsOf(last)).toEqual([['reasoning', 'First I look at the question.'], ['text', 'Here is the answer.']])
+  })
+
+  it('calls a tool and goes on with its result', async () => {
+    const { updates, last } = await talk('m-tool')
+    expect(partsOf(last)).toEqual([['text', 'Let me look.'], ['look_up', 'It is sunny (weather)'], ['text', 'The tool has answered.']])
+    expect(updates.filter(({ status }) => status === 'finishedStep')).toHaveLength(1)
+  })
+
+  it('reports an error in the middle of the answer and keeps what came before', async () => {
+    const { updates, last } = await talk('m-error')
+    expect(last).toMatchObject({ status: 'error', finishReason: 'error', error: { message: expect.stringContaining('The model has run out of memory') } })
+    expect(partsOf(last)).toEqual([['text', 'This will not']])
+    expect(updates.filter(({ status }) => status.startsWith('finished'))).toEqual([])
+  })
+
+  it.each([['abort', 'streaming', undefined], ['stop', 'finishedStreaming', 'aborted']] as const)('lets go of the server after %s', async (stopAfter, status, finishReason) => {
+    const { last } = await talk('m-slow', { stopAfter })
+    expect(last).toMatchObject({ status, parts: [{ text: expect.stringMatching(/^One/) }] })
+    expect(last.finishReason).toBe(finishReason)
+    await vi.waitFor(() => expect(server.requests.at(-1)!.wasCutOff).toBe(true))
+  })
+})

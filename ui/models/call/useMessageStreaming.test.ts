@@ -1,0 +1,158 @@
+import type { Answer, StandIn } from '#test/world/standIn.ts'
+import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
+import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
+import type { MessageStreamingOptions } from './useMessageStreaming.ts'
+import { tool } from 'ai'
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { z } from 'zod'
+import { createTestModelProvider } from '#test/testModelProvider.ts'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { startStandIn } from '#test/world/standIn.ts'
+import { getWaitingMessage } from '#ui/core/waitingMessages.ts'
+import { useMessageStreaming } from './useMessageStreaming.ts'
+import { useOneOffMessageStreaming } from './useOneOffMessageStreaming.ts'
+
+let provider: LanguageModelProvider | undefined
+vi.mock('../registry/languageModelsRegistryStore.ts', () => ({
+  useLanguageModelsRegistryStore: () => ({
+    findCoreLanguageModel: ({ id }: { id: string }) => () => ({ coreLanguageModel: provider?.metadata.coreLanguageModel(id), languageModelProvider: provider }),
+  }),
+}))
+vi.mock('../usage/insightsLanguageModelUsageStore.ts', () => ({
+  useInsightsLanguageModelUsageStore: () => ({ saveInsightsLanguageModelUsage: () => {} }),
+}))
+
+const WHOLE = { streaming: false }
+let server: StandIn
+
+beforeEach(() => {
+  setActivePinia(createPinia())
+})
+afterEach(() => server?.stop())
+
+async function connect(starting: Promise<StandIn>, apiKey?: string) {
+  server = await starting
+  provider = createTestModelProvider({ address: server.address, apiKey, models: { 'm-ok': {}, 'm-tool': {}, 'm-slow': {}, 'm-ok-whole': WHOLE, 'm-error': WHOLE } })
+}
+
+async function run(modelId: string, { onGenerate, maxRetries = 0, ...options }: Partial<MessageStreamingOptions> & { maxRetries?: number } = {}) {
+  const updates: StreamingMessageUpdate[] = []
+  const { start, isStreamingMessage } = useMessageStreaming('run')
+  const running = start([{ role: 'user', content: 'Hello' }], {
+    modelInfo: { id: modelId, providerId: 'record', advancedModelParams: { maxRetries } },
+    onGenerate(update) {
+      updates.push(update)
+      onGenerate?.(update)
+    },
+    ...options,
+  })
+  expect(isStreamingMessage.value).toBe(true)
+  await running
+  expect(useMessageStreaming('run').isStreamingMessage.value).toBe(false)
+  return updates
+}
+
+describe('answers that are none', () => {
+  const stream = (text: string): Answer => (_, response) => response.writeHead(200, { 'Content-Type': 'text/event-stream' }).end(text)
+  const begun = `data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta: { content: 'Half' } }] })}\n\n`
+
+  it.each<[string, Answer, RegExp]>([
+    ['a web page with an error', (_, response) => response.writeHead(404, { 'Content-Type': 'text/html' }).end('<!doctype html><p>Nothing here'), /web page/],
+    ['a web page instead of a stream', (_, response) => response.writeHead(200, { 'Content-Type': 'text/html' }).end('<!doctype html><p>Welcome'), /web page|broke off|cannot be read/],
+    ['half a line of JSON', stream(`${begun}data: {"id":"1","cho\n\n`), /cannot be read/],
+    ['a stream without its end mark', stream(begun), /broke off/],
+  ])('reports %s as an error', async (_, answer, message) => {
+    await connect(startStandIn(answer))
+    const updates = await run('m-ok')
+    expect(updates.at(-1)).toMatchObject({ status: 'error', finishReason: 'error', error: { message: expect.stringMatching(message) }, stop: undefined })
+    expect(updates.filter(({ status }) => status.startsWith('finished'))).toEqual([])
+  })
+
+  it.each([
+    ['wrong', /Incorrect API key provided.*settings/],
+    ['busy', /Rate limit reached.*again in 1 s/],
+  ])('says what to do about the key "%s"', async (apiKey, message) => {
+    await connect(startOpenAICompatible(), apiKey)
+    expect((await run('m-ok', { maxRetries: 1 })).at(-1)?.error?.message).toMatch(message)
+  })
+
+  it('says that a server cannot be reached', async () => {
+    await connect(startOpenAICompatible())
+    await server.stop()
+    expect((await run('m-ok')).at(-1)?.error?.message).toMatch(/cannot be reached/)
+    await connect(startOpenAICompatible())
+  })
+
+  it('says that the model\'s provider is gone', async () => {
+    provider = undefined
+    expect((await run('m-ok')).at(-1)).toMatchObject({ status: 'error', error: { message: expect.stringMatching(/provider not found/) } })
+  })
+})
+
+describe('a model that does not stream', () => {
+  it.each([
+    ['m-ok-whole', ['started', 'finishedGenerating']],
+    ['m-error', ['started', 'error']],
+  ])('frees the split after %s', async (modelId, statuses) => {
+    await connect(startOpenAICompatible())
+    const updates = await run(modelId)
+    expect(updates.map(({ status }) => status)).toEqual(statuses)
+  })
+
+  it('frees the split after an abort, without a report', async () => {
+    await connect(startStandIn(() => {}))
+    const canceller = new AbortController()
+    const updates = await run('m-ok-whole', { abortSignal: canceller.signal, onGenerate: () => setTimeout(() => canceller.abort(), 20) })
+    expect(updates.map(({ status }) => status)).toEqual(['started'])
+  })
+})
+
+describe('a continued reply', () => {
+  it('goes on in its last text and leaves the stored parts alone', async () => {
+    await connect(startOpenAICompatible())
+    const stored = { type: 'text' as const, text: 'Before. ' }
+    const updates = await run('m-ok', { doContinue: true, extras: { streamingNode: { id: 'node', content: [stored] } } })
+    expect(updates.at(-1)?.parts).toEqual([{ type: 'text', text: 'Before. You said: Hello' }])
+    expect(stored.text).toBe('Before. ')
+    expect(getWaitingMessage('node').key).toBe('waitingMessage.streaming')
+  })
+})
+
+describe('tools', () => {
+  const toolOf = (execute: () => unknown) => tool({ inputSchema: z.object({ query: z.string() }), execute: async () => execute() })
+
+  it('tells the model and the reader when a tool fails', async () => {
+    await connect(startOpenAICompatible())
+    const updates = await run('m-tool', { tools: { look_up: toolOf(() => {
+      throw new Error('No network')
+    }) } })
+    expect(updates.at(-1)?.parts[1]).toMatchObject({ toolName: 'look_up', output: { type: 'error-text', value: 'No network' } })
+    expect(JSON.stringify(server.requests.at(-1)!.body.messages.at(-1))).toContain('No network')
+  })
+
+  it('shows no trace of the program\'s own tools', async () => {
+    await connect(startOpenAICompatible())
+    const updates = await run('m-tool', { tools: { __VORN_attachments_read: toolOf(() => 'text') } })
+    expect(updates.at(-1)?.parts.map(({ type }) => type)).toEqual(['text', 'text'])
+  })
+
+  it('asks no more than the step limit allows', async () => {
+    await connect(startOpenAICompatible())
+    await run('m-tool', { tools: { look_up: toolOf(() => 'text') }, stepLimit: 1 })
+    expect(server.requests).toHaveLength(1)
+  })
+})
+
+describe('a one-off message', () => {
+  it('answers the text and hands back the context', async () => {
+    await connect(startOpenAICompatible())
+    const { streamOneOffMessage } = useOneOffMessageStreaming({})
+    const chunks: string[] = []
+    const request = { messages: [{ role: 'user' as const, content: 'Hi' }], modelInfo: { id: 'm-ok', providerId: 'record' } }
+    const answer = await streamOneOffMessage({ ...request, ctx: 7, onChunk: delta => chunks.push(delta) })
+    expect(answer).toMatchObject({ isOk: true, value: { message: 'You said: Hi', ctx: 7 } })
+    expect(chunks.join('')).toBe('You said: Hi')
+    expect(await streamOneOffMessage({ ...request, abortSignal: AbortSignal.abort() })).toMatchObject({ isErr: true })
+  })
+})

@@ -1,0 +1,129 @@
+import type { StandIn } from '#test/world/standIn.ts'
+import type { ModelListRequest } from './modelListRequest.ts'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { sendJson, startStandIn } from '#test/world/standIn.ts'
+import { readBedrockModels } from './bedrockModels.ts'
+import { fetchAnthropicModels, fetchDeepSeekModels, fetchGoogleModels, fetchXaiModels } from './hostedVendorModels.ts'
+import { inferModelPurposes } from './inferModelPurposes.ts'
+import { listProviderModels } from './listProviderModels.ts'
+import { fetchLmStudioModels } from './localServerModels.ts'
+import { mergeProviderModels } from './mergeProviderModels.ts'
+import { fetchOllamaModels } from './ollamaModels.ts'
+import { fetchOpenAICompatibleModels } from './openAICompatibleModels.ts'
+import { fetchOpenRouterModels } from './openRouterModels.ts'
+
+/** Answers by path; a path without an answer is unknown. */
+let answers: Record<string, unknown>
+let server: StandIn
+let request: ModelListRequest
+
+beforeEach(async () => {
+  server = await startStandIn(({ path }, response) => {
+    const answer = answers[new URL(path, 'http://x').pathname]
+    if (typeof answer === 'string')
+      response.end(answer)
+    else if (typeof answer === 'number')
+      sendJson(response, {}, answer)
+    else
+      sendJson(response, answer ?? {}, answer ? 200 : 404)
+  })
+  request = { endpoint: `${server.address}/v1`, token: 'key' }
+})
+afterEach(() => server.stop())
+
+describe('the models of a vendor', () => {
+  it.each([
+    ['OpenAI compatible', fetchOpenAICompatibleModels, {
+      '/v1/models': { data: [{ id: 'chat' }, { model: 'embed', vorn_model: { endpointFamilies: ['openai.embeddings'] }, meta: { n_ctx_train: '512' } }] },
+    }, [
+      { id: 'chat', label: 'chat', purpose: { text: true, streaming: true } },
+      { id: 'embed', label: 'embed', purpose: { embedding: true, streaming: false }, maxContextSize: 512 },
+    ]],
+    ['Anthropic', fetchAnthropicModels, {
+      '/v1/models': { data: [{ id: 'c', display_name: 'C\t1', capabilities: { thinking: { types: { adaptive: { supported: true } } } } }] },
+    }, [{ id: 'c', label: 'C1', purpose: { text: true, streaming: true, vision: true, thinking: true } }]],
+    ['Google', fetchGoogleModels, {
+      '/v1/models': { models: [{ name: 'models/g', displayName: 'G', thinking: true, supportedGenerationMethods: ['generateContent'] }, { name: 'models/veo-3.0' }] },
+    }, [
+      { id: 'g', label: 'G', purpose: { thinking: true, text: true, streaming: true, vision: true } },
+      { id: 'veo-3.0', label: 'veo-3.0', purpose: { thinking: false, video: true } },
+    ]],
+    ['OpenRouter, one of whose lists fails', fetchOpenRouterModels, {
+      '/v1/models': { data: [{ id: 'both', architecture: { modality: 'text->text' } }] },
+      '/v1/videos/models': { data: [{ id: 'both', name: 'Both' }] },
+    }, [{ id: 'both', label: 'Both', purpose: { text: true, video: true } }]],
+    ['xAI', fetchXaiModels, {
+      '/v1/language-models': { models: [{ id: 'grok', input_modalities: ['text'], output_modalities: ['text'], aliases: ['Grok'] }] },
+      '/v1/image-generation-models': { data: [{ id: 'painter' }, { id: ' ' }] },
+    }, [
+      { id: 'grok', label: 'Grok', purpose: { text: true, streaming: true } },
+      { id: 'painter', label: 'painter', purpose: { image: true } },
+    ]],
+    ['LM Studio', fetchLmStudioModels, {
+      '/v1/models': { models: [{ loaded_instances: [{ id: 'loaded' }] }, { size: 1 }] },
+    }, [{ id: 'loaded', label: 'loaded', purpose: { text: true, streaming: true } }]],
+  ])('are read from %s', async (_, fetchModels, given, expected) => {
+    answers = given
+    expect(await fetchModels(request)).toEqual(expected)
+  })
+
+  it.each([
+    ['a web page', '<!doctype html><p>Login', 'web page'],
+    ['a wrong key', 401, 'API key'],
+    ['too many requests', 429, 'Try again'],
+    ['half an answer', '{"data": [', 'cannot be read'],
+    ['an empty model id', { data: [{ id: 'm' }, { id: ' ' }] }, 'Models response contained an invalid model ID.'],
+    ['no list', { data: {} }, 'Models response did not contain a data array.'],
+  ])('fail clearly on %s', async (_, answer, message) => {
+    answers = { '/v1/models': answer }
+    await expect(fetchOpenAICompatibleModels(request)).rejects.toThrow(message)
+  })
+
+  it('are not asked for without the key that they need', async () => {
+    answers = {}
+    for (const fetchModels of [fetchAnthropicModels, fetchGoogleModels, fetchDeepSeekModels, fetchXaiModels])
+      expect(await fetchModels({ ...request, token: ' ' })).toEqual([])
+    expect(server.requests).toEqual([])
+  })
+
+  it('come from Bedrock by profile and on demand, without those for videos', () => {
+    const model = (modelId: string, inferenceType: string, output = 'TEXT') => ({
+      modelId,
+      modelArn: `arn:aws:bedrock:us-east-1::foundation-model/${modelId}`,
+      modelName: modelId.toUpperCase(),
+      outputModalities: [output],
+      inputModalities: ['TEXT'],
+      modelLifecycle: { status: 'ACTIVE' },
+      inferenceTypesSupported: [inferenceType],
+    })
+    const models = { modelSummaries: [model('a', 'INFERENCE_PROFILE'), model('b', 'ON_DEMAND'), model('film', 'ON_DEMAND', 'VIDEO')] }
+    const profiles = { inferenceProfileSummaries: [{ inferenceProfileId: 'us.a', status: 'ACTIVE', type: 'SYSTEM_DEFINED', models: [{ modelArn: 'arn:aws:bedrock:us-west-2::foundation-model/a' }] }] }
+    expect(readBedrockModels(models, profiles).map(({ id, label }) => [id, label])).toEqual([['us.a', 'A'], ['b', 'B']])
+  })
+})
+
+it('lists an Ollama server by its older path, with the token out of the address', async () => {
+  answers = { '/tags': { models: [{ name: 'qwen3:4b', details: { parameter_size: '4B' } }] } }
+  const endpoint = `${server.address}?token=abc`
+  expect(await fetchOllamaModels(endpoint)).toMatchObject({ value: { baseURL: server.address } })
+  expect(server.requests.map(({ path, headers }) => [path, headers.authorization])).toEqual([['/api/tags', 'Bearer abc'], ['/tags', 'Bearer abc']])
+  const listed = await listProviderModels({ id: 'r', providerId: 'vornRemote', models: null, extras: { inferenceEndpoint: endpoint } })
+  expect(listed).toMatchObject({ value: [{ providerSpecificId: 'r::qwen3:4b', metadata: { purpose: { tools: true, streaming: true }, details: { parameterSize: '4B' } } }] })
+})
+
+it.each([
+  ['openai', 'gpt-5', { text: true, thinking: true, tools: true }],
+  ['openaiCompatible', 'my-embedder', { embedding: true, streaming: false }],
+  ['openaiCompatible', 'plain', { text: true, streaming: true }],
+])('knows what %s\'s model %s is for', (vendorId, id, expected) => {
+  expect(inferModelPurposes([{ id, label: id }], vendorId)[0]!.purpose).toMatchObject(expected)
+})
+
+it('keeps chosen models that are gone only when asked, the user\'s own always', () => {
+  const entry = (id: string, more = {}) => ({ id, label: id, ...more })
+  const lists = { availableModels: [entry('a', { purpose: { image: true } }), entry('b')], selectedModels: [entry('a', { label: 'Mine', purpose: { text: true } }), entry('gone'), entry('own', { isCustom: true })] }
+  const idsOf = (options = {}) => mergeProviderModels({ ...lists, ...options }).availableModels.map(({ id }) => id)
+  expect(idsOf()).toEqual(['a', 'b', 'gone', 'own'])
+  expect(idsOf({ preserveMissingSelectedModels: false })).toEqual(['a', 'b', 'own'])
+  expect(mergeProviderModels({ ...lists, preferAvailableMediaPurpose: true }).availableModels[0]).toEqual({ id: 'a', label: 'Mine', purpose: { image: true } })
+})

@@ -1,0 +1,149 @@
+import type { ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import type { ListedModel } from './listedModel.ts'
+import type { ModelListRequest } from './modelListRequest.ts'
+import { logError, logWarn } from '#ui/core/log/log.ts'
+import { GOOGLE_VIDEO_MODEL, XAI_IMAGE_MODEL, XAI_VIDEO_MODEL } from '../modelConstants.ts'
+import { combinePurposes, contextSizeFromModelMetadata, labelOf, listIn, recordIn, textIn, textsIn } from './listedModel.ts'
+import { findCatalogueModels } from './modelCatalogue.ts'
+import { bearer, requestJson, resolveListAddress } from './modelListRequest.ts'
+
+const isBlank = (token: string | null | undefined) => !token?.trim()
+const NAME_KEYS = ['display_name', 'title', 'name']
+const withSize = (maxContextSize: number | null | undefined) => maxContextSize ? { maxContextSize } : {}
+
+function anthropicThinks(model: ListedModel): boolean {
+  const thinking = recordIn(recordIn(model, 'capabilities'), 'thinking')
+  const types = recordIn(thinking, 'types')
+  return [thinking, recordIn(types, 'adaptive'), recordIn(types, 'enabled')].some(({ supported }) => supported === true)
+}
+
+export async function fetchAnthropicModels({ endpoint, token, headers, modelsFetchPath = 'models', signal, fetchFn }: ModelListRequest): Promise<ProviderModelEntry[]> {
+  if (isBlank(token))
+    return []
+  try {
+    const answer = await requestJson(resolveListAddress(endpoint, modelsFetchPath, { limit: '1000' }), {
+      headers: { 'x-api-key': token!.trim(), 'anthropic-version': '2023-06-01', 'anthropic-dangerous-direct-browser-access': 'true', ...headers },
+      signal,
+      fetchFn,
+    })
+    return (listIn(answer, 'data') ?? []).flatMap((model) => {
+      const id = textIn(model, 'id')
+      return id ? [{ id, label: labelOf(model, NAME_KEYS, id), purpose: { text: true, streaming: true, vision: true, ...anthropicThinks(model) ? { thinking: true } : {} } }] : []
+    })
+  }
+  catch (error) {
+    logError('Error fetching models from Anthropic endpoint', error)
+    return []
+  }
+}
+
+function googlePurpose(model: ListedModel, id: string): ModelPurposes {
+  const purpose: ModelPurposes = { thinking: model.thinking === true }
+  const methods = textsIn(model.supportedGenerationMethods)
+  const isVideo = GOOGLE_VIDEO_MODEL.test(id)
+  for (const method of methods) {
+    if (method === 'generateContent')
+      Object.assign(purpose, { text: true, streaming: true, vision: true })
+    else if (method === 'generateImage')
+      Object.assign(purpose, { image: true, vision: true })
+    // The vendor names its current method differently from the one that it documented first.
+    else if (method === 'embedText' || method === 'embedContent')
+      purpose.embedding = true
+    else if (method.toLowerCase().includes('video') || (method.toLowerCase() === 'predictlongrunning' && isVideo))
+      purpose.video = true
+  }
+  if (methods.length === 0 && !isVideo)
+    Object.assign(purpose, { text: true, streaming: true })
+  return isVideo ? { ...purpose, video: true } : purpose
+}
+
+export async function fetchGoogleModels({ endpoint, token, headers, modelsFetchPath = 'models', signal, fetchFn }: ModelListRequest): Promise<ProviderModelEntry[]> {
+  if (isBlank(token))
+    return []
+  try {
+    const answer = await requestJson(resolveListAddress(endpoint, modelsFetchPath, { key: token!.trim(), pageSize: '1000' }), { headers, signal, fetchFn })
+    return (listIn(answer, 'models') ?? []).flatMap((model) => {
+      const id = textIn(model, 'name')?.replace(/^models\//, '')
+      const size = Number(model.inputTokenLimit) || undefined
+      return id ? [{ id, label: labelOf(model, ['displayName'], id), purpose: googlePurpose(model, id), ...withSize(size) }] : []
+    })
+  }
+  catch (error) {
+    logWarn('Error fetching models from Google endpoint', error)
+    return []
+  }
+}
+
+export async function fetchDeepSeekModels({ endpoint, token, headers, signal, fetchFn }: ModelListRequest): Promise<ProviderModelEntry[]> {
+  if (isBlank(token))
+    return []
+  try {
+    const answer = await requestJson(resolveListAddress(endpoint, 'models'), { headers: { ...bearer(token), ...headers }, signal, fetchFn })
+    return (listIn(answer, 'data') ?? []).flatMap((model) => {
+      const id = textIn(model, 'id')
+      if (!id)
+        return []
+      const known = findCatalogueModels('deepseek').find(entry => entry.id === id)
+      const levels = textsIn(recordIn(model, 'effort').supported_levels)
+      const efforts = levels.length > 0 ? levels : known?.supportedReasoningEfforts
+      const vision = Array.isArray(model.input_modalities) ? model.input_modalities.includes('image') : known?.purpose?.vision ?? false
+      return [{
+        id,
+        label: labelOf(model, ['name'], known?.label ?? id),
+        purpose: { text: true, coding: true, streaming: true, tools: true, vision, ...efforts?.length || known?.purpose?.thinking ? { thinking: true } : {} },
+        ...efforts ? { supportedReasoningEfforts: efforts } : {},
+        ...withSize(contextSizeFromModelMetadata({ n_ctx: model.context_window }) ?? known?.maxContextSize),
+      }]
+    })
+  }
+  catch (error) {
+    logError('Error fetching models from DeepSeek endpoint', error)
+    throw error
+  }
+}
+
+function xaiPurpose(path: string, model: ListedModel, id: string): ModelPurposes {
+  const inputs = textsIn(model.input_modalities)
+  const outputs = textsIn(model.output_modalities)
+  const found = {
+    'language-models': {
+      text: inputs.includes('text'),
+      vision: inputs.includes('image'),
+      image: outputs.includes('image') || XAI_IMAGE_MODEL.test(id),
+      video: outputs.includes('video') || XAI_VIDEO_MODEL.test(id),
+    },
+    'image-generation-models': { image: true, vision: inputs.includes('image') },
+    'video-generation-models': { video: true, vision: inputs.includes('image'), image: outputs.includes('image') },
+  }[path]!
+  return Object.fromEntries(Object.entries(found).filter(([, isTrue]) => isTrue))
+}
+
+async function fetchXaiList(path: string, { endpoint, token, headers, signal, fetchFn }: ModelListRequest): Promise<ProviderModelEntry[]> {
+  try {
+    const answer = await requestJson(resolveListAddress(endpoint, path), { headers: { ...bearer(token), ...headers }, signal, fetchFn })
+    return (listIn(answer, 'models', 'data') ?? []).flatMap((model) => {
+      const id = textIn(model, 'id')
+      const alias = textsIn(model.aliases)[0]
+      return id ? [{ id, label: alias || labelOf(model, ['display_name', 'name'], id), purpose: xaiPurpose(path, model, id) }] : []
+    })
+  }
+  catch (error) {
+    logError(`Error fetching xAI models from ${path}`, error)
+    return []
+  }
+}
+
+export async function fetchXaiModels(request: ModelListRequest): Promise<ProviderModelEntry[]> {
+  if (isBlank(request.token))
+    return []
+  const lists = await Promise.all(['language-models', 'image-generation-models', 'video-generation-models'].map(path => fetchXaiList(path, request)))
+  const merged = new Map<string, ProviderModelEntry>()
+  for (const entry of lists.flat()) {
+    const earlier = merged.get(entry.id)
+    const purpose = combinePurposes(earlier?.purpose, entry.purpose)
+    if (purpose.text)
+      purpose.streaming ??= true
+    merged.set(entry.id, { id: entry.id, label: entry.label.trim() || earlier?.label || entry.id, purpose })
+  }
+  return [...merged.values()]
+}

@@ -1,0 +1,54 @@
+import type { ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import type { ListedModel } from './listedModel.ts'
+import type { ModelListRequest } from './modelListRequest.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { contextSizeFromModelMetadata, isRecord, labelOf, listIn, recordIn, textIn, textsIn } from './listedModel.ts'
+import { bearer, invalidModelsResponse, requestJson, resolveListAddress } from './modelListRequest.ts'
+
+function lmStudioEntry(model: ListedModel): ProviderModelEntry[] {
+  const [instance = {}] = listIn(model, 'loaded_instances') ?? []
+  const id = textIn(model, 'key', 'model', 'id') ?? textIn(instance, 'id') ?? textIn(model, 'name', 'title')
+  if (!id)
+    return []
+  const maxContextSize = contextSizeFromModelMetadata(recordIn(instance, 'config')) ?? contextSizeFromModelMetadata(model)
+  return [{ id, label: labelOf(model, ['display_name', 'title', 'name', 'model', 'key', 'id'], id), purpose: { text: true, streaming: true }, ...maxContextSize ? { maxContextSize } : {} }]
+}
+
+/** The server is known by its host; its own interface lies below this path. */
+const lmStudioAddress = (endpoint: string) => URL.parse(endpoint)?.pathname === '/' ? new URL('/api/v1', endpoint).href : endpoint
+
+export async function fetchLmStudioModels({ endpoint, token, headers, modelsFetchPath = 'models', ...request }: ModelListRequest): Promise<ProviderModelEntry[]> {
+  try {
+    const answer = await requestJson(resolveListAddress(lmStudioAddress(endpoint), modelsFetchPath), { ...request, headers: { ...bearer(token), ...headers } })
+    // The server tells of a path that it does not know with a success.
+    if (isRecord(answer) && answer.error && !listIn(answer, 'data', 'models'))
+      throw invalidModelsResponse(typeof answer.error === 'string' ? answer.error : 'Models response did not contain a list of models.')
+    return (listIn(answer, 'data', 'models') ?? []).flatMap(lmStudioEntry)
+  }
+  catch (error) {
+    logError('Error fetching models from LM Studio endpoint', error)
+    throw error
+  }
+}
+
+/** The proxy's list with what each entry says about its service. */
+export async function requestZivuModels({ endpoint, token, headers, ...request }: ModelListRequest & { timeout?: number }): Promise<ListedModel[]> {
+  const path = /\/v1\/*$/.test(URL.parse(endpoint)?.pathname ?? '') ? 'models' : 'v1/models'
+  return listIn(await requestJson(resolveListAddress(endpoint, path), { ...request, headers: { ...bearer(token), ...headers } }), 'data', 'models') ?? []
+}
+
+export function readZivuModel(model: ListedModel): ProviderModelEntry[] {
+  const id = textIn(model, 'id', 'model')
+  const efforts = textsIn(model.supported_reasoning_efforts)
+  return id ? [{ id, label: labelOf(model, ['display_name', 'title', 'name'], id), purpose: { text: true, streaming: true }, ...efforts.length > 0 ? { supportedReasoningEfforts: efforts } : {} }] : []
+}
+
+export async function fetchZivuCliProxyModels(request: ModelListRequest): Promise<ProviderModelEntry[]> {
+  try {
+    return (await requestZivuModels(request)).flatMap(readZivuModel)
+  }
+  catch (error) {
+    logError('Error fetching models from Zivu CLI Proxy endpoint', error)
+    return []
+  }
+}

@@ -1,0 +1,33 @@
+import type { ListedModel } from './listedModel.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { Result } from '#ui/core/result.ts'
+import { LOCAL_LIST_TIMEOUT_MS } from '../modelConstants.ts'
+import { splitInferenceEndpoint } from '../providers/splitInferenceEndpoint.ts'
+import { listIn } from './listedModel.ts'
+import { bearer, requestJson, resolveListAddress } from './modelListRequest.ts'
+
+export interface OllamaModels { models: ListedModel[], baseURL: string }
+
+/** What a server of the Ollama family has installed. */
+export async function fetchOllamaModels(endpoint: string, apiKey?: string | null): Promise<Result<OllamaModels>> {
+  const { baseURL = '', token } = splitInferenceEndpoint(endpoint)
+  let failure: unknown
+  let address = baseURL
+  for (const path of ['api/tags', 'tags']) {
+    try {
+      address = resolveListAddress(baseURL, path)
+      const models = listIn(await requestJson(address, { headers: bearer(token ?? apiKey), timeout: LOCAL_LIST_TIMEOUT_MS }), 'models')
+      if (!models)
+        throw new Error('Invalid response format')
+      return Result.ok({ models, baseURL })
+    }
+    catch (error) {
+      failure = error
+    }
+  }
+  const error = failure instanceof Error ? failure : new Error('Failed to fetch Ollama models')
+  logError('Failed to fetch Ollama models', error)
+  void useNotificationLogger().exposeError({ message: 'Failed to fetch Ollama models', metadata: { error: error.message, endpoint: address } })
+  return Result.err(error)
+}

@@ -1,0 +1,67 @@
+import type { ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import type { ListedModel } from './listedModel.ts'
+import type { ModelListRequest } from './modelListRequest.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { combinePurposes, contextSizeFromModelMetadata, labelOf, listIn, recordIn, textIn, textsIn } from './listedModel.ts'
+import { bearer, requestJson, resolveListAddress } from './modelListRequest.ts'
+
+/** What goes in and what comes out tells what a model is for. */
+export function inferPurposeFromModalities(model: ListedModel, isEmbedding = false): ModelPurposes {
+  const architecture = recordIn(model, 'architecture')
+  const modality = textIn(architecture, 'modality')?.toLowerCase() ?? ''
+  const inputs = [...textsIn(architecture.input_modalities), ...textsIn(model.input_modalities)]
+  const outputs = [...textsIn(architecture.output_modalities), ...textsIn(model.output_modalities)]
+  const found: ModelPurposes = {
+    embedding: isEmbedding || modality.includes('embedding') || outputs.some(output => output.includes('embedding')),
+    text: modality.includes('->text') || outputs.includes('text'),
+    video: modality.includes('->video') || outputs.includes('video'),
+    vision: modality.includes('image') || [...inputs, ...outputs].some(name => name.includes('image')),
+  }
+  return Object.fromEntries(Object.entries(found).filter(([, isTrue]) => isTrue))
+}
+
+interface ModelList { path?: string, query?: Record<string, string>, failure: string, purposeOf: (model: ListedModel) => ModelPurposes }
+
+const lists: ModelList[] = [
+  { query: { output_modalities: 'all' }, failure: 'Error fetching OpenRouter chat/text models', purposeOf: model => inferPurposeFromModalities(model) },
+  { path: 'embeddings/models', failure: 'Error fetching OpenRouter embedding models', purposeOf: model => inferPurposeFromModalities(model, true) },
+  { path: 'videos/models', failure: 'Error fetching OpenRouter video models', purposeOf: () => ({ video: true }) },
+]
+
+function toEntry(model: ListedModel, purpose: ModelPurposes): ProviderModelEntry[] {
+  const id = textIn(model, 'id')
+  const maxContextSize = contextSizeFromModelMetadata(model)
+  return id ? [{ id, label: labelOf(model, ['name'], id), purpose, ...maxContextSize ? { maxContextSize } : {} }] : []
+}
+
+function mergeEntries(entries: ProviderModelEntry[]): ProviderModelEntry[] {
+  const merged = new Map<string, ProviderModelEntry>()
+  for (const entry of entries) {
+    const first = merged.get(entry.id)
+    if (!first) {
+      merged.set(entry.id, entry)
+      continue
+    }
+    first.purpose = combinePurposes(first.purpose, entry.purpose)
+    if (first.label === first.id)
+      first.label = entry.label
+  }
+  for (const { purpose } of merged.values()) {
+    if (purpose?.embedding && !purpose.text && !purpose.vision)
+      purpose.streaming = false
+  }
+  return [...merged.values()]
+}
+
+export async function fetchOpenRouterModels({ endpoint, token, modelsFetchPath = 'models', headers, signal, fetchFn }: ModelListRequest): Promise<ProviderModelEntry[]> {
+  const answers = await Promise.allSettled(lists.map(async ({ path, query, purposeOf }) => {
+    const answer = await requestJson(resolveListAddress(endpoint, path ?? modelsFetchPath, query), { headers: { ...bearer(token), ...headers }, signal, fetchFn })
+    return (listIn(answer, 'data') ?? []).flatMap(model => toEntry(model, purposeOf(model)))
+  }))
+  if (signal?.aborted)
+    throw signal.reason ?? new DOMException('The operation was aborted', 'AbortError')
+  answers.forEach((answer, index) => answer.status === 'rejected' && logError(lists[index]!.failure, answer.reason))
+  if (answers.every(({ status }) => status === 'rejected'))
+    throw new Error('Failed to fetch OpenRouter models from models, embeddings/models, and videos/models endpoints', { cause: (answers[0] as PromiseRejectedResult).reason })
+  return mergeEntries(answers.flatMap(answer => answer.status === 'fulfilled' ? answer.value : []))
+}

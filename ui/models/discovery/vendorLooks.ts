@@ -1,0 +1,23 @@
+/** Name and icon of every kind of provider. */
+export const VENDOR_LOOKS: Record<string, { label: string, icon: string }> = {
+  openai: { label: 'OpenAI', icon: 'IconOpenAI' },
+  anthropic: { label: 'Anthropic', icon: 'IconClaude' },
+  googleGenerative: { label: 'Google Gemini', icon: 'IconGemini' },
+  azure: { label: 'Azure OpenAI', icon: 'IconAzure' },
+  amazonBedrock: { label: 'Amazon Bedrock', icon: 'IconAWS' },
+  openRouter: { label: 'OpenRouter', icon: 'IconOpenRouter' },
+  deepseek: { label: 'DeepSeek', icon: 'IconDeepSeek' },
+  groq: { label: 'Groq', icon: 'IconGroq' },
+  xai: { label: 'xAI', icon: 'IconXAI' },
+  openaiCompatible: { label: 'OpenAI Compatible', icon: 'IconOpenAICompatible' },
+  lmStudio: { label: 'LM Studio', icon: 'IconLMStudio' },
+  ollamaRemote: { label: 'Ollama', icon: 'IconOllama' },
+  mlxRemote: { label: 'Remote MLX', icon: 'IconMLX' },
+  vornRemote: { label: 'Remote Vorn Instance', icon: 'IconRemote' },
+  vornPelloreProxy: { label: 'Pellore', icon: 'IconVornPellore' },
+  vornLocal: { label: 'Vorn Local AI', icon: 'IconVorn' },
+  llamacpp: { label: 'LLaMA.cpp', icon: 'IconLlamaCpp' },
+  mlx: { label: 'MLX', icon: 'IconMLX' },
+  zivuCliProxy: { label: 'Zivu CLI Proxy', icon: 'IconZivu' },
+  vornHalyx: { label: 'Vorn Halyx', icon: 'IconHalyx' },
+}

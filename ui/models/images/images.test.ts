@@ -1,0 +1,77 @@
+import type { Answer, StandIn } from '#test/world/standIn.ts'
+import type { ModelPurposes } from '#ui/data/schema/modelInfo.ts'
+import type { StreamingMessageUpdate } from '../call/streamingMessageUpdate.ts'
+import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
+import { createOpenAI } from '@ai-sdk/openai'
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { createTestModelProvider } from '#test/testModelProvider.ts'
+import { sendJson, startStandIn } from '#test/world/standIn.ts'
+import { buildImageRequestPrompt, shouldRouteToImageGeneration } from './imageRouting.ts'
+import { useImageGeneration } from './useImageGeneration.ts'
+
+let provider: LanguageModelProvider | undefined
+vi.mock('../registry/languageModelsRegistryStore.ts', () => ({ useLanguageModelsRegistryStore: () => ({ findLanguageModelProvider: () => provider }) }))
+
+describe('where a prompt goes', () => {
+  const both = { text: true, image: true }
+  it.each<[string, string, ModelPurposes, string, boolean]>([
+    ['openaiCompatible', 'any', both, 'Create a picture of a red fox', true],
+    ['openaiCompatible', 'any', both, 'Draw a cat', true],
+    ['openaiCompatible', 'any', both, 'Why is the sky blue?', false],
+    ['openaiCompatible', 'any', both, 'Make a list of image formats', false],
+    ['openaiCompatible', 'any', both, 'Write a checklist and make notes for logo design', false],
+    ['openaiCompatible', 'any', both, 'I need for us a simple, flat logo', true],
+    ['openRouter', 'any', both, 'Draw a cat', false],
+    ['openRouter', '@route/any', both, 'Draw a cat', true],
+    ['openRouter', 'any', { image: true, vision: true }, 'Hello', true],
+    ['azure', 'gpt-image-1', both, 'Hello', true],
+    ['xai', 'grok-2-image-1212', both, 'Hello', true],
+    ['xai', 'grok-4', { image: true, video: true }, 'Draw a cat', false],
+    ['openai', 'gpt-5', { text: true }, 'Draw a cat', false],
+  ])('%s %s %o "%s"', (descriptiveProviderId, id, purpose, prompt, isImage) => {
+    expect(shouldRouteToImageGeneration({ model: { id, metadata: { purpose } }, descriptiveProviderId, prompt })).toBe(isImage)
+  })
+
+  it('takes the latest conversation along when the prompt refers to it', () => {
+    const messages = Array.from({ length: 10 }, (_, index) => ({ role: index % 2 ? 'assistant' as const : 'user' as const, text: ` m${index} ` }))
+    expect(buildImageRequestPrompt('Make it red', messages)).toBe('Use this conversation context to resolve the image request:\nUser: m4\nAssistant: m5\nUser: m6\nAssistant: m7\nUser: m8\nAssistant: m9\n\nImage request: Make it red')
+    expect(buildImageRequestPrompt('Draw a cat', messages)).toBe('Draw a cat')
+    expect(buildImageRequestPrompt('Make it red', [{ role: 'user', text: 'x'.repeat(9000) }])).toContain(`\n${'x'.repeat(6000)}\n\n`)
+  })
+})
+
+describe('making pictures', () => {
+  let server: StandIn
+  afterEach(() => server.stop())
+
+  async function make(answer: Answer, { abortSignal, contextImageDataUrls }: { abortSignal?: AbortSignal, contextImageDataUrls?: string[] } = {}) {
+    server = await startStandIn(answer)
+    provider = createTestModelProvider({ vendorId: 'openai', vendor: createOpenAI({ baseURL: server.address, apiKey: 'key' }), models: { 'gpt-image-1': { image: true } } })
+    const updates: StreamingMessageUpdate[] = []
+    await useImageGeneration().start('a cat', {
+      modelInfo: { id: 'gpt-image-1', providerId: 'record', modelParams: { n: 2 }, advancedModelParams: { maxRetries: 0 } },
+      abortSignal,
+      contextImageDataUrls,
+      onGenerate: update => updates.push(update),
+    })
+    return updates.at(-1)!
+  }
+  const picture = { b64_json: 'iVBORw0KGgo=' }
+  const draw: Answer = ({ path }, response) => sendJson(response, { created: 1, data: [picture, picture], path })
+
+  it('answers as many as asked for', async () => {
+    expect(await make(draw)).toMatchObject({ status: 'finishedGenerating', files: [{ base64: picture.b64_json }, { mediaType: 'image/png' }] })
+    expect(server.requests[0]!.body).toMatchObject({ n: 2, prompt: 'a cat' })
+  })
+
+  it('starts from the given pictures', async () => {
+    await make(draw, { contextImageDataUrls: [`data:image/png;base64,${picture.b64_json}`] })
+    expect(server.requests[0]!.path).toBe('/images/edits')
+  })
+
+  it('reports a refusal and an abort', async () => {
+    expect(await make((_, response) => sendJson(response, { error: { message: 'Not that' } }, 400))).toMatchObject({ status: 'error', error: { message: 'Not that' } })
+    await server.stop()
+    expect(await make(() => {}, { abortSignal: AbortSignal.timeout(50) })).toMatchObject({ finishReason: 'aborted' })
+  })
+})

@@ -1,0 +1,77 @@
+import type { EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
+import type { ProviderCredentials } from '#ui/data/schema/modelInfo.ts'
+import type { ProviderRecord } from '../records/providerRecord.ts'
+import type { LanguageModelProvider } from './languageModelProvider.ts'
+import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
+import { Result } from '#ui/core/result.ts'
+import { normalizeModelParams } from '../call/modelParams.ts'
+import { listProviderModels } from '../discovery/listProviderModels.ts'
+import { mergeRegistryModels } from './mergeRegistryModels.ts'
+import { createVendorProvider } from './vendorProviders.ts'
+
+const CREDENTIAL_FIELDS = ['apiKey', 'token', 'accessKeyId', 'secretAccessKey', 'sessionToken', 'region'] as const
+const EXTRA_FIELDS = ['inferenceEndpoint', 'baseURL', 'apiVersion', 'resourceName'] as const
+
+function substituteFields<T extends object>(record: T, fields: readonly string[], variables: EnvironmentVariable[]): T {
+  const changes = Object.entries(record).filter(([field, value]) => fields.includes(field) && typeof value === 'string')
+  return { ...record, ...Object.fromEntries(changes.map(([field, value]) => [field, substituteEnvVars(value as string, variables)])) }
+}
+
+/** The values stand in JSON text, where a variable may bring quotes of its own. */
+function substituteHeaders(customHeaders: string, variables: EnvironmentVariable[]): string {
+  const headers = Object.entries(JSON.parse(customHeaders) as Record<string, string>)
+  return JSON.stringify(Object.fromEntries(headers.map(([name, value]) => [name, substituteEnvVars(String(value), variables)])))
+}
+
+function substituteCredentials(credentials: ProviderCredentials, variables: EnvironmentVariable[]): ProviderCredentials {
+  const { customHeaders } = credentials
+  return { ...substituteFields(credentials, CREDENTIAL_FIELDS, variables), ...customHeaders ? { customHeaders: substituteHeaders(customHeaders, variables) } : {} }
+}
+
+interface BuildOptions {
+  /** Custom logos of this record's models, by model id. */
+  modelLogos?: Record<string, string>
+}
+
+/** Turns a stored record into a provider whose models can be called. */
+export function buildLanguageModelProvider(record: ProviderRecord, environmentVariables: EnvironmentVariable[] = [], { modelLogos }: BuildOptions = {}): Promise<Result<LanguageModelProvider>> {
+  return Result.from(async () => {
+    const { id, name, providerId: vendorId, logo, createdAt } = record
+    const storedCredentials = (record.credentials ?? {}) as ProviderCredentials
+    const storedExtras = (record.extras ?? {}) as Record<string, unknown>
+    const credentials = substituteCredentials(storedCredentials, environmentVariables)
+    const extras = substituteFields(storedExtras, EXTRA_FIELDS, environmentVariables)
+
+    const [vendor, listed] = await Promise.all([createVendorProvider(vendorId, { credentials, extras }), listProviderModels({ ...record, credentials, extras })])
+    if (!vendor)
+      throw new Error('Failed to create provider')
+    const models = mergeRegistryModels({ factoryModels: listed.unwrap(), recordModels: record.models, extras, modelLogos, recordLogo: logo })
+    const usesResponses = (modelId: string) => vendorId === 'azure' && record.models?.find(model => model.id === modelId)?.useResponsesApi
+
+    return {
+      id,
+      name,
+      transformHook: async call => call,
+      models: models.sort((one, other) => one.name.localeCompare(other.name)),
+      metadata: {
+        providerId: vendorId,
+        credentials: record.credentials as ProviderCredentials | null,
+        coreInferenceProvider: () => vendor,
+        imageGenerationModel(modelId) {
+          try {
+            return (vendor.image ?? vendor.imageModel)!(modelId)
+          }
+          catch (cause) {
+            throw new Error(`Image generation is not supported by provider "${vendorId}"`, { cause })
+          }
+        },
+        coreLanguageModel: (modelId, settings) => usesResponses(modelId) && vendor.responses
+          ? vendor.responses(modelId)
+          : vendor.languageModel(modelId, normalizeModelParams(settings)),
+        extras: { ...storedExtras, providerTools: vendor.tools },
+        logo,
+      },
+      ...createdAt ? { createdAt } : {},
+    }
+  })
+}

@@ -1,0 +1,80 @@
+import type { ProviderCredentials } from '#ui/data/schema/modelInfo.ts'
+import type { ModelsFetchFn } from '../discovery/modelListRequest.ts'
+import { fetchAmazonBedrockModels } from '../discovery/bedrockModels.ts'
+import { fetchAnthropicModels, fetchDeepSeekModels, fetchGoogleModels, fetchXaiModels } from '../discovery/hostedVendorModels.ts'
+import { fetchLmStudioModels, fetchZivuCliProxyModels } from '../discovery/localServerModels.ts'
+import { fetchOpenAICompatibleModels } from '../discovery/openAICompatibleModels.ts'
+import { fetchOpenRouterModels } from '../discovery/openRouterModels.ts'
+import { VENDOR_LOOKS } from '../discovery/vendorLooks.ts'
+import { isZivuCliProxyProvider } from './providerKinds.ts'
+
+/** A kind of provider, as the form offers it and the registry refreshes it. */
+export interface ProviderDefinition {
+  /** The vendor's id. */
+  id: string
+  label: string
+  icon: string
+  type?: 'ollamaCompatible' | 'mlxCompatible'
+  openaiCompatible?: boolean
+  /** The form's fields with their first values. */
+  credentials?: ProviderCredentials
+  /** False marks a field that may stay empty. */
+  credentialRequirements?: Partial<Record<keyof ProviderCredentials, boolean>>
+  /** What a new record's extras begin with. */
+  extras?: Record<string, unknown>
+  /** Where the vendor's models are listed when the record names no endpoint. Not among the extras: the form takes an endpoint there as enough. */
+  modelsEndpoint?: string
+  modelsFetchFn?: ModelsFetchFn
+}
+
+const define = (id: string, definition: Omit<ProviderDefinition, 'id' | 'label' | 'icon'> = {}): ProviderDefinition => ({ id, ...VENDOR_LOOKS[id]!, ...definition })
+
+const withKey = { credentials: { apiKey: '' } }
+const withOptionalKey = { ...withKey, credentialRequirements: { apiKey: false } }
+
+const hosted = [
+  define('openai', { ...withKey, modelsEndpoint: 'https://api.openai.com/v1', modelsFetchFn: fetchOpenAICompatibleModels }),
+  define('anthropic', { ...withKey, modelsEndpoint: 'https://api.anthropic.com/v1', modelsFetchFn: fetchAnthropicModels }),
+  define('googleGenerative', { ...withKey, modelsEndpoint: 'https://generativelanguage.googleapis.com/v1beta', modelsFetchFn: fetchGoogleModels }),
+  define('azure', { ...withKey, extras: { resourceName: '', baseURL: '', apiVersion: '' } }),
+  define('amazonBedrock', {
+    credentials: { authMode: 'apiKey', region: 'us-east-1', apiKey: '', accessKeyId: '', secretAccessKey: '', sessionToken: '' },
+    credentialRequirements: { sessionToken: false },
+    modelsFetchFn: fetchAmazonBedrockModels,
+  }),
+  define('openRouter', { ...withKey, modelsEndpoint: 'https://openrouter.ai/api/v1', modelsFetchFn: fetchOpenRouterModels }),
+  define('deepseek', { ...withKey, modelsEndpoint: 'https://api.deepseek.com', modelsFetchFn: fetchDeepSeekModels }),
+  define('groq', { ...withKey, modelsEndpoint: 'https://api.groq.com/openai/v1', modelsFetchFn: fetchOpenAICompatibleModels }),
+  define('xai', { ...withKey, modelsEndpoint: 'https://api.x.ai/v1', modelsFetchFn: fetchXaiModels }),
+]
+
+const ownServers = [
+  define('openaiCompatible', { ...withOptionalKey, openaiCompatible: true, extras: { inferenceEndpoint: '' }, modelsFetchFn: fetchOpenAICompatibleModels }),
+  define('lmStudio', { ...withOptionalKey, openaiCompatible: true, extras: { inferenceEndpoint: 'http://127.0.0.1:1234/api/v1' }, modelsFetchFn: fetchLmStudioModels }),
+  define('ollamaRemote', { type: 'ollamaCompatible', extras: { inferenceEndpoint: 'http://127.0.0.1:11434' } }),
+  define('mlxRemote', { type: 'mlxCompatible', openaiCompatible: true, extras: { inferenceEndpoint: '' } }),
+  define('vornRemote', { type: 'ollamaCompatible', extras: { inferenceEndpoint: '' } }),
+]
+
+/** Their records are made by the program itself, never in the form. */
+const managed = [
+  define('vornLocal', { type: 'ollamaCompatible' }),
+  define('vornPelloreProxy', { type: 'ollamaCompatible' }),
+  define('llamacpp', { openaiCompatible: true }),
+  define('mlx', { type: 'mlxCompatible', openaiCompatible: true }),
+  define('zivuCliProxy', { openaiCompatible: true, modelsFetchFn: fetchZivuCliProxyModels }),
+  define('vornHalyx', { openaiCompatible: true, modelsFetchFn: fetchOpenAICompatibleModels }),
+]
+
+/** What the form offers, in its order. */
+export const PROVIDER_GROUPS: { label: string, providers: ProviderDefinition[] }[] = [
+  { label: 'modelList.groups.hosted', providers: hosted },
+  { label: 'modelList.groups.ownServers', providers: ownServers },
+]
+
+const definitions = new Map([...hosted, ...ownServers, ...managed].map(definition => [definition.id, definition]))
+
+/** The definition of a vendor; all services of the CLI proxy share one. */
+export function memoizedFindModelItemByProviderId(vendorId: string | null | undefined): ProviderDefinition | undefined {
+  return definitions.get(isZivuCliProxyProvider(vendorId) ? 'zivuCliProxy' : vendorId ?? '')
+}

@@ -1,0 +1,126 @@
+import type { StandIn } from '#test/world/standIn.ts'
+import type { ProviderRecord } from '../records/providerRecord.ts'
+import type { RegistryModel } from './languageModelProvider.ts'
+import { generateText, tool } from 'ai'
+import { afterEach, describe, expect, it } from 'vitest'
+import { z } from 'zod'
+import { createTestModelProvider } from '#test/testModelProvider.ts'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { startStandIn } from '#test/world/standIn.ts'
+import { buildLanguageModelProvider } from './buildLanguageModelProvider.ts'
+import { convertOpenAICompatibleChatRequestToLmStudioRequest as convertRequest, convertLmStudioNativeChatResponseToOpenAICompatibleResponse as convertResponse } from './lmStudioConversion.ts'
+import { mergeRegistryModels } from './mergeRegistryModels.ts'
+import { applyNativeProviderTools } from './nativeProviderTools.ts'
+import { splitInferenceEndpoint } from './splitInferenceEndpoint.ts'
+
+function record(changes: Partial<ProviderRecord>): ProviderRecord {
+  return { id: 'record', name: 'Mine', providerId: 'openaiCompatible', credentials: null, models: [{ id: 'm-ok', label: 'OK' }], extras: {}, logo: null, createdAt: '2026-01-01', ...changes }
+}
+
+describe('a provider made of its record', () => {
+  let server: StandIn | undefined
+  afterEach(async () => {
+    await server?.stop()
+    server = undefined
+  })
+
+  it('calls its endpoint with the values of environment variables and shows none of them', async () => {
+    server = await startOpenAICompatible()
+    const credentials = { apiKey: '{VORN_KEY}', customHeaders: '{"X-Team":"{VORN_TEAM}"}' }
+    const provider = (await buildLanguageModelProvider(record({ credentials, extras: { inferenceEndpoint: '{VORN_HOST}/v1/' } }), [
+      { key: 'KEY', value: 'secret' },
+      { key: 'TEAM', value: 'the "best"' },
+      { key: 'HOST', value: server.address },
+    ])).unwrap()
+    expect((await generateText({ model: provider.metadata.coreLanguageModel('m-ok'), prompt: 'Hi' })).text).toBe('You said: Hi')
+    expect(server.requests.at(-1)!.headers).toMatchObject({ 'authorization': 'Bearer secret', 'x-team': 'the "best"' })
+    expect(provider.metadata.credentials).toEqual(credentials)
+  })
+
+  it('asks Azure through the interface that each model needs', async () => {
+    server = await startStandIn((_, response) => response.writeHead(400).end())
+    const models = [{ id: 'a', label: 'A', useResponsesApi: true }, { id: 'b', label: 'B' }]
+    const azure = (await buildLanguageModelProvider(record({ providerId: 'azure', credentials: { apiKey: 'k' }, extras: { baseURL: `${server.address}/openai` }, models }))).unwrap()
+    for (const { id } of models)
+      await expect(generateText({ model: azure.metadata.coreLanguageModel(id), prompt: 'Hi', maxRetries: 0 })).rejects.toThrow()
+    expect(server.requests.map(({ path }) => path)).toEqual(['/openai/responses', '/openai/chat/completions'])
+  })
+
+  it.each([
+    ['an unknown vendor', { providerId: 'nobody' }, 'Failed to create provider'],
+    ['no endpoint', { extras: {} }, 'Missing inference endpoint'],
+    ['an endpoint that is no address', { extras: { inferenceEndpoint: 'localhost' } }, 'is no web address'],
+  ])('fails with %s', async (_, changes, message) => {
+    expect(await buildLanguageModelProvider(record(changes))).toMatchObject({ isErr: true, error: { message: expect.stringContaining(message) } })
+  })
+
+  it('says that its vendor makes no pictures', async () => {
+    const provider = (await buildLanguageModelProvider(record({ providerId: 'deepseek', credentials: { apiKey: 'k' } }))).unwrap()
+    expect(() => provider.metadata.imageGenerationModel('x')).toThrow('Image generation is not supported by provider "deepseek"')
+  })
+})
+
+describe('what the user has set for a model', () => {
+  const offered = (id: string): RegistryModel => ({ id, name: id, providerId: 'r', providerSpecificId: `r::${id}`, metadata: { label: id, icon: 'vendor', supportedReasoningEfforts: [] } })
+  const factoryModels = ['a', 'b', 'c'].map(offered)
+
+  it('shows only what a team has assigned', () => {
+    const recordModels = [{ id: 'b', label: 'Bee', purpose: { thinking: true, text: true } }]
+    expect(mergeRegistryModels({ factoryModels, recordModels, extras: {} })).toHaveLength(3)
+    expect(mergeRegistryModels({ factoryModels, recordModels, extras: { source: 'teamVirtual' } })).toMatchObject([{ id: 'b', metadata: { label: 'Bee', purpose: { text: true, thinking: false }, maxContextSize: null } }])
+  })
+
+  it.each([
+    [{}, ['mine', 'record', 'record']],
+    [{ logoCascade: false }, ['mine', 'vendor', 'vendor']],
+  ])('takes the nearest logo with %o', (extras, icons) => {
+    const models = mergeRegistryModels({ factoryModels, recordModels: null, extras, modelLogos: { a: 'mine' }, recordLogo: 'record' })
+    expect(models.map(({ metadata }) => metadata.icon)).toEqual(icons)
+  })
+})
+
+it('adds the vendor\'s own tools that are switched on, but none over the caller\'s', () => {
+  const made = (name: string) => (options: object) => ({ name, options })
+  const languageModelProvider = createTestModelProvider({ vendorId: 'anthropic', vendor: { languageModel: () => {} }, models: {}, extras: { providerTools: { webSearch_20250305: made('search'), webFetch_20250910: made('fetch') } } })
+  const own = tool({ inputSchema: z.object({}) })
+  const nativeToolsConfig = { webSearch: { maxUses: 5 }, webFetch: true, codeExecution: false }
+  expect(applyNativeProviderTools({ languageModelProvider, nativeToolsConfig, tools: { web_fetch: own } })).toEqual({ web_search: { name: 'search', options: { maxUses: 5 } }, web_fetch: own })
+})
+
+describe('the translation for LM Studio', () => {
+  it('writes the conversation as one text', () => {
+    expect(convertRequest({ model: 'm', messages: [{ role: 'user', content: 'hi' }] })).toEqual({ model: 'm', input: 'User: hi' })
+    expect(convertRequest({
+      model: 'm',
+      stream: true,
+      max_tokens: 5,
+      stop: 'x',
+      messages: [
+        { role: 'system', content: 'Be brief' },
+        { role: 'user', content: [{ type: 'text', text: 'Look' }, { type: 'image_url' }] },
+        { role: 'assistant', content: null, tool_calls: [{ id: '1', function: { name: 'find', arguments: '{"a":1}' } }] },
+        { role: 'tool', tool_call_id: '1', content: '' },
+      ],
+    })).toEqual({
+      model: 'm',
+      stream: true,
+      max_output_tokens: 5,
+      stop_strings: ['x'],
+      system_prompt: 'Be brief',
+      input: 'User: Look\n[Image]\n\nAssistant: [Tool Call] find id=1 args={"a":1}\n\nTool(1): [No Content]',
+    })
+  })
+
+  it('reads text, reasoning and usage of an answer', () => {
+    const answer = convertResponse({ fallbackModelId: 'm', responseBody: { created: 7, output: [{ type: 'reasoning', content: 'hm' }, { type: 'message', content: [{ type: 'output_text', text: 'Hi' }] }], stats: { input_tokens: 2, total_output_tokens: 3 } } })
+    expect(answer).toMatchObject({ id: 'chatcmpl-7', model: 'm', choices: [{ finish_reason: 'stop', message: { content: 'Hi', reasoning: 'hm' } }], usage: { prompt_tokens: 2, completion_tokens: 3, total_tokens: 5 } })
+  })
+})
+
+it.each([
+  ['http://h:1/api/?token=a%20b&x=1', { baseURL: 'http://h:1/api/?x=1', token: 'a b' }],
+  ['http://key@h/', { baseURL: 'http://h', token: 'key' }],
+  ['h:1', {}],
+])('takes the token out of %s', (endpoint, parts) => {
+  expect(splitInferenceEndpoint(endpoint)).toEqual(parts)
+})

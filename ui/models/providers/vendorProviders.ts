@@ -1,0 +1,140 @@
+import type { LanguageModelV4, ProviderV4 } from '@ai-sdk/provider'
+import type { ProviderCredentials } from '#ui/data/schema/modelInfo.ts'
+import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { isOllamaCompatibleProvider, isZivuCliProxyProvider } from './providerKinds.ts'
+import { splitInferenceEndpoint } from './splitInferenceEndpoint.ts'
+
+/** The client library's provider for one vendor, as far as the vendor goes. */
+export type VendorProvider = Partial<Omit<ProviderV4, 'languageModel'>> & {
+  languageModel: (modelId: string, params?: Record<string, unknown>) => LanguageModelV4
+  responses?: (modelId: string) => LanguageModelV4
+  image?: ProviderV4['imageModel']
+  /** Makers of the tools that the vendor runs itself. */
+  tools?: object
+}
+
+/** A record's own settings, with the values of environment variables filled in. */
+export interface VendorSettings {
+  credentials: ProviderCredentials
+  extras: Record<string, unknown>
+}
+
+interface Connection extends VendorSettings {
+  /** Where the record says that the vendor is; without it the adapter's own address. */
+  baseURL?: string
+  apiKey?: string
+  headers: Record<string, string>
+  fetch: typeof globalThis.fetch
+}
+
+const textOf = (value: unknown) => typeof value === 'string' && value.trim() ? value.trim() : undefined
+
+function parseHeaders(customHeaders: string | null | undefined): Record<string, string> {
+  if (!customHeaders)
+    return {}
+  const headers: unknown = JSON.parse(customHeaders)
+  return Object.fromEntries(Object.entries(headers ?? {}).map(([name, value]) => [name, String(value)]))
+}
+
+function connectionOf({ credentials, extras }: VendorSettings): Connection {
+  const endpoint = textOf(extras.inferenceEndpoint)
+  const { baseURL, token } = endpoint ? splitInferenceEndpoint(endpoint) : {}
+  if (endpoint && !baseURL)
+    throw new Error(`The endpoint "${endpoint}" is no web address`)
+  return {
+    credentials,
+    extras,
+    baseURL,
+    apiKey: textOf(credentials.apiKey) ?? textOf(credentials.token) ?? token,
+    headers: parseHeaders(credentials.customHeaders),
+    fetch: getDesktopFetch() ?? ((input, init) => fetch(input, init)),
+  }
+}
+
+function requireEndpoint({ baseURL }: Connection): string {
+  if (!baseURL)
+    throw new Error('Missing inference endpoint')
+  return baseURL
+}
+
+/** Engines on this machine are known by their host alone. */
+const withPath = (address: string, path: string) => new URL(address).pathname === '/' ? address.replace(/\/+$/, '') + path : address
+
+/** Open models write their reasoning into the text; servers differ in whether they take it out. */
+async function withThinkTags(provider: VendorProvider): Promise<VendorProvider> {
+  const [{ wrapLanguageModel }, { thinkTagReasoningMiddleware }] = await Promise.all([import('ai'), import('../adapters/thinkTagMiddleware.ts')])
+  const languageModel: VendorProvider['languageModel'] = (modelId, params) => wrapLanguageModel({ model: provider.languageModel(modelId, params), middleware: thinkTagReasoningMiddleware() })
+  return { ...provider, languageModel }
+}
+
+async function openAICompatible(connection: Connection, baseURL = requireEndpoint(connection)): Promise<VendorProvider> {
+  const [{ createOpenAICompatible }, { createOpenAICompatibleChatProvider }] = await Promise.all([import('@ai-sdk/openai-compatible'), import('./openAICompatibleChatProvider.ts')])
+  const { apiKey, headers, fetch } = connection
+  // Calls carry their options under the provider's name.
+  const settings = { name: 'openai', baseURL, apiKey, headers, fetch, includeUsage: true }
+  return withThinkTags(createOpenAICompatibleChatProvider(createOpenAICompatible(settings), settings))
+}
+
+const localEngine = (connection: Connection) => openAICompatible(connection, withPath(requireEndpoint(connection), '/v1'))
+
+async function lmStudio(connection: Connection): Promise<VendorProvider> {
+  const [{ createLmStudioChatFetch }, converters] = await Promise.all([import('../adapters/lmStudioFetch.ts'), import('./lmStudioConversion.ts')])
+  return openAICompatible({ ...connection, fetch: createLmStudioChatFetch({ fetchFn: connection.fetch, ...converters }) }, withPath(requireEndpoint(connection), '/api/v1'))
+}
+
+async function ollama(connection: Connection): Promise<VendorProvider> {
+  const { createOllamaProvider } = await import('../adapters/ollamaProvider.ts')
+  const { apiKey, headers, fetch } = connection
+  const address = requireEndpoint(connection)
+  return withThinkTags(createOllamaProvider({
+    baseURL: address.endsWith('/api') ? address : `${address}/api`,
+    headers: { ...apiKey ? { Authorization: `Bearer ${apiKey}` } : {}, ...headers },
+    fetch,
+  }))
+}
+
+async function azure({ baseURL, apiKey, headers, fetch, extras }: Connection): Promise<VendorProvider> {
+  const { createAzure } = await import('@ai-sdk/azure')
+  const apiVersion = textOf(extras.apiVersion)
+  const settings = { baseURL: textOf(extras.baseURL) ?? baseURL, resourceName: textOf(extras.resourceName), apiKey, headers, fetch }
+  // Dated versions know models only as deployments, and the responses interface has none of them.
+  const isDated = /^\d{4}-/.test(apiVersion ?? '')
+  const chat = createAzure({ ...settings, apiVersion, useDeploymentBasedUrls: isDated })
+  const current = isDated ? createAzure(settings) : chat
+  return { ...chat, languageModel: modelId => chat.chat(modelId), responses: modelId => current.responses(modelId) }
+}
+
+const vendors: Record<string, (connection: Connection) => Promise<VendorProvider>> = {
+  openai: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/openai')).createOpenAI({ baseURL, apiKey, headers, fetch }),
+  azure,
+  anthropic: async ({ baseURL, apiKey, headers, fetch }) => {
+    const { createAnthropic } = await import('@ai-sdk/anthropic')
+    return createAnthropic({ baseURL, apiKey, fetch, headers: { 'anthropic-dangerous-direct-browser-access': 'true', ...headers } })
+  },
+  googleGenerative: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/google')).createGoogle({ baseURL, apiKey, headers, fetch }),
+  amazonBedrock: async ({ baseURL, headers, fetch, credentials }) => {
+    const { createAmazonBedrock } = await import('@ai-sdk/amazon-bedrock')
+    const { region, accessKeyId, secretAccessKey, sessionToken, apiKey, authMode } = credentials
+    const access = authMode === 'apiKey' ? { apiKey: apiKey ?? '' } : { accessKeyId: accessKeyId ?? '', secretAccessKey: secretAccessKey ?? '', sessionToken: sessionToken || undefined }
+    return createAmazonBedrock({ region: region ?? undefined, baseURL, headers, fetch, ...access })
+  },
+  openRouter: async ({ baseURL, apiKey, headers, fetch }) => {
+    const { createOpenRouter } = await import('@openrouter/ai-sdk-provider')
+    return createOpenRouter({ baseURL, apiKey, headers, fetch, compatibility: 'strict' })
+  },
+  deepseek: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/deepseek')).createDeepSeek({ baseURL, apiKey, headers, fetch }),
+  groq: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/groq')).createGroq({ baseURL, apiKey, headers, fetch }),
+  xai: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/xai')).createXai({ baseURL, apiKey, headers, fetch }),
+  openaiCompatible: connection => openAICompatible(connection),
+  lmStudio,
+  llamacpp: localEngine,
+  mlx: localEngine,
+  mlxRemote: localEngine,
+  vornHalyx: localEngine,
+}
+
+/** The provider of the vendor that a record names; nothing for a vendor that we do not know. */
+export async function createVendorProvider(vendorId: string, settings: VendorSettings): Promise<VendorProvider | undefined> {
+  const create = isOllamaCompatibleProvider(vendorId) ? ollama : isZivuCliProxyProvider(vendorId) ? localEngine : vendors[vendorId]
+  return create?.(connectionOf(settings))
+}

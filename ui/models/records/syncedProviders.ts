@@ -1,0 +1,78 @@
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { ProviderRecord } from './providerRecord.ts'
+import type { SecretsLock } from './providerSecrets.ts'
+import { eq } from 'drizzle-orm'
+import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getMasterWorkspaceDb, getWorkspaceDb, MASTER_DB_PATH, openWorkspaceClient } from '#ui/data/database/workspaceDb.ts'
+import { schemaLanguageModelsProviders as providers } from '#ui/data/schema/schema.ts'
+import { decryptProviderSecrets, encryptProviderSecrets, readSecretsLock } from './providerSecrets.ts'
+
+interface ProviderOrigin { originProviderId: string, originWorkspaceId: string }
+
+export type WorkspaceTarget = Pick<WorkspaceRow, 'name' | 'slug'>
+
+/** Runs work on a workspace's own database; the open one stays the active one. */
+type WithWorkspaceDatabase = <T>(workspace: WorkspaceTarget, work: (database: WorkspaceDatabase) => Promise<T>) => Promise<T>
+
+const withWorkspaceDatabase: WithWorkspaceDatabase = async ({ slug }, work) => {
+  const dbPath = fullWorkspaceDbPath(slug)
+  if (dbPath === MASTER_DB_PATH)
+    return work(getMasterWorkspaceDb())
+  const client = await openWorkspaceClient(dbPath)
+  try {
+    return await work(client.getDatabase())
+  }
+  finally {
+    await client.dispose()
+  }
+}
+
+async function findCopy(database: WorkspaceDatabase, { originProviderId, originWorkspaceId }: ProviderOrigin, lock: SecretsLock): Promise<ProviderRecord | undefined> {
+  const records = await decryptProviderSecrets(await database.select().from(providers), lock)
+  return records.find(({ extras }) => {
+    const details = extras?.syncDetails as Partial<ProviderOrigin> | undefined
+    return details?.originProviderId === originProviderId && details.originWorkspaceId === originWorkspaceId
+  })
+}
+
+/** The copy that the open workspace has of another one's provider. */
+export function findSyncedLanguageModelProvider(originProviderId: string, originWorkspaceId: string): Promise<Result<ProviderRecord | null>> {
+  return Result.from(async () => await findCopy(getWorkspaceDb(), { originProviderId, originWorkspaceId }, await readSecretsLock()) ?? null)
+}
+
+export interface ProviderCopies {
+  /** Names of workspaces that are locked: they could not keep the secrets. */
+  locked: string[]
+  failed: string[]
+}
+
+/** Adds a provider to other workspaces, or renews the copy that they have of it, its secrets under their own keys. */
+export async function copyProviderToWorkspaces(
+  { id, createdAt, ...record }: ProviderRecord,
+  { originWorkspaceId, workspaces, openDatabase = withWorkspaceDatabase }: { originWorkspaceId: string, workspaces: WorkspaceTarget[], openDatabase?: WithWorkspaceDatabase },
+): Promise<ProviderCopies> {
+  const origin = { originProviderId: id, originWorkspaceId }
+  const copy = { ...record, extras: { ...record.extras, syncDetails: origin } }
+  const copies: ProviderCopies = { locked: [], failed: [] }
+  for (const workspace of workspaces) {
+    const copied = await Result.from(() => openDatabase(workspace, async (database) => {
+      const lock = await readSecretsLock(database, fullWorkspaceDbPath(workspace.slug))
+      if (lock.isConfigured && !lock.key)
+        return copies.locked.push(workspace.name)
+      const earlier = await findCopy(database, origin, lock)
+      const [row] = await encryptProviderSecrets([copy], lock)
+      if (earlier)
+        await database.update(providers).set(row!).where(eq(providers.id, earlier.id))
+      else
+        await database.insert(providers).values(row!)
+    }))
+    if (copied.isErr) {
+      logError('Failed to copy the provider to workspace', workspace.slug, copied.error)
+      copies.failed.push(workspace.name)
+    }
+  }
+  return copies
+}

@@ -1,0 +1,56 @@
+import type { ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import type { ProviderRecord } from '../records/providerRecord.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { inferModelPurposes } from '../discovery/inferModelPurposes.ts'
+import { mergeProviderModels } from '../discovery/mergeProviderModels.ts'
+import { HALYX_VENDOR_ID } from '../modelConstants.ts'
+import { memoizedFindModelItemByProviderId } from '../providers/providerDefinitions.ts'
+import { PROVIDER_SOURCES } from '../records/providerRecord.ts'
+import { isLocalHost } from './isLocalHost.ts'
+
+type Substitute = (text: string) => string
+
+function endpointOf({ extras }: ProviderRecord, substitute: Substitute) {
+  return typeof extras?.inferenceEndpoint === 'string' ? substitute(extras.inferenceEndpoint) : ''
+}
+
+/** Servers close by are asked again without the user; asking others costs time and quota. */
+export function isRefreshable(record: ProviderRecord, substitute: Substitute): boolean {
+  const { providerId, extras } = record
+  if (extras?.readOnly || extras?.source === PROVIDER_SOURCES.CATALOG)
+    return false
+  return ['lmStudio', HALYX_VENDOR_ID].includes(providerId) || (providerId === 'openaiCompatible' && isLocalHost(endpointOf(record, substitute)))
+}
+
+/** What makes two lists differ; the order of an entry's members does not. */
+function comparable(models: ProviderModelEntry[]): string {
+  return JSON.stringify(models.map(({ id, label, isCustom, status, purpose, supportedReasoningEfforts, maxContextSize }) => [
+    id,
+    label,
+    isCustom ?? null,
+    status ?? null,
+    Object.entries(purpose ?? {}).sort(([one], [other]) => one.localeCompare(other)),
+    supportedReasoningEfforts ?? null,
+    maxContextSize ?? null,
+  ]))
+}
+
+function readHeaders({ providerId, credentials }: ProviderRecord, substitute: Substitute): Record<string, string> | undefined {
+  const stored = providerId === 'openaiCompatible' ? Object.entries(tryParseJson(credentials?.customHeaders) ?? {}) : []
+  return stored.length > 0 ? Object.fromEntries(stored.map(([name, value]) => [name, substitute(String(value))])) : undefined
+}
+
+/** A record's models as its server lists them now; nothing when they are still the same. */
+export async function fetchChangedModels(record: ProviderRecord, substitute: Substitute): Promise<ProviderModelEntry[] | undefined> {
+  const definition = memoizedFindModelItemByProviderId(record.providerId)
+  const endpoint = endpointOf(record, substitute) || definition?.modelsEndpoint
+  if (!definition?.modelsFetchFn || !endpoint)
+    return undefined
+  const fetched = await definition.modelsFetchFn({ endpoint, token: substitute(record.credentials?.apiKey ?? ''), headers: readHeaders(record, substitute) })
+  const stored = record.models ?? []
+  const custom = stored.filter(({ id, isCustom }) => isCustom && !fetched.some(model => model.id === id))
+  const available = inferModelPurposes([...fetched, ...custom], record.providerId).map(model =>
+    model.purpose?.text ? { ...model, purpose: { ...model.purpose, streaming: model.purpose.streaming ?? true } } : model)
+  const { availableModels } = mergeProviderModels({ availableModels: available, selectedModels: stored, preserveMissingSelectedModels: false, preferAvailableMediaPurpose: true })
+  return comparable(availableModels) === comparable(stored) ? undefined : availableModels
+}

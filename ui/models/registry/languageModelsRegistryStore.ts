@@ -1,0 +1,234 @@
+import type { LanguageModel } from 'ai'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { LanguageModelProvider, RegistryModel } from '../providers/languageModelProvider.ts'
+import type { ProviderWriteOptions } from '../records/languageModelProviders.ts'
+import type { ProviderRecord } from '../records/providerRecord.ts'
+import type { WorkspaceTarget } from '../records/syncedProviders.ts'
+import type { ModelLogos } from './providerBuilds.ts'
+import type { WorkspaceGuard } from './workspaceGuard.ts'
+import { useEventBus } from '@vueuse/core'
+import { defineStore } from 'pinia'
+import { computed, nextTick, ref, shallowRef, watch } from 'vue'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { logError, logInfo } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { repoFetchAllLanguageModelConfigs } from '#ui/data/modelConfigs/modelConfigRepository.ts'
+import { revokeHalyxAccessToken } from '#ui/data/workspaces/revokeHalyxAccessToken.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { HALYX_VENDOR_ID, HIDDEN_VENDORS, REGISTRY_FRESH_MS } from '../modelConstants.ts'
+import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
+import { saveLanguageModelConfig } from '../records/languageModelConfigs.ts'
+import { pairWithHalyx } from './halyxPairing.ts'
+import { loadProviderRecords } from './loadProviderRecords.ts'
+import { createModelsRefresh } from './modelsRefresh.ts'
+import { createProviderBuilds } from './providerBuilds.ts'
+import { createProviderChanges } from './providerChanges.ts'
+import { guardWorkspace } from './workspaceGuard.ts'
+
+export interface ProviderSyncDetails {
+  /** One of the values of `WORKSPACE_SYNC_OPTIONS`. */
+  action: string
+  selectedWorkspaces: WorkspaceTarget[]
+}
+
+export interface ProviderChangeOptions extends ProviderWriteOptions {
+  providerSyncDetails?: ProviderSyncDetails
+  /** The record belongs to a workspace that is not open: the lists here stay as they are. */
+  isNotActiveWorkspace?: boolean
+}
+
+export interface ModelReference { modelId: string, providerId: string }
+export interface FoundModel { provider?: LanguageModelProvider, model?: RegistryModel }
+
+const isChatModel = ({ metadata: { purpose } }: RegistryModel) => Boolean(purpose?.text || purpose?.vision)
+
+/** The one place where the program finds its models. */
+export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistry', () => {
+  const environments = useEnvironmentsStore()
+  const settings = useSettingsStore()
+  const workspaces = useWorkspacesStore()
+
+  const loadStatusState = ref<'pending' | 'success' | 'error'>('pending')
+  const savedLanguageModelsProviders = shallowRef<ProviderRecord[]>([])
+  const modelLogos = shallowRef<ModelLogos>({})
+  const hiddenForMe = ref<string[]>([])
+  const activeModel = shallowRef<RegistryModel>()
+
+  const builds = createProviderBuilds()
+  const available = builds.providers
+  watch([savedLanguageModelsProviders, modelLogos, () => environments.environmentConfig], ([records, logos, environment]) =>
+    builds.rebuild({ records, modelLogos: logos, environment, envVars: environments.getCombinedEnvVars() }))
+
+  const ofVendor = (isOfKind: (vendorId: string) => boolean) => computed(() => available.value.filter(({ metadata }) => isOfKind(metadata.providerId)))
+  const visible = computed(() => available.value.filter(({ id, metadata: { providerId, extras } }) =>
+    !extras.hide && !HIDDEN_VENDORS.includes(providerId) && !hiddenForMe.value.includes(id)))
+
+  // Loading
+
+  let lastLoad: { at: number, guard: WorkspaceGuard } | undefined
+  let loading: { guard: WorkspaceGuard, end: Promise<void> } | undefined
+
+  async function loadLogos(): Promise<ModelLogos> {
+    const logos: ModelLogos = {}
+    for (const { providerId, modelId, logo } of await repoFetchAllLanguageModelConfigs()) {
+      if (logo)
+        (logos[providerId] ??= {})[modelId] = logo
+    }
+    return logos
+  }
+
+  async function load(guard: WorkspaceGuard, isForced: boolean): Promise<void> {
+    try {
+      const [records, logos, hidden] = await Promise.all([
+        loadProviderRecords(guard),
+        loadLogos(),
+        settings.findSettingAsJson<string[]>(SETTINGS_KEYS.MODEL_SELECTOR_HIDDEN_PROVIDER_IDS, []),
+        environments.ensureLoaded(),
+      ])
+      if (!guard.isCurrent())
+        return logInfo('Discarding a stale language-model load after a workspace switch')
+      if (isForced)
+        builds.expire()
+      modelLogos.value = logos
+      hiddenForMe.value = hidden
+      savedLanguageModelsProviders.value = records
+      loadStatusState.value = 'success'
+      lastLoad = { at: Date.now(), guard }
+    }
+    catch (error) {
+      logError('failed to load models', error)
+      if (guard.isCurrent())
+        loadStatusState.value = 'error'
+    }
+  }
+
+  const isFresh = () => lastLoad !== undefined && lastLoad.guard.isCurrent() && Date.now() - lastLoad.at < REGISTRY_FRESH_MS
+
+  async function loadLanguageModels(force = false): Promise<void> {
+    await workspaces.ensureLoaded()
+    if (loading) {
+      const { guard, end } = loading
+      await end
+      // What was begun for another workspace is of no use here.
+      return force || !guard.isCurrent() ? loadLanguageModels(force) : undefined
+    }
+    const guard = guardWorkspace()
+    if (!guard || (!force && isFresh()))
+      return
+    if (savedLanguageModelsProviders.value.length === 0) {
+      loadStatusState.value = 'pending'
+      logInfo('loading models')
+    }
+    else {
+      logInfo('Refreshing language models silently (no blocking UI)')
+    }
+    loading = { guard, end: load(guard, force).finally(() => loading = undefined) }
+    await loading.end
+  }
+
+  /** Ends when there is a provider for every record. A renewal of what is known already holds nobody up. */
+  async function ensureInferenceProvidersReady(): Promise<void> {
+    const renewal = loadLanguageModels()
+    if (!lastLoad?.guard.isCurrent())
+      await renewal
+    await nextTick()
+    await builds.whenReady()
+  }
+
+  // Keys and endpoints can be read after an unlock, and no longer after a lock.
+  useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => void loadLanguageModels(true))
+
+  watch(() => workspaces.workspaceDbTransitionInProgress, (isChanging) => {
+    if (!isChanging && lastLoad && !lastLoad.guard.isCurrent())
+      void loadLanguageModels()
+  })
+
+  // Finding
+
+  const findLanguageModelProvider = ({ providerId }: { providerId: string }) => available.value.find(({ id }) => id === providerId)
+
+  function findIn(providers: LanguageModelProvider[], { modelId, providerId }: ModelReference): FoundModel {
+    const provider = providers.find(({ id }) => id === providerId)
+    return { provider, model: provider?.models.find(({ id }) => id === modelId) }
+  }
+
+  function findCoreLanguageModel({ id, providerId }: Pick<ModelInfo, 'id' | 'providerId'>) {
+    return (callSettings?: Record<string, unknown>): { coreLanguageModel?: LanguageModel, languageModelProvider?: LanguageModelProvider } => {
+      const languageModelProvider = findLanguageModelProvider({ providerId })
+      return { languageModelProvider, coreLanguageModel: languageModelProvider?.metadata.coreLanguageModel(id, callSettings) }
+    }
+  }
+
+  async function loadActiveModel(): Promise<void> {
+    await ensureInferenceProvidersReady()
+    const chosen = await settings.findSettingAsJson<ModelReference | null>(SETTINGS_KEYS.DEFAULT_MODEL, null)
+    const { model } = chosen ? findIn(visible.value, chosen) : {}
+    activeModel.value = model && isChatModel(model) ? model : visible.value.flatMap(({ models }) => models).find(isChatModel)
+  }
+
+  function setProviderVisibilityForMe(id: string, isVisible: boolean): Promise<Result<boolean>> {
+    return Result.from(async () => {
+      const others = [...new Set(hiddenForMe.value)].filter(hidden => hidden !== id)
+      hiddenForMe.value = isVisible ? others : [...others, id];
+      (await settings.setSettingAsJson(SETTINGS_KEYS.MODEL_SELECTOR_HIDDEN_PROVIDER_IDS, hiddenForMe.value)).unwrap()
+      return true
+    })
+  }
+
+  const getLanguageModelLogo = (providerId: string, modelId: string) => modelLogos.value[providerId]?.[modelId] ?? null
+
+  async function updateLanguageModelLogo(providerId: string, modelId: string, logo?: string | null) {
+    const saved = await saveLanguageModelConfig({ providerId, modelId, logo: logo ?? null })
+    if (saved.isOk) {
+      const { [modelId]: _, ...others } = modelLogos.value[providerId] ?? {}
+      const { [providerId]: __, ...otherProviders } = modelLogos.value
+      const logos = logo ? { ...others, [modelId]: logo } : others
+      modelLogos.value = Object.keys(logos).length > 0 ? { ...otherProviders, [providerId]: logos } : otherProviders
+    }
+    return saved
+  }
+
+  const changes = createProviderChanges({ saved: savedLanguageModelsProviders, reload: () => loadLanguageModels(true) })
+  const refreshModels = createModelsRefresh({ saved: savedLanguageModelsProviders, update: changes.updateLanguageModelProvider, reload: () => loadLanguageModels(true) })
+
+  return {
+    loadStatusState,
+    savedLanguageModelsProviders,
+    availableLanguageModelInferenceProviders: available,
+    ollamaCompatibleInferenceProviders: ofVendor(isOllamaCompatibleProvider),
+    mlxCompatibleInferenceProviders: ofVendor(vendorId => vendorId === 'mlx'),
+    llamacppCompatibleInferenceProviders: ofVendor(vendorId => vendorId === 'llamacpp'),
+    visibleLanguageModelInferenceProviders: visible,
+    isBuildingProviders: builds.isBuilding,
+    activeModel,
+    loadLanguageModels,
+    ensureInferenceProvidersReady,
+    loadActiveModel,
+    findLanguageModelProvider,
+    findCoreLanguageModel,
+    findModelAndProvider: (reference: ModelReference) => findIn(available.value, reference),
+    findVisibleModelAndProvider: (reference: ModelReference) => findIn(visible.value, reference),
+    getFirstAvailableLanguageModel: () => available.value[0]?.models[0],
+    ...changes,
+    setProviderVisibilityForMe,
+    isProviderHiddenForMe: (id: string) => hiddenForMe.value.includes(id),
+    updateLanguageModelLogo,
+    getLanguageModelLogo,
+    hasCustomModelLogo: (providerId: string, modelId: string) => getLanguageModelLogo(providerId, modelId) !== null,
+    async refreshLocalFetchableProviderModels({ reloadProviders = true } = {}) {
+      if (reloadProviders)
+        await loadLanguageModels(true)
+      return refreshModels(() => true)
+    },
+    async refreshVornHalyxProviderModels({ reloadProviders = true } = {}) {
+      if (reloadProviders)
+        await loadLanguageModels(true)
+      return refreshModels(vendorId => vendorId === HALYX_VENDOR_ID)
+    },
+    pairWithHalyx,
+    revokeHalyxAccessToken,
+  }
+})

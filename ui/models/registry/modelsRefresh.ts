@@ -1,0 +1,68 @@
+import type { ShallowRef } from 'vue'
+import type { NewProviderRecord, ProviderRecord } from '../records/providerRecord.ts'
+import type { ProviderChangeOptions } from './providerChanges.ts'
+import type { WorkspaceGuard } from './workspaceGuard.ts'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { logError, logInfo } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { ModelListError } from '../discovery/modelListRequest.ts'
+import { HALYX_VENDOR_ID } from '../modelConstants.ts'
+import { deleteLanguageModelProvider } from '../records/languageModelProviders.ts'
+import { fetchChangedModels, isRefreshable } from './changedModels.ts'
+import { guardWorkspace, WorkspaceChangedError } from './workspaceGuard.ts'
+
+interface Registry {
+  saved: ShallowRef<ProviderRecord[]>
+  update: (id: string, changes: Partial<NewProviderRecord>, options?: ProviderChangeOptions) => Promise<Result<ProviderRecord>>
+  reload: () => Promise<void>
+}
+
+export function createModelsRefresh({ saved, update, reload }: Registry) {
+  const environments = useEnvironmentsStore()
+
+  /** The paired server no longer knows this workspace. */
+  async function dropHalyx(record: ProviderRecord, guard: WorkspaceGuard): Promise<void> {
+    logInfo('Vorn Halyx rejected its local token; removing the stale connection')
+    const halyx = globalThis.desktopApi?.halyx
+    if (!halyx)
+      throw new Error('Cannot clear the Vorn Halyx connection outside the Studio desktop app.')
+    await halyx.clearAccessToken({ workspaceId: guard.workspaceId })
+    guard.assertCurrent('refreshing');
+    (await deleteLanguageModelProvider(record.id, { assertMutationAllowed: () => guard.assertCurrent('refreshing') })).unwrap()
+  }
+
+  async function refreshOne(record: ProviderRecord, guard: WorkspaceGuard): Promise<boolean> {
+    try {
+      const models = await fetchChangedModels(record, environments.substituteEnvVars)
+      if (!guard.isCurrent()) {
+        logInfo('Workspace changed while refreshing provider models; discarded the stale result')
+        throw new WorkspaceChangedError('refreshing provider models')
+      }
+      if (!models)
+        return false;
+      (await update(record.id, { models }, { assertMutationAllowed: () => guard.assertCurrent('refreshing provider models') })).unwrap()
+      return true
+    }
+    catch (error) {
+      if (record.providerId !== HALYX_VENDOR_ID || !(error instanceof ModelListError) || error.status !== 401)
+        throw error
+      await dropHalyx(record, guard)
+      return true
+    }
+  }
+
+  /** Asks the servers close by again for their models. */
+  return async function refreshModels(isWanted: (vendorId: string) => boolean): Promise<Result<unknown>> {
+    const guard = guardWorkspace()
+    if (!guard)
+      return Result.err(new WorkspaceChangedError('being refreshed'))
+    const records = saved.value.filter(record => isWanted(record.providerId) && isRefreshable(record, environments.substituteEnvVars))
+    const refreshed = await Promise.all(records.map(record => Result.from(() => refreshOne(record, guard))))
+    if (!guard.isCurrent())
+      return Result.err(new Error('The active workspace changed while provider models were refreshing.'))
+    refreshed.forEach(result => result.isErr && logError('Failed to refresh provider models', result.error))
+    if (refreshed.some(result => result.isOk && result.value))
+      await reload()
+    return refreshed.find((result, position) => result.isErr && records[position]!.providerId === HALYX_VENDOR_ID) ?? Result.ok()
+  }
+}

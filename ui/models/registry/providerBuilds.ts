@@ -1,0 +1,79 @@
+import type { EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
+import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
+import type { ProviderRecord } from '../records/providerRecord.ts'
+import { computed, ref, shallowRef } from 'vue'
+import { logWarn } from '#ui/core/log/log.ts'
+import { buildLanguageModelProvider } from '../providers/buildLanguageModelProvider.ts'
+import { placeholderProvider } from './placeholderProvider.ts'
+
+/** Custom logos by provider record and model. */
+export type ModelLogos = Record<string, Record<string, string>>
+
+export interface BuildInputs {
+  records: ProviderRecord[]
+  modelLogos: ModelLogos
+  envVars: EnvironmentVariable[]
+  /** Changes whenever the user's variables do; some of them change by themselves with the time. */
+  environment: unknown
+}
+
+interface Build { made: string, provider: LanguageModelProvider }
+
+/** Keeps a callable provider for each record. A server that does not answer holds up no other. */
+export function createProviderBuilds() {
+  const builds = new Map<string, Build>()
+  const providers = shallowRef<LanguageModelProvider[]>([])
+  const running = ref(0)
+  let turns = 0
+  let ready: Promise<unknown> = Promise.resolve()
+
+  async function build(record: ProviderRecord, logos: Record<string, string> | undefined, envVars: EnvironmentVariable[]): Promise<LanguageModelProvider> {
+    const built = await buildLanguageModelProvider(record, envVars, { modelLogos: logos })
+    if (built.isErr)
+      logWarn('Provider "%s" cannot be used', record.name, built.error)
+    return built.unwrap(provider => provider, () => placeholderProvider(record, logos))
+  }
+
+  function rebuild({ records, modelLogos, envVars, environment }: BuildInputs): void {
+    const turn = ++turns
+    const publish = () => providers.value = records.flatMap(({ id }) => builds.get(id)?.provider ?? [])
+    const awaited: Promise<unknown>[] = []
+    for (const id of builds.keys()) {
+      if (!records.some(record => record.id === id))
+        builds.delete(id)
+    }
+    publish()
+    for (const record of records) {
+      const logos = modelLogos[record.id]
+      const made = JSON.stringify([record, logos, environment])
+      const isRenewal = builds.get(record.id)?.made === made
+      running.value++
+      const building = build(record, logos, envVars).then((provider) => {
+        running.value--
+        if (turn !== turns)
+          return
+        builds.set(record.id, { made, provider })
+        publish()
+      })
+      // What is only looked up once more serves as it is meanwhile.
+      if (!isRenewal)
+        awaited.push(building)
+    }
+    ready = Promise.all(awaited)
+  }
+
+  return {
+    providers,
+    isBuilding: computed(() => running.value > 0),
+    rebuild,
+    /** The next build counts as the first: whoever waits gets what the servers list now. */
+    expire: () => builds.forEach(build => build.made = ''),
+    /** Ends when every record has a provider that fits it. */
+    async whenReady(): Promise<void> {
+      for (let awaited; awaited !== ready;) {
+        awaited = ready
+        await awaited
+      }
+    },
+  }
+}

@@ -1,0 +1,157 @@
+import type { StandIn } from '#test/world/standIn.ts'
+import { useEventBus } from '@vueuse/core'
+import { createPinia, setActivePinia } from 'pinia'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { startStandIn } from '#test/world/standIn.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { Result } from '#ui/core/result.ts'
+import { PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { createLockRecord } from '#ui/data/lock/lockRecord.ts'
+import { forgetWorkspaceLockState, rememberWorkspaceKey } from '#ui/data/lock/workspaceLockState.ts'
+import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { addLanguageModelProviders, fetchLanguageModelProviders } from '../records/languageModelProviders.ts'
+import { isLocalHost } from './isLocalHost.ts'
+import { useLanguageModelsRegistryStore } from './languageModelsRegistryStore.ts'
+import { provideTeamProviders } from './teamProviders.ts'
+
+/** The open workspace; a test changes its number to switch. */
+const workspace = vi.hoisted(() => ({ epoch: 1 }))
+vi.mock('#ui/data/workspaces/workspacesStore.ts', () => ({
+  useWorkspacesStore: () => ({
+    activeWorkspace: { id: 'here' },
+    ensureLoaded: async () => {},
+    captureWorkspaceDbContext: () => ({ workspaceId: 'here', workspaceEpoch: workspace.epoch }),
+    isWorkspaceDbContextCurrent: (context: { workspaceEpoch: number }) => context.workspaceEpoch === workspace.epoch,
+  }),
+}))
+
+let server: StandIn
+beforeAll(async () => {
+  server = await startOpenAICompatible()
+})
+beforeEach(async () => {
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+})
+afterEach(() => provideTeamProviders(undefined))
+afterAll(() => server.stop())
+
+const chat = { text: true, streaming: true }
+function own() {
+  return {
+    name: 'Own server',
+    providerId: 'openaiCompatible',
+    credentials: { apiKey: 'key' },
+    extras: { inferenceEndpoint: `${server.address}/v1` },
+    models: [{ id: 'embed', label: 'Embed', purpose: { embedding: true } }, { id: 'm-ok', label: 'Good', purpose: chat }],
+  }
+}
+
+async function openRegistry(...records: Parameters<typeof addLanguageModelProviders>[0]) {
+  const added = (await addLanguageModelProviders(records)).unwrap()
+  const registry = useLanguageModelsRegistryStore()
+  await registry.ensureInferenceProvidersReady()
+  return { registry, ids: added.map(({ id }) => id) }
+}
+
+describe('the registry of models', () => {
+  it('finds callable models, and keeps the names of those that cannot be called', async () => {
+    const { registry, ids: [id, broken] } = await openRegistry(own(), { name: 'Broken', providerId: 'openaiCompatible', extras: { inferenceEndpoint: 'nowhere' }, models: [{ id: 'm', label: 'M' }] })
+    expect(registry.findModelAndProvider({ modelId: 'm-ok', providerId: id! })).toMatchObject({ model: { name: 'Good', providerSpecificId: `${id}::m-ok` }, provider: { name: 'Own server' } })
+    expect(registry.findCoreLanguageModel({ id: 'm-ok', providerId: id! })().coreLanguageModel).toMatchObject({ modelId: 'm-ok' })
+    expect(registry.findModelAndProvider({ modelId: 'm', providerId: broken! }).model?.name).toBe('M')
+    expect(() => registry.findCoreLanguageModel({ id: 'm', providerId: broken! })()).toThrow('Provider not configured')
+  })
+
+  it('falls back to a model that chats, and skips what the user has hidden', async () => {
+    const { registry, ids: [id, other] } = await openRegistry(own(), { ...own(), name: 'Second' })
+    await useSettingsStore().setSettingAsJson('defaultModel', { providerId: id, modelId: 'embed' })
+    await registry.loadActiveModel()
+    expect(registry.activeModel).toMatchObject({ id: 'm-ok', providerId: id })
+    await registry.setProviderVisibilityForMe(id!, false)
+    await registry.loadActiveModel()
+    expect(registry.activeModel).toMatchObject({ id: 'm-ok', providerId: other })
+  })
+
+  it('reads the database once an hour, and again after a switch of workspace', async () => {
+    const { registry } = await openRegistry(own())
+    await addLanguageModelProviders([{ ...own(), name: 'Later' }])
+    await Promise.all([registry.loadLanguageModels(), registry.loadLanguageModels()])
+    expect(registry.savedLanguageModelsProviders).toHaveLength(1)
+    workspace.epoch++
+    await registry.ensureInferenceProvidersReady()
+    expect(registry.availableLanguageModelInferenceProviders.map(({ name }) => name)).toEqual(['Later', 'Own server'])
+  })
+
+  it('loads again when the workspace changes meanwhile', async () => {
+    await addLanguageModelProviders([own()])
+    const registry = useLanguageModelsRegistryStore()
+    let goOn: ((team: undefined) => void) | undefined
+    provideTeamProviders({ fetchActiveTeam: () => new Promise(resolve => goOn = resolve) } as never)
+    void registry.loadLanguageModels()
+    await vi.waitUntil(() => goOn)
+    workspace.epoch++
+    provideTeamProviders(undefined)
+    const ready = registry.ensureInferenceProvidersReady()
+    goOn!(undefined)
+    await ready
+    expect(registry.availableLanguageModelInferenceProviders).toHaveLength(1)
+  })
+
+  it('puts a team\'s provider in the place of an own one, and keeps it', async () => {
+    const [{ id }] = (await addLanguageModelProviders([own()])).unwrap() as [{ id: string }]
+    const ofTeam = { ...own(), id, providerName: 'Team', createdAt: '', credentials: null }
+    provideTeamProviders({ fetchActiveTeam: async () => ({ id: 't', isAdmin: false }), fetchTeamProviders: async () => [ofTeam], fetchCatalogProviders: async () => Result.ok([]) } as never)
+    const registry = useLanguageModelsRegistryStore()
+    await registry.ensureInferenceProvidersReady()
+    expect(registry.availableLanguageModelInferenceProviders.map(({ name }) => name)).toEqual(['Team'])
+    expect(await registry.removeModelsProvider(id)).toMatchObject({ error: { message: 'Read-only provider cannot be removed' } })
+    expect((await fetchLanguageModelProviders()).unwrap()).toHaveLength(1)
+  })
+
+  it('renews the list of a server close by, and stores nothing that it cannot read', async () => {
+    const { registry, ids: [id] } = await openRegistry({ ...own(), models: [{ id: 'gone', label: 'Gone' }, { id: 'mine', label: 'Mine', isCustom: true }, { id: 'm-ok', label: 'Good', purpose: chat }] })
+    await registry.refreshLocalFetchableProviderModels()
+    const stored = async () => (await fetchLanguageModelProviders()).unwrap()[0]!.models!
+    const renewed = await stored()
+    expect(renewed.map(({ id }) => id)).toEqual(expect.arrayContaining(['m-ok', 'mine', 'text-embed-1']))
+    expect(renewed.map(({ id }) => id)).not.toContain('gone')
+    expect(renewed.find(({ id }) => id === 'text-embed-1')!.purpose).toMatchObject({ embedding: true, streaming: false })
+
+    const htmlServer = await startStandIn((_, response) => response.end('<html>Login</html>'))
+    await registry.updateLanguageModelProvider(id!, { extras: { inferenceEndpoint: htmlServer.address } })
+    await registry.refreshLocalFetchableProviderModels()
+    expect(await stored()).toEqual(renewed)
+    await htmlServer.stop()
+  })
+})
+
+it.each([
+  ['http://localhost:1/v1', true],
+  ['http://box.local', true],
+  ['http://[::1]:80', true],
+  ['http://172.31.255.255', true],
+  ['http://172.32.0.1', false],
+  ['http://10.example.com', false],
+  ['not an address', false],
+])('takes %s for a host close by: %s', (address, expected) => expect(isLocalHost(address)).toBe(expected))
+
+it('calls models again once the workspace is unlocked', async () => {
+  const { key, meta } = await createLockRecord('secret', 1000)
+  await saveSettingValueByKey(PASSPHRASE_META_KEY, JSON.stringify(meta))
+  rememberWorkspaceKey(key, meta)
+  const { registry, ids: [id] } = await openRegistry(own())
+  const canCall = () => !registry.findLanguageModelProvider({ providerId: id! })?.metadata.extras.placeholder
+  const announce = () => useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).emit()
+  expect(canCall()).toBe(true)
+
+  forgetWorkspaceLockState()
+  announce()
+  await vi.waitUntil(() => !canCall())
+  rememberWorkspaceKey(key, meta)
+  announce()
+  await vi.waitUntil(canCall)
+})

@@ -1,0 +1,27 @@
+import type { Result } from '#ui/core/result.ts'
+import type { ProviderRecord } from '../records/providerRecord.ts'
+
+/** A provider as a team keeps it for its members. */
+export type TeamProvider = Omit<ProviderRecord, 'name' | 'logo'> & { providerName: string }
+
+/** One with an id replaces that entry, one without is added. */
+export type TeamProviderInput = Omit<TeamProvider, 'id' | 'createdAt'> & { id?: string }
+
+/** The providers of the signed-in user's team. The team cloud fills this in; without it there is no team. */
+export interface TeamProviders {
+  /** The team that the user works in at the moment. */
+  fetchActiveTeam: () => Promise<{ id: string, isAdmin: boolean } | undefined>
+  fetchTeamProviders: (teamId: string) => Promise<TeamProvider[]>
+  fetchCatalogProviders: () => Promise<Result<TeamProvider[]>>
+  fetchCatalogProvider: (id: string) => Promise<Result<TeamProvider>>
+  upsertCatalogProviders: (providers: TeamProviderInput[]) => Promise<Result<unknown>>
+  deleteCatalogProvider: (id: string) => Promise<Result<unknown>>
+}
+
+let provided: TeamProviders | undefined
+
+export function provideTeamProviders(source: TeamProviders | undefined): void {
+  provided = source
+}
+
+export const teamProviders = (): TeamProviders | undefined => provided

@@ -1,0 +1,80 @@
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { defineStore } from 'pinia'
+import { Result } from '#ui/core/result.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
+
+/** Work in the background that can have a model of its own. Labels: "modelSquad.tasks.<task>". */
+export const MODEL_SQUAD_TASKS = [
+  'autoTitleGeneration',
+  'skillsStudio',
+  'promptsStudio',
+  'personaStudio',
+  'attachmentsImageMetadataProcessing',
+  'attachmentsDocumentMetadataProcessing',
+  'realTimeDataPromptSynthesis',
+  'contextShieldSummaryGeneration',
+  'forgeContentGeneration',
+  'piiScrubbing',
+  'userPersonaMemoryExtraction',
+  'iconFinder',
+] as const
+
+export type ModelSquadTask = typeof MODEL_SQUAD_TASKS[number]
+export interface ModelSquadAssignment { task: ModelSquadTask, modelInfo: ModelInfo }
+
+/** Which model does which of the background tasks. */
+export const useModelSquadStore = defineStore('modelSquadStore', () => {
+  const settings = useSettingsStore()
+  const registry = useLanguageModelsRegistryStore()
+
+  const saveModelSquadAssignments = (assignments: ModelSquadAssignment[]) => settings.setSettingAsJson(SETTINGS_KEYS.MODEL_SQUAD_ASSIGNMENTS, assignments)
+
+  async function fetchModelSquadAssignments(): Promise<ModelSquadAssignment[]> {
+    const stored = await settings.findSettingAsJson<ModelSquadAssignment[]>(SETTINGS_KEYS.MODEL_SQUAD_ASSIGNMENTS, [])
+    return Array.isArray(stored) ? stored : []
+  }
+
+  async function saveModelSquadAssignment(assignment: ModelSquadAssignment) {
+    const assignments = await fetchModelSquadAssignments()
+    const isAssigned = assignments.some(({ task }) => task === assignment.task)
+    return saveModelSquadAssignments(isAssigned ? assignments.map(other => other.task === assignment.task ? assignment : other) : [...assignments, assignment])
+  }
+
+  const findModelSquadAssignmentByTask = async (task: ModelSquadTask) => (await fetchModelSquadAssignments()).find(assignment => assignment.task === task)
+
+  function isModelAndProviderValid({ id, providerId }: Partial<ModelInfo> = {}): boolean {
+    if (!id || !providerId)
+      return false
+    const { model, provider } = registry.findModelAndProvider({ modelId: id, providerId })
+    return Boolean(model && provider)
+  }
+
+  /** Tells a removed model from a task that has none. */
+  async function findModelSquadAssignmentWithValidation(task: ModelSquadTask): Promise<{ assignment?: ModelSquadAssignment, hadInvalidAssignment: boolean }> {
+    const assignment = await findModelSquadAssignmentByTask(task)
+    const isValid = isModelAndProviderValid(assignment?.modelInfo)
+    return { assignment: isValid ? assignment : undefined, hadInvalidAssignment: Boolean(assignment?.modelInfo) && !isValid }
+  }
+
+  const findValidModelSquadAssignmentByTask = async (task: ModelSquadTask) => (await findModelSquadAssignmentWithValidation(task)).assignment
+
+  async function findPIIScrubbingModel(): Promise<Result<ModelInfo>> {
+    const assignment = await findValidModelSquadAssignmentByTask('piiScrubbing')
+    return assignment
+      ? Result.ok(assignment.modelInfo)
+      : Result.err(new Error('PII scrubbing model is not assigned in ModelSquad. Please assign a model for PII scrubbing in ModelSquad settings.'))
+  }
+
+  return {
+    saveModelSquadAssignments,
+    saveModelSquadAssignment,
+    fetchModelSquadAssignments,
+    findModelSquadAssignmentByTask,
+    isModelAndProviderValid,
+    findValidModelSquadAssignmentByTask,
+    findModelSquadAssignmentWithValidation,
+    findPIIScrubbingModel,
+  }
+})

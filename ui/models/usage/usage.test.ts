@@ -1,0 +1,69 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { overrideAddresses } from '#shared/addresses.ts'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { sendJson, startStandIn } from '#test/world/standIn.ts'
+import { useModelPrices } from '../assets/useModelPrices.ts'
+import { useInsightsLanguageModelUsageStore } from './insightsLanguageModelUsageStore.ts'
+import { useTokenCost } from './useTokenCost.ts'
+
+const call = { providerId: 'p', modelId: 'm', providerType: 'openai', promptTokens: 10, completionTokens: 5, totalTokens: 15, totalCostInUSD: 0.5, tokensPerSec: 10 }
+
+describe('usage of models', () => {
+  beforeEach(async () => {
+    await openTestWorkspaceDb()
+    setActivePinia(createPinia())
+  })
+
+  it('is summed by day, with both ends of the period', async () => {
+    const store = useInsightsLanguageModelUsageStore()
+    for (const record of [
+      { ...call, createdAt: '2026-01-01 10:00:00' },
+      { ...call, createdAt: '2026-01-01 12:00:00', tokensPerSec: 30, providerId: 'other' },
+      { ...call, createdAt: '2026-01-03 00:00:00', modelId: 'n' },
+    ])
+      expect(await store.saveInsightsLanguageModelUsage(record)).toMatchObject({ isOk: true })
+    expect(await store.saveInsightsLanguageModelUsage({ ...call, promptTokens: 'many' } as never)).toMatchObject({ isErr: true })
+
+    const days = await store.getInsightsLanguageModelUsageSummaryData({ providerIds: [] })
+    expect(days).toMatchObject([{ date: new Date(2026, 0, 1), totalCount: 2, totalTokens: 30, totalCost: 1 }, { date: new Date(2026, 0, 3), totalCount: 1 }])
+    const until = await store.getInsightsLanguageModelUsageSummaryData({ startDate: '2026-01-01 12:00:00', endDate: '2026-01-03 00:00:00' })
+    expect(until.map(({ totalCount }) => totalCount)).toEqual([1, 1])
+    expect(await store.getInsightsLanguageModelUsageProviderTokensProcessedData({ providerId: 'p' })).toMatchObject([{ modelId: 'm', totalTokens: 15 }, { modelId: 'n' }])
+    expect(await store.getInsightsLanguageModelUsageProviderModelLatencyAndThroughputData({ providerId: 'other', modelId: 'm' })).toMatchObject([{ avgTokensPerSec: 30 }])
+  })
+})
+
+describe('prices', () => {
+  let stop: () => Promise<void>
+  let answer: unknown
+
+  beforeAll(async () => {
+    const server = await startStandIn((_, response) => answer ? sendJson(response, answer) : sendJson(response, {}, 503))
+    overrideAddresses({ assets: server.address })
+    stop = server.stop
+  })
+  afterAll(async () => {
+    overrideAddresses({})
+    await stop()
+  })
+
+  const costOf = (request: { providerType: string, modelId: string, modelIdInResponse?: string }) =>
+    useTokenCost().calculateCostFromTokens({ promptTokens: 1_000_000, completionTokens: 2_000_000, ...request }).totalCostInUSD
+
+  it('are the shipped ones until the current ones can be fetched', async () => {
+    const prices = useModelPrices()
+    expect(costOf({ providerType: 'openai', modelId: 'gpt-5' })).toBe(0)
+    await expect(prices.load()).rejects.toThrow('Failed to fetch asset model-prices: 503')
+    expect(costOf({ providerType: 'openai', modelId: 'gpt-5' })).toBeCloseTo(21.25)
+
+    const price = (perToken: number) => ({ input_cost_per_token: perToken, output_cost_per_token: perToken })
+    answer = { 'gpt-5': price(1), 'gpt-5-dated': price(2), 'openrouter/x/gpt-5': price(3), 'half': { input_cost_per_token: 0, output_cost_per_token: 1 }, 'spec': 'no price' }
+    await Promise.all([prices.ensureLoaded(), prices.ensureLoaded()])
+    expect(costOf({ providerType: 'openai', modelId: 'gpt-5', modelIdInResponse: 'gpt-5-dated' })).toBe(6_000_000)
+    expect(costOf({ providerType: 'openRouter', modelId: 'x/gpt-5', modelIdInResponse: 'gpt-5' })).toBe(9_000_000)
+    expect(costOf({ providerType: 'openai', modelId: 'half' })).toBe(0)
+    expect(costOf({ providerType: 'vornLocal', modelId: 'gpt-5' })).toBe(0)
+    expect(prices.getModelPrice('constructor')).toBeNull()
+  })
+})
