@@ -1,5 +1,5 @@
 import type { Component } from 'vue'
-import type { RouteRecordRaw } from 'vue-router'
+import type { Router, RouteRecordRaw } from 'vue-router'
 
 /** The frames around a page; the shell draws them. */
 export type LayoutName = 'default' | 'shell' | 'panel' | 'single' | 'guest' | 'onboard'
@@ -12,11 +12,15 @@ interface PageRoute {
   layout?: LayoutName
   /** Runs before the page is entered; an answered location is where to go instead. */
   beforeEnter?: RouteRecordRaw['beforeEnter']
-  meta?: Record<string, unknown>
+  meta?: RouteRecordRaw['meta']
 }
 
 declare module 'vue-router' {
-  interface RouteMeta { layout?: LayoutName }
+  interface RouteMeta {
+    layout?: LayoutName
+    /** Stands in for pages that this build lacks. */
+    isFallback?: boolean
+  }
 }
 
 const routes: RouteRecordRaw[] = []
@@ -28,3 +32,9 @@ export function registerRoutes(pages: PageRoute[]): void {
 }
 
 export const registeredRoutes = (): readonly RouteRecordRaw[] => routes
+
+/** Whether an address leads to a page of its own. */
+export function hasPage(router: Router, path: string): boolean {
+  const { matched, meta } = router.resolve(path)
+  return matched.length > 0 && !meta.isFallback
+}

@@ -2,7 +2,9 @@ import type { Router } from 'vue-router'
 import { useEventBus } from '@vueuse/core'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { hasPage } from '#ui/core/routes.ts'
 import { SEND_MODIFIERS, useSendOnEnter } from '#ui/core/sendOnEnter.ts'
+import { useKeyboardShortcutsStore } from '#ui/core/shortcuts/keyboardShortcutsStore.ts'
 import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
@@ -32,6 +34,7 @@ const spellOut = (id: string) => id.split('-').map(capitalize).join(' ')
 /** Connects the shortcuts that work on every page with what they do. */
 export function installGlobalShortcuts(router: Router): void {
   const { onTrigger } = useKeyboardShortcuts()
+  const { initialize, unregister } = useKeyboardShortcutsStore()
   const store = useAppearanceStore()
   const flags = useUiFlags()
   const tell = (summary: string) => useAppToast().add({ severity: 'info', summary, life: 1500 })
@@ -56,11 +59,14 @@ export function installGlobalShortcuts(router: Router): void {
   }
 
   for (const [id, path] of Object.entries(PAGES)) {
+    // Nobody should meet the keys of a page that this build lacks.
+    if (!hasPage(router, path)) {
+      void initialize().then(() => unregister(id))
+      continue
+    }
     onTrigger(id, () => {
       flags.closeCommandPaletteNavigableSurfaces()
-      // A page of a subsystem that this build lacks has no address.
-      if (router.resolve(path).matched.length > 0)
-        void router.push(path)
+      void router.push(path)
     })
   }
   onTrigger('general.show-keyboard-shortcuts-help', () => { flags.isKeyboardShortcutsHelpVisible.value = true })

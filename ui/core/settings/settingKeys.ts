@@ -1,5 +1,10 @@
 /** Keys of the rows in the `settings` table. Their texts are stored with users' data and never change. */
 export const SETTINGS_KEYS = {
+  ACTION_BAR_ADD_ONS: {
+    VISIBLE: 'actionBarAddOns.visibleAddOns',
+    HIDDEN: 'actionBarAddOns.hiddenAddOns',
+    HIDDEN_WELL_VISIBLE: 'actionBarAddOns.hiddenWellVisible',
+  },
   RENDERING_MODULES: 'message.renderingModules',
   SPLITS_COMPACT_MODE: 'splits.compactMode',
   SPLIT_WIDTH_TYPE: 'splits.widthType',

@@ -1,0 +1,73 @@
+import type { ActionBarAddOn } from './actionBarAddOns.ts'
+import { createGlobalState } from '@vueuse/core'
+import { computed, reactive } from 'vue'
+import { tryParseJson } from '#ui/core/json.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { allActionBarAddOns } from './actionBarAddOns.ts'
+
+type Well = 'visible' | 'hidden'
+
+const KEYS = SETTINGS_KEYS.ACTION_BAR_ADD_ONS
+
+const defaultsOf = (well: Well) => allActionBarAddOns().filter(({ defaultVisible }) => defaultVisible === (well === 'visible')).map(({ id }) => id)
+
+/** Which add-ons lie in which well, in every split alike. Ids of add-ons that this build lacks keep their place. */
+export const useActionBarAddOnState = createGlobalState(() => {
+  const settings = useSettingsStore()
+  const state = reactive({ visibleAddOns: defaultsOf('visible'), hiddenAddOns: defaultsOf('hidden'), isHiddenWellVisible: false })
+  const listOf = (well: Well) => well === 'visible' ? state.visibleAddOns : state.hiddenAddOns
+  let isLoaded = false
+
+  async function saveState(): Promise<void> {
+    if (!isLoaded)
+      return
+    await settings.setSetting(KEYS.VISIBLE, JSON.stringify(state.visibleAddOns))
+    await settings.setSetting(KEYS.HIDDEN, JSON.stringify(state.hiddenAddOns))
+    await settings.setSetting(KEYS.HIDDEN_WELL_VISIBLE, state.isHiddenWellVisible ? '1' : '0')
+  }
+
+  function takeStored(visible: string, hidden: string): void {
+    const lists = [tryParseJson(visible), tryParseJson(hidden)]
+    if (!lists.every(Array.isArray))
+      return logError('Failed to parse saved addon state, using defaults', { visible, hidden })
+    const [visibleIds, hiddenIds] = lists as string[][]
+    const isNew = (id: string) => !visibleIds!.includes(id) && !hiddenIds!.includes(id)
+    state.visibleAddOns = [...visibleIds!, ...defaultsOf('visible').filter(isNew)]
+    state.hiddenAddOns = [...hiddenIds!, ...defaultsOf('hidden').filter(isNew)]
+  }
+
+  async function initializeState(): Promise<void> {
+    const [visible, hidden, isOpen] = await Promise.all([settings.findSetting(KEYS.VISIBLE, ''), settings.findSetting(KEYS.HIDDEN, ''), settings.findSetting(KEYS.HIDDEN_WELL_VISIBLE, '0')])
+    if (visible && hidden)
+      takeStored(visible, hidden)
+    state.isHiddenWellVisible = isOpen === '1'
+    isLoaded = true
+  }
+  void initializeState()
+
+  /** What is shown of a well. Writing it, as dragging does, leaves the ids of absent add-ons at its end. */
+  const metadataOf = (well: Well) => computed({
+    get: () => listOf(well).flatMap(id => allActionBarAddOns().find(addOn => addOn.id === id) ?? []),
+    set(addOns: ActionBarAddOn[]) {
+      const known = new Set(allActionBarAddOns().map(({ id }) => id))
+      const ids = [...addOns.map(({ id }) => id), ...listOf(well).filter(id => !known.has(id))]
+      if (well === 'visible')
+        state.visibleAddOns = ids
+      else
+        state.hiddenAddOns = ids
+      void saveState()
+    },
+  })
+
+  return {
+    state,
+    visibleAddOnsMetadata: metadataOf('visible'),
+    hiddenAddOnsMetadata: metadataOf('hidden'),
+    async toggleHiddenWell(): Promise<void> {
+      state.isHiddenWellVisible = !state.isHiddenWellVisible
+      await settings.setSetting(KEYS.HIDDEN_WELL_VISIBLE, state.isHiddenWellVisible ? '1' : '0')
+    },
+  }
+})

@@ -1,0 +1,17 @@
+import { computed } from 'vue'
+import { useStickyPromptStore } from '#ui/chat/split/stickyPromptStore.ts'
+import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+
+/** The sticky prompt as one split sees and changes it. */
+export function useStickyPrompt(splitId: string) {
+  const store = useStickyPromptStore()
+  const { isCurrentlySyncing, isStickyPromptPinned } = useSplitSync(splitId)
+  const text = computed(() => store.stickyPromptPayload?.payload.prompt ?? '')
+
+  return {
+    text,
+    isPinned: isStickyPromptPinned,
+    /** A split in sync pins it in all that follow, any other only in itself. */
+    write: (prompt: string, isEnabled: boolean) => store.setStickyPromptPayload({ payload: { prompt }, isEnabled, originator: splitId, originatorOnly: !isCurrentlySyncing.value }),
+  }
+}

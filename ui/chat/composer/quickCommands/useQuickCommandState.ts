@@ -1,0 +1,59 @@
+import type { QuickCommand, QuickCommandContext } from '#ui/chat/quickCommands/quickCommand.ts'
+import { storeToRefs } from 'pinia'
+import { computed, ref, watch } from 'vue'
+import { quickCommandExecutor } from '#ui/chat/quickCommands/quickCommandExecutor.ts'
+import { useSplitPrompt } from '#ui/chat/send/useSplitSending.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+
+/** Commands that are typed in the composer: the trigger symbol, then a few letters. */
+export function useQuickCommandState(splitId: string, context: () => QuickCommandContext | undefined) {
+  const settings = useSettingsStore()
+  const { quickCommandTriggerSymbol } = storeToRefs(settings)
+  const prompt = useSplitPrompt(splitId)
+  const selectedIndex = ref(0)
+  const isDismissed = ref(false)
+
+  const query = computed(() => prompt.value.startsWith(quickCommandTriggerSymbol.value) ? prompt.value.slice(quickCommandTriggerSymbol.value.length) : undefined)
+  const commands = computed(() => {
+    const current = context()
+    return query.value === undefined || !current ? [] : quickCommandExecutor.searchCommands(query.value, current)
+  })
+  /** A text that begins with the symbol and means no command is a text. */
+  const isQuickCommandSelectorOpen = computed(() => !isDismissed.value && query.value !== undefined && !query.value.includes('\n') && (commands.value.length > 0 || query.value === ''))
+
+  watch(query, (now) => {
+    selectedIndex.value = 0
+    if (now === undefined)
+      isDismissed.value = false
+  })
+
+  const move = (step: number) => selectedIndex.value = (selectedIndex.value + step + commands.value.length) % Math.max(commands.value.length, 1)
+
+  function run(command: QuickCommand | undefined): void {
+    const current = context()
+    if (!command || !current)
+      return
+    prompt.value = ''
+    void quickCommandExecutor.execute(command, current)
+  }
+
+  return {
+    query,
+    commands,
+    selectedIndex,
+    isQuickCommandSelectorOpen,
+    triggerSymbol: quickCommandTriggerSymbol,
+    navigateUp: () => move(-1),
+    navigateDown: () => move(1),
+    run,
+    selectHighlighted: () => run(commands.value[selectedIndex.value]),
+    handleUserDismissal: () => isDismissed.value = true,
+    async setTriggerSymbol(symbol: string): Promise<void> {
+      const typed = query.value
+      await settings.setSetting(SETTINGS_KEYS.QUICK_COMMAND_TRIGGER_SYMBOL, symbol)
+      if (typed !== undefined)
+        prompt.value = symbol + typed
+    },
+  }
+}
