@@ -6,7 +6,7 @@ import { notFound, readOpfsFile, walkOpfsFiles, writeOpfsFile } from './opfsFile
 import { splitStoragePath } from './storagePathKind.ts'
 import { readWorkspaceFile } from './workspaceFiles.ts'
 
-function packFiles(files: Zippable): Promise<Blob> {
+export function packFiles(files: Zippable): Promise<Blob> {
   return new Promise((resolve, reject) => zip(files, (error, data) => error ? reject(error) : resolve(new Blob([data as Uint8Array<ArrayBuffer>], { type: 'application/zip' }))))
 }
 

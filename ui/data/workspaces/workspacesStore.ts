@@ -2,6 +2,7 @@ import type { WorkspaceLocationInfo } from '#shared/channels/workspaceStorage.ts
 import type { WorkspaceDbContext } from '#ui/data/database/workspaceDb.ts'
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewWorkspaceInput, WorkspacePatch } from './workspaceOperations.ts'
+import { useSessionStorage } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
 import { DEFAULT_VORN_WORKSPACE_ID, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
@@ -23,7 +24,8 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
   const activeId = ref<string>()
   const workspaceDbEpoch = ref(0)
   const transitions = ref(0)
-  const pendingLockedSwitch = ref<WorkspaceRow>()
+  /** Where the user came from into a locked workspace. It outlives the reload that follows a switch. */
+  const lockedSwitchFrom = useSessionStorage<string | null>('workspaces.lockedSwitchFrom', null)
 
   const activeWorkspace = computed(() => find(activeId.value))
   const workspaceDbTransitionInProgress = computed(() => transitions.value > 0)
@@ -118,14 +120,14 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
         logError('Failed to switch workspace: workspace not found')
         return undefined
       }
-      pendingLockedSwitch.value = undefined
+      lockedSwitchFrom.value = null
       const previous = activeWorkspace.value
       const isLocked = previous !== undefined && await isTargetLocked(target)
       await inTransition(async () => {
         await operations.activateWorkspace(target, previous, tablesToCopy)
         markActive(id)
       })
-      pendingLockedSwitch.value = isLocked ? previous : undefined
+      lockedSwitchFrom.value = isLocked ? previous.id : null
       return target
     })
   }
@@ -217,7 +219,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
     createWorkspaceOnly: (input: NewWorkspace) => create(input, false),
     updateWorkspace,
     relocateWorkspace,
-    getPendingLockedWorkspaceSwitch: () => pendingLockedSwitch.value,
-    clearPendingLockedWorkspaceSwitch: () => { pendingLockedSwitch.value = undefined },
+    getPendingLockedWorkspaceSwitch: () => find(lockedSwitchFrom.value ?? undefined),
+    clearPendingLockedWorkspaceSwitch: () => { lockedSwitchFrom.value = null },
   }
 })

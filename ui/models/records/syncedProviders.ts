@@ -1,34 +1,17 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { WithWorkspaceDatabase, WorkspaceTarget } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 import type { SecretsLock } from './providerSecrets.ts'
 import { eq } from 'drizzle-orm'
 import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getMasterWorkspaceDb, getWorkspaceDb, MASTER_DB_PATH, openWorkspaceClient } from '#ui/data/database/workspaceDb.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import { schemaLanguageModelsProviders as providers } from '#ui/data/schema/schema.ts'
 import { decryptProviderSecrets, encryptProviderSecrets, readSecretsLock } from './providerSecrets.ts'
 
 interface ProviderOrigin { originProviderId: string, originWorkspaceId: string }
-
-export type WorkspaceTarget = Pick<WorkspaceRow, 'name' | 'slug'>
-
-/** Runs work on a workspace's own database; the open one stays the active one. */
-type WithWorkspaceDatabase = <T>(workspace: WorkspaceTarget, work: (database: WorkspaceDatabase) => Promise<T>) => Promise<T>
-
-const withWorkspaceDatabase: WithWorkspaceDatabase = async ({ slug }, work) => {
-  const dbPath = fullWorkspaceDbPath(slug)
-  if (dbPath === MASTER_DB_PATH)
-    return work(getMasterWorkspaceDb())
-  const client = await openWorkspaceClient(dbPath)
-  try {
-    return await work(client.getDatabase())
-  }
-  finally {
-    await client.dispose()
-  }
-}
 
 async function findCopy(database: WorkspaceDatabase, { originProviderId, originWorkspaceId }: ProviderOrigin, lock: SecretsLock): Promise<ProviderRecord | undefined> {
   const records = await decryptProviderSecrets(await database.select().from(providers), lock)

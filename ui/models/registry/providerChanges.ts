@@ -1,7 +1,7 @@
 import type { ShallowRef } from 'vue'
+import type { WorkspaceTarget } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import type { ProviderWriteOptions } from '../records/languageModelProviders.ts'
 import type { NewProviderRecord, ProviderRecord } from '../records/providerRecord.ts'
-import type { WorkspaceTarget } from '../records/syncedProviders.ts'
 import { WORKSPACE_SYNC_OPTIONS } from '#ui/core/constants/entities.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'

@@ -1,0 +1,122 @@
+import type { inArray } from 'drizzle-orm'
+import type { BatchItem } from 'drizzle-orm/batch'
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { AttachmentRow, ConversationTextChatSplitRow, ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageRow, ConversationTextMessageRTDRow, ConversationTextMessageToolCallsRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import { eq, sql } from 'drizzle-orm'
+import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { adaptStoredMessageContent } from '#ui/data/branches/messageContent.ts'
+import { collectImageStudioAttachmentIds } from '#ui/data/conversations/splitAttachmentIds.ts'
+import * as schema from '#ui/data/schema/schema.ts'
+
+/** A conversation with everything that hangs on it, as rows. */
+export interface ConversationBundle {
+  conversation: ConversationTextRow
+  splits: ConversationTextChatSplitRow[]
+  /** A parent before its children. */
+  messages: ConversationTextMessageRow[]
+  toolCalls: ConversationTextMessageToolCallsRow[]
+  knowledgeStackChunks: ConversationTextMessageKnowledgeStackChunksRow[]
+  realTimeData: ConversationTextMessageRTDRow[]
+  attachments: AttachmentRow[]
+}
+
+/** A message has 20 columns, and one statement takes at most 32,766 values. */
+const ROWS_PER_INSERT = 500
+
+const inList = (column: Parameters<typeof inArray>[0], ids: readonly (string | null)[]) => sql`${column} IN (SELECT value FROM json_each(${JSON.stringify(ids.filter(Boolean))}))`
+
+/** Messages that cannot be reached from their split's beginning are on no screen and stay behind. */
+function inTreeOrder(messages: readonly ConversationTextMessageRow[]): ConversationTextMessageRow[] {
+  const byParent = Map.groupBy(messages, ({ branchParentId }) => branchParentId)
+  const ordered = [...byParent.get(null) ?? []]
+  for (const { id } of ordered)
+    ordered.push(...byParent.get(id) ?? [])
+  return ordered
+}
+
+export async function readConversationBundle(db: WorkspaceDatabase, conversationId: string, splitId?: string): Promise<ConversationBundle> {
+  const { schemaConversationTexts: conversations, schemaConversationTextChatSplits: chatSplits, schemaConversationTextMessages: messageTable } = schema
+  const [[conversation], allSplits] = await Promise.all([
+    db.select().from(conversations).where(eq(conversations.id, conversationId)),
+    db.select().from(chatSplits).where(eq(chatSplits.conversationId, conversationId)).orderBy(chatSplits.createdAt),
+  ])
+  if (!conversation)
+    throw new Error('Failed to fetch the conversation')
+  const order = conversation.chatSplitsOrder ?? []
+  const placeOf = ({ id }: ConversationTextChatSplitRow) => order.includes(id) ? order.indexOf(id) : order.length
+  const splits = allSplits.filter(({ id }) => !splitId || id === splitId).sort((a, b) => placeOf(a) - placeOf(b))
+  const messages = inTreeOrder(await db.select().from(messageTable).where(inList(messageTable.chatSplitId, splits.map(({ id }) => id))).orderBy(messageTable.createdAt, messageTable.id))
+
+  const attachmentIds = [...splits, ...messages].flatMap(({ attachments }) => attachments?.map(({ id }) => id) ?? [])
+  const studioIds = splits.flatMap(({ extras }) => collectImageStudioAttachmentIds(extras?.imageStudioState))
+  const [toolCalls, knowledgeStackChunks, realTimeData, attachments] = await Promise.all([
+    db.select().from(schema.schemaConversationTextMessageToolCalls).where(inList(schema.schemaConversationTextMessageToolCalls.messageId, messages.map(({ id }) => id))),
+    db.select().from(schema.schemaConversationTextMessageKnowledgeStackChunks).where(inList(schema.schemaConversationTextMessageKnowledgeStackChunks.id, messages.map(({ knowledgeStackChunksId }) => knowledgeStackChunksId))),
+    db.select().from(schema.schemaConversationTextMessageRTD).where(inList(schema.schemaConversationTextMessageRTD.id, messages.map(({ rtdId }) => rtdId))),
+    db.select().from(schema.schemaAttachments).where(inList(schema.schemaAttachments.id, [...new Set([...attachmentIds, ...studioIds])])),
+  ])
+  return { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, attachments }
+}
+
+/** New ids, given in the rows' order, so that branches keep theirs. */
+const newIdsFor = (rows: readonly { id: string }[]) => new Map(rows.map(({ id }) => [id, generateId()]))
+
+function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'], splitId: string, messageIds: ReadonlyMap<string, string>) {
+  if (!extras)
+    return extras
+  const { activeLineagePath, foldingMarkerMessageId } = extras
+  const path = Object.entries(activeLineagePath ?? {}).flatMap(([id, index]) => {
+    const newId = id.startsWith(ROOT_NODE_PREFIX) ? ROOT_NODE_PREFIX + splitId : messageIds.get(id)
+    return newId ? [[newId, index]] : []
+  })
+  return {
+    ...extras,
+    ...activeLineagePath && { activeLineagePath: path.length > 0 ? Object.fromEntries(path) as Record<string, number> : null },
+    ...foldingMarkerMessageId && { foldingMarkerMessageId: messageIds.get(foldingMarkerMessageId) ?? null },
+  }
+}
+
+/** The same conversation as a new one. All references inside it lead to the new rows. */
+export function renewConversationBundle({ conversation, ...bundle }: ConversationBundle, changes: Partial<ConversationTextRow> = {}): ConversationBundle {
+  const conversationId = generateId()
+  const [splitIds, messageIds, chunkIds, rtdIds] = [bundle.splits, bundle.messages, bundle.knowledgeStackChunks, bundle.realTimeData].map(newIdsFor) as [Map<string, string>, Map<string, string>, Map<string, string>, Map<string, string>]
+  const renewed = (ids: Map<string, string>, id: string | null) => ids.get(id ?? '') ?? null
+  return {
+    conversation: { ...conversation, id: conversationId, chatSplitsOrder: [...splitIds.values()], ...changes },
+    splits: bundle.splits.map((split) => {
+      const id = splitIds.get(split.id)!
+      return { ...split, id, conversationId, extras: renewSplitExtras(split.extras, id, messageIds) }
+    }),
+    messages: bundle.messages.map(({ extras, ...message }) => ({
+      ...message,
+      id: messageIds.get(message.id)!,
+      chatSplitId: splitIds.get(message.chatSplitId)!,
+      branchParentId: renewed(messageIds, message.branchParentId),
+      rtdId: renewed(rtdIds, message.rtdId),
+      knowledgeStackChunksId: renewed(chunkIds, message.knowledgeStackChunksId),
+      content: adaptStoredMessageContent(message.content),
+      // A reply that is still being written is copied as far as it has come.
+      extras: extras && { ...extras, isStreaming: false },
+    })),
+    toolCalls: bundle.toolCalls.map(calls => ({ ...calls, id: generateId(), messageId: messageIds.get(calls.messageId)! })),
+    knowledgeStackChunks: bundle.knowledgeStackChunks.map(row => ({ ...row, id: chunkIds.get(row.id)! })),
+    realTimeData: bundle.realTimeData.map(row => ({ ...row, id: rtdIds.get(row.id)! })),
+    attachments: bundle.attachments,
+  }
+}
+
+/** Writes all of it or nothing. Attachments that the workspace knows stay as they are. */
+export async function writeConversationBundle(db: WorkspaceDatabase, { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, attachments }: ConversationBundle): Promise<ConversationTextRow> {
+  const slices = <T>(rows: T[]): T[][] => Array.from({ length: Math.ceil(rows.length / ROWS_PER_INSERT) }, (_, index) => rows.slice(index * ROWS_PER_INSERT, (index + 1) * ROWS_PER_INSERT))
+  const statements: BatchItem<'sqlite'>[] = [
+    ...slices(attachments).map(rows => db.insert(schema.schemaAttachments).values(rows).onConflictDoNothing()),
+    ...slices(knowledgeStackChunks).map(rows => db.insert(schema.schemaConversationTextMessageKnowledgeStackChunks).values(rows)),
+    ...slices(realTimeData).map(rows => db.insert(schema.schemaConversationTextMessageRTD).values(rows)),
+    ...slices(splits).map(rows => db.insert(schema.schemaConversationTextChatSplits).values(rows)),
+    ...slices(messages).map(rows => db.insert(schema.schemaConversationTextMessages).values(rows)),
+    ...slices(toolCalls).map(rows => db.insert(schema.schemaConversationTextMessageToolCalls).values(rows)),
+  ]
+  const [[row]] = await db.batch([db.insert(schema.schemaConversationTexts).values(conversation).returning(), ...statements])
+  return row!
+}

@@ -1,0 +1,123 @@
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { AttachmentRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { WorkspaceTarget } from './withWorkspaceDatabase.ts'
+import { eq, sql } from 'drizzle-orm'
+import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
+import { announceConversation } from '#ui/data/conversations/conversationTexts.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { copyWorkspaceFile, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
+import { schemaConversationTextChatSplits, schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { readConversationBundle, renewConversationBundle, writeConversationBundle } from './conversationBundle.ts'
+import { isPlainFileName } from './fileNames.ts'
+import { withWorkspaceDatabase } from './withWorkspaceDatabase.ts'
+
+export interface CopyDetails {
+  selectedWorkspaces: WorkspaceTarget[]
+  /** A copy is made once, a move each time. */
+  action: 'copy' | 'move'
+}
+
+function reporting<T>(message: string, work: () => Promise<T>): Promise<Result<T>> {
+  return Result.from(work).then((done) => {
+    if (done.isErr)
+      logError(message, done.error)
+    return done
+  })
+}
+
+async function hasCopy(db: WorkspaceDatabase, originWorkspaceId: string, originConversationId: string): Promise<boolean> {
+  const { id, extras } = schemaConversationTexts
+  const origin = sql`json_extract(${extras}, '$.originWorkspaceId') = ${originWorkspaceId} AND json_extract(${extras}, '$.originConversationId') = ${originConversationId}`
+  return (await db.select({ id }).from(schemaConversationTexts).where(origin).limit(1)).length > 0
+}
+
+async function ensureDefaultProject(db: WorkspaceDatabase): Promise<void> {
+  await db.insert(schemaConversationTextProjects).values({ id: DEFAULT_ORPHANAGE_PROJECT_ID, name: t('project.orphanageProjectName') }).onConflictDoNothing()
+}
+
+async function copyAttachmentFiles(attachments: readonly AttachmentRow[], fromSlug: string, toSlug: string): Promise<void> {
+  for (const { fileId } of attachments) {
+    if (!isPlainFileName(fileId))
+      throw new Error('Failed to copy conversation attachment')
+    const [source, destination] = [fullAttachmentPath(fromSlug, fileId), fullAttachmentPath(toSlug, fileId)]
+    if (await workspaceFileExists(source) && !await workspaceFileExists(destination))
+      await copyWorkspaceFile(source, destination)
+  }
+}
+
+/** Copies a conversation into other workspaces and answers the names of those that had a copy already. */
+export function copyConversationToWorkspace(conversationId: string, { selectedWorkspaces, action }: CopyDetails): Promise<Result<string[]>> {
+  return reporting('Failed to copy the conversation to workspace', async () => {
+    const origin = useWorkspacesStore().activeWorkspace
+    if (!origin)
+      throw new Error('No active workspace')
+    // Whoever moves deletes the source afterwards: without a target nothing has been copied.
+    if (selectedWorkspaces.length === 0)
+      throw new Error('No workspace selected')
+    const bundle = await readConversationBundle(getWorkspaceDb(), conversationId)
+    const skipped: string[] = []
+    for (const workspace of selectedWorkspaces) {
+      await withWorkspaceDatabase(workspace, async (db) => {
+        if (action === 'copy' && await hasCopy(db, origin.id, conversationId))
+          return skipped.push(workspace.name)
+        await ensureDefaultProject(db)
+        await copyAttachmentFiles(bundle.attachments, origin.slug, workspace.slug)
+        await writeConversationBundle(db, renewConversationBundle(bundle, {
+          projectId: DEFAULT_ORPHANAGE_PROJECT_ID,
+          extras: { ...bundle.conversation.extras, originWorkspaceId: origin.id, originConversationId: conversationId },
+        }))
+      })
+    }
+    return skipped
+  })
+}
+
+/** A second conversation like the first, beside it. */
+export function cloneConversation(conversationId: string): Promise<Result<ConversationTextRow>> {
+  return reporting('Failed to clone the conversation', async () => {
+    const clone = renewConversationBundle(await readConversationBundle(getWorkspaceDb(), conversationId), { createdAt: undefined })
+    return announced(await writeConversationBundle(getWorkspaceDb(), clone))
+  })
+}
+
+function announced(conversation: ConversationTextRow): ConversationTextRow {
+  announceConversation(conversation)
+  return conversation
+}
+
+async function conversationIdOf(splitId: string): Promise<string> {
+  const split = (await fetchConversationTextChatSplitById(splitId)).unwrap()
+  if (!split)
+    throw new Error('Chat split not found')
+  return split.conversationId
+}
+
+export function copySplitToNewConversation(splitId: string): Promise<Result<ConversationTextRow>> {
+  return reporting('Failed to clone the chat split', async () => {
+    const bundle = await readConversationBundle(getWorkspaceDb(), await conversationIdOf(splitId), splitId)
+    const plain = { type: null, extras: null, shadowPersonaSettings: null, createdAt: undefined }
+    return announced(await writeConversationBundle(getWorkspaceDb(), renewConversationBundle(bundle, plain)))
+  })
+}
+
+/** The split itself goes, and its messages with it. */
+export function moveSplitToNewConversation(splitId: string): Promise<Result<ConversationTextRow>> {
+  return reporting('Failed to move the chat split', async () => {
+    const db = getWorkspaceDb()
+    const { conversation } = await readConversationBundle(db, await conversationIdOf(splitId), splitId)
+    const { title, projectId, chatSplitsOrder } = conversation
+    const created = renewConversationBundle({ conversation, splits: [], messages: [], toolCalls: [], knowledgeStackChunks: [], realTimeData: [], attachments: [] }).conversation
+    const [[row]] = await db.batch([
+      db.insert(schemaConversationTexts).values({ id: created.id, title, projectId, chatSplitsOrder: [splitId] }).returning(),
+      db.update(schemaConversationTextChatSplits).set({ conversationId: created.id }).where(eq(schemaConversationTextChatSplits.id, splitId)),
+      db.update(schemaConversationTexts).set({ chatSplitsOrder: chatSplitsOrder?.filter(id => id !== splitId) ?? null }).where(eq(schemaConversationTexts.id, conversation.id)),
+    ])
+    return announced(row!)
+  })
+}

@@ -1,0 +1,72 @@
+import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+import type { ResponseMetricsInfo, StoredTextContent } from '#ui/data/schema/messageRecords.ts'
+import type { AttachmentRow, ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { ConversationBundle } from './conversationBundle.ts'
+
+export interface AttachmentGroups {
+  documents: ExportedAttachment[]
+  images: ExportedAttachment[]
+  webpages: ExportedAttachment[]
+  youTubeLinks: ExportedAttachment[]
+}
+export type ExportedAttachment = AttachmentRow & { isSelected: boolean }
+
+/** A message as export files hold it. With `branches` it carries everything that follows it. */
+export interface ExportedMessage {
+  role: string
+  modelName: string
+  content: MessagePart[] | StoredTextContent | null
+  attachments?: AttachmentGroups
+  responseMetricsInfo?: ResponseMetricsInfo
+  toolCall?: { usage?: unknown, calls: unknown[], extras: Record<string, unknown> }
+  rtdInfo?: { extras: Record<string, unknown>, synthesizedQuery: string, sources?: unknown[], provider: string | null }
+  knowledgeStackChunks?: { searchQuery: string | null, chunks: unknown[] | null, totalChunksRetrieved: number | null, querySettings?: unknown, extras: Record<string, unknown> }
+  branches?: ExportedMessage[]
+}
+
+const GROUP_OF_TYPE: Record<string, keyof AttachmentGroups> = { image: 'images', webpage: 'webpages', youTubeLink: 'youTubeLinks' }
+
+export function groupAttachments(rows: readonly AttachmentRow[], references?: readonly AttachmentReference[] | null): AttachmentGroups {
+  const groups: AttachmentGroups = { documents: [], images: [], webpages: [], youTubeLinks: [] }
+  for (const row of rows)
+    groups[GROUP_OF_TYPE[row.type] ?? 'documents'].push({ ...row, isSelected: references?.find(({ id }) => id === row.id)?.isSelected ?? false })
+  return groups
+}
+
+type SideRows = Pick<ConversationBundle, 'toolCalls' | 'knowledgeStackChunks' | 'realTimeData' | 'attachments'>
+
+export function toExportMessageRecord(message: ConversationTextMessageRow, rows: SideRows): ExportedMessage {
+  const { role, modelInfo, content, attachments, responseMetricsInfo, rtdId, knowledgeStackChunksId } = message
+  const toolCall = rows.toolCalls.find(({ messageId }) => messageId === message.id)
+  const rtd = rows.realTimeData.find(({ id }) => id === rtdId)
+  const chunks = rows.knowledgeStackChunks.find(({ id }) => id === knowledgeStackChunksId)
+  const attached = rows.attachments.filter(({ id }) => attachments?.some(reference => reference.id === id))
+  return {
+    role,
+    modelName: modelInfo?.id ?? '',
+    content,
+    ...attached.length > 0 && { attachments: groupAttachments(attached, attachments) },
+    ...responseMetricsInfo && { responseMetricsInfo },
+    ...toolCall && { toolCall: { usage: toolCall.usage ?? undefined, calls: toolCall.calls ?? [], extras: toolCall.extras ?? {} } },
+    ...rtd && { rtdInfo: { extras: rtd.extras ?? {}, synthesizedQuery: rtd.synthesizedQuery ?? '', sources: rtd.sources ?? undefined, provider: rtd.provider } },
+    ...chunks && {
+      knowledgeStackChunks: {
+        searchQuery: chunks.searchQuery,
+        chunks: chunks.chunks,
+        totalChunksRetrieved: chunks.totalChunksRetrieved,
+        querySettings: chunks.querySettings ?? undefined,
+        extras: chunks.extras ?? {},
+      },
+    },
+  }
+}
+
+/** The messages of one split as nested branches. They come with parents before their children. */
+export function toExportedBranches(messages: readonly ConversationTextMessageRow[], rows: SideRows): ExportedMessage[] {
+  const exported = new Map(messages.map(message => [message.id, { ...toExportMessageRecord(message, rows), branches: [] as ExportedMessage[] }]))
+  const top: ExportedMessage[] = []
+  for (const { id, branchParentId } of messages)
+    (exported.get(branchParentId ?? '')?.branches ?? top).push(exported.get(id)!)
+  return top
+}

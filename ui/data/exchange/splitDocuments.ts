@@ -1,0 +1,37 @@
+import type { ExportedMessage } from './exportRecords.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+
+export interface SplitDocumentOptions { conversationTitle: string, splitCreatedAt?: string | null, systemPrompt?: string | null }
+
+/** One chat for other programs. It cannot be imported again. */
+export function exportSplitAsJson(branches: ExportedMessage[], { conversationTitle, splitCreatedAt, systemPrompt }: SplitDocumentOptions): string {
+  return JSON.stringify({
+    title: conversationTitle || t('conversation.untitled'),
+    ...splitCreatedAt && { createdAt: splitCreatedAt },
+    ...systemPrompt && { systemPrompt },
+    branches,
+  })
+}
+
+function speakerOf({ role, modelName }: ExportedMessage): string {
+  if (role === 'user')
+    return 'You'
+  return role === 'assistant' ? modelName.trim() || 'Assistant' : 'Unknown'
+}
+
+/** One chat to read. */
+export function conversationToMarkdown(messages: (ExportedMessage | null | undefined)[], { conversationTitle, splitCreatedAt, systemPrompt }: SplitDocumentOptions): string {
+  const sections = messages.filter(message => message !== null && message !== undefined).map((message) => {
+    const text = getMessageContentText(message.content).trim()
+    return ['', `**:${speakerOf(message)}:**`, ...text ? ['', text] : []]
+  })
+  return [
+    '---',
+    `title: ${conversationTitle}`,
+    ...splitCreatedAt ? [`date: ${splitCreatedAt}`] : [],
+    '---',
+    ...systemPrompt ? ['', '**:Model Instructions:**', systemPrompt, '---'] : [],
+    ...sections.flatMap((section, index) => index < sections.length - 1 ? [...section, '', '---'] : section),
+  ].join('\n').trimEnd()
+}

@@ -1,0 +1,22 @@
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { getMasterWorkspaceDb, MASTER_DB_PATH, openWorkspaceClient } from '#ui/data/database/workspaceDb.ts'
+
+export type WorkspaceTarget = Pick<WorkspaceRow, 'name' | 'slug'>
+
+/** Runs work on a workspace's own database; the open one stays the active one. */
+export type WithWorkspaceDatabase = <T>(workspace: WorkspaceTarget, work: (database: WorkspaceDatabase) => Promise<T>) => Promise<T>
+
+export const withWorkspaceDatabase: WithWorkspaceDatabase = async ({ slug }, work) => {
+  const dbPath = fullWorkspaceDbPath(slug)
+  if (dbPath === MASTER_DB_PATH)
+    return work(getMasterWorkspaceDb())
+  const client = await openWorkspaceClient(dbPath)
+  try {
+    return await work(client.getDatabase())
+  }
+  finally {
+    await client.dispose()
+  }
+}
