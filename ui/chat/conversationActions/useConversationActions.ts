@@ -1,0 +1,81 @@
+import { computed, reactive } from 'vue'
+import { formatByteSize } from '#shared/format/byteSize.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
+import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { exportConversationAsJson, exportConversationAsZip } from '#ui/data/exchange/conversationExport.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+
+/** What the user does to the conversation on screen as a whole. */
+export function useConversationActions() {
+  const toast = useAppToast()
+  const session = useActiveTextConversationSession()
+  const projects = useConversationTextProjectsStore()
+  const bookmarks = useBookmarkedEntitiesStore()
+  const titleEdit = reactive({ visible: false, title: '', isSaving: false })
+  const isBookmarked = computed(() => session.activeConversation.extras?.isBookmarked === true)
+
+  const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
+  const done = (detail: string, life = 3000) => toast.add({ severity: 'success', summary: t('done'), detail, life })
+
+  async function exportAsJson(): Promise<void> {
+    const exported = await exportConversationAsJson(session.activeConversation.id)
+    if (exported.isErr)
+      return fail(t('conversationActions.exportConversation.json.errorMessage'))
+    const { shouldRecommendZip, embeddedAttachmentBytes } = exported.value
+    if (shouldRecommendZip)
+      toast.add({ severity: 'warn', summary: t('warning'), detail: t('conversationActions.exportConversation.json.warningMessage', { size: formatByteSize(embeddedAttachmentBytes) }), life: 5000 })
+    else
+      toast.add({ severity: 'info', summary: t('success'), detail: t('conversationActions.exportConversation.json.successMessage'), life: 3000 })
+  }
+
+  async function exportAsZip(): Promise<void> {
+    const exported = await exportConversationAsZip(session.activeConversation.id)
+    if (exported.isErr)
+      return fail(t('conversationActions.exportConversation.zip.errorMessage'))
+    toast.add({ severity: 'info', summary: t('success'), detail: t('conversationActions.exportConversation.zip.successMessage'), life: 3000 })
+  }
+
+  async function saveTitle(): Promise<void> {
+    const { id } = session.activeConversation
+    const title = titleEdit.title.trim()
+    const item = t('conversation.conversationTitle')
+    titleEdit.isSaving = true
+    const saved = await updateConversationText(id, { title })
+    titleEdit.isSaving = false
+    if (saved.isErr)
+      return fail(t('updateItem.errorMessage.detail', { item }))
+    projects.updateConversationTextNodeTitle(id, title)
+    if (session.activeConversation.id === id)
+      session.activeConversation.title = title
+    titleEdit.visible = false
+    done(t('updateItem.successMessage.detail', { item }), 2000)
+  }
+
+  async function toggleBookmark(): Promise<void> {
+    const { id, title } = session.activeConversation
+    const item = t('conversation.title')
+    const willBe = !isBookmarked.value
+    await updateConversationText(id, { extras: { isBookmarked: willBe } })
+    const saved = willBe
+      ? await bookmarks.saveBookmarkedEntities('conversation', [{ entity: 'conversation', entityId: id, content: title || item }])
+      : await bookmarks.deleteBookmarkedEntityByEntityIds('conversation', [id])
+    if (saved.isErr)
+      return fail(t(willBe ? 'bookmarkItem.errorMessage.detail' : 'removeBookmarkedItem.errorMessage.detail', { item }))
+    session.activeConversation.extras = { ...session.activeConversation.extras, isBookmarked: willBe }
+    projects.updateConversationNodeBookmarkedStatus(id, willBe)
+    done(t(willBe ? 'bookmarkItem.successMessage.detail' : 'removeBookmarkedItem.successMessage.detail', { item }))
+  }
+
+  return {
+    titleEdit,
+    isBookmarked,
+    exportAsJson,
+    exportAsZip,
+    startTitleEdit: () => Object.assign(titleEdit, { visible: true, title: session.activeConversation.title }),
+    saveTitle,
+    toggleBookmark,
+  }
+}

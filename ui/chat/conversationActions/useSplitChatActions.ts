@@ -1,0 +1,104 @@
+import { useRouter } from 'vue-router'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { downloadBlobAsFile } from '#ui/core/downloads.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { readConversationBundle } from '#ui/data/exchange/conversationBundle.ts'
+import { copySplitToNewConversation, moveSplitToNewConversation } from '#ui/data/exchange/copyConversation.ts'
+import { toExportedBranches, toExportMessageRecord } from '#ui/data/exchange/exportRecords.ts'
+import { titleAsFileName } from '#ui/data/exchange/fileNames.ts'
+import { conversationToMarkdown, exportSplitAsJson } from '#ui/data/exchange/splitDocuments.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+
+export type ChatFormat = 'json' | 'md'
+
+const MEDIA_TYPES: Record<ChatFormat, string> = { json: 'application/json', md: 'text/markdown' }
+
+/** What the user does to one chat: take it elsewhere, as a file, a text or a conversation of its own. */
+export function useSplitChatActions(splitId: string) {
+  const router = useRouter()
+  const toast = useAppToast()
+  const session = useActiveTextConversationSession()
+  const tree = useMessageTree(splitId)
+  const findSplit = () => session.availableSplits.find(({ id }) => id === splitId)
+  const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
+
+  /** The chat as text: all branches, or those of its messages that are asked for. */
+  async function write(format: ChatFormat, messageIds?: readonly string[]): Promise<string> {
+    const { activeConversation } = session
+    const bundle = await readConversationBundle(getWorkspaceDb(), activeConversation.id, splitId)
+    const records = messageIds
+      ? bundle.messages.filter(({ id }) => messageIds.includes(id)).map(message => toExportMessageRecord(message, bundle))
+      : toExportedBranches(bundle.messages, bundle)
+    const options = {
+      conversationTitle: activeConversation.title || t('conversation.untitled'),
+      splitCreatedAt: findSplit()?.createdAt,
+      systemPrompt: useChatSplitOptions(splitId).currentSystemPrompt?.text,
+    }
+    return format === 'json' ? exportSplitAsJson(records, options) : conversationToMarkdown(records, options)
+  }
+
+  const activeBranchIds = () => {
+    const leaf = tree.recursivelyFindLeafNode()
+    return leaf ? tree.collectLineageMessageNodesInTree(leaf.id).map(({ id }) => id) : []
+  }
+
+  async function take(action: 'export' | 'copy', format: ChatFormat, { name = '', messageIds, successKey = 'chatSplitActions.exportOrCopyChat.successMessage' }: { name?: string, messageIds?: readonly string[], successKey?: string }): Promise<void> {
+    try {
+      const text = await write(format, messageIds)
+      if (action === 'copy')
+        await navigator.clipboard.writeText(text)
+      else
+        downloadBlobAsFile(new Blob([text], { type: MEDIA_TYPES[format] }), `${titleAsFileName(session.activeConversation.title || t('conversation.untitled'))}${name}.${format}`)
+      toast.add({ severity: 'info', summary: t('success'), detail: t(successKey, { action: t(`chatSplitActions.exportOrCopyChat.action.${action}`), format: t(format === 'json' ? 'json' : 'markdown') }), life: 3000 })
+    }
+    catch (error) {
+      fail(t('chatSplitActions.exportOrCopyChat.errorMessage', { reason: error instanceof Error ? error.message : String(error) }))
+    }
+  }
+
+  async function toNewConversation(transfer: typeof copySplitToNewConversation, kind: 'copy' | 'move'): Promise<void> {
+    const created = await transfer(splitId)
+    if (created.isErr)
+      return fail(t(`chatSplitActions.${kind}SplitToNewConversationError`))
+    await useConversationTextProjectsStore().insertConversationTextInProjectTree(created.value)
+    await router.push(conversationRoute({ cid: created.value.id }))
+    toast.add({ severity: 'success', summary: t('success'), detail: t(`chatSplitActions.${kind}SplitToNewConversationSuccess`), life: 3000 })
+  }
+
+  async function toggleBookmark(): Promise<void> {
+    const split = findSplit()
+    if (!split)
+      return
+    const bookmarks = useBookmarkedEntitiesStore()
+    const { id: conversationId, title: conversationTitle } = session.activeConversation
+    const willBe = !split.extras?.isBookmarked
+    const item = t('chat')
+    await session.updateBookmarkedStatusForSplit(splitId, willBe)
+    const entity = 'conversationTextChatSplit'
+    const content = `Split #${session.availableSplits.indexOf(split) + 1} ${conversationTitle.trim()}`.trim()
+    const saved = willBe
+      ? await bookmarks.saveBookmarkedEntities(entity, [{ entity, entityId: splitId, content, extras: { conversationId, conversationTitle } }])
+      : await bookmarks.deleteBookmarkedEntityByEntityIds(entity, [splitId])
+    const texts = willBe ? 'bookmarkItem' : 'removeBookmarkedItem'
+    if (saved.isErr)
+      return fail(t(`${texts}.errorMessage.detail`, { item }))
+    toast.add({ severity: 'success', summary: t('done'), detail: t(`${texts}.successMessage.detail`, { item }), life: 3000 })
+  }
+
+  return {
+    exportAllBranches: () => take('export', 'json', { name: ' (all branches)' }),
+    exportActiveBranch: (format: ChatFormat) => take('export', format, { name: ' (active branch)', messageIds: activeBranchIds() }),
+    copyActiveBranch: (format: ChatFormat) => take('copy', format, { messageIds: activeBranchIds() }),
+    exportMessages: (messageIds: readonly string[], format: ChatFormat = 'json') => take('export', format, { messageIds, successKey: 'miniMapActions.exportOrCopyMessage.successMessage' }),
+    copyMessages: (messageIds: readonly string[], format: ChatFormat = 'json') => take('copy', format, { messageIds, successKey: 'miniMapActions.exportOrCopyMessage.successMessage' }),
+    copyToNewConversation: () => toNewConversation(copySplitToNewConversation, 'copy'),
+    moveToNewConversation: () => toNewConversation(moveSplitToNewConversation, 'move'),
+    toggleBookmark,
+  }
+}

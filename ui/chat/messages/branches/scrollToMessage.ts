@@ -1,0 +1,35 @@
+const SPACE_ABOVE = 80
+const SCROLL_TIME = 600
+const SETTLING_TIME = 50
+const FLASH_TIME = 2400
+const FLASH_CLASS = 'text-chat-flash-content-on-navigation'
+
+const wait = (milliseconds: number) => new Promise<void>(resolve => setTimeout(resolve, milliseconds))
+
+/** How far the list has to go until the message stands below its upper edge. */
+function distanceTo(element: HTMLElement, list: Element): number {
+  const top = element.getBoundingClientRect().top - list.getBoundingClientRect().top - SPACE_ABOVE
+  return Math.min(Math.max(top, -list.scrollTop), list.scrollHeight - list.clientHeight - list.scrollTop)
+}
+
+/** Scrolls a split's list to one of its messages and marks it for a moment. Answers whether the message is there. */
+export async function scrollToMessage(messageId: string | null, { skipFlash = false } = {}): Promise<boolean> {
+  const element = messageId && document.getElementById(`message-${messageId}`)
+  if (!element)
+    return false
+  const list = element.closest('.overflow-y-thin') ?? document.documentElement
+  const distance = distanceTo(element, list)
+  // A long way would bring every message on it into being.
+  list.scrollBy({ top: distance, behavior: Math.abs(distance) > 3 * list.clientHeight ? 'instant' : 'smooth' })
+  await wait(SCROLL_TIME)
+  // The messages around it take their real heights only now.
+  for (let turns = 0; turns < 10 && Math.abs(distanceTo(element, list)) > 1; turns++) {
+    list.scrollBy({ top: distanceTo(element, list), behavior: 'instant' })
+    await wait(SETTLING_TIME)
+  }
+  if (!skipFlash) {
+    element.classList.add(FLASH_CLASS)
+    setTimeout(() => element.classList.remove(FLASH_CLASS), FLASH_TIME)
+  }
+  return true
+}

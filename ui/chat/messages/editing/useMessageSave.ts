@@ -1,0 +1,41 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { Result } from '#ui/core/result.ts'
+import { inject } from 'vue'
+import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { editedContent } from './editedContent.ts'
+
+const TOAST_TIME = 3000
+
+/** Stores an edited message. Outside a split nothing can be stored. */
+export function useMessageSave() {
+  const toast = useAppToast()
+  const updateNode = inject(SPLIT_SERVICES.UPDATE_MESSAGE_NODE, undefined)
+  const saveUserBranch = inject(SPLIT_SERVICES.SAVE_USER_MESSAGE_AS_BRANCH, undefined)
+  const saveAssistantBranch = inject(SPLIT_SERVICES.SAVE_ASSISTANT_MESSAGE_AS_BRANCH, undefined)
+
+  function report(result: Result<unknown> | undefined): boolean {
+    if (!result)
+      return false
+    if (result.isErr)
+      toast.add({ severity: 'error', summary: t('forge.saveChanges.failure'), detail: result.error.message, life: TOAST_TIME })
+    return result.isOk
+  }
+
+  return {
+    /** Answers whether the message now says what the draft says. */
+    async saveInPlace({ id, content }: MessageNode, draft: string): Promise<boolean> {
+      const isSaved = report(await updateNode?.(id, { content: editedContent(content, draft) }))
+      if (isSaved)
+        toast.add({ severity: 'success', summary: t('forge.saveChanges.success'), life: TOAST_TIME })
+      return isSaved
+    },
+    /** Answers whether the draft now stands beside the message. */
+    async saveAsBranch({ id, role, content }: MessageNode, draft: string): Promise<boolean> {
+      const edit = { originalMessageId: id, editedContent: editedContent(content, draft) }
+      return report(await (role === USER_ROLE ? saveUserBranch?.(edit) : saveAssistantBranch?.(edit)))
+    },
+  }
+}

@@ -1,0 +1,32 @@
+/** What a tool answered, freed of the wrapping in which it travelled. */
+function unwrapOutput(output: unknown): unknown {
+  const { type, value, text } = typeof output === 'object' && output !== null ? output as Record<string, unknown> : {}
+  if (type === 'json' && value !== undefined)
+    return value
+  return type === 'text' && typeof (value ?? text) === 'string' ? value ?? text : output
+}
+
+/** A value as it reads best: a text as it is, all else as indented JSON. */
+export function toReadableText(value: unknown): string {
+  if (typeof value === 'string')
+    return value
+  try {
+    return JSON.stringify(value, null, 2) ?? String(value)
+  }
+  catch {
+    return String(value)
+  }
+}
+
+export function toolOutputText(output: unknown): string | undefined {
+  if (output === undefined || output === null)
+    return undefined
+  const answer = unwrapOutput(output)
+  const { detail } = typeof answer === 'object' && answer !== null ? answer as { detail?: unknown } : {}
+  return typeof detail === 'string' && detail.trim() ? detail.trim() : toReadableText(answer)
+}
+
+/** The arguments that a reader can make something of. */
+export function shownToolInputs(input: unknown): [name: string, value: unknown][] {
+  return typeof input === 'object' && input !== null ? Object.entries(input).filter(([name]) => name !== 'knowledgeStackId') : []
+}

@@ -1,0 +1,28 @@
+import type { ConversationTextMessageToolCallsRow } from '#ui/data/schema/schema.ts'
+import { toolOutputText } from './toolCallTexts.ts'
+
+export interface ToolUsageRow {
+  toolset: string
+  toolUsed: string
+  args: Record<string, unknown>
+  /** Milliseconds since the epoch. */
+  callTimestamp: number
+  outputText?: string
+}
+
+export type ToolUsageOrder = 'asc' | 'desc'
+
+interface StoredCall { toolsetName?: string, toolName?: string, args?: unknown, callTimestamp?: number, output?: unknown }
+
+/** The tool calls of a message in the order of time. */
+export function buildToolUsageRows(rows: Pick<ConversationTextMessageToolCallsRow, 'calls'>[], order: ToolUsageOrder = 'desc'): ToolUsageRow[] {
+  const calls = rows.flatMap(row => (row.calls ?? []) as StoredCall[]).map(({ toolsetName = '', toolName = '', args, callTimestamp = 0, output }) => ({
+    toolset: toolsetName,
+    toolUsed: toolName,
+    args: typeof args === 'object' && args !== null ? args as Record<string, unknown> : {},
+    callTimestamp,
+    outputText: toolOutputText(output),
+  }))
+  const sign = order === 'asc' ? 1 : -1
+  return calls.sort((a, b) => sign * (a.callTimestamp - b.callTimestamp))
+}
