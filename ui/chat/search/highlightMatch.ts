@@ -1,0 +1,65 @@
+import { findMatches } from './searchPattern.ts'
+
+const MARKER = 'mark[data-chat-search]'
+const SPACE_ABOVE = 60
+const EDGE = 10
+
+/** Takes the highlight out of an element; the text is as it was. */
+export function removeHighlight(element: Element | null | undefined): void {
+  for (const mark of element?.querySelectorAll(MARKER) ?? []) {
+    const parent = mark.parentNode
+    mark.replaceWith(...mark.childNodes)
+    parent?.normalize()
+  }
+}
+
+function textNodesOf(element: Element): Text[] {
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  const nodes: Text[] = []
+  while (walker.nextNode())
+    nodes.push(walker.currentNode as Text)
+  return nodes
+}
+
+function mark(element: Element, { start, end }: { start: number, end: number }): HTMLElement {
+  const highlight = document.createElement('mark')
+  highlight.dataset.chatSearch = '1'
+  highlight.className = 'rounded-sm bg-primary/25 text-inherit'
+  let position = 0
+  for (const node of textNodesOf(element)) {
+    const [from, to] = [Math.max(start - position, 0), Math.min(end - position, node.length)]
+    position += node.length
+    if (from >= to)
+      continue
+    const piece = from > 0 ? node.splitText(from) : node
+    if (to - from < piece.length)
+      piece.splitText(to - from)
+    if (!highlight.isConnected)
+      piece.before(highlight)
+    highlight.append(piece)
+  }
+  return highlight
+}
+
+/** Marks the n-th match in a rendered message and answers its element; nothing when the message has fewer. */
+export function highlightMatch(message: Element, pattern: RegExp, occurrence: number): HTMLElement | undefined {
+  removeHighlight(message)
+  const blocks = [...message.querySelectorAll('.prose, .prose-md')]
+  let before = 0
+  for (const block of blocks.length > 0 ? blocks : [message]) {
+    const matches = findMatches(textNodesOf(block).map(({ data }) => data).join(''), pattern)
+    const match = matches[occurrence - before]
+    if (match)
+      return mark(block, match)
+    before += matches.length
+  }
+  return undefined
+}
+
+export function scrollHighlightIntoView(highlight: HTMLElement, container: HTMLElement | null = highlight.closest('.overflow-y-thin')): void {
+  if (!container)
+    return highlight.scrollIntoView({ block: 'center' })
+  const [shown, list] = [highlight.getBoundingClientRect(), container.getBoundingClientRect()]
+  if (shown.top < list.top + EDGE || shown.bottom > list.bottom - EDGE)
+    container.scrollTop = Math.max(0, container.scrollTop + shown.top - list.top - SPACE_ABOVE)
+}

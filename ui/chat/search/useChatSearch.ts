@@ -1,0 +1,89 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
+import { scrollToMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { highlightMatch, removeHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
+import { createSearchPattern, findMatches } from './searchPattern.ts'
+
+const MESSAGES_PER_PIECE = 20
+const RETRY_MS = [60, 60, 60, 60]
+const LATER_RETRY_MS = 140
+const ATTEMPTS = 13
+
+const nextTurn = () => new Promise<void>(resolve => setTimeout(resolve))
+
+/** Looks through the messages of a split and marks one match after the other. */
+export function useChatSearch(messages: () => readonly MessageNode[]) {
+  const query = ref('')
+  const options = reactive({ matchCase: false, wholeWords: false, regex: false })
+  const pattern = computed(() => createSearchPattern(query.value, options))
+  const matches = ref<{ messageId: string, occurrence: number }[]>([])
+  const currentIndex = ref(-1)
+  const current = computed(() => matches.value[currentIndex.value])
+  let counts = 0
+  let highlightedId: string | undefined
+  let pending: ReturnType<typeof setTimeout> | undefined
+
+  const elementOf = (id: string | undefined) => id ? document.getElementById(`message-${id}`) : null
+
+  function clearHighlight(): void {
+    clearTimeout(pending)
+    removeHighlight(elementOf(highlightedId))
+    highlightedId = undefined
+  }
+
+  /** Messages far from the visible part are not there yet; they come when the list is scrolled to them. */
+  function highlight(attempt = 0): void {
+    const target = current.value
+    clearTimeout(pending)
+    if (!target || !pattern.value || attempt >= ATTEMPTS)
+      return
+    if (attempt === 0 && target.messageId !== highlightedId) {
+      clearHighlight()
+      if (!elementOf(target.messageId)?.querySelector('.prose, .prose-md'))
+        void scrollToMessage(target.messageId, { skipFlash: true })
+    }
+    pending = setTimeout(() => {
+      const message = elementOf(target.messageId)
+      const marked = message && highlightMatch(message, pattern.value!, target.occurrence)
+      if (!marked)
+        return highlight(attempt + 1)
+      highlightedId = target.messageId
+      scrollHighlightIntoView(marked)
+    }, RETRY_MS[attempt] ?? LATER_RETRY_MS)
+  }
+
+  async function count(): Promise<void> {
+    const number = ++counts
+    const before = current.value
+    const found: typeof matches.value = []
+    if (pattern.value) {
+      for (const [index, { id, content }] of messages().entries()) {
+        found.push(...findMatches(getMessageContentText(content), pattern.value).map((_, occurrence) => ({ messageId: id, occurrence })))
+        if (index % MESSAGES_PER_PIECE === MESSAGES_PER_PIECE - 1)
+          await nextTurn()
+        if (number !== counts)
+          return
+      }
+    }
+    const kept = found.findIndex(({ messageId, occurrence }) => messageId === before?.messageId && occurrence === before.occurrence)
+    matches.value = found
+    currentIndex.value = kept >= 0 ? kept : currentIndex.value >= 0 && currentIndex.value < found.length ? currentIndex.value : found.length > 0 ? 0 : -1
+    if (found.length === 0)
+      clearHighlight()
+    else
+      highlight()
+  }
+
+  function step(by: number): void {
+    if (matches.value.length === 0)
+      return
+    currentIndex.value = (currentIndex.value + by + matches.value.length) % matches.value.length
+    highlight()
+  }
+
+  watch([pattern, () => messages().map(({ id }) => id).join()], count)
+  onScopeDispose(clearHighlight)
+
+  return { query, options, matches, currentIndex, isBroken: computed(() => query.value !== '' && !pattern.value), next: () => step(1), previous: () => step(-1) }
+}
