@@ -53,6 +53,17 @@ describe('a reply that streams', () => {
   })
 })
 
+it('folds its code at the end without losing the place of who reads in it', async () => {
+  const long = (word: string) => `${word}\n`.repeat(100)
+  await show(reply('a', `\`\`\`js\n${long('code()')}\`\`\`\n\n${long('After.\n')}`, { extras: { isStreaming: true } }))
+  await page.getByText('After.').first().waitFor()
+  await page.locator('.overflow-y-thin').evaluate(list => list.scrollTo(0, 1000))
+  await page.evaluate(() => (globalThis as unknown as MessagesPage).changeMessage('a', { extras: { isStreaming: false } }))
+  const bar = page.getByRole('button', { name: 'Show JavaScript Code' })
+  await bar.waitFor()
+  await expect.poll(() => bar.evaluate(button => Math.abs(button.getBoundingClientRect().top))).toBeLessThan(20)
+})
+
 describe('words that are markup', () => {
   it('stay words in every hint and card', async () => {
     const markup = '<img src=x onerror="globalThis.isMarkupRun = true">'
@@ -86,9 +97,35 @@ describe('editing', () => {
     await page.getByRole('menuitem', { name: 'Edit as Branch' }).click()
     await page.fill('textarea', 'Hello')
     await page.getByRole('button', { name: 'Save as Branch' }).click()
-    await page.getByText('The branch was refused').waitFor()
+    await page.getByText('The branch was refused', { exact: true }).waitFor()
     expect(await page.inputValue('textarea')).toBe('Hello')
   })
+})
+
+describe('code', () => {
+  const block = (code: string) => `\`\`\`js\n${code}\n\`\`\``
+
+  it('has its colours when it is opened, and after an edit', async () => {
+    const colours = () => message('a').locator('[data-code-content] span[style]').count()
+    await show(reply('a', block('const a = 1')))
+    await page.getByRole('button', { name: 'Show JavaScript Code' }).click()
+    await expect.poll(colours).toBeGreaterThan(1)
+    await page.evaluate(text => (globalThis as unknown as MessagesPage).changeMessage('a', { content: [{ type: 'text', text }] }), block('let b = 2 // more'))
+    await expect.poll(() => message('a').locator('[data-code-content]').textContent()).toContain('let b')
+    await expect.poll(colours).toBeGreaterThan(1)
+  })
+})
+
+it('keeps a source open that was clicked, until the next click', async () => {
+  await show(reply('a', 'Said.[1]', { extras: { sources: [{ url: 'https://x.invalid', siteName: 'Site', title: 'Title' }] } }))
+  const card = page.getByRole('dialog').getByText('Title')
+  await page.click('.source-citation')
+  await card.waitFor()
+  await page.mouse.move(5, 5)
+  await page.waitForTimeout(400)
+  expect(await card.isVisible()).toBe(true)
+  await page.click('.source-citation')
+  await card.waitFor({ state: 'hidden' })
 })
 
 it('asks before it deletes, unless Shift is held', async () => {
@@ -106,10 +143,10 @@ it('asks before it deletes, unless Shift is held', async () => {
 })
 
 it('makes only the messages near the visible part, and jumps to any other', async () => {
-  const first: SampleMessage = { id: 'm0', content: text('Message 0') }
-  for (let index = 1, last = first; index < 2000; index++)
-    last = (last.children = [{ id: `m${index}`, role: index % 2 ? 'assistant' : 'user', content: text(`Message ${index}\n\n`.repeat(index % 7)) }])[0]!
-  await show(first)
+  await page.evaluate(() => {
+    const node = (index: number): SampleMessage => ({ id: `m${index}`, content: [{ type: 'text', text: `Message ${index}\n\n`.repeat(1 + index % 7) }], children: index < 2000 ? [node(index + 1)] : [] })
+    ;(globalThis as unknown as MessagesPage).showMessages([node(0)])
+  })
   await page.getByText('Message 1', { exact: true }).first().waitFor()
   expect(await page.locator('article').count()).toBeLessThan(60)
   await page.evaluate(() => (globalThis as unknown as MessagesPage).scrollToMessage('m1000'))

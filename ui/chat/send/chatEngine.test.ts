@@ -54,6 +54,11 @@ it('keeps branches: a resent reply, an edited prompt, and the choice between the
   expect(split.tree.messageTree!.children.map(textOf)).toEqual(['A', 'B'])
   expect(split.tree.activeLineagePath).toMatchObject({ [`__VORN__ROOT__${splitId}`]: 1, [first.id]: 1 })
   expect(split.leafNode!.id).toBe(edited.unwrap().assistantMessageId)
+
+  split.tree.setActiveLineagePathIndexForNode(`__VORN__ROOT__${splitId}`, 0)
+  await split.submitAndSync({ prompt: 'C' })
+  await world.untilIdle(split)
+  expect(world.chatRequests().at(-1).messages.map(({ content }: { content: string }) => content)).toEqual(['A', 'You said: A', 'C'])
 })
 
 it('keeps what had arrived when it is stopped, and takes the next prompt', async () => {

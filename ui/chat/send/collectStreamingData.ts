@@ -1,6 +1,4 @@
-import type { Ref } from 'vue'
 import type { ExtraContext, ProjectContext } from '#ui/chat/request/requestContext.ts'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo } from '#ui/data/schema/selections.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
@@ -53,11 +51,10 @@ export function mergeAttachments(...lists: (readonly AttachmentReference[] | nul
 const selected = (attachments: readonly AttachmentReference[] | null | undefined) => (attachments ?? []).filter(({ isSelected }) => isSelected)
 
 /** Gathers everything that a request needs from the composer, the split, its project and the workspace. */
-export async function collectStreamingData({ splitId, prompt, extras = {}, leafNode, toolsSessionId }: {
+export async function collectStreamingData({ splitId, prompt, extras = {}, toolsSessionId }: {
   splitId: string
   prompt: string
   extras?: ExtraContext
-  leafNode: Ref<MessageNode | null>
   /** That of the split's last send, so that its tools go on where they were. */
   toolsSessionId?: string
 }): Promise<Result<SendRequest>> {
@@ -120,7 +117,6 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, leafN
     prompt: stickyText ? `<StickyPrompt>${stickyText}</StickyPrompt>\n\n${prompt}` : prompt,
     model,
     modelInfo: copyRecord(modelInfo),
-    leafNode,
     extras: {
       ...extras,
       skipParams: false,

@@ -2,7 +2,6 @@ import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { SplitSending } from './useSplitSending.ts'
-import { toRef } from 'vue'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -16,7 +15,6 @@ const failure = (message: string) => Result.err(new Error(message))
 /** New replies to what is already written, and edits that begin a branch of their own. */
 export function useEditedBranches(split: SplitSending) {
   const { chat, tree } = split
-  const leafNode = toRef(split, 'leafNode') as never
 
   const parentOf = ({ branchParentId }: MessageNode) => branchParentId ? tree.findNodeInTree(branchParentId) : tree.messageTree
   const followLast = (parent: MessageNode) => {
@@ -29,7 +27,7 @@ export function useEditedBranches(split: SplitSending) {
       return false
     const collected = await split.collect('')
     const answer = collected.isOk
-      ? await chat.resendUserMessage({ ...collected.value, parentMessageNode: userMessage, leafNode, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
+      ? await chat.resendUserMessage({ ...collected.value, parentMessageNode: userMessage, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
       : collected
     if (answer.isErr)
       reportSendError(answer.error)
@@ -42,7 +40,7 @@ export function useEditedBranches(split: SplitSending) {
       return false
     const collected = await split.collect('')
     const answer = collected.isOk
-      ? await chat.regenerateAssistantMessageInPlace({ ...collected.value, parentMessageNode: parent, assistantMessageNode: reply, leafNode })
+      ? await chat.regenerateAssistantMessageInPlace({ ...collected.value, parentMessageNode: parent, assistantMessageNode: reply })
       : collected
     if (answer.isErr)
       reportSendError(answer.error)
@@ -90,7 +88,7 @@ export function useEditedBranches(split: SplitSending) {
     if (appended.isErr)
       return Result.err(appended.error)
     followLast(parent)
-    const answer = await chat.resendUserMessage({ ...collected.value, parentMessageNode: appended.value, leafNode, onStreamingNodeCreated })
+    const answer = await chat.resendUserMessage({ ...collected.value, parentMessageNode: appended.value, onStreamingNodeCreated })
     return answer.map(({ assistantMessageNode }) => ({ userMessageId: appended.value.id, assistantMessageId: assistantMessageNode!.id }))
   }
 
@@ -116,7 +114,6 @@ export function useEditedBranches(split: SplitSending) {
     if (appended.isErr)
       return Result.err(appended.error)
     followLast(parent)
-    split.leafNode = appended.value
     return Result.ok({ messageId: appended.value.id })
   }
 

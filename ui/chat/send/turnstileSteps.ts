@@ -120,7 +120,6 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
         logError('Failed to add assistant message without streaming', added.error)
         throw added.error
       }
-      split.leafNode = added.value
       return snapshot.prompt
     }
     if (!await split.sendMessageToAssistant({ generatorContext: request.value, turnstileLifecycle: lifecycle }))

@@ -69,9 +69,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       return request
     for (const { type, text } of fewShotPrompts) {
       const role = type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE
-      const added = await split.chat.addMessageWithoutStreaming({ ...request, prompt: text, extras: { messageExtras: { isFewShotPrompt: true } } }, role)
-      if (added.isOk)
-        split.leafNode = added.value
+      await split.chat.addMessageWithoutStreaming({ ...request, prompt: text, extras: { messageExtras: { isFewShotPrompt: true } } }, role)
     }
     return { ...request, extras: { ...request.extras, personaFewShotPrompts: undefined, fewShotMessageCount: undefined } }
   }
@@ -125,7 +123,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       fail('Failed to add user message without streaming', 'Failed to add message. The chat maybe in a bad state.', { error: added.error }, added.error)
       return undefined
     }
-    return split.leafNode = added.value
+    return added.value
   }
 
   async function triggerCrewPersonaResponse(persona: PersonaRow, crew: Crew, crewContext: CrewContext): Promise<void> {

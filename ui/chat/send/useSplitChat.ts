@@ -1,4 +1,3 @@
-import type { Ref } from 'vue'
 import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
 import type { MessageExtras, MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
@@ -25,8 +24,6 @@ export interface SendContext {
   extras: ExtraContext
   modelInfo: ModelInfo
   model?: RegistryModel
-  /** Follows to the message that is being generated. */
-  leafNode: Ref<MessageNode | null>
   onStreamingNodeCreated?: (messageId: string) => void
 }
 
@@ -71,7 +68,7 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
   }
 
   /** The empty message that the model's answer grows into. */
-  async function appendReply(parent: MessageNode, { extras, modelInfo, leafNode, onStreamingNodeCreated }: SendContext, attributes: MessageChanges = {}): Promise<Result<MessageNode>> {
+  async function appendReply(parent: MessageNode, { extras, modelInfo, onStreamingNodeCreated }: SendContext, attributes: MessageChanges = {}): Promise<Result<MessageNode>> {
     const appended = await tree.appendAndSaveMessageNode({
       role: ASSISTANT_ROLE,
       content: [],
@@ -88,7 +85,6 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     const { id } = appended.value
     if (parent.children.length > 1)
       tree.setActiveLineagePathForNodeToLast(parent.id)
-    leafNode.value = appended.value
     onStreamingNodeCreated?.(id)
     // An automatic answer is no message that others would have to hear of; that of a crew is.
     if (!extras.personaContext?.runAsAutoResponder || extras.crewContext)
@@ -105,10 +101,10 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
   const replied = (userMessageNode: MessageNode, assistantMessageNode: MessageNode) => ({ responseBag }: ReplyContext): Reply => ({ userMessageNode, assistantMessageNode, responseBag })
 
   async function streamAssistantReply(request: SendRequest): Promise<Result<Reply>> {
-    const { prompt, extras, modelInfo, leafNode } = request
+    const { prompt, extras, modelInfo } = request
     if (!await ensureChatSplitRow(ids))
       return failure('Failed to ensure chat split exists before streaming message')
-    const leaf = leafNode.value
+    const leaf = tree.recursivelyFindLeafNode()
     if (!leaf || !modelInfo)
       return failure('Invalid model options or conversation is in an invalid state')
     const previousMetrics = leaf.responseMetricsInfo?.current
@@ -210,13 +206,12 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
   }
 
   /** A message is written into again: gone on with, or from its beginning when `changes` empty it. */
-  async function answerInPlace({ extras, modelInfo, leafNode, onStreamingNodeCreated }: SendContext, node: MessageNode, parent: MessageNode, changes: MessageChanges, doContinue: boolean): Promise<Result<Reply>> {
+  async function answerInPlace({ extras, modelInfo, onStreamingNodeCreated }: SendContext, node: MessageNode, parent: MessageNode, changes: MessageChanges, doContinue: boolean): Promise<Result<Reply>> {
     const previousMetrics = node.responseMetricsInfo?.current
     const visibility = visibilityOfReply(extras) ?? node.visibility
     const written = await tree.updateMessageNode(node.id, { ...changes, visibility, extras: { ...CLEARED_OUTCOME, ...changes.extras } })
     if (!written?.isOk)
       return written ? Result.err(written.error) : failure('Message not found')
-    leafNode.value = node
     onStreamingNodeCreated?.(node.id)
     if (!doContinue && parent.children.length > 1)
       tree.setActiveLineagePathIndexForNode(parent.id, parent.children.findIndex(({ id }) => id === node.id))
@@ -263,10 +258,10 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     }, false)
   }
 
-  async function addMessageWithoutStreaming({ prompt, leafNode, modelInfo, extras }: SendRequest, role: typeof USER_ROLE | typeof ASSISTANT_ROLE): Promise<Result<MessageNode>> {
+  async function addMessageWithoutStreaming({ prompt, modelInfo, extras }: SendRequest, role: typeof USER_ROLE | typeof ASSISTANT_ROLE): Promise<Result<MessageNode>> {
     if (!await ensureChatSplitRow(ids))
       return failure('Failed to ensure chat split exists before creating message')
-    const leaf = leafNode.value
+    const leaf = tree.recursivelyFindLeafNode()
     if (!leaf)
       return failure('No parent node available for message creation')
     const { responseBag, liveContextsContext, messageExtras, messageVisibility, sentAsAssistant, crewTargetPersonaIds, userPersonaContext } = extras

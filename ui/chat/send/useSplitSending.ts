@@ -1,6 +1,5 @@
 import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
 import type { Reply, SendRequest } from './useSplitChat.ts'
 import { useEventBus } from '@vueuse/core'
@@ -64,9 +63,11 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   /** A prompt is on its way: saved, gathered for, not yet with the model. */
   const isSubmitting = ref(false)
   const isInitializing = ref(false)
-  const leafNode = shallowRef<MessageNode | null>(null)
+  /** The end of the branch that the user follows: what comes next is written below it. */
+  const leafNode = computed(() => tree.recursivelyFindLeafNode())
   const personas = shallowRef<PersonaAnswers>()
   let initialization: Promise<void> | undefined
+  let isLoaded = false
   let toolsSessionId: string | undefined
 
   watch(isStreaming, (isOn) => {
@@ -91,7 +92,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       { modelInfo, systemPrompt, conversationTextChatSplit: found.isOk ? found.value : null },
       { activeMessageId: pendingChatNavigation()?.chatMessageToScrollTo },
     )
-    leafNode.value = tree.recursivelyFindLeafNode()
+    isLoaded = true
   }
 
   /** Loads the split's options and messages once; with `force` again. */
@@ -101,7 +102,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       if (!force)
         return
     }
-    if (leafNode.value && !force && !pendingChatNavigation()) {
+    if (isLoaded && !force && !pendingChatNavigation()) {
       logDebug('Chat split already initialized', reason)
       return
     }
@@ -129,7 +130,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     return modelInfo ? { titleGenerationContext: { modelInfo } } : {}
   }
 
-  const collect = (text: string, extras?: ExtraContext) => collectStreamingData({ splitId: chatSplitId, prompt: text, extras, leafNode, toolsSessionId })
+  const collect = (text: string, extras?: ExtraContext) => collectStreamingData({ splitId: chatSplitId, prompt: text, extras, toolsSessionId })
 
   function fail(notification: string, error: Error | undefined, metadata?: Record<string, unknown>): false {
     logError(notification, error)
@@ -155,7 +156,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     if (!await prepareConversation(generatorContext.prompt))
       return fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
     logDebug(`Sending message to assistant from ${chatSplitId}`)
-    const answer = await chat.streamAssistantReply({ ...generatorContext, leafNode, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated })
+    const answer = await chat.streamAssistantReply({ ...generatorContext, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated })
     const isAnswered = settleReply(answer, generatorContext)
     if (isAnswered && !generatorContext.extras.personaContext?.runAsAutoResponder)
       await personas.value?.answerAutomatically()
@@ -165,12 +166,9 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   function settleReply(answer: Result<Reply>, { prompt: text, modelInfo }: Pick<SendRequest, 'prompt' | 'modelInfo'>): boolean {
     if (answer.isErr)
       return fail('Message streaming failed', answer.error)
-    const { error, assistantMessageNode, responseBag } = answer.value
+    const { error, responseBag } = answer.value
     if (error)
       return fail('Failed to send message to model', error, { error, prompt: excerpt(text), modelId: modelInfo.id })
-    // The title comes after the reply; by then the user may have gone on.
-    if (assistantMessageNode && (leafNode.value?.id ?? '') <= assistantMessageNode.id)
-      leafNode.value = assistantMessageNode
     toolsSessionId = responseBag?.tools?.sessionId
     return true
   }
@@ -192,8 +190,6 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       const added = await chat.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, sentAsAssistant: true } }, 'assistant')
       if (added.isErr)
         fail('Failed to add message. The chat maybe in a bad state.', added.error)
-      else
-        leafNode.value = added.value
     }
     catch (error) {
       logError('Failed generating message %o', error)

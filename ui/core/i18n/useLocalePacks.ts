@@ -59,6 +59,13 @@ async function switchToLocale(code: string): Promise<boolean> {
   }
 }
 
+/** Shows a language whose texts have been put in directly. */
+function showLoadedLocale(code: string): void {
+  lastSwitch++
+  loadedLocales.add(code)
+  activate(code)
+}
+
 /** Asks the server once in a run whether the downloaded translations are still the newest. */
 async function refreshCachedLocales(): Promise<void> {
   if (state.isRefreshing || hasRefreshed)
@@ -92,7 +99,7 @@ async function refreshCachedLocales(): Promise<void> {
 export function useLocalePacks() {
   return {
     state: readonly(state),
-    markLocaleLoaded: (code: string) => void loadedLocales.add(code),
+    showLoadedLocale,
     switchToLocale,
     refreshCachedLocales,
   }

@@ -51,6 +51,8 @@ export function resolveListAddress(endpoint: string, path: string, query: Record
 function describeStatus(status: number): string {
   if (status === 401 || status === 403)
     return t('modelList.refused')
+  if (status === 404)
+    return t('modelList.notFound')
   return status === 429 ? t('modelList.busy') : t('modelList.failed', { status })
 }
 

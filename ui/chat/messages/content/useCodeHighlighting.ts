@@ -9,6 +9,8 @@ const LINE_HEIGHT = 20
 const BAR_HEIGHT = 42
 
 const codeOf = (pre: HTMLElement) => pre.querySelector<HTMLElement>('[data-code-content]')
+/** Coloured code is made of elements, plain code of text alone. */
+const isColoured = (pre: HTMLElement) => codeOf(pre)?.firstElementChild !== null
 const languageOf = (pre: HTMLElement) => /(?:^|\s)language-(\S+)/.exec(pre.querySelector('code')?.className ?? '')?.[1]
 
 /** Gives the code of a rendered text its colours when it comes near the visible part, and takes them back far from it. */
@@ -38,15 +40,12 @@ export function useCodeHighlighting(root: Readonly<ShallowRef<HTMLElement | null
     pre.className = coloured.className
     pre.style.color = coloured.style.color
     content.replaceChildren(...lines.childNodes)
-    pre.dataset.shikiProcessed = '1'
   }
 
   function release(pre: HTMLElement): void {
     const content = codeOf(pre)
-    if (!content || !pre.dataset.shikiProcessed)
-      return
-    content.replaceChildren(content.textContent)
-    delete pre.dataset.shikiProcessed
+    if (isColoured(pre))
+      content?.replaceChildren(content.textContent)
   }
 
   function watchBlock(pre: HTMLElement): void {
@@ -58,7 +57,7 @@ export function useCodeHighlighting(root: Readonly<ShallowRef<HTMLElement | null
     blocks.set(pre, block)
     const stopNear = watchNearness(pre, settings.rootMargin, (isNear) => {
       block.isNear = isNear
-      if (isNear && !pre.dataset.shikiProcessed)
+      if (isNear && !isColoured(pre))
         void highlight(pre)
     })
     const stopFar = settings.releaseMargin && watchNearness(pre, settings.releaseMargin, isInReach => isInReach || release(pre))
@@ -79,7 +78,7 @@ export function useCodeHighlighting(root: Readonly<ShallowRef<HTMLElement | null
     if (!pre || !blocks.has(pre))
       return
     opened.add(pre)
-    if (blocks.get(pre)?.isNear && !pre.dataset.shikiProcessed)
+    if (blocks.get(pre)?.isNear && !isColoured(pre))
       void highlight(pre)
   }
 

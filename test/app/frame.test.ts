@@ -1,0 +1,95 @@
+import type { RunningProgram } from './startProgram.ts'
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { makeHome, startProgram } from './startProgram.ts'
+
+let home: Awaited<ReturnType<typeof makeHome>>
+let program: RunningProgram
+
+beforeAll(async () => {
+  home = await makeHome()
+  program = await startProgram({ home: home.home })
+  program.page.setDefaultTimeout(10_000)
+})
+
+afterAll(async () => {
+  await program?.quit()
+  await home?.remove()
+})
+
+const sidebar = () => program.page.locator('aside')
+const path = () => new URL(program.page.url()).pathname
+
+beforeEach(async () => {
+  await program.page.setViewportSize({ width: 1440, height: 900 })
+  await program.page.waitForURL(/\/c\/t\/new/)
+  await sidebar().getByRole('button', { name: 'Settings' }).waitFor()
+})
+
+it('leaves the settings by Escape, but only when nothing lies over them', async () => {
+  const { page } = program
+  await sidebar().getByRole('button', { name: 'Settings' }).click()
+  await page.waitForURL(/\/settings\/general/)
+  await page.keyboard.press('Control+/')
+  await page.getByRole('dialog').waitFor()
+  await page.keyboard.down('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  // The key is still held and goes on repeating.
+  await page.keyboard.down('Escape')
+  await page.keyboard.up('Escape')
+  expect(path()).toBe('/settings/general')
+  await page.keyboard.press('Escape')
+  await page.waitForURL(/\/c\/t\/new/)
+})
+
+it('keeps the sidebar beside the page, and below 768 px in a drawer under the dialogs that it opens', async () => {
+  const { page } = program
+  await page.setViewportSize({ width: 767, height: 900 })
+  await sidebar().waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+b')
+  await sidebar().getByRole('button', { name: 'Home' }).click()
+  await page.getByRole('menuitem', { name: 'New Workspace' }).click()
+  // Fails when something covers the button.
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('dialog', { name: 'New Workspace' }).waitFor({ state: 'detached' })
+  await page.keyboard.press('Escape')
+  await sidebar().waitFor({ state: 'detached' })
+  await page.setViewportSize({ width: 768, height: 900 })
+  await sidebar().waitFor()
+})
+
+it('brings the sidebar back after focus mode, also after a restart in it', async () => {
+  const { page } = program
+  await page.evaluate(() => desktopApi!.sendAndReceive('workspaceStorage:dbQuery', {
+    dbPath: 'workspaces/default/vorn.cloud.db',
+    sql: `INSERT INTO settings (id, key, value) VALUES ('mode', 'appearance.preferredMode', 'focus') ON CONFLICT (key) DO UPDATE SET value = 'focus'`,
+    params: [],
+    method: 'run',
+  }))
+  for (let start = 0; start < 2; start++) {
+    await page.reload()
+    await sidebar().waitFor({ state: 'detached' })
+    await page.getByRole('main').waitFor()
+  }
+  // Out of focus mode into zen mode, and out of that.
+  await page.keyboard.press('Control+Shift+z')
+  await page.getByRole('button', { name: 'Exit Zen' }).click()
+  await sidebar().waitFor()
+})
+
+it('shows another workspace without the projects of the first one', async () => {
+  const { page } = program
+  await sidebar().getByRole('button', { name: 'More ways to start' }).click()
+  await page.getByRole('menuitem', { name: 'New Project' }).click()
+  await page.getByLabel('Name').fill('Only here')
+  await page.keyboard.press('Enter')
+  await sidebar().getByRole('treeitem', { name: 'Only here' }).waitFor()
+
+  await sidebar().getByRole('button', { name: 'Home' }).click()
+  await page.getByRole('menuitem', { name: 'New Workspace' }).click()
+  await page.getByLabel('Workspace Name').fill('Second')
+  await page.keyboard.press('Enter')
+  await sidebar().getByRole('button', { name: 'Second' }).waitFor()
+  await sidebar().getByRole('treeitem', { name: 'Archive' }).waitFor()
+  expect(await sidebar().getByRole('treeitem').allInnerTexts()).toEqual(['Archive'])
+  expect(program.pageErrors.filter(error => error.includes('TypeError'))).toEqual([])
+})

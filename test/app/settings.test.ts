@@ -1,0 +1,85 @@
+import type { Page } from 'playwright-core'
+import type { RunningProgram } from './startProgram.ts'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { makeHome, startProgram } from './startProgram.ts'
+
+let home: Awaited<ReturnType<typeof makeHome>>
+let program: RunningProgram
+let page: Page
+
+beforeAll(async () => {
+  home = await makeHome()
+  program = await startProgram({ home: home.home })
+  page = program.page
+})
+afterAll(async () => {
+  await program?.quit()
+  await home?.remove()
+})
+
+const dialog = () => page.getByRole('dialog')
+const open = (path: string) => page.goto(new URL(path, page.url()).href)
+async function unlock() {
+  await page.getByPlaceholder('Passphrase').fill('correct horse')
+  await page.getByRole('button', { name: 'Unlock' }).click()
+}
+
+/** Opens the form for a new workspace and answers what the switcher listed. */
+async function openNewWorkspaceForm(): Promise<string[]> {
+  await open('/c/t/new')
+  await page.getByRole('button', { name: 'Home' }).click()
+  await page.getByRole('menuitem', { name: 'New Workspace' }).waitFor()
+  const entries = await page.getByRole('menuitem').allInnerTexts()
+  await page.getByRole('menuitem', { name: 'New Workspace' }).click()
+  return entries
+}
+
+it('keeps the secrets of a protected workspace when the settings are reset', async () => {
+  await open('/settings/environments')
+  await page.getByRole('button', { name: 'New Environment' }).click()
+  await dialog().getByLabel('Name').fill('Lab')
+  await dialog().getByLabel('Key').fill('api token')
+  await dialog().getByLabel('Value').fill('secret')
+  await dialog().getByRole('button', { name: 'Save' }).click()
+  await page.getByText('api_token').waitFor()
+
+  await open('/settings/general')
+  await page.getByRole('button', { name: 'Set Up' }).click()
+  await dialog().getByLabel('Passphrase', { exact: true }).fill('correct horse')
+  await dialog().getByLabel('Confirm passphrase').fill('correct horse')
+  await dialog().getByRole('button', { name: 'Set Passphrase' }).click()
+  await page.getByText('Unlocked').waitFor()
+  await page.getByRole('button', { name: 'Reset app' }).click()
+  await dialog().getByRole('button', { name: 'Reset app' }).click()
+
+  await page.waitForURL('**/welcome')
+  await open('/c/t/new')
+  await page.getByPlaceholder('Passphrase').fill('wrong')
+  await page.getByRole('button', { name: 'Unlock' }).click()
+  await page.getByText('Incorrect passphrase').waitFor()
+  await unlock()
+  await page.getByText('Home is locked').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Settings' }).click()
+  await page.getByRole('button', { name: 'Environments' }).click()
+  await page.getByText('api_token').waitFor()
+})
+
+it('makes no workspace where none can be, and leads back from a locked one', async () => {
+  await openNewWorkspaceForm()
+  await dialog().getByLabel('Workspace Name').fill('x'.repeat(300))
+  await dialog().getByText('Use 100 at most').waitFor()
+  await dialog().getByLabel('Workspace Name').fill('Lab')
+  await dialog().getByLabel('Location', { exact: true }).fill('/dev/null/workspaces')
+  await dialog().getByRole('button', { name: 'Create and Switch' }).click()
+  await dialog().getByText('This folder cannot be used').waitFor()
+  expect(await openNewWorkspaceForm()).toEqual(['Home', 'New Workspace...'])
+
+  await dialog().getByLabel('Workspace Name').fill('Lab')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Lab' }).click()
+  await page.getByRole('menuitem', { name: 'Home' }).press('ArrowRight')
+  await page.getByRole('menuitem', { name: 'Switch Workspace' }).click()
+  await page.getByText('Home is locked').waitFor()
+  await page.getByRole('button', { name: 'Switch back to Lab' }).click()
+  await page.getByRole('button', { name: 'Lab', exact: true }).waitFor()
+})

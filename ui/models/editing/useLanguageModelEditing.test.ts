@@ -1,0 +1,54 @@
+import type { ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import type { RegistryModel } from '../providers/languageModelProvider.ts'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { Result } from '#ui/core/result.ts'
+import { useLanguageModelEditing } from './useLanguageModelEditing.ts'
+
+const registry = vi.hoisted(() => ({
+  visibleLanguageModelInferenceProviders: [] as { id: string, models: RegistryModel[], metadata: { providerId: string, extras: object } }[],
+  savedLanguageModelsProviders: [] as { id: string, models: ProviderModelEntry[] }[],
+  written: [] as ProviderModelEntry[][],
+}))
+vi.mock('../registry/languageModelsRegistryStore.ts', () => ({
+  useLanguageModelsRegistryStore: () => ({
+    ...registry,
+    async updateLanguageModelProvider(_: string, { models }: { models: ProviderModelEntry[] }) {
+      registry.written.push(models)
+      return Result.ok()
+    },
+  }),
+}))
+
+function model(id: string, metadata: Partial<RegistryModel['metadata']> = {}): RegistryModel {
+  return { id, name: id, providerId: 'lab', providerSpecificId: `lab::${id}`, metadata: { label: id, purpose: { text: true }, ...metadata } }
+}
+const models = [model('one', { useResponsesApi: 'yes' as never }), model('two', { isCustom: true, maxContextSize: 8192 })]
+
+beforeEach(() => {
+  registry.visibleLanguageModelInferenceProviders = [{ id: 'lab', models, metadata: { providerId: 'azure', extras: {} } }]
+  registry.savedLanguageModelsProviders = [{ id: 'lab', models: [{ id: 'one', label: 'one', chatTemplate: 'own' } as ProviderModelEntry] }]
+  registry.written = []
+})
+
+it('changes one model and keeps the others as they are', async () => {
+  const { handleEditModel, modelToEditInFlight, saveModelChanges, isModelEditDialogVisible } = useLanguageModelEditing()
+  handleEditModel(models[1]!)
+  Object.assign(modelToEditInFlight.value, { label: ' Second ', purpose: ['vision', 'text'] })
+  const onSaved = vi.fn()
+  await saveModelChanges(onSaved)
+  expect(registry.written).toEqual([[
+    { id: 'one', label: 'one', isCustom: false, purpose: { text: true }, useResponsesApi: false, chatTemplate: 'own' },
+    { id: 'two', label: 'Second', isCustom: true, purpose: { vision: true, text: true }, useResponsesApi: false, maxContextSize: 8192 },
+  ]])
+  expect(onSaved.mock.calls[0]![0].metadata.purpose).toEqual({ vision: true, text: true })
+  expect(isModelEditDialogVisible.value).toBe(false)
+})
+
+it('writes nothing when the provider is no longer there, for its list would end up empty', async () => {
+  const { handleEditModel, saveModelChanges, isModelEditDialogVisible } = useLanguageModelEditing()
+  handleEditModel(models[0]!)
+  registry.visibleLanguageModelInferenceProviders.length = 0
+  await saveModelChanges()
+  expect(registry.written).toEqual([])
+  expect(isModelEditDialogVisible.value).toBe(true)
+})

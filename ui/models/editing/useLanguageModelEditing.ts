@@ -1,0 +1,75 @@
+import type { ModelPurpose, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import type { RegistryModel } from '../providers/languageModelProvider.ts'
+import { computed, ref } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { purposesOfRecord, recordOfPurposes } from '../purposes/modelPurposes.ts'
+import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
+
+interface ModelInEditing {
+  id: string
+  providerId: string
+  label: string
+  purpose: ModelPurpose[]
+  useResponsesApi: boolean
+}
+
+const nothing = (): ModelInEditing => ({ id: '', providerId: '', label: '', purpose: [], useResponsesApi: false })
+
+/** Changes how one model of a provider is named and used. */
+export function useLanguageModelEditing() {
+  const registry = useLanguageModelsRegistryStore()
+  const toast = useAppToast()
+  const isModelEditDialogVisible = ref(false)
+  const modelToEditInFlight = ref(nothing())
+
+  const findProvider = () => registry.visibleLanguageModelInferenceProviders.find(({ id }) => id === modelToEditInFlight.value.providerId)
+  const isAzureModel = computed(() => findProvider()?.metadata.providerId === 'azure')
+  const isReadOnly = computed(() => findProvider()?.metadata.extras.readOnly === true)
+
+  function handleEditModel({ id, name, providerId, metadata }: RegistryModel): void {
+    modelToEditInFlight.value = { id, providerId, label: metadata.label || name, purpose: purposesOfRecord(metadata.purpose), useResponsesApi: metadata.useResponsesApi === true }
+    isModelEditDialogVisible.value = true
+  }
+
+  function closeEditModelDialog(): void {
+    isModelEditDialogVisible.value = false
+    modelToEditInFlight.value = nothing()
+  }
+
+  /** The record keeps its models as one list, so all of them are written. What only the record knows of a model stays. */
+  function buildEntries(models: RegistryModel[]): ProviderModelEntry[] {
+    const { id: editedId, label, purpose, useResponsesApi } = modelToEditInFlight.value
+    const stored = registry.savedLanguageModelsProviders.find(({ id }) => id === modelToEditInFlight.value.providerId)?.models ?? []
+    return models.map(({ id, metadata }) => ({
+      ...stored.find(entry => entry.id === id),
+      id,
+      isCustom: metadata.isCustom ?? false,
+      supportedReasoningEfforts: metadata.supportedReasoningEfforts,
+      maxContextSize: metadata.maxContextSize,
+      ...(id === editedId
+        ? { label: label.trim(), purpose: recordOfPurposes(purpose), useResponsesApi }
+        : { label: metadata.label, purpose: metadata.purpose ?? {}, useResponsesApi: metadata.useResponsesApi === true }),
+    }))
+  }
+
+  async function saveModelChanges(onSaved?: (model: RegistryModel) => void): Promise<void> {
+    const edited = modelToEditInFlight.value
+    const models = findProvider()?.models ?? []
+    // Without the provider's other models, saving would take them out of its record.
+    const saved = models.some(({ id }) => id === edited.id)
+      ? await registry.updateLanguageModelProvider(edited.providerId, { models: buildEntries(models) }, {})
+      : undefined
+    if (!saved?.isOk)
+      return toast.add({ severity: 'error', summary: t('error'), detail: t('modelEditing.failed', { item: t('modelSelector.model') }), life: 3000 })
+    toast.add({ severity: 'success', summary: t('done'), detail: t('modelEditing.updated', { item: t('modelSelector.model') }), life: 3000 })
+    const model = findProvider()?.models.find(({ id }) => id === edited.id)
+    if (model) {
+      const { label, purpose, useResponsesApi } = edited
+      onSaved?.({ ...model, metadata: { ...model.metadata, label: label.trim(), purpose: recordOfPurposes(purpose), useResponsesApi } })
+    }
+    closeEditModelDialog()
+  }
+
+  return { isModelEditDialogVisible, modelToEditInFlight, isAzureModel, isReadOnly, handleEditModel, closeEditModelDialog, saveModelChanges }
+}

@@ -1,0 +1,60 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { findKeyProblem, readParameterValue } from './customParameter.ts'
+import { useLanguageModelParamsPresetsStore } from './languageModelParamsPresetsStore.ts'
+import { findModelMetadata, maxOutputTokensForClaudeModel } from './outputTokenLimits.ts'
+
+vi.mock('#ui/data/workspaces/workspacesStore.ts', () => ({ useWorkspacesStore: () => ({ activeWorkspace: { id: 'here' } }) }))
+
+describe('presets', () => {
+  beforeEach(async () => {
+    await openTestWorkspaceDb()
+    setActivePinia(createPinia())
+  })
+
+  it('lists the built-in ones first, and replaces an own one of the same name', async () => {
+    const store = useLanguageModelParamsPresetsStore()
+    await store.loadLanguageModelParamsPresets()
+    expect(store.languageModelParamsPresets).toHaveLength(24)
+    for (const temperature of [0.2, 0.9])
+      expect((await store.saveLanguageModelParamsPreset({ name: 'Mine', value: { modelParams: { temperature } } })).isOk).toBe(true)
+    expect(store.languageModelParamsPresets.slice(24)).toMatchObject([{ name: 'Mine', value: { modelParams: { temperature: 0.9 } } }])
+
+    await store.deleteLanguageModelParamsPreset(store.languageModelParamsPresets.at(-1)!.id)
+    expect(store.languageModelParamsPresets).toHaveLength(24)
+  })
+
+  it('refuses a value that no call could use', async () => {
+    const store = useLanguageModelParamsPresetsStore()
+    expect((await store.saveLanguageModelParamsPreset({ name: 'Broken', value: { modelParams: 'hot' as never } })).isErr).toBe(true)
+  })
+})
+
+it.each([
+  ['claude-opus-4-1', 32_000],
+  ['claude-sonnet-4-20250514', 64_000],
+  ['us.anthropic.Claude-Opus-4-6-v1', 128_000],
+  ['claude-3-5-haiku-latest', 8192],
+  ['claude-3-haiku-20240307', 4096],
+  ['gpt-4o', undefined],
+])('knows how long a reply of %s can be', (modelId, limit) => {
+  expect(maxOutputTokensForClaudeModel(modelId)).toBe(limit)
+})
+
+it.each([
+  ['GPT-4o', 'gpt-4o'],
+  ['llama-3', 'meta/llama-3'],
+  ['mistral.large', 'vendor/Mistral-Large'],
+  ['o9', 'openai/o9-mini'],
+  ['unknown', undefined],
+  ['', undefined],
+])('finds what is known of %s', (modelId, expected) => {
+  const keys = ['gpt-4o', 'meta/llama-3', 'vendor/Mistral-Large', 'openai/o9-mini']
+  expect(findModelMetadata(modelId, Object.fromEntries(keys.map(key => [key, key])))).toBe(expected)
+})
+
+it('reads a custom parameter as what it says', () => {
+  expect(['0.5', 'true', '{"a":1}', 'low', ' '].map(readParameterValue)).toEqual([0.5, true, { a: 1 }, 'low', ''])
+  expect(['', 'temperature', 'seed', 'other'].map(key => findKeyProblem(key, { seed: 1 })?.split('.').at(-1))).toEqual(['keyRequired', 'reserved', 'exists', undefined])
+})

@@ -1,0 +1,82 @@
+import type { ThinkingEffort } from '#ui/data/schema/modelInfo.ts'
+import type { ReasoningEffort } from '../thinking/supportedReasoningEfforts.ts'
+import { isOllamaCompatibleProvider, isZivuCliProxyProvider } from '../providers/providerKinds.ts'
+import { resolveGeminiThinkingLevels } from '../thinking/geminiThinkingLevels.ts'
+import { resolveSupportedReasoningEfforts } from '../thinking/supportedReasoningEfforts.ts'
+
+interface ThinkingModel {
+  vendorId: string
+  modelId: string
+  /** What the provider says about the model. */
+  advertisedEfforts?: string[]
+  /** The model decides by itself how much to think. */
+  isAdaptive?: boolean
+}
+
+const BY_EFFORT: Record<ReasoningEffort, ThinkingEffort> = {
+  none: 'no-thinking',
+  minimal: 'minimal-thinking',
+  low: 'light-thinking',
+  medium: 'moderate-thinking',
+  high: 'deep-thinking',
+  xhigh: 'very-deep-thinking',
+  max: 'max-thinking',
+}
+const GRADES: ThinkingEffort[] = ['light-thinking', 'moderate-thinking', 'deep-thinking']
+
+function openAIChoices({ vendorId, modelId, advertisedEfforts }: ThinkingModel): ThinkingEffort[] | undefined {
+  const efforts = resolveSupportedReasoningEfforts(modelId, advertisedEfforts)
+  if (efforts)
+    return efforts.map(effort => BY_EFFORT[effort])
+  if (isZivuCliProxyProvider(vendorId))
+    return undefined
+  return vendorId === 'openai' ? ['no-thinking', 'minimal-thinking', ...GRADES, 'very-deep-thinking'] : ['no-thinking', ...GRADES]
+}
+
+function geminiChoices({ modelId }: ThinkingModel): ThinkingEffort[] {
+  const levels = resolveGeminiThinkingLevels(modelId)
+  if (levels)
+    return (['minimal', 'low', 'medium', 'high'] as const).filter(level => levels.supportedThinkingLevels.includes(level)).map(level => BY_EFFORT[level])
+  return [...(modelId.includes('2.5-pro') ? [] : ['no-thinking'] as const), ...GRADES, 'dynamic-thinking']
+}
+
+function groqChoices({ modelId }: ThinkingModel): ThinkingEffort[] {
+  if (/gpt-oss/i.test(modelId))
+    return GRADES
+  return /qwen-?3/i.test(modelId) ? ['no-thinking'] : []
+}
+
+/** The efforts that reach the model of a vendor; "default" stands at the end unless said otherwise. */
+export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
+  const { vendorId, modelId, advertisedEfforts, isAdaptive } = model
+  if (vendorId === 'openRouter')
+    return ['no-thinking', ...GRADES, 'default-thinking', 'exclude-thinking']
+  if (vendorId === 'llamacpp')
+    return ['default-thinking', 'no-thinking']
+
+  let choices: ThinkingEffort[] | undefined
+  if (['openai', 'azure', 'openaiCompatible'].includes(vendorId) || isZivuCliProxyProvider(vendorId))
+    choices = openAIChoices(model)
+  else if (isOllamaCompatibleProvider(vendorId))
+    choices = ['no-thinking']
+  else if (vendorId === 'amazonBedrock')
+    choices = modelId.includes('claude-3-7') ? ['no-thinking', ...GRADES] : []
+  else if (vendorId === 'googleGenerative')
+    choices = geminiChoices(model)
+  else if (vendorId === 'anthropic')
+    choices = ['no-thinking', ...GRADES, ...(isAdaptive ? ['very-deep-thinking'] as const : [])]
+  else if (vendorId === 'deepseek')
+    choices = ['no-thinking', ...(advertisedEfforts ?? ['low', 'high', 'max']).filter(effort => ['low', 'high', 'max'].includes(effort)).map(effort => BY_EFFORT[effort as ReasoningEffort])]
+  else if (vendorId === 'groq')
+    choices = groqChoices(model)
+  return [...(choices ?? ['no-thinking', ...GRADES]), 'default-thinking']
+}
+
+/** What stands in for an effort that the model does not offer. */
+export function replaceThinkingEffort(effort: ThinkingEffort | undefined, choices: ThinkingEffort[], { vendorId, modelId }: ThinkingModel): ThinkingEffort {
+  const fallback = choices.includes('default-thinking') ? 'default-thinking' : choices.at(-1)!
+  const least = vendorId === 'googleGenerative' && (effort === 'no-thinking' || effort === 'minimal-thinking')
+    ? resolveGeminiThinkingLevels(modelId)?.minimumSupportedThinkingLevel
+    : undefined
+  return least && choices.includes(BY_EFFORT[least]) ? BY_EFFORT[least] : fallback
+}

@@ -1,0 +1,71 @@
+import type { ProviderCredentials, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import type { ProviderDefinition } from '../providers/providerDefinitions.ts'
+
+/** What the form edits. */
+export interface ProviderFormState {
+  name: string
+  credentials: ProviderCredentials
+  models: ProviderModelEntry[]
+  extras: Record<string, unknown>
+}
+
+/** What the editor of custom headers says about its rows. */
+export interface CustomHeadersState { hasHeaders: boolean, valid: boolean, error?: string }
+
+interface ProviderFormCheck {
+  definition: ProviderDefinition
+  state: ProviderFormState
+  headers: CustomHeadersState
+  isEditing: boolean
+  /** Fills in the variables of the active environment. */
+  substitute: (text: string) => string
+}
+
+/** By field, the key of the text that says what to do. */
+export type ProviderFormProblems = Partial<Record<keyof ProviderCredentials | 'name' | 'inferenceEndpoint' | 'customHeaders' | 'models', string>>
+
+export const PROVIDER_NAME_LIMIT = 200
+
+const TEXTS = 'modelHub.languageModelsProviders.providerForm.problem'
+const isBlank = (value: unknown): boolean => typeof value !== 'string' || value.trim() === ''
+
+/** Whether a text is an address that requests can go to. */
+export const isWebAddress = (text: string): boolean => /^https?:$/.test(URL.parse(text.trim())?.protocol ?? '')
+
+export function isCredentialRequired({ id, credentialRequirements }: ProviderDefinition, key: keyof ProviderCredentials, headers: CustomHeadersState): boolean {
+  if (credentialRequirements?.[key] === false)
+    return false
+  return !(id === 'openaiCompatible' && key === 'apiKey' && headers.valid && headers.hasHeaders)
+}
+
+function missingCredentials({ definition, state: { credentials }, headers }: ProviderFormCheck): (keyof ProviderCredentials)[] {
+  const needed: (keyof ProviderCredentials)[] = definition.id === 'amazonBedrock'
+    ? ['region', ...(credentials.authMode === 'apiKey' ? ['apiKey'] as const : ['accessKeyId', 'secretAccessKey'] as const)]
+    : (Object.keys(definition.credentials ?? {}) as (keyof ProviderCredentials)[]).filter(key => isCredentialRequired(definition, key, headers))
+  return needed.filter(key => isBlank(credentials[key]))
+}
+
+/** What keeps a provider from being saved; nothing when it can be. */
+export function findProviderFormProblems(check: ProviderFormCheck): ProviderFormProblems {
+  const { definition, state, headers, isEditing, substitute } = check
+  const problems: ProviderFormProblems = {}
+  if (state.name.trim().length > PROVIDER_NAME_LIMIT)
+    problems.name = `${TEXTS}.name`
+
+  if (!headers.valid)
+    problems.customHeaders = `${TEXTS}.headers`
+
+  // A server that is reached by its own address may need neither key nor a list of models.
+  const { inferenceEndpoint } = state.extras
+  const needsEndpoint = definition.extras?.inferenceEndpoint !== undefined
+  if (needsEndpoint || !isBlank(inferenceEndpoint)) {
+    if (isBlank(inferenceEndpoint) || !isWebAddress(substitute(String(inferenceEndpoint))))
+      problems.inferenceEndpoint = `${TEXTS}.endpoint`
+    return problems
+  }
+  for (const key of missingCredentials(check))
+    problems[key] = `${TEXTS}.required`
+  if (!isEditing && !state.models.length)
+    problems.models = `${TEXTS}.models`
+  return problems
+}

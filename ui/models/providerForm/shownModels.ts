@@ -1,0 +1,31 @@
+import type { ModelPurpose, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import { useFuzzySearch } from '#ui/kit/search/useFuzzySearch.ts'
+
+export type SelectionFilter = 'all' | 'selected' | 'unselected'
+
+export interface ModelListFilter {
+  query: string
+  isFuzzy: boolean
+  selection: SelectionFilter
+  capabilities: ModelPurpose[]
+  sortBy: string
+  direction: 'default' | 'asc' | 'desc'
+}
+
+const { fuzzyFilter } = useFuzzySearch()
+const nameOf = ({ label, id }: ProviderModelEntry): string => (label || id).toLowerCase()
+
+/** The models of the list that the user asked to see. */
+export function filterProviderModels(models: ProviderModelEntry[], chosenIds: ReadonlySet<string>, filter: ModelListFilter): ProviderModelEntry[] {
+  const query = filter.query.trim().toLowerCase()
+  const found = filter.isFuzzy
+    ? fuzzyFilter(models, query, ({ label, id }) => [label, id])
+    : models.filter(({ label, id }) => `${label}\n${id}`.toLowerCase().includes(query))
+  const shown = found
+    .filter(({ id }) => filter.selection === 'all' || chosenIds.has(id) === (filter.selection === 'selected'))
+    .filter(({ purpose }) => !filter.capabilities.length || filter.capabilities.some(capability => purpose?.[capability]))
+  if (filter.sortBy !== 'name' || filter.direction === 'default')
+    return shown
+  const sign = filter.direction === 'asc' ? 1 : -1
+  return shown.toSorted((one, other) => sign * nameOf(one).localeCompare(nameOf(other)))
+}

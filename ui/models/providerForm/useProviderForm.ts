@@ -1,0 +1,167 @@
+import type { Result } from '#ui/core/result.ts'
+import type { ProviderCredentials, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { LanguageModelProvider, RegistryModel } from '../providers/languageModelProvider.ts'
+import type { ProviderDefinition } from '../providers/providerDefinitions.ts'
+import type { CustomHeadersState, ProviderFormProblems, ProviderFormState } from './providerFormState.ts'
+import { computed, ref, toRaw } from 'vue'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
+import { memoizedFindModelItemByProviderId, PROVIDER_GROUPS } from '../providers/providerDefinitions.ts'
+import { PROVIDER_SOURCES } from '../records/providerRecord.ts'
+import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
+import { teamProviders } from '../registry/teamProviders.ts'
+import { findProviderFormProblems } from './providerFormState.ts'
+
+/** Without an id it is a preset for a new provider, of which kind and name count. */
+export type ProviderInFlight = Pick<LanguageModelProvider, 'id' | 'name'> & Partial<Pick<LanguageModelProvider, 'models'>> & { metadata: Pick<LanguageModelProvider['metadata'], 'providerId'> & Partial<LanguageModelProvider['metadata']> }
+
+const TEXTS = 'modelHub.languageModelsProviders.providerForm'
+
+function toEntry({ id, name, metadata }: RegistryModel, vendorId: string): ProviderModelEntry {
+  const { label, purpose, status, supportedReasoningEfforts, maxContextSize, isCustom, useResponsesApi } = metadata
+  return {
+    id,
+    label: label || name,
+    purpose: purpose ?? {},
+    status: status === 'available' ? status : undefined,
+    supportedReasoningEfforts,
+    ...(vendorId !== 'llamacpp' && { maxContextSize }),
+    ...(isCustom === true && { isCustom }),
+    ...(useResponsesApi === true && { useResponsesApi }),
+  }
+}
+
+const beginWith = (definition: ProviderDefinition, name: string): ProviderFormState => structuredClone({ name, credentials: definition.credentials ?? {}, models: [], extras: definition.extras ?? {} })
+
+/** The state of the provider form, from opening to saving. */
+export function useProviderForm(provider: ProviderInFlight | undefined) {
+  const registry = useLanguageModelsRegistryStore()
+  const environments = useEnvironmentsStore()
+  void environments.ensureLoaded()
+  const lock = useWorkspaceLockStore()
+  const toast = useAppToast()
+
+  const isEditing = Boolean(provider?.id)
+  const definition = ref(memoizedFindModelItemByProviderId(provider?.metadata.providerId) ?? PROVIDER_GROUPS[0]!.providers[0]!)
+  const state = ref<ProviderFormState>(isEditing ? openProvider(provider!) : beginWith(toRaw(definition.value), provider?.name ?? ''))
+  const headers = ref<CustomHeadersState>({ hasHeaders: false, valid: true })
+  const workspaces = ref<WorkspaceRow[]>([])
+  const isSaving = ref(false)
+  /** Of the models only the choice counts: the provider's answer may say more about them. */
+  const fingerprint = () => JSON.stringify({ ...state.value, models: state.value.models.map(({ id }) => id) })
+  let opened = fingerprint()
+
+  function openProvider({ name, models = [], metadata }: ProviderInFlight): ProviderFormState {
+    // These are the registry's, not the record's.
+    const { providerTools, placeholder, unavailable, ...extras } = metadata.extras ?? {}
+    return {
+      name,
+      // Keys that a record was saved without get their field all the same.
+      credentials: { ...definition.value.credentials, ...structuredClone(toRaw(metadata.credentials)) },
+      models: models.map(model => toEntry(model, metadata.providerId)),
+      extras: { ...extras },
+    }
+  }
+
+  /** Of a provider in the team's catalogue, the catalogue has the whole entry. */
+  async function loadCatalogueEntry(): Promise<void> {
+    const entry = await teamProviders()?.fetchCatalogProvider(provider!.id)
+    if (!entry?.isOk || isDirty())
+      return
+    const { providerId, providerName, credentials, models, extras } = entry.value
+    definition.value = memoizedFindModelItemByProviderId(providerId) ?? definition.value
+    state.value = {
+      name: providerName,
+      credentials: credentials ?? {},
+      models: (models ?? []).map(({ isCustom, ...model }) => ({ ...model, label: model.label || model.id, purpose: model.purpose ?? {} })),
+      extras: extras ?? {},
+    }
+    opened = fingerprint()
+  }
+  if (isEditing && provider?.metadata.extras?.source === PROVIDER_SOURCES.CATALOG)
+    void loadCatalogueEntry()
+
+  function chooseKind(vendorId: string): void {
+    definition.value = memoizedFindModelItemByProviderId(vendorId)!
+    const wasTouched = isDirty()
+    state.value = beginWith(toRaw(definition.value), state.value.name)
+    headers.value = { hasHeaders: false, valid: true }
+    isChecked.value = false
+    if (!wasTouched)
+      opened = fingerprint()
+  }
+
+  const problems = computed(() => findProviderFormProblems({
+    definition: definition.value,
+    state: state.value,
+    headers: headers.value,
+    isEditing,
+    substitute: text => environments.substituteEnvVars(text),
+  }))
+  /** What is missing is said once the user wants to save, not while they fill in the form. */
+  const isChecked = ref(false)
+  const shownProblems = computed<ProviderFormProblems>(() => isChecked.value ? problems.value : {})
+  const isValid = () => Object.keys(problems.value).length === 0
+  const isDirty = (): boolean => fingerprint() !== opened
+
+  function fail(reason?: string): false {
+    toast.add({ severity: 'error', summary: t('error'), detail: [t(isEditing ? `${TEXTS}.updateFailed` : `${TEXTS}.addFailed`), reason].filter(Boolean).join('. '), life: 5000 })
+    return false
+  }
+
+  /** Who looks after a team adds providers for the whole team. */
+  async function add(record: Parameters<typeof registry.addNewLanguageModelsProvider>[0], options: Parameters<typeof registry.addNewLanguageModelsProvider>[1]): Promise<Result<unknown>> {
+    const team = teamProviders()
+    if (!(await team?.fetchActiveTeam())?.isAdmin)
+      return registry.addNewLanguageModelsProvider(record, options)
+    const { name: providerName, providerId, credentials = null, models = null, extras = null } = record
+    const saved = await team!.upsertCatalogProviders([{ providerId, providerName, credentials, models, extras }])
+    if (saved.isOk)
+      await registry.loadLanguageModels(true)
+    return saved
+  }
+
+  /** Answers whether the provider is saved. */
+  async function save({ isSilent = false } = {}): Promise<boolean> {
+    // The secrets of a locked workspace were not readable when the form opened; saving would blank them.
+    if (lock.isWorkspaceLocked)
+      return fail(t(`${TEXTS}.locked`))
+    isChecked.value = true
+    if (isSaving.value || !isValid())
+      return false
+    isSaving.value = true
+    try {
+      const { name, credentials, models, extras } = structuredClone(toPlain(state.value))
+      const record = {
+        name: name.trim() || definition.value.label,
+        credentials: trimmed(credentials),
+        models,
+        extras: isEditing ? extras : { ...extras, openaiCompatible: definition.value.openaiCompatible ?? false },
+      }
+      const options = { providerSyncDetails: { action: 'sync' as const, selectedWorkspaces: toPlain(workspaces.value) } }
+      const saved = isEditing
+        ? await registry.updateLanguageModelProvider(provider!.id, record, options)
+        : await add({ ...record, providerId: definition.value.id }, options)
+      if (saved.isErr)
+        return fail(saved.error.message)
+      if (!isSilent)
+        toast.add({ severity: 'success', summary: t('success'), detail: t(isEditing ? `${TEXTS}.updated` : `${TEXTS}.added`, { providerName: record.name }), life: 3000 })
+      return true
+    }
+    finally {
+      isSaving.value = false
+    }
+  }
+
+  return { definition, state, headers, workspaces, isEditing, isSaving, shownProblems, chooseKind, isDirty, save }
+}
+
+const toPlain = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T
+
+/** Copied keys often bring a blank or line break along, and no vendor takes them so. */
+function trimmed(credentials: ProviderCredentials): ProviderCredentials {
+  return Object.fromEntries(Object.entries(credentials).map(([key, value]) => [key, typeof value === 'string' && key !== 'customHeaders' ? value.trim() : value]))
+}

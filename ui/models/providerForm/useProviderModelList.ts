@@ -1,0 +1,144 @@
+import type { Ref } from 'vue'
+import type { ProviderCredentials, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import type { ProviderDefinition } from '../providers/providerDefinitions.ts'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { inferModelPurposes } from '../discovery/inferModelPurposes.ts'
+import { mergeProviderModels } from '../discovery/mergeProviderModels.ts'
+import { findCatalogueModels } from '../discovery/modelCatalogue.ts'
+import { fetchLiveModels } from './fetchLiveModels.ts'
+import { isWebAddress } from './providerFormState.ts'
+
+interface ProviderModelListOptions {
+  definition: ProviderDefinition
+  extras: Ref<Record<string, unknown>>
+  credentials: Ref<ProviderCredentials>
+  /** The models that the provider will have. */
+  chosen: Ref<ProviderModelEntry[]>
+}
+
+/** How long one may pause while typing an address or a key. */
+const TYPING_PAUSE = 500
+const BEDROCK_FIELDS = ['authMode', 'apiKey', 'accessKeyId', 'secretAccessKey', 'region', 'sessionToken'] as const
+
+/** The models that a provider offers, asked for anew whenever its address or credentials change. */
+export function useProviderModelList({ definition, extras, credentials, chosen }: ProviderModelListOptions) {
+  const environments = useEnvironmentsStore()
+  const available = shallowRef<ProviderModelEntry[]>([])
+  const isLoading = ref(false)
+  /** Why the last request brought nothing, for the user. */
+  const problem = ref<string>()
+
+  const fill = (text: unknown): string => environments.substituteEnvVars(typeof text === 'string' ? text : '').trim()
+  const filled = computed(() => Object.fromEntries(BEDROCK_FIELDS.map(field => [field, fill(credentials.value[field])])) as Record<typeof BEDROCK_FIELDS[number], string>)
+  const endpoint = computed(() => fill(extras.value.inferenceEndpoint) || fill(definition.modelsEndpoint))
+  const headers = computed(() => {
+    const stored = definition.id === 'openaiCompatible' ? tryParseJson(credentials.value.customHeaders) as Record<string, string> | null : null
+    return stored ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, fill(value)])) : undefined
+  })
+  const isBedrock = definition.id === 'amazonBedrock'
+  const fetchModels = definition.modelsFetchFn ?? (definition.type && fetchLiveModels)
+  /** One vendor tells its models to everybody. */
+  const needsKey = definition.credentials?.apiKey !== undefined && definition.credentialRequirements?.apiKey !== false && definition.id !== 'openRouter'
+  const canAsk = computed(() => {
+    if (!fetchModels)
+      return false
+    const { region, authMode, apiKey, accessKeyId, secretAccessKey } = filled.value
+    return isBedrock ? Boolean(region && (authMode === 'apiKey' ? apiKey : accessKeyId && secretAccessKey)) : isWebAddress(endpoint.value) && Boolean(apiKey || !needsKey)
+  })
+
+  /** Only the newest request may change anything. */
+  let request = new AbortController()
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function stop(): void {
+    clearTimeout(timer)
+    request.abort()
+    request = new AbortController()
+    isLoading.value = false
+  }
+
+  const customModels = () => chosen.value.filter(({ isCustom }) => isCustom)
+
+  function show(models: ProviderModelEntry[], isFetched: boolean): void {
+    const complete = inferModelPurposes(models, definition.id).map(model => model.purpose?.text && model.purpose.streaming === undefined
+      ? { ...model, purpose: { ...model.purpose, streaming: true } }
+      : model)
+    const merged = mergeProviderModels({ availableModels: complete, selectedModels: chosen.value, preserveMissingSelectedModels: !isFetched })
+    available.value = merged.availableModels
+    chosen.value = merged.selectedModels
+  }
+
+  /** Without an answer of the provider, what the program knows of it serves. */
+  function showKnownModels(): void {
+    show([...(definition.id === 'azure' ? [] : findCatalogueModels(definition.id)), ...customModels()], false)
+  }
+
+  async function fetchNow(): Promise<void> {
+    stop()
+    if (!canAsk.value)
+      return showKnownModels()
+    const { signal } = request
+    isLoading.value = true
+    problem.value = undefined
+    try {
+      const models = await fetchModels!(isBedrock
+        ? { endpoint: endpoint.value, credentials: { ...filled.value, authMode: credentials.value.authMode === 'apiKey' ? 'apiKey' : 'sigv4' }, signal }
+        : { endpoint: endpoint.value, token: filled.value.apiKey, headers: headers.value, signal })
+      if (signal.aborted)
+        return
+      // Some vendors answer a wrong key with an empty list. It must not take the chosen models away.
+      if (models.length)
+        show([...models, ...customModels()], true)
+      else
+        problem.value = t('modelHub.languageModelsProviders.providerForm.fetchProblem.empty', { providerName: definition.label })
+      if (!available.value.length)
+        showKnownModels()
+    }
+    catch (error) {
+      if (signal.aborted)
+        return
+      logError('Failed to fetch models for provider', error)
+      problem.value = error instanceof Error ? error.message : String(error)
+      if (!available.value.length)
+        showKnownModels()
+    }
+    isLoading.value = false
+  }
+
+  function fetchSoon(): void {
+    stop()
+    isLoading.value = canAsk.value
+    timer = setTimeout(fetchNow, TYPING_PAUSE)
+  }
+
+  if (isBedrock) {
+    watch(() => JSON.stringify(filled.value), () => {
+      available.value = customModels()
+      fetchSoon()
+    }, { immediate: true })
+  }
+  else {
+    watch(endpoint, fetchSoon, { immediate: true })
+    watch(() => filled.value.apiKey, apiKey => apiKey || definition.id === 'openRouter' ? fetchSoon() : stop())
+    watch(() => JSON.stringify(headers.value), fetchSoon)
+  }
+  onScopeDispose(stop)
+
+  function addCustomModel(model: ProviderModelEntry): void {
+    const [custom] = inferModelPurposes([{ ...model, isCustom: true }], definition.id)
+    const others = (models: ProviderModelEntry[]) => models.filter(({ id }) => id !== model.id)
+    available.value = [custom!, ...others(available.value)]
+    chosen.value = [custom!, ...others(chosen.value)]
+  }
+
+  function removeCustomModel({ id }: ProviderModelEntry): void {
+    available.value = available.value.filter(model => model.id !== id)
+    chosen.value = chosen.value.filter(model => model.id !== id)
+  }
+
+  return { available, isLoading, problem, fetchNow, addCustomModel, removeCustomModel }
+}

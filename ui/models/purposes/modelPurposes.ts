@@ -1,0 +1,28 @@
+import type { ModelPurpose, ModelPurposes } from '#ui/data/schema/modelInfo.ts'
+import { MODEL_PURPOSES } from '#ui/core/constants/modelPurposes.ts'
+
+const icons: Record<ModelPurpose, string> = {
+  text: 'tabler:letter-case',
+  vision: 'tabler:eye',
+  coding: 'tabler:code',
+  embedding: 'tabler:vector',
+  tools: 'tabler:tools',
+  streaming: 'tabler:wave-sine',
+  image: 'tabler:photo',
+  video: 'tabler:video',
+  thinking: 'tabler:bulb',
+}
+
+/** Drawn for a purpose without an icon of its own. */
+export const UNKNOWN_PURPOSE_ICON = 'tabler:circle-dashed'
+
+/** All purposes, in the order in which forms and filters offer them. */
+export const ALL_PURPOSES: readonly ModelPurpose[] = Object.values(MODEL_PURPOSES).map(({ value }) => value)
+
+export const modelPurposeIcon = (purpose: string): string | undefined => icons[purpose as ModelPurpose]
+
+export const purposesOfRecord = (record: ModelPurposes | null | undefined): ModelPurpose[] => ALL_PURPOSES.filter(purpose => record?.[purpose])
+
+export function recordOfPurposes(purposes: readonly ModelPurpose[]): ModelPurposes {
+  return Object.fromEntries(purposes.map(purpose => [purpose, true]))
+}

@@ -1,0 +1,94 @@
+import type { ModelPurpose } from '#ui/data/schema/modelInfo.ts'
+import type { RegistryModel } from '../providers/languageModelProvider.ts'
+import { useFuzzySearch } from '#ui/kit/search/useFuzzySearch.ts'
+
+/** The models of one provider. */
+export interface ModelGroup { name: string, createdAt?: string, models: RegistryModel[] }
+
+export interface ModelSection { name: string, models: RegistryModel[], isPinnedModels: boolean }
+
+export type SortDirection = 'asc' | 'desc'
+
+/** How the user wants to see the list. */
+export interface ModelListDisplay {
+  isFuzzy: boolean
+  purposes: ModelPurpose[]
+  providerSort: 'none' | 'name' | 'createdAt'
+  providerDirection: SortDirection
+  isGrouped: boolean
+  modelSort: 'none' | 'name' | 'recent'
+  modelDirection: SortDirection
+}
+
+interface ModelSectionsInput {
+  groups: ModelGroup[]
+  pinned: RegistryModel[]
+  searchText: string
+  display: ModelListDisplay
+  /** By `modelKey`; the larger, the more recent. */
+  recency?: Record<string, number>
+  titles: { pinned: string, models: string }
+}
+
+const { fuzzySearchMatch } = useFuzzySearch()
+
+/** Older records name two purposes differently. */
+const aliases: Partial<Record<ModelPurpose, string>> = { coding: 'code', thinking: 'reasoning' }
+
+export const displayNameOf = ({ metadata, name }: RegistryModel): string => metadata.label || name
+export const modelKey = ({ providerId, id }: Pick<RegistryModel, 'providerId' | 'id'>): string => `${providerId}-${id}`
+
+function hasPurpose({ metadata }: RegistryModel, purposes: ModelPurpose[]): boolean {
+  const record = metadata.purpose as Record<string, boolean> | undefined
+  return record !== undefined && purposes.some(purpose => record[purpose] === true || record[aliases[purpose] ?? purpose] === true)
+}
+
+/** Whether a model is good for nothing but the given purposes. A model that says nothing is not. */
+export function hasOnlyPurposes({ metadata }: RegistryModel, purposes: ModelPurpose[]): boolean {
+  const own = Object.entries(metadata.purpose ?? {}).filter(([, has]) => has).map(([purpose]) => purpose)
+  return own.length > 0 && own.every(purpose => purposes.includes(purpose as ModelPurpose))
+}
+
+function inDirection<Item>(items: Item[], direction: SortDirection, compare: (one: Item, other: Item) => number): Item[] {
+  const sign = direction === 'asc' ? 1 : -1
+  return items.toSorted((one, other) => sign * compare(one, other))
+}
+
+/** What the list shows: the pinned models, then each provider's or all in one. */
+export function buildModelSections({ groups, pinned, searchText, display, recency = {}, titles }: ModelSectionsInput): ModelSection[] {
+  const query = searchText.trim() ? searchText : ''
+  const matches = (text: string): boolean => display.isFuzzy ? fuzzySearchMatch(text, query) : text.toLowerCase().includes(query.toLowerCase())
+
+  function sortModels(models: RegistryModel[]): RegistryModel[] {
+    if (display.modelSort === 'none')
+      return models
+    return inDirection(models, display.modelDirection, display.modelSort === 'name'
+      ? (one, other) => displayNameOf(one).localeCompare(displayNameOf(other))
+      : (one, other) => (recency[modelKey(one)] ?? 0) - (recency[modelKey(other)] ?? 0))
+  }
+
+  function sortGroups(list: ModelGroup[]): ModelGroup[] {
+    if (display.providerSort === 'none')
+      return list
+    const compareTexts = (one = '', other = '') => one < other ? -1 : one > other ? 1 : 0
+    return inDirection(list, display.providerDirection, display.providerSort === 'name'
+      ? (one, other) => one.name.localeCompare(other.name)
+      : (one, other) => compareTexts(one.createdAt, other.createdAt))
+  }
+
+  const shown = sortGroups(groups
+    .map(group => ({
+      ...group,
+      models: sortModels(group.models.filter(model =>
+        (!query || matches(displayNameOf(model)) || matches(group.name)) && (!display.purposes.length || hasPurpose(model, display.purposes)))),
+    }))
+    .filter(({ models }) => models.length))
+  const shownPinned = sortModels(query ? pinned.filter(model => matches(displayNameOf(model))) : pinned)
+  const pinnedSection = shownPinned.length ? [{ name: titles.pinned, models: shownPinned, isPinnedModels: true }] : []
+
+  if (display.isGrouped)
+    return [...pinnedSection, ...shown.map(({ name, models }) => ({ name, models, isPinnedModels: false }))]
+  const pinnedKeys = new Set(shownPinned.map(modelKey))
+  const rest = sortModels(shown.flatMap(({ models }) => models).filter(model => !pinnedKeys.has(modelKey(model))))
+  return [...pinnedSection, ...(rest.length ? [{ name: titles.models, models: rest, isPinnedModels: false }] : [])]
+}

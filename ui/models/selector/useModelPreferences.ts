@@ -1,0 +1,68 @@
+import type { RegistryModel } from '../providers/languageModelProvider.ts'
+import { useLocalStorage } from '@vueuse/core'
+import { computed, ref } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
+import { modelKey } from './modelSections.ts'
+
+/** How pinned models and the default one are stored: the id of the provider's record and the model's. */
+interface StoredModel { providerId: string, modelId: string }
+
+const LIFE = { error: 5000, success: 3000 }
+
+/** The models that the user has pinned, made the default, or used lately. */
+export function useModelPreferences() {
+  const settings = useSettingsStore()
+  const registry = useLanguageModelsRegistryStore()
+  const toast = useAppToast()
+  const pinned = ref<StoredModel[]>([])
+  const defaultModel = ref<StoredModel | null>(null)
+  const recency = useLocalStorage<Record<string, number>>('vornRecentModels', {})
+
+  const isSame = (stored: StoredModel | null, { id, providerId }: RegistryModel): boolean => stored?.modelId === id && stored.providerId === providerId
+  const isPinned = (model: RegistryModel): boolean => pinned.value.some(stored => isSame(stored, model))
+  const isDefault = (model: RegistryModel): boolean => isSame(defaultModel.value, model)
+  /** What is not offered at the moment stays in the stored list, for its provider may come back. */
+  const pinnedModels = computed(() => pinned.value.flatMap(stored => registry.findVisibleModelAndProvider(stored).model ?? []))
+
+  async function load(): Promise<void> {
+    const list = await settings.findSettingAsJson<StoredModel[]>(SETTINGS_KEYS.PINNED_MODELS, [])
+    pinned.value = Array.isArray(list) ? list : []
+    defaultModel.value = await settings.findSettingAsJson<StoredModel | null>(SETTINGS_KEYS.DEFAULT_MODEL, null)
+  }
+
+  function tell(severity: 'error' | 'success', key: string, item: string): void {
+    toast.add({ severity, summary: t(severity === 'error' ? 'error' : 'done'), detail: t(key, { item }), life: LIFE[severity] })
+  }
+
+  async function togglePinned(model: RegistryModel): Promise<void> {
+    const wasPinned = isPinned(model)
+    const next = wasPinned ? pinned.value.filter(stored => !isSame(stored, model)) : [...pinned.value, { providerId: model.providerId, modelId: model.id }]
+    const saved = await settings.setSettingAsJson(SETTINGS_KEYS.PINNED_MODELS, next)
+    if (saved.isErr)
+      return tell('error', wasPinned ? 'modelSelector.unableToUnpin' : 'modelSelector.unableToPin', t('modelSelector.model'))
+    pinned.value = next
+    tell('success', wasPinned ? 'modelSelector.unpinned' : 'modelSelector.pinned', t('modelSelector.model'))
+  }
+
+  async function toggleDefault(model: RegistryModel): Promise<void> {
+    const next = isDefault(model) ? null : { providerId: model.providerId, modelId: model.id }
+    const item = t('modelSelector.modelWithId', { id: model.id })
+    const saved = await settings.setSettingAsJson(SETTINGS_KEYS.DEFAULT_MODEL, next)
+    if (saved.isErr)
+      return tell('error', 'modelSelector.unableToSetDefault', item)
+    defaultModel.value = next
+    tell('success', next ? 'modelSelector.isDefault' : 'modelSelector.notDefault', item)
+    if (next)
+      await registry.loadActiveModel()
+  }
+
+  function markUsed(model: RegistryModel): void {
+    recency.value = { ...recency.value, [modelKey(model)]: Date.now() }
+  }
+
+  return { pinnedModels, recency, load, isPinned, isDefault, togglePinned, toggleDefault, markUsed }
+}

@@ -1,0 +1,55 @@
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { SquadRow } from './squadTasks.ts'
+import { onScopeDispose, ref } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useModelSquadStore } from '../squad/modelSquadStore.ts'
+import { assignmentsOf, buildSquadRows } from './squadTasks.ts'
+
+/** The assignments of all tasks; every change is saved at once, one save after the other. */
+export function useSquadRows() {
+  const store = useModelSquadStore()
+  const toast = useAppToast()
+  const rows = ref<SquadRow[]>([])
+  const isLoading = ref(true)
+  const isSaving = ref(false)
+  let lastSaved = '[]'
+
+  const current = () => JSON.stringify(assignmentsOf(rows.value))
+
+  async function load(): Promise<void> {
+    rows.value = buildSquadRows(await store.fetchModelSquadAssignments(), task => t(`modelSquad.tasks.${task}`))
+    lastSaved = current()
+    isLoading.value = false
+  }
+
+  async function save(): Promise<void> {
+    if (isLoading.value || isSaving.value)
+      return
+    isSaving.value = true
+    // What changes during a save goes out with the next one.
+    while (current() !== lastSaved) {
+      const text = current()
+      const assignments = JSON.parse(text) as ReturnType<typeof assignmentsOf>
+      const saved = await store.saveModelSquadAssignments(assignments)
+      if (saved.isErr) {
+        toast.add({ severity: 'error', summary: t('error'), detail: t('modelSquad.saveFailed', {}, assignments.length === 1 ? 1 : 2), life: 5000 })
+        break
+      }
+      lastSaved = text
+    }
+    isSaving.value = false
+  }
+
+  function assign(row: SquadRow, modelInfo: ModelInfo | null): void {
+    if (JSON.stringify(modelInfo) === JSON.stringify(row.modelInfo ?? null))
+      return
+    row.modelInfo = modelInfo
+    void save()
+  }
+
+  // The last chance for what could not be saved before.
+  onScopeDispose(() => void save())
+
+  return { rows, isLoading, isSaving, load, assign }
+}

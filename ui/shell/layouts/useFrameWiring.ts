@@ -1,0 +1,35 @@
+import { watch } from 'vue'
+import { useRoute, useRouter } from 'vue-router'
+import { conversationIdOfPath, conversationRoute } from '#ui/core/conversationRoute.ts'
+import { openConversationId } from '#ui/core/openConversation.ts'
+import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
+import { useUiFlags } from '#ui/core/uiFlags.ts'
+import { useShellNavigation } from '#ui/kit/studio/useShellNavigation.ts'
+import { useSidebarConversationsStore } from '../sidebar/sidebarConversationsStore.ts'
+
+/** What has to follow the address or the user's keys on every page. Called once, by the root component. */
+export function useFrameWiring(): void {
+  const route = useRoute()
+  const router = useRouter()
+  const sidebar = useSidebarConversationsStore()
+  const { isCreateRootProjectVisible, openShellProjectEditor } = useUiFlags()
+  const { trackNavigation } = useShellNavigation()
+
+  router.beforeEach((to, from) => trackNavigation(from.fullPath, to.fullPath))
+
+  watch(() => conversationIdOfPath(route.path), (id) => {
+    openConversationId.value = id
+    if (id)
+      void sidebar.noteOpened(id)
+  }, { immediate: true, flush: 'sync' })
+
+  useKeyboardShortcuts().onTrigger('general.new-conversation', () => void router.push(conversationRoute({})))
+
+  // Raised by surfaces that cannot open the editor themselves.
+  watch(isCreateRootProjectVisible, (isWanted) => {
+    if (!isWanted)
+      return
+    isCreateRootProjectVisible.value = false
+    openShellProjectEditor({ originPath: route.fullPath, startConversationOnCreate: true })
+  })
+}

@@ -1,0 +1,31 @@
+import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { showDeferredToasts } from '#ui/core/deferredToast.ts'
+import { registerRoutes } from '#ui/core/routes.ts'
+import { onStartUp } from '#ui/core/startUp.ts'
+import { registerPinnedConversations, runAutoArchive } from '#ui/data/conversations/autoArchive.ts'
+import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
+import { useSidebarConversationsStore } from './sidebar/sidebarConversationsStore.ts'
+
+/** The conversation that was open last, or a new one. */
+async function startingRoute() {
+  const sidebar = useSidebarConversationsStore()
+  await sidebar.ensureLoaded()
+  const { lastOpenedId } = sidebar.lists
+  const last = lastOpenedId ? await fetchConversationTextById(lastOpenedId) : undefined
+  return conversationRoute({ cid: last?.isOk && last.value && !last.value.archivedAt ? lastOpenedId : undefined })
+}
+
+/** What the frame adds to the program: its first page, the pinned conversations and the daily archiving. */
+export function registerFrame(): void {
+  registerRoutes([
+    // Also for addresses of pages that this build lacks. The page itself never shows.
+    { path: '/:rest(.*)*', layout: 'shell', meta: { isFallback: true }, page: async () => ({ render: () => null }), beforeEnter: startingRoute },
+  ])
+  registerPinnedConversations(async () => {
+    const sidebar = useSidebarConversationsStore()
+    await sidebar.ensureLoaded()
+    return sidebar.lists.pinnedIds
+  })
+  onStartUp('auto-archive', runAutoArchive)
+  onStartUp('deferred toasts', showDeferredToasts)
+}

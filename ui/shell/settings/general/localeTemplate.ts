@@ -1,0 +1,14 @@
+import type { MessageTree } from '#ui/core/i18n/baseCatalogue.ts'
+
+/** The same keys without their texts, for a translator to fill in. */
+export function emptyTemplate(messages: MessageTree): MessageTree {
+  return Object.fromEntries(Object.entries(messages).map(([key, value]) =>
+    [key, Array.isArray(value) ? value.map(() => '') : typeof value === 'string' ? '' : emptyTemplate(value)]))
+}
+
+/** What a translator has filled in so far; the program's own texts serve for the rest. */
+export function filledTexts(messages: MessageTree): MessageTree {
+  const isFilled = (value: MessageTree[string]) => Array.isArray(value) ? value.every(text => text !== '') : value !== ''
+  return Object.fromEntries(Object.entries(messages).filter(([, value]) => isFilled(value)).map(([key, value]) =>
+    [key, typeof value === 'object' && !Array.isArray(value) ? filledTexts(value) : value]))
+}

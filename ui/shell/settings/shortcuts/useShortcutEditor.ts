@@ -1,0 +1,82 @@
+import type { KeyBinding } from '#ui/core/shortcuts/keyBinding.ts'
+import { onScopeDispose, ref } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useKeyboardShortcutsStore } from '#ui/core/shortcuts/keyboardShortcutsStore.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useKeyBindingRecorder } from './useKeyBindingRecorder.ts'
+
+const text = (name: string, values?: Record<string, unknown>) => t(`keyboardShortcuts.${name}`, values)
+
+/** Gives a shortcut other keys, or takes them away. */
+export function useShortcutEditor() {
+  const store = useKeyboardShortcutsStore()
+  const toast = useAppToast()
+  const editedId = ref<string>()
+  let release: (() => void) | undefined
+  const { startRecording, stopRecording } = useKeyBindingRecorder({ onRecorded: binding => void record(binding), onCancel: stop })
+
+  const fail = (summary: string, detail?: string) => toast.add({ severity: 'error', summary, detail, life: 3000 })
+
+  function stop(): void {
+    stopRecording()
+    editedId.value = undefined
+    release?.()
+    release = undefined
+  }
+
+  /** Until it ends, no shortcut answers the keys that are tried. */
+  function edit(id: string): void {
+    stop()
+    editedId.value = id
+    release = store.acquireShortcutsLock('keyboard-shortcuts-settings')
+    startRecording()
+  }
+
+  async function save(id: string, binding: KeyBinding | undefined): Promise<void> {
+    const saved = await store.updateBinding(id, binding)
+    if (saved.isErr) {
+      startRecording()
+      return fail(text('error'), saved.error.message)
+    }
+    stop()
+    toast.add({ severity: 'success', summary: text('saved'), life: 2000 })
+  }
+
+  async function record(binding: KeyBinding): Promise<void> {
+    const id = editedId.value
+    if (!id)
+      return
+    const [conflict] = store.findConflicts(binding, id)
+    if (!conflict)
+      return save(id, binding)
+    const name = store.getShortcut(conflict.shortcutId)?.name
+    fail(name ? text('conflictWith', { name }) : text('error'))
+    startRecording()
+  }
+
+  async function reset(id: string): Promise<void> {
+    const done = await store.resetBinding(id)
+    if (done.isErr)
+      return fail(text('error'), done.error.message)
+    toast.add({ severity: 'info', summary: text('reset'), life: 2000 })
+  }
+
+  async function resetAll(): Promise<void> {
+    await store.resetAllBindings()
+    toast.add({ severity: 'info', summary: text('allReset'), life: 2000 })
+  }
+
+  onScopeDispose(stop)
+  return {
+    editedId,
+    edit,
+    stop,
+    clear: async () => {
+      stopRecording()
+      if (editedId.value)
+        await save(editedId.value, undefined)
+    },
+    reset,
+    resetAll,
+  }
+}

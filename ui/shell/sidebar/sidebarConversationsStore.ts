@@ -1,0 +1,52 @@
+import { defineStore } from 'pinia'
+import { shallowRef } from 'vue'
+import { z } from 'zod'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+
+const SETTING_KEY = 'shellSidebar.conversations'
+const MAX_RECENT = 5
+
+const listsSchema = z.object({
+  pinnedIds: z.array(z.string()).catch([]),
+  recentIds: z.array(z.string()).catch([]),
+  lastOpenedId: z.string().optional().catch(undefined),
+})
+type Lists = z.infer<typeof listsSchema>
+
+/** Which conversations the user pinned and opened last, kept in the workspace. */
+export const useSidebarConversationsStore = defineStore('sidebarConversationsStore', () => {
+  const settings = useSettingsStore()
+  const lists = shallowRef<Lists>({ pinnedIds: [], recentIds: [] })
+  let loading: Promise<void> | undefined
+
+  async function load(): Promise<void> {
+    lists.value = listsSchema.catch({ pinnedIds: [], recentIds: [] }).parse(await settings.findSettingAsJson(SETTING_KEY, {}))
+  }
+
+  const ensureLoaded = (): Promise<void> => loading ??= load()
+
+  async function change(changes: (current: Lists) => Partial<Lists>): Promise<void> {
+    await ensureLoaded()
+    lists.value = { ...lists.value, ...changes(lists.value) }
+    await settings.setSettingAsJson(SETTING_KEY, lists.value, false)
+  }
+
+  return {
+    lists,
+    ensureLoaded,
+    isPinned: (id: string) => lists.value.pinnedIds.includes(id),
+    togglePinned: (id: string) => change(({ pinnedIds }) => ({
+      pinnedIds: pinnedIds.includes(id) ? pinnedIds.filter(other => other !== id) : [...pinnedIds, id],
+    })),
+    /** A conversation that is in the list keeps its place there: rows that jump on a click are hard to hit. */
+    noteOpened: (id: string) => change(({ pinnedIds, recentIds }) => ({
+      lastOpenedId: id,
+      recentIds: pinnedIds.includes(id) || recentIds.includes(id) ? recentIds : [id, ...recentIds].slice(0, MAX_RECENT),
+    })),
+    forget: (ids: readonly string[]) => change(({ pinnedIds, recentIds, lastOpenedId }) => ({
+      pinnedIds: pinnedIds.filter(id => !ids.includes(id)),
+      recentIds: recentIds.filter(id => !ids.includes(id)),
+      lastOpenedId: lastOpenedId && ids.includes(lastOpenedId) ? undefined : lastOpenedId,
+    })),
+  }
+})

@@ -1,0 +1,40 @@
+import { defineStore } from 'pinia'
+import { ref } from 'vue'
+import { z } from 'zod'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+
+const SETTING_KEY = 'shellSidebar.display'
+
+const displaySchema = z.object({
+  projectSortBy: z.enum(['none', 'name', 'createdAt']).catch('none'),
+  projectSortDir: z.enum(['asc', 'desc']).catch('asc'),
+  conversationSortBy: z.enum(['none', 'title', 'createdAt', 'lastActivityAt']).catch('none'),
+  conversationSortDir: z.enum(['asc', 'desc']).catch('desc'),
+  pinnedFirst: z.boolean().catch(false),
+  bookmarkedFirst: z.boolean().catch(false),
+  foldersFirst: z.boolean().catch(true),
+  showRecents: z.boolean().catch(true),
+  showArchive: z.boolean().catch(true),
+})
+export type TreeDisplay = z.infer<typeof displaySchema>
+
+const defaults = displaySchema.parse({})
+
+/** How the conversation tree is sorted, and what it shows besides the projects. */
+export const useTreeDisplayStore = defineStore('treeDisplayStore', () => {
+  const settings = useSettingsStore()
+  const display = ref<TreeDisplay>(defaults)
+
+  return {
+    display,
+    /** Until the next start only. */
+    bookmarksOnly: ref(false),
+    async load(): Promise<void> {
+      display.value = displaySchema.catch(defaults).parse(await settings.findSettingAsJson(SETTING_KEY, {}))
+    },
+    async change(changes: Partial<TreeDisplay>): Promise<void> {
+      display.value = { ...display.value, ...changes }
+      await settings.setSettingAsJson(SETTING_KEY, display.value, false)
+    },
+  }
+})

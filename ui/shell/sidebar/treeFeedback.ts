@@ -1,0 +1,12 @@
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+
+const feedback = (name: string) => t(`studio3.conversation.feedback.${name}`)
+
+export function tellSuccess(name: string): void {
+  useAppToast().add({ severity: 'success', summary: feedback(name), life: 2500 })
+}
+
+export function tellFailure(name: string, error: unknown): void {
+  useAppToast().add({ severity: 'error', summary: feedback(name), detail: error instanceof Error ? error.message : String(error), life: 5000 })
+}

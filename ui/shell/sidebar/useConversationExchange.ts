@@ -1,0 +1,96 @@
+import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { WorkspaceSyncDetails } from '#ui/kit/WorkspaceSyncDialog.vue'
+import { ref, shallowRef } from 'vue'
+import { useRouter } from 'vue-router'
+import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { exportConversationAsJson, exportConversationAsZip } from '#ui/data/exchange/conversationExport.ts'
+import { importConversationFile } from '#ui/data/exchange/conversationImport.ts'
+import { cloneConversation, copyConversationToWorkspace } from '#ui/data/exchange/copyConversation.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
+import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
+import { tellFailure, tellSuccess } from './treeFeedback.ts'
+
+const copyText = (name: string, values: Record<string, unknown> = {}, count?: number) => t(`copyOrMoveItemToWorkspace.${name}`, values, count)
+
+/** Takes conversations of the sidebar to files and other workspaces, and brings them in from files. */
+export function useConversationExchange() {
+  const router = useRouter()
+  const projects = useConversationTextProjectsStore()
+  const toast = useAppToast()
+  const { closeAfterNavigation } = useShellSidebar()
+  /** What waits for the user's choice of workspaces, and the project that waits for a file. */
+  const leaving = shallowRef<ConversationTextRow>()
+  const importProjectId = ref<string>()
+  const isBusy = ref(false)
+
+  async function show(conversation: ConversationTextRow): Promise<void> {
+    await projects.insertConversationTextInProjectTree(conversation)
+    await router.push(conversationRoute({ cid: conversation.id }))
+    closeAfterNavigation()
+  }
+
+  async function clone({ id }: ConversationTextRow): Promise<void> {
+    const cloned = await cloneConversation(id)
+    if (cloned.isErr)
+      return tellFailure('cloneFailed', cloned.error)
+    await show(cloned.value)
+  }
+
+  async function exportAs({ id }: ConversationTextRow, format: 'json' | 'zip'): Promise<void> {
+    const exported = await (format === 'json' ? exportConversationAsJson(id) : exportConversationAsZip(id))
+    if (exported.isErr)
+      return tellFailure('exportFailed', exported.error)
+    tellSuccess('exportedConversation')
+  }
+
+  async function copyOrMove({ selectedWorkspaces, action }: WorkspaceSyncDetails): Promise<void> {
+    const conversation = leaving.value
+    // Without a target nothing would be copied, and a move would only delete.
+    if (!conversation || !selectedWorkspaces.length || isBusy.value)
+      return
+    const kind = action === 'move' ? 'move' : 'copy'
+    const item = t('conversation.title')
+    const count = selectedWorkspaces.length
+    isBusy.value = true
+    const copied = await copyConversationToWorkspace(conversation.id, { selectedWorkspaces, action: kind })
+    isBusy.value = false
+    if (copied.isErr)
+      return toast.add({ severity: 'error', summary: t('error'), detail: copyText(`errorMessage.${kind}Detail`, { item }, count), life: 5000 })
+
+    const skipped = copied.value
+    if (skipped.length)
+      toast.add({ severity: 'info', summary: copyText('partialCopyWarningMessage.summary'), detail: copyText('existingCopiesInfo', { workspaces: skipped.join(', '), item: item.toLowerCase() }), life: 5000 })
+    else
+      toast.add({ severity: 'success', summary: t('done'), detail: copyText(`successMessage.${kind}Detail`, { item }, count), life: 3000 })
+    leaving.value = undefined
+    if (kind === 'move')
+      await removeMoved(conversation)
+  }
+
+  async function removeMoved({ id, projectId }: ConversationTextRow): Promise<void> {
+    const deleted = await projects.deleteConversationNodes([id])
+    if (deleted.isErr)
+      return tellFailure('deleteFailed', deleted.error)
+    await useSidebarConversationsStore().forget([id])
+    await router.push(conversationRoute({ projectId: await projects.resolveProjectIdForNewConversation({ activeProjectId: projectId }) }))
+  }
+
+  async function importFile([file]: File[]): Promise<void> {
+    const projectId = importProjectId.value
+    if (!file || !projectId || isBusy.value)
+      return
+    isBusy.value = true
+    const imported = await importConversationFile(file, { projectId })
+    isBusy.value = false
+    if (imported.isErr)
+      return toast.add({ severity: 'error', summary: t('error'), detail: t('studio3.conversation.feedback.importFailed'), life: 5000 })
+    importProjectId.value = undefined
+    toast.add({ severity: 'success', summary: t('success'), detail: t('studio3.conversation.feedback.imported'), life: 3000 })
+    await show(imported.value)
+  }
+
+  return { leaving, importProjectId, isBusy, clone, exportAs, copyOrMove, importFile }
+}

@@ -1,0 +1,179 @@
+import type { ToastMessage } from '#ui/core/toast.ts'
+import type { ConversationTreeNode } from '#ui/data/projects/projectTree.ts'
+import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import type { useConversationExchange } from './useConversationExchange.ts'
+import { reactive } from 'vue'
+import { useRouter } from 'vue-router'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { CONVERSATION_TEXT_TYPE_FORGE_CANVAS } from '#ui/core/constants/conversationTypes.ts'
+import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { deferToast } from '#ui/core/deferredToast.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { openConversationId } from '#ui/core/openConversation.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
+import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
+import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { restoreConversation } from './restoreConversation.ts'
+import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
+import { isBookmarked } from './sidebarTree.ts'
+import { tellFailure, tellSuccess } from './treeFeedback.ts'
+
+const action = (name: string) => t(`studio3.conversation.actions.${name}`)
+const dialog = (name: string, count: number) => t(`studio3.conversation.dialogs.${name}`, {}, count)
+
+/** What the menu of a conversation in the sidebar offers. */
+export function useConversationNodeActions(exchange: ReturnType<typeof useConversationExchange>) {
+  const router = useRouter()
+  const projects = useConversationTextProjectsStore()
+  const bookmarks = useBookmarkedEntitiesStore()
+  const session = useActiveTextConversationSession()
+  const sidebar = useSidebarConversationsStore()
+  const workspaces = useWorkspacesStore()
+  const { confirmDelete } = useConfirmDialogs()
+  const renameState = reactive({ visible: false, title: '', id: '' })
+
+  const isOpen = (id: string) => openConversationId.value === id
+  const openNewConversation = () => router.push(conversationRoute({}))
+
+  /** The archive's list holds rows of its own. */
+  function changeArchived(id: string, changes: Partial<ConversationTextRow>): void {
+    projects.archivedConversations = projects.archivedConversations.map(row => row.id === id ? { ...row, ...changes } : row)
+  }
+
+  function startRename({ id, title }: ConversationTextRow): void {
+    Object.assign(renameState, { visible: true, title, id })
+  }
+
+  async function saveRename(): Promise<void> {
+    const { id } = renameState
+    const title = renameState.title.trim()
+    if (!id || !title)
+      return
+    const saved = await updateConversationText(id, { title })
+    if (saved.isErr)
+      return tellFailure('renameFailed', saved.error)
+    projects.updateConversationTextNodeTitle(id, title)
+    changeArchived(id, { title })
+    if (isOpen(id))
+      session.activeConversation.title = title
+    renameState.visible = false
+  }
+
+  async function move({ id }: ConversationTextRow, projectId: string): Promise<void> {
+    const moved = await projects.moveConversationToProject(id, projectId)
+    if (moved.isErr)
+      return tellFailure('moveFailed', moved.error)
+    if (isOpen(id))
+      session.activeConversation.projectId = projectId
+    tellSuccess('conversationMoved')
+  }
+
+  async function setBookmarked({ id, title, extras }: ConversationTextRow, bookmarked: boolean): Promise<void> {
+    const flagged = await updateConversationText(id, { extras: { isBookmarked: bookmarked } })
+    const saved = flagged.isErr
+      ? flagged
+      : bookmarked
+        ? await bookmarks.saveBookmarkedEntities('conversation', [{ entity: 'conversation', entityId: id, content: title || t('conversation.title') }])
+        : await bookmarks.deleteBookmarkedEntityByEntityIds('conversation', [id])
+    if (saved.isErr)
+      return tellFailure(bookmarked ? 'bookmarkSaveFailed' : 'bookmarkRemoveFailed', saved.error)
+    projects.updateConversationNodeBookmarkedStatus(id, bookmarked)
+    changeArchived(id, { extras: { ...extras, isBookmarked: bookmarked } })
+    if (isOpen(id))
+      session.activeConversation.extras = { ...session.activeConversation.extras, isBookmarked: bookmarked }
+  }
+
+  async function convertToConversation({ id }: ConversationTextRow): Promise<void> {
+    const converted = await projects.convertConversationText(id, null)
+    if (converted.isErr)
+      return useAppToast().add({ severity: 'error', summary: t('error'), detail: t('conversation.convertToChat.errorMessage.detail'), life: 5000 })
+    const done: ToastMessage = { severity: 'success', summary: t('done'), detail: t('conversation.convertToChat.successMessage.detail'), life: 3000 }
+    if (!isOpen(id))
+      return useAppToast().add(done)
+    // The open screen is one for canvases and has to start anew.
+    deferToast(done)
+    useAppRefresh().refresh(router.resolve(conversationRoute({ cid: id })).fullPath)
+  }
+
+  async function archive({ id }: ConversationTextRow): Promise<void> {
+    const archived = await projects.archiveConversationNodes([id])
+    if (archived.isErr)
+      return tellFailure('archiveFailed', archived.error)
+    if (isOpen(id))
+      await openNewConversation()
+  }
+
+  async function unarchive({ id }: ConversationTextRow): Promise<void> {
+    const restored = await restoreConversation(id)
+    if (restored.isErr)
+      tellFailure('unarchiveFailed', restored.error)
+  }
+
+  async function deleteAll(ids: string[]): Promise<void> {
+    for (const id of ids) {
+      // Archived conversations may have outlived their project, so the tree is not asked for it.
+      const deleted = await projects.deleteConversationNodes([id])
+      if (deleted.isErr)
+        return tellFailure('deleteFailed', deleted.error)
+      projects.archivedConversations = projects.archivedConversations.filter(row => row.id !== id)
+      await sidebar.forget([id])
+    }
+    if (ids.some(isOpen))
+      await openNewConversation()
+  }
+
+  async function confirmDeleteConversations(conversationIds: string[]): Promise<void> {
+    const ids = [...new Set(conversationIds)]
+    if (ids.length) {
+      await confirmDelete({
+        header: dialog('deleteConversationTitle', ids.length),
+        message: dialog('deleteConversationMessage', ids.length),
+        onConfirm: () => deleteAll(ids),
+      })
+    }
+  }
+
+  const targetItems = (nodes: readonly ConversationTreeNode[], conversation: ConversationTextRow): MenuItem[] => nodes.flatMap((node) => {
+    if (node.type !== 'project')
+      return []
+    const below = targetItems(node.children, conversation)
+    const label = node.label || t('studio3.conversation.untitledProject')
+    const target: MenuItem = { label, icon: 'tabler:folder', disabled: node.key === conversation.projectId, command: () => void move(conversation, node.key) }
+    // A row that opens a submenu cannot be chosen itself, so the project leads its own list.
+    return below.length ? [{ label, icon: 'tabler:folder', items: [target, { separator: true }, ...below] }] : [target]
+  })
+
+  function getConversationMenuItems(conversation: ConversationTextRow): MenuItem[] {
+    const { id, archivedAt, type } = conversation
+    const isLive = !archivedAt
+    const streamingSplitIds = projects.streamingSplitIds[id] ?? []
+    const targets = isLive ? targetItems(projects.treeData, conversation) : []
+    return [
+      { label: action('rename'), icon: 'tabler:pencil', command: () => startRename(conversation) },
+      { label: action('clone'), icon: 'tabler:copy', visible: isLive, command: () => void exchange.clone(conversation) },
+      { label: action('moveToProject'), icon: 'tabler:folder-symlink', visible: targets.length > 0, items: targets },
+      isBookmarked(conversation)
+        ? { label: action('removeBookmark'), icon: 'tabler:bookmark-off', command: () => void setBookmarked(conversation, false) }
+        : { label: action('bookmark'), icon: 'tabler:bookmark', command: () => void setBookmarked(conversation, true) },
+      { label: action(sidebar.isPinned(id) ? 'unpin' : 'pin'), icon: 'tabler:pin', visible: isLive, command: () => void sidebar.togglePinned(id) },
+      { separator: true },
+      { label: action('convertToConversation'), icon: 'tabler:message-circle', visible: isLive && type === CONVERSATION_TEXT_TYPE_FORGE_CANVAS, command: () => void convertToConversation(conversation) },
+      { label: action('stopStreaming'), icon: 'tabler:player-stop', visible: streamingSplitIds.length > 0, command: () => projects.forceStopConversationStreaming(id, streamingSplitIds) },
+      { label: action('exportJson'), icon: 'tabler:json', command: () => void exchange.exportAs(conversation, 'json') },
+      { label: action('exportZip'), icon: 'tabler:zip', command: () => void exchange.exportAs(conversation, 'zip') },
+      { label: action('copyOrMoveToWorkspace'), icon: 'tabler:arrows-transfer-up-down', visible: isLive && workspaces.workspaces.length > 1, command: () => (exchange.leaving.value = conversation) },
+      isLive
+        ? { label: action('archive'), icon: 'tabler:archive', command: () => void archive(conversation) }
+        : { label: action('unarchive'), icon: 'tabler:archive-off', command: () => void unarchive(conversation) },
+      { separator: true },
+      { label: action('delete'), icon: 'tabler:trash', color: 'error', command: () => void confirmDeleteConversations([id]) },
+    ]
+  }
+
+  return { renameState, saveRename, getConversationMenuItems, confirmDeleteConversations, moveConversation: move }
+}

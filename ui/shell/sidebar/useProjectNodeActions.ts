@@ -1,0 +1,84 @@
+import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
+import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import type { NewItemType } from './newItemKinds.ts'
+import { useRoute, useRouter } from 'vue-router'
+import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useUiFlags } from '#ui/core/uiFlags.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { tellFailure } from './treeFeedback.ts'
+
+const action = (name: string) => t(`studio3.conversation.actions.${name}`)
+const dialog = (name: string) => t(`studio3.conversation.dialogs.${name}`)
+
+interface ProjectNodeOptions {
+  startConversation: (type: NewItemType, projectId: string) => unknown
+  /** Asks for the file of a conversation. */
+  importInto: (projectId: string) => unknown
+}
+
+/** What the menu of a project in the sidebar offers. */
+export function useProjectNodeActions({ startConversation, importInto }: ProjectNodeOptions) {
+  const route = useRoute()
+  const router = useRouter()
+  const projects = useConversationTextProjectsStore()
+  const { openShellProjectEditor } = useUiFlags()
+  const { confirmDelete } = useConfirmDialogs()
+
+  /** Runs a step that answers whether the conversation on screen went with it. */
+  async function destroy(step: () => Promise<boolean>): Promise<void> {
+    try {
+      if (await step())
+        await router.push(conversationRoute({}))
+    }
+    catch (error) {
+      tellFailure('deleteFailed', error)
+    }
+  }
+
+  async function moveToRoot(id: string): Promise<void> {
+    const moved = await projects.promoteProjectToRoot(id)
+    if (moved.isErr)
+      tellFailure('projectMoveFailed', moved.error)
+  }
+
+  async function archiveConversations(id: string): Promise<void> {
+    const archived = await projects.archiveAllConversationsUnderProject(id)
+    if (archived.isErr)
+      tellFailure('archiveFailed', archived.error)
+  }
+
+  const deleteConversations = (id: string) => confirmDelete({
+    header: dialog('deleteDirectConversationsTitle'),
+    message: dialog('deleteDirectConversationsMessage'),
+    onConfirm: () => destroy(async () => (await projects.deleteAllConversationsUnderProject(id)).activeConversationRemoved),
+  })
+
+  const deleteProject = (id: string) => confirmDelete({
+    header: dialog('deleteProjectTitle'),
+    message: dialog('deleteProjectMessage'),
+    onConfirm: () => destroy(() => projects.deleteProjectNode(id)),
+  })
+
+  function getProjectMenuItems(project: ConversationTextProjectRow): MenuItem[] {
+    const { id, projectParentId } = project
+    const originPath = route.fullPath
+    return [
+      { label: t('studio3.conversation.create.newConversation'), icon: 'tabler:message-circle-plus', command: () => void startConversation('conversation', id) },
+      { label: action('importConversation'), icon: 'tabler:file-import', command: () => void importInto(id) },
+      { label: action('newChildProject'), icon: 'tabler:folder-plus', command: () => openShellProjectEditor({ originPath, projectParentId: id }) },
+      { label: action('editProject'), icon: 'tabler:pencil', command: () => openShellProjectEditor({ originPath, editProjectInFlight: project }) },
+      projects.defaultProjectId === id
+        ? { label: action('clearDefaultProject'), icon: 'tabler:star-off', command: () => void projects.clearDefaultProjectForNewConversations() }
+        : { label: action('setDefaultProject'), icon: 'tabler:star', command: () => void projects.setDefaultProjectForNewConversations(id) },
+      { label: action('moveToRoot'), icon: 'tabler:corner-left-up', visible: Boolean(projectParentId), command: () => void moveToRoot(id) },
+      { separator: true },
+      { label: action('archiveDirectConversations'), icon: 'tabler:archive', command: () => void archiveConversations(id) },
+      { label: action('deleteDirectConversations'), icon: 'tabler:trash', color: 'error', command: () => void deleteConversations(id) },
+      { label: action('deleteProject'), icon: 'tabler:folder-x', color: 'error', command: () => void deleteProject(id) },
+    ]
+  }
+
+  return { getProjectMenuItems }
+}

@@ -1,0 +1,78 @@
+import type { FooterEntry } from './footerEntries.ts'
+import { computed, ref } from 'vue'
+import { logWarn } from '#ui/core/log/log.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { fitArrangement, keepUnshown } from './footerArrangement.ts'
+import { FOOTER_ENTRIES, isEntryShown } from './footerEntries.ts'
+
+const KEYS = {
+  visible: 'shellFooterNav.visibleItems',
+  hidden: 'shellFooterNav.hiddenItems',
+  isHiddenExpanded: 'shellFooterNav.isHiddenExpanded',
+} as const
+type Well = 'visible' | 'hidden'
+
+/** The sidebar's list of areas as the user arranged it: a well that always shows, and one that folds away. */
+export function useShellFooterNav(entries: FooterEntry[] = FOOTER_ENTRIES) {
+  const settings = useSettingsStore()
+  const knownIds = entries.map(({ id }) => id)
+  const shownIds = entries.filter(isEntryShown).map(({ id }) => id)
+  const wells = ref<Record<Well, string[]>>({ visible: [], hidden: [] })
+  const isHiddenExpanded = ref(true)
+  const isReady = ref(false)
+  let lastSave: Promise<unknown> = Promise.resolve()
+
+  const saveFlag = () => settings.setSetting(KEYS.isHiddenExpanded, isHiddenExpanded.value ? '1' : '0', false)
+
+  /** One save after another, so that the last drag is what stays. */
+  function saveWells(): Promise<unknown> {
+    const { visible, hidden } = wells.value
+    lastSave = lastSave.catch(() => {}).then(async () => {
+      await settings.setSetting(KEYS.visible, JSON.stringify(visible), false)
+      await settings.setSetting(KEYS.hidden, JSON.stringify(hidden), false)
+    })
+    return lastSave
+  }
+
+  async function load(): Promise<void> {
+    const [visible, hidden, flag] = await Promise.all([KEYS.visible, KEYS.hidden, KEYS.isHiddenExpanded].map(key => settings.findSetting(key, '')))
+    try {
+      if (visible && hidden) {
+        wells.value = fitArrangement({ visible: JSON.parse(visible), hidden: JSON.parse(hidden) }, knownIds)
+        isHiddenExpanded.value = flag ? flag === '1' : isHiddenExpanded.value
+        isReady.value = true
+        await saveWells()
+        return
+      }
+    }
+    catch (error) {
+      logWarn('Failed to parse shell footer nav state, using defaults', error)
+    }
+    wells.value = { visible: knownIds, hidden: [] }
+    isHiddenExpanded.value = true
+    isReady.value = true
+    await Promise.all([saveWells(), saveFlag()])
+  }
+
+  const listOf = (well: Well) => computed({
+    get: () => wells.value[well].flatMap(id => entries.find(entry => entry.id === id && isEntryShown(entry)) ?? []),
+    set(dragged: FooterEntry[]) {
+      wells.value = { ...wells.value, [well]: keepUnshown(dragged.map(({ id }) => id), wells.value[well], shownIds) }
+      if (isReady.value)
+        void saveWells()
+    },
+  })
+
+  return {
+    visibleItems: listOf('visible'),
+    hiddenItems: listOf('hidden'),
+    isHiddenExpanded,
+    /** With a single entry there is nothing to arrange. */
+    canArrange: shownIds.length > 1,
+    load,
+    async toggleHiddenExpanded(): Promise<void> {
+      isHiddenExpanded.value = !isHiddenExpanded.value
+      await saveFlag()
+    },
+  }
+}

@@ -1,0 +1,27 @@
+import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { TreeDragHandlers } from '#ui/kit/tree/useTreeDragAndDrop.ts'
+import type { SidebarNode } from './sidebarTree.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useTreeDragAndDrop } from '#ui/kit/tree/useTreeDragAndDrop.ts'
+import { tellFailure } from './treeFeedback.ts'
+
+/** Conversations and projects are dragged into other projects. */
+export function useSidebarDrag(moveConversation: (conversation: ConversationTextRow, projectId: string) => Promise<void>): TreeDragHandlers<SidebarNode> {
+  const projects = useConversationTextProjectsStore()
+
+  return useTreeDragAndDrop<SidebarNode>({
+    getSelectedNodes: () => [],
+    isNodeSelected: () => false,
+    resolveDropType: () => 'inside',
+    allowDrag: node => node.type === 'project' || (node.type === 'conversation' && !node.data.archivedAt),
+    allowDrop: (_, target) => target.type === 'project',
+    isDropNoop: (node, target) => (node.type === 'project' ? node.data.projectParentId : node.type === 'conversation' && node.data.projectId) === target.key,
+    async onDrop(node, target) {
+      if (node.type === 'conversation')
+        return moveConversation(node.data, target.key)
+      const moved = await projects.moveProjectNode(node.key, target.key)
+      if (moved.isErr)
+        tellFailure('projectMoveFailed', moved.error)
+    },
+  })
+}

@@ -1,0 +1,74 @@
+import type { TreeFlags } from '#ui/kit/tree/treeNodes.ts'
+import type { SidebarNode } from './sidebarTree.ts'
+import { useLocalStorage } from '@vueuse/core'
+import { storeToRefs } from 'pinia'
+import { computed, watch } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { openConversationId } from '#ui/core/openConversation.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { fetchArchivedConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
+import { ARCHIVE_GROUP, arrangeProjects, buildArchiveGroup, buildRecentGroup, RECENT_GROUP } from './sidebarTree.ts'
+import { useTreeDisplayStore } from './treeDisplayStore.ts'
+import { tellFailure } from './treeFeedback.ts'
+
+/** The nodes of the conversation tree: pinned and recent ones, the projects, the archive. */
+export function useSidebarTree() {
+  const projects = useConversationTextProjectsStore()
+  const sidebar = useSidebarConversationsStore()
+  const displayStore = useTreeDisplayStore()
+  const { display, bookmarksOnly } = storeToRefs(displayStore)
+  const { showEmptyFolders } = storeToRefs(useSettingsStore())
+  const groupExpansion = useLocalStorage<TreeFlags>('shellSidebar.expandedGroups', { [RECENT_GROUP]: true })
+
+  const expandedKeys = computed<TreeFlags>(() => ({ ...projects.expandedKeys, ...groupExpansion.value }))
+
+  const recentGroup = computed(() => display.value.showRecents && !bookmarksOnly.value
+    ? buildRecentGroup({ ...sidebar.lists, nodes: projects.treeData, label: t('studio3.conversation.pinnedRecent') })
+    : undefined)
+  // Opening a conversation changes the recent ones, and must not arrange thousands of others anew.
+  const pinnedIds = computed(() => sidebar.lists.pinnedIds)
+  const projectNodes = computed(() => arrangeProjects(projects.treeData, {
+    display: display.value,
+    pinnedIds: new Set(pinnedIds.value),
+    expandedKeys: expandedKeys.value,
+    bookmarksOnly: bookmarksOnly.value,
+    showEmptyProjects: showEmptyFolders.value,
+  }))
+  const archiveGroup = computed(() => display.value.showArchive && !bookmarksOnly.value
+    ? buildArchiveGroup(projects.archivedConversations, t('studio3.conversation.archive'))
+    : undefined)
+  const nodes = computed<SidebarNode[]>(() => [recentGroup.value, ...projectNodes.value, archiveGroup.value].filter(node => node !== undefined))
+
+  /** The open conversation, in its project and in the lists. */
+  const selectionKeys = computed<TreeFlags>(() => {
+    const id = openConversationId.value
+    return id ? { [id]: true, [`recent:${id}`]: true, [`archived:${id}`]: true } : {}
+  })
+
+  async function load(): Promise<void> {
+    await Promise.all([projects.ensureLoaded(), sidebar.ensureLoaded(), displayStore.load()])
+  }
+
+  // The archive may be large and is rarely looked at.
+  watch(() => groupExpansion.value[ARCHIVE_GROUP] && display.value.showArchive && !projects.isArchiveShown, async (isWanted) => {
+    if (!isWanted)
+      return
+    const archived = await fetchArchivedConversationTexts()
+    if (archived.isErr)
+      return tellFailure('archiveLoadFailed', archived.error)
+    projects.archivedConversations = archived.value
+    projects.isArchiveShown = true
+  }, { immediate: true })
+
+  return {
+    nodes,
+    expandedKeys,
+    selectionKeys,
+    load,
+    toggleGroup(key: string): void {
+      groupExpansion.value = { ...groupExpansion.value, [key]: !groupExpansion.value[key] }
+    },
+  }
+}

@@ -1,0 +1,54 @@
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import { deferToast } from '#ui/core/deferredToast.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
+import { HalyxRevokeError } from '#ui/data/workspaces/revokeHalyxAccessToken.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { announceActiveWorkspace } from './useWorkspaceSwitch.ts'
+
+const text = (name: string, workspaceName?: string) => t(`workspaces.deleteConfirmation.${name}`, { workspaceName })
+
+/** Deletes a workspace after a question. A paired server that cannot be reached asks a second one. */
+export function useWorkspaceDeletion() {
+  const workspaces = useWorkspacesStore()
+  const toast = useAppToast()
+  const { confirmAction, confirmDelete } = useConfirmDialogs()
+
+  async function deleteWorkspace(workspace: WorkspaceRow, localOnly = false): Promise<void> {
+    const { id, name } = workspace
+    const wasActive = workspaces.activeWorkspace?.id === id
+    const deleted = await workspaces.deleteWorkspace(id, { localOnly })
+    if (deleted?.isErr && deleted.error instanceof HalyxRevokeError)
+      return confirmLocalRemoval(workspace)
+    if (!deleted?.isOk)
+      return toast.add({ severity: 'error', summary: t('error'), detail: text('errorMessage.detail'), life: 5000 })
+
+    const tell = wasActive ? deferToast : toast.add
+    if (localOnly)
+      tell({ severity: 'warn', summary: t('warning'), detail: text('localHalyxRemovalSuccess', name), life: 8000 })
+    else if (wasActive)
+      announceActiveWorkspace(workspaces.activeWorkspace!)
+    else
+      tell({ severity: 'info', summary: t('done'), detail: text('successMessage.detail', name), life: 3000 })
+    if (wasActive)
+      useAppRefresh().refresh('/')
+  }
+
+  const confirmLocalRemoval = (workspace: WorkspaceRow): Promise<void> => confirmAction({
+    header: text('localHalyxRemovalTitle'),
+    message: text('localHalyxRemovalDescription'),
+    acceptLabel: text('deleteLocally'),
+    acceptSeverity: 'danger',
+    onConfirm: () => deleteWorkspace(workspace, true),
+  })
+
+  return {
+    confirmDeletion: (workspace: WorkspaceRow): Promise<void> => confirmDelete({
+      header: text('header'),
+      message: text('message', workspace.name),
+      onConfirm: () => deleteWorkspace(workspace),
+    }),
+  }
+}

@@ -1,0 +1,39 @@
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import { readonly, ref } from 'vue'
+import { deferToast } from '#ui/core/deferredToast.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+
+const isSwitching = ref(false)
+
+/** Says after the reload which workspace is open now. */
+export function announceActiveWorkspace({ name }: WorkspaceRow): void {
+  deferToast({ severity: 'info', summary: t('success'), detail: t('workspaces.switchAction.successMessage.detail', { workspaceName: name }), life: 3000 })
+}
+
+/** Opens another workspace and starts all screens anew on it. Answers whether it did. */
+export function useWorkspaceSwitch() {
+  const workspaces = useWorkspacesStore()
+  const { refresh } = useAppRefresh()
+
+  async function switchToWorkspace({ id }: WorkspaceRow): Promise<boolean> {
+    if (id === workspaces.activeWorkspace?.id || isSwitching.value)
+      return false
+    isSwitching.value = true
+    try {
+      const opened = await workspaces.switchWorkspace(id)
+      if (!opened)
+        return false
+      announceActiveWorkspace(opened)
+      // The open conversation belongs to the workspace that was left.
+      refresh('/')
+      return true
+    }
+    finally {
+      isSwitching.value = false
+    }
+  }
+
+  return { isSwitching: readonly(isSwitching), switchToWorkspace }
+}

@@ -1,0 +1,156 @@
+import type { PaletteColor } from '#ui/core/constants/colors.ts'
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { CatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
+import { storeToRefs } from 'pinia'
+import { computed, ref, watch } from 'vue'
+import { BRIGHT_COLOR_TEMPLATES } from '#ui/core/constants/colors.ts'
+import { deferToast } from '#ui/core/deferredToast.ts'
+import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
+import { resolveDefaultWorkspacesFolder } from '#ui/data/workspaces/workspaceFolders.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { findCatalogueIcon, suggestNewWorkspaceIcon } from '#ui/kit/icons/iconCatalogue.ts'
+import { workspaceNameProblem } from './workspaceNameProblem.ts'
+
+/** What a new workspace can take over from the open one. */
+export const COPY_OPTIONS = [
+  { value: 'settings', label: 'settingsAndConfigs', isPreselected: true, tables: ['settings'] },
+  { value: 'prompts', label: 'prompts', isPreselected: false, tables: ['tags', 'promptsLibraryFolders', 'promptsLibraryPrompts', 'promptsToTags'] },
+  { value: 'providers', label: 'modelHub.languageModelsProviders.title', isPreselected: true, tables: ['languageModelsProviders'] },
+]
+
+const FALLBACK_ICON = 'tabler:home-2'
+const text = (name: string) => t(`workspaces.workspaceForm.${name}`)
+
+/** What the system said; the database client wraps it in its own words. */
+const innermostMessage = ({ message, cause }: Error): string => cause instanceof Error ? innermostMessage(cause) : message
+
+/** Makes a workspace, or changes the name and look of one. */
+export function useWorkspaceForm(close: () => void) {
+  const store = useWorkspacesStore()
+  const { isConfigured: hasPassphrase } = storeToRefs(useWorkspaceLockStore())
+  const toast = useAppToast()
+  const { refresh } = useAppRefresh()
+
+  const edited = ref<WorkspaceRow>()
+  const name = ref('')
+  const icon = ref<CatalogueIcon | null>(null)
+  const iconColor = ref<PaletteColor | null>(null)
+  const copied = ref<string[]>([])
+  /** A folder of the user's choice; empty: the usual one. */
+  const parentPath = ref('')
+  const defaultParentPath = ref<string>()
+  const locationError = ref<string>()
+  const isAttempted = ref(false)
+  const isSubmitting = ref(false)
+
+  const problem = computed(() => workspaceNameProblem(name.value, store.workspaces, edited.value))
+  /** An untouched form does not scold. */
+  const nameError = computed(() => problem.value && !isSubmitting.value && (isAttempted.value || name.value.trim()) ? t(problem.value.key, problem.value.values) : undefined)
+
+  // A copy of encrypted rows could never be read in the new workspace.
+  watch(hasPassphrase, () => hasPassphrase.value && (copied.value = []))
+
+  watch(parentPath, () => (locationError.value = undefined), { flush: 'sync' })
+
+  async function resolveDefaultLocation(): Promise<void> {
+    const folder = await Result.from(resolveDefaultWorkspacesFolder)
+    if (folder.isOk)
+      defaultParentPath.value = folder.value
+    else
+      logError('Failed to resolve the default workspace folder', folder.error)
+  }
+
+  async function prepare(workspace?: WorkspaceRow): Promise<void> {
+    edited.value = workspace
+    name.value = workspace?.name ?? ''
+    icon.value = (workspace ? findCatalogueIcon(workspace.colorIcon?.name) : suggestNewWorkspaceIcon()) ?? findCatalogueIcon(FALLBACK_ICON) ?? null
+    iconColor.value = BRIGHT_COLOR_TEMPLATES.find(({ color }) => color === workspace?.colorIcon?.color) ?? null
+    copied.value = workspace || hasPassphrase.value ? [] : COPY_OPTIONS.filter(option => option.isPreselected).map(({ value }) => value)
+    parentPath.value = ''
+    isAttempted.value = false
+    await Promise.all([store.ensureLoaded(), isRunningAsApp && !workspace && resolveDefaultLocation()])
+  }
+
+  async function chooseLocation(): Promise<void> {
+    const answer = await Result.from(() => requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { title: text('chooseLocation'), properties: ['openDirectory'] }))
+    if (answer.isErr)
+      locationError.value = text('chooserFailed')
+    else if (!answer.value.canceled && answer.value.filePaths[0])
+      parentPath.value = answer.value.filePaths[0]
+  }
+
+  async function send<T>(run: () => Promise<Result<T>>): Promise<Result<T>> {
+    isSubmitting.value = true
+    const result = await Result.from(run).finally(() => isSubmitting.value = false)
+    return result.isOk ? result.value : Result.err(result.error)
+  }
+
+  function canSend(): boolean {
+    isAttempted.value = true
+    return !isSubmitting.value && !problem.value
+  }
+
+  const look = () => ({ name: name.value.trim(), colorIcon: { color: iconColor.value?.color, name: icon.value?.icon ?? '' } })
+  const success = (detail: string) => ({ severity: 'success' as const, summary: t('success'), detail: text(`${detail}.detail`), life: 3000 })
+
+  function fail(detail: string, error: Error): void {
+    logError(text(`${detail}.detail`), error)
+    toast.add({ severity: 'error', summary: t('error'), detail: text(`${detail}.detail`), life: 5000 })
+  }
+
+  async function update({ id, name: oldName }: WorkspaceRow): Promise<void> {
+    if (!canSend())
+      return
+    const isOpenRenamed = id === store.activeWorkspace?.id && name.value.trim() !== oldName
+    const updated = await send(() => store.updateWorkspace(id, look()))
+    if (updated.isErr)
+      return fail('updateErrorMessage', updated.error)
+    close()
+    if (!isOpenRenamed)
+      return toast.add(success('updateSuccessMessage'))
+    deferToast(success('updateSuccessMessage'))
+    refresh()
+  }
+
+  async function create(isOpened: boolean): Promise<void> {
+    if (!canSend())
+      return
+    const tablesToCopy = COPY_OPTIONS.filter(({ value }) => copied.value.includes(value)).flatMap(({ tables }) => tables)
+    const input = { ...look(), tablesToCopy, storageParentPath: parentPath.value.trim() || undefined }
+    const created = await send(() => isOpened ? store.createWorkspaceAndSwitch(input) : store.createWorkspaceOnly(input))
+    if (created.isErr) {
+      if (input.storageParentPath)
+        locationError.value = t('workspaces.workspaceForm.locationFailed', { reason: innermostMessage(created.error) })
+      return fail('createErrorMessage', created.error)
+    }
+    close()
+    if (!isOpened)
+      return toast.add(success('createSuccessMessage'))
+    deferToast(success('createAndSwitchSuccessMessage'))
+    refresh('/')
+  }
+
+  return {
+    edited,
+    name,
+    nameError,
+    icon,
+    iconColor,
+    copied,
+    hasPassphrase,
+    parentPath,
+    defaultParentPath,
+    locationError,
+    isSubmitting,
+    prepare,
+    chooseLocation,
+    create,
+    submit: () => edited.value ? update(edited.value) : create(true),
+  }
+}
