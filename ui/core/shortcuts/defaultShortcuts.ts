@@ -17,7 +17,6 @@ const always = { enableInZenMode: true }
 
 /** Every shortcut of the program. Whoever acts on one subscribes to its id. */
 export const defaultShortcuts: ShortcutDefinition[] = [
-  shortcut('general.command-palette', 'Command Palette', primary('k'), always),
   shortcut('general.settings', 'Open Settings', primary(',')),
   shortcut('general.show-keyboard-shortcuts', 'Keyboard Shortcuts', primaryAlt('k')),
   shortcut('general.show-keyboard-shortcuts-help', 'Keyboard Shortcuts Help', primary('/'), always),
@@ -27,7 +26,6 @@ export const defaultShortcuts: ShortcutDefinition[] = [
   shortcut('general.new-conversation', 'New Conversation', primaryShift('o')),
   shortcut('general.new-split', 'New Split', primaryShift('s')),
   shortcut('general.toggle-sidebar', 'Toggle Sidebar', primary('b')),
-  shortcut('general.toggle-workspace', 'Toggle Workspace Tray', primaryShift('b')),
   shortcut('navigation.open-model-hub', 'Open Model Hub', primaryShift('m')),
   shortcut('navigation.open-remote-models', 'Open Remote Models'),
   shortcut('navigation.open-local-models', 'Open Local Models', primaryAlt('l')),
@@ -50,7 +48,6 @@ export const defaultShortcuts: ShortcutDefinition[] = [
   shortcut('appearance.increase-font-size', 'Increase Font Size', primary('='), always),
   shortcut('appearance.decrease-font-size', 'Decrease Font Size', primary('-'), always),
   shortcut('appearance.reset-font-size', 'Reset Font Size', primary('0'), always),
-  shortcut('conversation.search', 'Search Conversations', primaryShift('f')),
   shortcut('conversation.toggle-send-on-enter', 'Change How Enter Sends'),
   shortcut('conversation.remove-split', 'Remove Split', primaryShift('x')),
   shortcut('conversation.hide-split', 'Hide Split', primaryShift('h')),

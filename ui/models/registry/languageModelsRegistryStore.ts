@@ -28,18 +28,6 @@ import { createProviderBuilds } from './providerBuilds.ts'
 import { createProviderChanges } from './providerChanges.ts'
 import { guardWorkspace } from './workspaceGuard.ts'
 
-export interface ProviderSyncDetails {
-  /** One of the values of `WORKSPACE_SYNC_OPTIONS`. */
-  action: string
-  selectedWorkspaces: WorkspaceTarget[]
-}
-
-export interface ProviderChangeOptions extends ProviderWriteOptions {
-  providerSyncDetails?: ProviderSyncDetails
-  /** The record belongs to a workspace that is not open: the lists here stay as they are. */
-  isNotActiveWorkspace?: boolean
-}
-
 export interface ModelReference { modelId: string, providerId: string }
 export interface FoundModel { provider?: LanguageModelProvider, model?: RegistryModel }
 
