@@ -1,8 +1,6 @@
 import type { LanguageModel } from 'ai'
-import type { WorkspaceTarget } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { LanguageModelProvider, RegistryModel } from '../providers/languageModelProvider.ts'
-import type { ProviderWriteOptions } from '../records/languageModelProviders.ts'
 import type { ProviderRecord } from '../records/providerRecord.ts'
 import type { ModelLogos } from './providerBuilds.ts'
 import type { WorkspaceGuard } from './workspaceGuard.ts'
