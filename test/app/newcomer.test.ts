@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import type { StandIn } from '#test/world/standIn.ts'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { RunningProgram } from './startProgram.ts'
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { makeHome, startProgram } from './startProgram.ts'
 
@@ -45,31 +46,30 @@ async function branchPrompt(page: Page, before: string, after: string): Promise<
 }
 
 it.each([{ width: 1440, height: 900 }, { width: 700, height: 900 }])('a newcomer adds a provider, talks, branches, and finds it all again tomorrow, $width px wide', async (viewport) => {
-  const { home, remove } = await makeHome()
-  try {
-    const today = await startProgram({ home, viewport })
-    today.page.setDefaultTimeout(15_000)
-    await addProvider(today.page)
-    await chooseModel(today.page, 'm-ok')
-    await say(today.page, 'Hello there')
-    await branchPrompt(today.page, 'Hello there', 'Good morning')
-    const address = new URL(today.page.url()).pathname
-    expect(address).toMatch(/^\/c\/t\/[\w-]{36}$/)
-    expect(today.pageErrors).toEqual([])
-    await today.quit()
+  const home = await makeHome()
+  onTestFinished(home.remove)
+  async function start(): Promise<RunningProgram> {
+    const program = await startProgram({ home: home.home, viewport })
+    onTestFinished(program.quit)
+    program.page.setDefaultTimeout(15_000)
+    return program
+  }
 
-    const tomorrow = await startProgram({ home, viewport })
-    const { page } = tomorrow
-    page.setDefaultTimeout(15_000)
-    await page.getByText('You said: Good morning', { exact: true }).waitFor()
-    expect(new URL(page.url()).pathname).toBe(address)
-    await page.keyboard.press('[')
-    await page.getByText('You said: Hello there', { exact: true }).waitFor()
-    await say(page, 'Still there?')
-    expect(tomorrow.pageErrors).toEqual([])
-    await tomorrow.quit()
-  }
-  finally {
-    await remove()
-  }
-}, 120_000)
+  const today = await start()
+  await addProvider(today.page)
+  await chooseModel(today.page, 'm-ok')
+  await say(today.page, 'Hello there')
+  await branchPrompt(today.page, 'Hello there', 'Good morning')
+  const address = new URL(today.page.url()).pathname
+  expect(address).toMatch(/^\/c\/t\/[\w-]{36}$/)
+  expect(today.pageErrors).toEqual([])
+  await today.quit()
+
+  const { page, pageErrors } = await start()
+  await page.getByText('You said: Good morning', { exact: true }).waitFor()
+  expect(new URL(page.url()).pathname).toBe(address)
+  await page.keyboard.press('[')
+  await page.getByText('You said: Hello there', { exact: true }).waitFor()
+  await say(page, 'Still there?')
+  expect(pageErrors).toEqual([])
+})

@@ -60,6 +60,8 @@ export async function startProgram({ home, viewport = { width: 1440, height: 900
     startTime,
     async quit() {
       await browser.close()
+      if (program.exitCode !== null || program.signalCode !== null)
+        return
       const ended = once(program, 'exit')
       program.kill('SIGTERM')
       await ended
