@@ -76,7 +76,7 @@ export function createNetworkBridgeArea({ log }: { log: Pick<DesktopLogger, 'err
 function describeFailure(error: unknown): string {
   const { message, cause } = error as Error
   const reason = cause instanceof Error ? cause.message || (cause as NodeJS.ErrnoException).code : undefined
-  return reason ? `${message}: ${reason}` : message
+  return reason ?? message
 }
 
 function withoutQuery(address: unknown): unknown {

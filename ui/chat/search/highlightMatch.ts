@@ -1,12 +1,12 @@
 import { findMatches } from './searchPattern.ts'
 
-const MARKER = 'mark[data-chat-search]'
+export const HIGHLIGHT = 'mark[data-chat-search]'
 const SPACE_ABOVE = 60
 const EDGE = 10
 
 /** Takes the highlight out of an element; the text is as it was. */
 export function removeHighlight(element: Element | null | undefined): void {
-  for (const mark of element?.querySelectorAll(MARKER) ?? []) {
+  for (const mark of element?.querySelectorAll(HIGHLIGHT) ?? []) {
     const parent = mark.parentNode
     mark.replaceWith(...mark.childNodes)
     parent?.normalize()

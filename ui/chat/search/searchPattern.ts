@@ -13,6 +13,18 @@ export function createSearchPattern(query: string, { matchCase, wholeWords, rege
   }
 }
 
+const FENCED_CODE = /(^ {0,3}```.*\n[\s\S]*?^ {0,3}```)/m
+const LINK = /!?\[([^\]\n]*)\]\([^)\n]*\)/g
+const EMPHASIS = /(\*{1,3}|~~|`+)(?=\S)([^\n]*?\S)\1/g
+const UNDERLINED = /(?<![\p{L}\p{N}_])(__?)(?=\S)([^\n]*?\S)\1(?![\p{L}\p{N}_])/gu
+
+/** A message's text about as it is read: "a **bold** word" is found by "bold word". Code keeps its signs. */
+export function readableText(markdown: string): string {
+  return markdown.split(FENCED_CODE).map((piece, index) => index % 2 === 1
+    ? piece
+    : piece.replace(LINK, '$1').replace(EMPHASIS, '$2').replace(EMPHASIS, '$2').replace(UNDERLINED, '$2')).join('')
+}
+
 /** Where the pattern matches, from the start. Matches of nothing do not count. */
 export function findMatches(text: string, pattern: RegExp): { start: number, end: number }[] {
   return [...text.matchAll(pattern)].flatMap(({ index, 0: match }) => match ? [{ start: index, end: index + match.length }] : [])

@@ -1,9 +1,10 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { watchDebounced } from '@vueuse/core'
 import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
 import { scrollToMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
-import { highlightMatch, removeHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
-import { createSearchPattern, findMatches } from './searchPattern.ts'
+import { HIGHLIGHT, highlightMatch, removeHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
+import { createSearchPattern, findMatches, readableText } from './searchPattern.ts'
 
 const MESSAGES_PER_PIECE = 20
 const RETRY_MS = [60, 60, 60, 60]
@@ -53,13 +54,20 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     }, RETRY_MS[attempt] ?? LATER_RETRY_MS)
   }
 
-  async function count(): Promise<void> {
+  /** A message that was rendered anew has lost its mark. The reader stays where he is. */
+  function restoreHighlight(): void {
+    const message = elementOf(highlightedId)
+    if (message && current.value && pattern.value && !message.querySelector(HIGHLIGHT))
+      highlightMatch(message, pattern.value, current.value.occurrence)
+  }
+
+  async function count(isNewSearch: boolean): Promise<void> {
     const number = ++counts
     const before = current.value
     const found: typeof matches.value = []
     if (pattern.value) {
       for (const [index, { id, content }] of messages().entries()) {
-        found.push(...findMatches(getMessageContentText(content), pattern.value).map((_, occurrence) => ({ messageId: id, occurrence })))
+        found.push(...findMatches(readableText(getMessageContentText(content)), pattern.value).map((_, occurrence) => ({ messageId: id, occurrence })))
         if (index % MESSAGES_PER_PIECE === MESSAGES_PER_PIECE - 1)
           await nextTurn()
         if (number !== counts)
@@ -71,8 +79,10 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     currentIndex.value = kept >= 0 ? kept : currentIndex.value >= 0 && currentIndex.value < found.length ? currentIndex.value : found.length > 0 ? 0 : -1
     if (found.length === 0)
       clearHighlight()
-    else
+    else if (isNewSearch || kept < 0)
       highlight()
+    else
+      restoreHighlight()
   }
 
   function step(by: number): void {
@@ -82,7 +92,9 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     highlight()
   }
 
-  watch([pattern, () => messages().map(({ id }) => id).join()], count)
+  watch(pattern, () => count(true))
+  // A reply grows many times a second.
+  watchDebounced(() => messages().map(({ content }) => content), () => count(false), { debounce: 200, maxWait: 1000 })
   onScopeDispose(clearHighlight)
 
   return { query, options, matches, currentIndex, isBroken: computed(() => query.value !== '' && !pattern.value), next: () => step(1), previous: () => step(-1) }

@@ -51,7 +51,7 @@ describe('requests through the desktop process', () => {
     const refusing = playDesktop(() => {
       throw new Error('no route')
     })
-    await expect(refusing.fetch('https://x.invalid/')).rejects.toThrow('no route')
+    await expect(refusing.fetch('https://x.invalid/')).rejects.toMatchObject({ name: 'TypeError', message: 'fetch failed', cause: { message: 'no route' } })
     const breaking = playDesktop((_, emit) => {
       setTimeout(() => emit('error', {}))
       return ok

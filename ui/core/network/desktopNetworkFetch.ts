@@ -81,7 +81,8 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
     }
     catch (error) {
       onError(undefined, error as Error)
-      throw signal.aborted ? abortError(signal) : error
+      // As the browser's own fetch fails: callers tell by it that no server answered.
+      throw signal.aborted ? abortError(signal) : new TypeError('fetch failed', { cause: error })
     }
   }
 }

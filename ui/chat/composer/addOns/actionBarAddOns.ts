@@ -8,7 +8,17 @@ export interface ActionBarAddOn {
   group: 'model' | 'data' | 'tools'
   /** The well in which it lies until the user moves it. */
   defaultVisible: boolean
+  /** Its entry in the menu that stands for the wells where there is no room for them. */
+  compact?: {
+    /** Key of a text. */
+    label: string
+    icon: string
+    /** Exists while it is open: gets `splitId` and `v-model:visible`. What opens beside something finds the menu by `compactMenuId`. */
+    picker: Component
+  }
 }
+
+export const compactMenuId = (splitId: string) => `actionBarCompact-${splitId}`
 
 const load = (loader: () => Promise<{ default: Component }>) => defineAsyncComponent(loader)
 
@@ -17,8 +27,8 @@ const ORDER = ['model-selector', 'prompt-library', 'system-prompt', 'rtd', 'know
 
 const addOns: ActionBarAddOn[] = [
   { id: 'model-selector', group: 'model', defaultVisible: true, component: load(() => import('./ModelAddOn.vue')) },
-  { id: 'system-prompt', group: 'model', defaultVisible: false, component: load(() => import('./SystemPromptAddOn.vue')) },
-  { id: 'sticky-prompt', group: 'model', defaultVisible: false, component: load(() => import('./StickyPromptMenu.vue')) },
+  { id: 'system-prompt', group: 'model', defaultVisible: false, component: load(() => import('./SystemPromptAddOn.vue')), compact: { label: 'systemPrompt', icon: 'tabler:robot-face', picker: load(() => import('#ui/chat/messages/systemPrompt/SystemPromptDrawer.vue')) } },
+  { id: 'sticky-prompt', group: 'model', defaultVisible: false, component: load(() => import('./StickyPromptMenu.vue')), compact: { label: 'stickyPrompt.title', icon: 'tabler:pin', picker: load(() => import('./StickyPromptDialog.vue')) } },
 ]
 
 /** Brings an add-on into every split's action bar. */
