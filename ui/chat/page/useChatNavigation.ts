@@ -47,6 +47,8 @@ export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLEleme
   }
 
   async function forceScrollToBottom(behavior: ScrollBehavior = 'auto'): Promise<void> {
+    // The end of a growing list moves on while one is on the way to it.
+    shouldScrollToBottomOnStream.value = true
     await nextTick()
     scrollNow(behavior)
   }
@@ -66,18 +68,22 @@ export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLEleme
     const follow = () => scrollNow()
     const observer = new ResizeObserver(follow)
     observer.observe(content)
-    const timers = [...STICK_TIMES_MS.filter(time => time < duration).map(time => setTimeout(follow, time)), setTimeout(stopSticking, duration)]
-    stopSticking = () => {
+    const timers = STICK_TIMES_MS.filter(time => time < duration).map(time => setTimeout(follow, time))
+    const stop = () => {
       observer.disconnect()
       timers.forEach(clearTimeout)
       stopSticking = () => {}
     }
+    timers.push(setTimeout(stop, duration))
+    stopSticking = stop
     follow()
     requestAnimationFrame(() => requestAnimationFrame(follow))
   }
 
   /** What the list shows has grown. */
   function maybeScrollToBottom(): void {
+    // The search has just gone to a match further up; its scroll event is still to come.
+    measure()
     if (shouldScrollToBottomOnStream.value)
       scrollNow()
   }
@@ -97,7 +103,9 @@ export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLEleme
     const options = { signal: leaving.signal, passive: true }
     list.addEventListener('scroll', measure, options)
     list.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && stopFollowingBottom(), options)
-    list.addEventListener('pointerdown', ({ button }) => button === 0 && stopSticking(), options)
+    // Who opens something at the end wants to read on from there. A click may come from the keyboard.
+    for (const press of ['pointerdown', 'click'] as const)
+      list.addEventListener(press, ({ button }) => button === 0 && stopFollowingBottom(), options)
     list.addEventListener('keydown', ({ key }) => LEAVING_KEYS.includes(key) && stopFollowingBottom(), options)
     const growth = new ResizeObserver(() => {
       maybeScrollToBottom()

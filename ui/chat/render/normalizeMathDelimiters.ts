@@ -1,10 +1,14 @@
-const FENCE = / {0,3}(`{3,}|~{3,})/y
+const FENCE = / {0,3}(?:`{3,}|~{3,})/y
 const TICKS = /`+/y
+
+function matchAt(pattern: RegExp, text: string, at: number): string | undefined {
+  pattern.lastIndex = at
+  return pattern.exec(text)?.[0]
+}
 
 /** End of the fenced code that begins at this line start, or undefined. */
 function endOfFence(text: string, at: number): number | undefined {
-  FENCE.lastIndex = at
-  const marker = FENCE.exec(text)?.[1]
+  const marker = matchAt(FENCE, text, at)?.trim()
   if (!marker)
     return
   const close = new RegExp(`^ {0,3}${marker[0]}{${marker.length},}[^\\S\\n]*$`, 'gm')
@@ -13,10 +17,21 @@ function endOfFence(text: string, at: number): number | undefined {
 }
 
 function endOfInlineCode(text: string, at: number): number | undefined {
-  TICKS.lastIndex = at
-  const ticks = TICKS.exec(text)![0]
+  const ticks = matchAt(TICKS, text, at)!
   const close = text.indexOf(ticks, at + ticks.length)
   return close < 0 ? undefined : close + ticks.length
+}
+
+const DOLLARS = /\$+/y
+/** No space inside at its ends and no digit behind it: "$5 and $10" are prices. */
+const INLINE_FORMULA = /\$(?!\s)(?:[^$\\\n]|\\[^\n]|\n(?!\s*\n))+(?<!\s)\$(?![\d$])/y
+
+/** What stands at a dollar sign that opens no pair: a formula, a row of signs as it is, or one sign of money. */
+function readDollar(text: string, at: number): { source: string, isMoney: boolean } {
+  const source = matchAt(INLINE_FORMULA, text, at) ?? matchAt(DOLLARS, text, at)!
+  const word = /\S*$/.exec(text.slice(Math.max(0, at - 200), at))![0]
+  // A sign in an address stays as it is, and so does the last one: nothing could close it.
+  return { source, isMoney: source === '$' && !word.includes('://') && text.includes('$', at + 1) }
 }
 
 const PAIRS = [['\\[', '\\]'], ['$$', '$$'], ['\\(', '\\)']] as const
@@ -59,10 +74,21 @@ export function normalizeMathDelimiters(markdown: string, isDollarText = false):
       at += character === '$' ? 1 : 2
       continue
     }
+    if (markdown.startsWith('\\$', at)) {
+      result += '\\$'
+      at += 2
+      continue
+    }
     const pair = PAIRS.find(([open]) => markdown.startsWith(open, at) && !missing.has(open))
     const close = pair ? markdown.indexOf(pair[1], at + 2) : -1
     if (pair && close < 0)
       missing.add(pair[0])
+    if (character === '$' && (!pair || close < 0)) {
+      const { source, isMoney } = readDollar(markdown, at)
+      result += isMoney ? '\\$' : source
+      at += source.length
+      continue
+    }
     if (!pair || close < 0) {
       result += character
       at++

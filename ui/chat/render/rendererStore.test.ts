@@ -59,6 +59,8 @@ describe('formulas', () => {
     expect(await formulas('a \\(x\\) b \\[y\\] c $$z$$ d $w$ `\\(code\\)`\n\n```\n$$code$$\n```\n\n\\[ open')).toEqual(['x', 'y', 'z', 'w'])
     expect(await formulas('costs $5, \\$6 and $$7$$, `$HOME`', true)).toEqual([])
     expect(holder.textContent).toMatch(/^costs \$5, \$6 and \$\$7\$\$, \$HOME$/)
+    expect(await formulas('**$5** and $10, **$6** or **$7** for $x_1$ of\nthem, https://a.b/?q=$8 or $HOME and $PATH')).toEqual(['x_1'])
+    expect(holder.textContent).toMatch(/^\$5 and \$10, \$6 or \$7 for .* of\sthem, https:\/\/a\.b\/\?q=\$8 or \$HOME and \$PATH$/)
   })
 })
 

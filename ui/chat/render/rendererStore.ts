@@ -31,9 +31,10 @@ export const useRendererStore = defineStore('rendererStore', () => {
   if (typeof document !== 'undefined')
     listenToRenderedMarkdown(document)
 
-  /** Loads what the first block of code would otherwise wait for. */
+  /** Makes what the first message and the first block of code would otherwise wait for. */
   async function init(): Promise<void> {
     logDebug('useMarkdownRenderer: preparing', { codeTheme: codeTheme.value, modules: modules.value })
+    await renderMarkdownAsHtml('# One\n\n- *word* `code`\n\n| a | b |\n|---|---|\n| c | d |')
     if (has('markdown') && has('code'))
       await highlightCode({ code: '', language: '', theme: codeTheme.value })
   }

@@ -1,6 +1,6 @@
 import type { ActionBarAddOn } from './actionBarAddOns.ts'
 import { createGlobalState } from '@vueuse/core'
-import { computed, reactive } from 'vue'
+import { computed, reactive, readonly, ref } from 'vue'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
@@ -18,10 +18,10 @@ export const useActionBarAddOnState = createGlobalState(() => {
   const settings = useSettingsStore()
   const state = reactive({ visibleAddOns: defaultsOf('visible'), hiddenAddOns: defaultsOf('hidden'), isHiddenWellVisible: false })
   const listOf = (well: Well) => well === 'visible' ? state.visibleAddOns : state.hiddenAddOns
-  let isLoaded = false
+  const isLoaded = ref(false)
 
   async function saveState(): Promise<void> {
-    if (!isLoaded)
+    if (!isLoaded.value)
       return
     await settings.setSetting(KEYS.VISIBLE, JSON.stringify(state.visibleAddOns))
     await settings.setSetting(KEYS.HIDDEN, JSON.stringify(state.hiddenAddOns))
@@ -43,7 +43,7 @@ export const useActionBarAddOnState = createGlobalState(() => {
     if (visible && hidden)
       takeStored(visible, hidden)
     state.isHiddenWellVisible = isOpen === '1'
-    isLoaded = true
+    isLoaded.value = true
   }
   void initializeState()
 
@@ -63,6 +63,7 @@ export const useActionBarAddOnState = createGlobalState(() => {
 
   return {
     state,
+    isLoaded: readonly(isLoaded),
     visibleAddOnsMetadata: metadataOf('visible'),
     hiddenAddOnsMetadata: metadataOf('hidden'),
     async toggleHiddenWell(): Promise<void> {

@@ -3,6 +3,7 @@ import { storeToRefs } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { quickCommandExecutor } from '#ui/chat/quickCommands/quickCommandExecutor.ts'
 import { useSplitPrompt } from '#ui/chat/send/useSplitSending.ts'
+import { logError } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 
@@ -30,12 +31,14 @@ export function useQuickCommandState(splitId: string, context: () => QuickComman
 
   const move = (step: number) => selectedIndex.value = (selectedIndex.value + step + commands.value.length) % Math.max(commands.value.length, 1)
 
-  function run(command: QuickCommand | undefined): void {
+  async function run(command: QuickCommand | undefined): Promise<void> {
     const current = context()
     if (!command || !current)
       return
     prompt.value = ''
-    void quickCommandExecutor.execute(command, current)
+    const { error } = await quickCommandExecutor.execute(command, current)
+    if (error)
+      logError('Quick command failed', command.id, error)
   }
 
   return {

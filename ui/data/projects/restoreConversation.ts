@@ -2,9 +2,9 @@ import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
-import { unarchiveConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
-import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
-import { fetchConversationTextProject } from '#ui/data/projects/projectRows.ts'
+import { announceConversation, unarchiveConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
+import { useConversationTextProjectsStore } from './conversationTextProjectsStore.ts'
+import { fetchConversationTextProject } from './projectRows.ts'
 
 /** Takes a conversation out of the archive: back into its project, or into "Misc" when that is gone. */
 export function restoreConversation(id: string): Promise<Result<ConversationTextRow>> {
@@ -17,6 +17,7 @@ export function restoreConversation(id: string): Promise<Result<ConversationText
       (await projects.saveConversationTextProject({ id: DEFAULT_ORPHANAGE_PROJECT_ID, name: t('project.orphanageProjectName') })).unwrap()
     await projects.insertConversationTextInProjectTree(row)
     projects.archivedConversations = projects.archivedConversations.filter(other => other.id !== id)
+    announceConversation(row)
     return row
   })
 }

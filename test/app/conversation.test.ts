@@ -1,0 +1,60 @@
+import type { Page } from 'playwright-core'
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+const code = `\`\`\`js\n${'run()\n'.repeat(80)}\`\`\``
+const long = 'Many words. '.repeat(120)
+
+async function openProgram(): Promise<{ page: Page, open: (conversationId: string) => Promise<unknown> }> {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-ok'])
+    addConversation({ id: 'old', title: 'Old talk', model: 'm-ok', archivedAt: '2026-01-01 10:00:00', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
+    addConversation({ id: 'forked', title: 'Forked talk', model: 'm-ok', chats: { b: [
+      { id: 'b1', text: long },
+      { id: 'b2', parent: 'b1', text: long },
+      { id: 'b2b', parent: 'b1', text: `${long}\n\n${long}` },
+      { id: 'b3', parent: 'b2', text: long },
+      { id: 'b3b', parent: 'b2b', text: long },
+      { id: 'b4', parent: 'b3', text: code },
+      { id: 'b4b', parent: 'b3b', text: `${long}\n\n${long}` },
+    ] } })
+  })
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  page.setDefaultTimeout(10_000)
+  const { origin } = new URL(page.url())
+  return { page, open: id => page.goto(`${origin}/c/t/${id}`) }
+}
+
+it('takes a conversation out of the archive when one goes on with it, and leaves the reader where he is', async () => {
+  const { page, open } = await openProgram()
+  await open('old')
+  const notice = page.getByText('This conversation is archived.')
+  await notice.waitFor()
+  await page.getByPlaceholder('Write a message').fill('Still there?')
+  await page.keyboard.press('Enter')
+  await notice.waitFor({ state: 'detached' })
+  await page.getByRole('treeitem', { name: 'Old talk' }).first().waitFor()
+
+  await open('forked')
+  const bar = page.getByRole('button', { name: 'Show JavaScript Code' })
+  await bar.waitFor()
+  await page.waitForTimeout(1500)
+  const before = (await bar.boundingBox())!.y
+  await bar.click()
+  const firstLine = page.locator('#message-b4 [data-code-content]')
+  await expect.poll(async () => Math.abs((await firstLine.boundingBox())!.y - before)).toBeLessThan(60)
+
+  const arrow = (id: string, name: string) => page.locator(`#message-${id}`).getByRole('button', { name })
+  await page.locator('#message-b3').evaluate(message => message.scrollIntoView({ block: 'center' }))
+  await page.waitForTimeout(500)
+  const place = (await arrow('b2', 'Next branch').boundingBox())!.y
+  await arrow('b2', 'Next branch').click()
+  await expect.poll(async () => Math.abs((await arrow('b2b', 'Previous branch').boundingBox())!.y - place)).toBeLessThan(2)
+})

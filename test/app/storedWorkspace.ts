@@ -1,0 +1,58 @@
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { startProgram } from './startProgram.ts'
+
+export interface StoredMessage { id: string, parent?: string, text: string }
+
+/** Writes what a person has collected over time: much faster than clicking it together. */
+export interface WorkspaceWriter {
+  addProvider: (endpoint: string, models: string[]) => void
+  /** In the project "Talks". Its chats stand side by side; prompts and replies take turns. */
+  addConversation: (conversation: { id: string, title: string, model: string, archivedAt?: string, chats: Record<string, StoredMessage[]> }) => void
+}
+
+const PROVIDER = 'provider'
+
+function writerFor(db: DatabaseSync): WorkspaceWriter {
+  const conversation = db.prepare('INSERT INTO conversationTexts (id, title, projectId, chatSplitsOrder, archivedAt) VALUES (?, ?, ?, ?, ?)')
+  const chat = db.prepare('INSERT INTO conversationTextChatSplits (id, conversationId, modelInfo, extras) VALUES (?, ?, ?, ?)')
+  const message = db.prepare('INSERT INTO conversationTextMessages (id, chatSplitId, branchParentId, role, content) VALUES (?, ?, ?, ?, ?)')
+  db.prepare('INSERT INTO conversationTextProjects (id, name, isExpanded) VALUES (?, ?, 1)').run('talks', 'Talks')
+  return {
+    addProvider(endpoint, models) {
+      db.prepare('INSERT INTO languageModelsProviders (id, name, providerId, credentials, models, extras) VALUES (?, ?, ?, ?, ?, ?)').run(
+        PROVIDER,
+        'Stand-in',
+        'openaiCompatible',
+        JSON.stringify({ apiKey: 'key' }),
+        JSON.stringify(models.map(id => ({ id, label: id, purpose: { text: true, streaming: true } }))),
+        JSON.stringify({ inferenceEndpoint: endpoint }),
+      )
+    },
+    addConversation({ id, title, model, archivedAt = null, chats }) {
+      conversation.run(id, title, 'talks', JSON.stringify(Object.keys(chats)), archivedAt)
+      for (const [chatId, messages] of Object.entries(chats)) {
+        chat.run(chatId, id, JSON.stringify({ id: model, providerId: PROVIDER }), JSON.stringify({ syncState: false }))
+        const roles = new Map<string, string>()
+        for (const { id, parent, text } of messages) {
+          const role = parent && roles.get(parent) === 'user' ? 'assistant' : 'user'
+          roles.set(id, role)
+          message.run(id, chatId, parent ?? null, role, JSON.stringify([{ type: 'text', text }]))
+        }
+      }
+    },
+  }
+}
+
+/** Lets the program make its files in a new home, and fills them. */
+export async function fillWorkspace(home: string, write: (writer: WorkspaceWriter) => void): Promise<void> {
+  const { page, quit } = await startProgram({ home })
+  await page.waitForSelector('aside')
+  const { appData } = await page.evaluate(() => desktopApi!.get('getWhoAmI'))
+  await quit()
+  const db = new DatabaseSync(join(appData.dataPath!, 'data', 'workspaces', 'default', 'vorn.cloud.db'))
+  db.exec('BEGIN')
+  write(writerFor(db))
+  db.exec('COMMIT')
+  db.close()
+}

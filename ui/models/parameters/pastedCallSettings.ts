@@ -1,0 +1,29 @@
+import type { Result as Outcome } from '#ui/core/result.ts'
+import type { ModelCallSettings } from '#ui/data/schema/modelInfo.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { Result } from '#ui/core/result.ts'
+import { normalizeModelParams } from '../call/modelParams.ts'
+
+const PARTS = { modelParams: 'model params', advancedModelParams: 'model advanced params', providerOptions: 'provider options', thinkingConfig: 'thinking config' }
+
+const isRecord = (value: unknown) => typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** The settings of a model call as another program, or this one, wrote them down. What is not named is emptied. */
+export function readPastedCallSettings(text: string): Outcome<ModelCallSettings> {
+  const pasted = tryParseJson(text)
+  if (typeof pasted !== 'object' || pasted === null)
+    return Result.err(new Error('Invalid JSON in clipboard'))
+  const settings = pasted as Record<keyof typeof PARTS, unknown>
+  for (const [key, name] of Object.entries(PARTS)) {
+    const part = settings[key as keyof typeof PARTS] ?? undefined
+    if (part !== undefined && !isRecord(part))
+      return Result.err(new Error(`Invalid ${name}`))
+  }
+  const { modelParams, advancedModelParams, providerOptions, thinkingConfig } = settings as ModelCallSettings
+  return Result.ok({
+    modelParams: normalizeModelParams(modelParams ?? {}),
+    advancedModelParams: advancedModelParams ?? undefined,
+    providerOptions: providerOptions ?? undefined,
+    thinkingConfig: thinkingConfig ?? undefined,
+  })
+}
