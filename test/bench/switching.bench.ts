@@ -75,6 +75,7 @@ export default async function (): Promise<BenchRow[]> {
   const { page, quit } = await startProgram({ home })
   try {
     await page.waitForSelector('aside [role=treeitem]')
+    await page.waitForTimeout(1000)
     const times: number[] = []
     for (let turn = 0; turn < SWITCHES; turn++) {
       times.push(await switchTo(page, TITLES[turn % 2]!))

@@ -26,10 +26,23 @@ function confineStyles(svg: string, id: string): string {
   return holder.innerHTML
 }
 
+/** Drawing takes long, and a conversation is shown again and again. The last ones drawn stay. */
+const drawn = new Map<string, string>()
+const KEPT = 100
+
 /** A diagram as SVG text. Throws when its text cannot be read. */
 export async function drawDiagram(text: string): Promise<string> {
-  mermaid.initialize({ ...settings, theme: document.documentElement.classList.contains('dark') ? 'dark' : 'default' })
-  const id = `diagram-${++count}`
-  const { svg } = await mermaid.render(id, text)
-  return confineStyles(svg, id)
+  const theme = document.documentElement.classList.contains('dark') ? 'dark' : 'default'
+  const key = `${theme} ${text}`
+  let picture = drawn.get(key)
+  if (picture === undefined) {
+    mermaid.initialize({ ...settings, theme })
+    const id = `diagram-${++count}`
+    picture = confineStyles((await mermaid.render(id, text)).svg, id)
+  }
+  drawn.delete(key)
+  drawn.set(key, picture)
+  if (drawn.size > KEPT)
+    drawn.delete(drawn.keys().next().value!)
+  return picture
 }

@@ -219,8 +219,11 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
         isSubmitting.value = false
         return
       }
-      const extras = session.activeConversation.isTransient && !request.asAssistant ? await chooseTitleModel() : {}
-      if (!await prepareConversation(text)) {
+      const [extras, isPrepared] = await Promise.all([
+        session.activeConversation.isTransient && !request.asAssistant ? chooseTitleModel() : {},
+        prepareConversation(text),
+      ])
+      if (!isPrepared) {
         fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
         isSubmitting.value = false
         return

@@ -58,7 +58,7 @@ describe('conversations', () => {
     await saveNewConversationTextMessages([message('m', { extras: { isStreaming: true, agentModeGit: { branch: 'x' } } })])
     expect((await clearConversationStreamingFlags('c')).isOk).toBe(true)
     expect((await fetchConversationTextById('c')).unwrap()?.extras).toEqual({ isBookmarked: true })
-    expect((await fetchConversationTextMessageById('m')).unwrap()?.extras).toEqual({ agentModeGit: { branch: 'x' } })
+    expect((await fetchConversationTextMessageById('m')).unwrap()?.extras).toEqual({ agentModeGit: { branch: 'x' }, status: 'aborted' })
   })
 
   it('answer soundly for what is not there', async () => {

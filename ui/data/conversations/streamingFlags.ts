@@ -12,7 +12,7 @@ export function clearConversationStreamingFlags(conversationId: string): Promise
       throw new Error('Failed to find conversation text')
     await db.run(sql`UPDATE conversationTexts SET extras = json_remove(extras, '$.streamingChatSplitIds')
     WHERE id = ${conversationId} AND json_extract(extras, '$.streamingChatSplitIds') IS NOT NULL`)
-    await db.run(sql`UPDATE conversationTextMessages SET extras = json_remove(extras, '$.isStreaming')
+    await db.run(sql`UPDATE conversationTextMessages SET extras = json_set(json_remove(extras, '$.isStreaming'), '$.status', 'aborted')
     WHERE chatSplitId IN (SELECT id FROM conversationTextChatSplits WHERE conversationId = ${conversationId})
     AND json_extract(extras, '$.isStreaming')`)
   })
