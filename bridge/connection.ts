@@ -18,6 +18,7 @@ export function openConnection({ address, onEvent }: ConnectionOptions) {
   const pending = new Map<number, PendingRequest>()
   let waiting: (string | Uint8Array<ArrayBuffer>)[] = []
   let lastId = 0
+  let isLost = false
   let { socket, codec } = connect()
 
   function connect() {
@@ -25,6 +26,9 @@ export function openConnection({ address, onEvent }: ConnectionOptions) {
     const openedCodec = createFrameCodec<PageFrame, DesktopFrame>({ sendMessage, copyBytes: true })
     opened.binaryType = 'arraybuffer'
     opened.onopen = () => {
+      if (isLost)
+        onEvent('desktopConnectionChanged', { isOpen: true })
+      isLost = false
       for (const message of waiting)
         opened.send(message)
       waiting = []
@@ -40,6 +44,9 @@ export function openConnection({ address, onEvent }: ConnectionOptions) {
       for (const request of pending.values())
         request.reject(new Error('The connection to the desktop process was lost'))
       pending.clear()
+      if (!isLost)
+        onEvent('desktopConnectionChanged', { isOpen: false })
+      isLost = true
       setTimeout(() => ({ socket, codec } = connect()), RECONNECT_MS)
     }
     return { socket: opened, codec: openedCodec }

@@ -7,6 +7,7 @@ import App from './App.vue'
 import { useAppearanceStore } from './core/appearance/appearanceStore.ts'
 import { i18n } from './core/i18n/i18n.ts'
 import { useLocalePacks } from './core/i18n/useLocalePacks.ts'
+import { logError } from './core/log/log.ts'
 import { listenForQuit } from './core/onBeforeQuit.ts'
 import { installDialogResize } from './core/plugins/dialogResize.ts'
 import { installGlobalShortcuts } from './core/plugins/globalShortcuts.ts'
@@ -18,6 +19,7 @@ import { openMasterDatabase } from './data/database/workspaceDb.ts'
 import { useWorkspacesStore } from './data/workspaces/workspacesStore.ts'
 import { kitPlugin } from './kit/kitPlugin.ts'
 import { registerRooms } from './rooms.ts'
+import StartFailure from './StartFailure.vue'
 import './kit/theme/main.css'
 
 async function start(): Promise<void> {
@@ -47,4 +49,7 @@ async function start(): Promise<void> {
   await runStartUpTasks()
 }
 
-void start()
+start().catch((error: Error) => {
+  logError('The program could not start', error)
+  createApp(StartFailure, { error }).use(i18n).mount('#app')
+})

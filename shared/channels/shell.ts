@@ -48,4 +48,6 @@ export interface ShellMessages {
 export interface ShellEvents {
   [APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT]: undefined
   spellcheckSettingChanged: { enabled: boolean }
+  /** The page's own side of the bridge raises it when the desktop process goes and comes back. */
+  desktopConnectionChanged: { isOpen: boolean }
 }

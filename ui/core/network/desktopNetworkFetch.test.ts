@@ -15,7 +15,8 @@ function playDesktop(answer: (request: Record<string, any>, emit: (kind: string,
       listeners.get(`desktopNetwork:${kind}:${request.requestId}`)?.forEach(listener => listener(undefined, payload as never))),
   }
   const listening = () => [...listeners.values()].reduce((count, set) => count + set.size, 0)
-  return { fetch: createDesktopNetworkFetch({ desktopApi: desktopApi as never }), sent, listening }
+  const goAway = () => listeners.get('desktopConnectionChanged')?.forEach(listener => listener(undefined, { isOpen: false } as never))
+  return { goAway, fetch: createDesktopNetworkFetch({ desktopApi: desktopApi as never }), sent, listening }
 }
 
 const ok = { status: 200, statusText: 'OK', headers: [['x-a', '1']] }
@@ -57,5 +58,10 @@ describe('requests through the desktop process', () => {
       return ok
     })
     await expect((await breaking.fetch('https://x.invalid/')).text()).rejects.toThrow('Desktop network request failed.')
+    const leaving = playDesktop(() => ok)
+    const unfinished = await leaving.fetch('https://x.invalid/')
+    leaving.goAway()
+    await expect(unfinished.text()).rejects.toThrow('lost')
+    expect(leaving.listening()).toBe(0)
   })
 })

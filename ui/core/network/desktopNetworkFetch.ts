@@ -38,6 +38,7 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
     }
     const onDone = () => finish(() => body.close())
     const onError = (_: unknown, payload?: { message?: string }) => finish(() => body.error(new Error(payload?.message || 'Desktop network request failed.')))
+    const onConnectionChange = (_: unknown, { isOpen }: { isOpen: boolean }) => isOpen || onError(_, { message: 'The connection to the desktop process was lost' })
     const onAbort = () => finish(() => {
       desktopApi.send(DESKTOP_NETWORK_CHANNELS.ABORT, { requestId })
       body.error(abortError(signal))
@@ -51,6 +52,7 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
       desktopApi.off(channels.chunk, onChunk)
       desktopApi.off(channels.done, onDone)
       desktopApi.off(channels.error, onError)
+      desktopApi.off('desktopConnectionChanged', onConnectionChange)
       signal.removeEventListener('abort', onAbort)
       end()
     }
@@ -62,6 +64,7 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
         desktopApi.on(channels.chunk, onChunk)
         desktopApi.on(channels.done, onDone)
         desktopApi.on(channels.error, onError)
+        desktopApi.on('desktopConnectionChanged', onConnectionChange)
         signal.addEventListener('abort', onAbort, { once: true })
       },
       cancel: () => finish(() => desktopApi.send(DESKTOP_NETWORK_CHANNELS.ABORT, { requestId })),

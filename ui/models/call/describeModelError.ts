@@ -23,6 +23,9 @@ function secondsToWait(header: string | undefined): number | undefined {
   return wait > 0 ? Math.ceil(wait) : undefined
 }
 
+const isNamed = (error: unknown, ...names: string[]) => error instanceof Error && names.includes(error.name)
+const isFormatError = (error: unknown) => isNamed(error, 'AI_JSONParseError', 'AI_TypeValidationError')
+
 function describeRefusal({ statusCode, responseBody, responseHeaders, message, cause }: APICallError): string {
   const said = withFullStop(message)
   if (looksLikeWebPage(responseBody))
@@ -33,18 +36,19 @@ function describeRefusal({ statusCode, responseBody, responseHeaders, message, c
     const seconds = secondsToWait(responseHeaders?.['retry-after'])
     return seconds ? t('modelCall.busyFor', { said, seconds }) : t('modelCall.busy', { said })
   }
-  if (statusCode === undefined || (statusCode < 300 && cause))
-    return statusCode === undefined ? t('modelCall.unreachable', { said }) : t('modelCall.unreadable')
+  if (statusCode === undefined)
+    return t('modelCall.unreachable', { said })
+  if (statusCode < 300 && cause)
+    return t(isFormatError(cause) ? 'modelCall.unreadable' : 'modelCall.brokenOff')
   return message
 }
 
 function messageOf(error: unknown): string {
   if (APICallError.isInstance(error))
     return describeRefusal(error)
-  const { name = '' } = (error ?? {}) as Partial<Error>
-  if (['AI_JSONParseError', 'AI_TypeValidationError'].includes(name))
+  if (isFormatError(error))
     return t('modelCall.unreadable')
-  if (['AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError'].includes(name))
+  if (isNamed(error, 'AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError'))
     return t('modelCall.brokenOff')
   return normalizeError({ error, fallbackMessage: t('modelCall.failed') }).message
 }
