@@ -4,21 +4,25 @@ import { logError } from './log/log.ts'
 type QuitTask = () => unknown
 const tasks = new Set<QuitTask>()
 
-/** Adds what must not be cut off when the program quits; all tasks together have five seconds. */
+/** Adds what must not be cut off when the program quits or another workspace opens; all tasks together have five seconds to quit. */
 export function onBeforeQuit(task: QuitTask): () => void {
   tasks.add(task)
   return () => void tasks.delete(task)
+}
+
+export async function finishOpenWork(): Promise<void> {
+  const outcomes = await Promise.allSettled([...tasks].map(async task => task()))
+  for (const outcome of outcomes) {
+    if (outcome.status === 'rejected')
+      logError('A task before quitting failed', outcome.reason)
+  }
 }
 
 /** Lets the desktop process wait for the tasks. */
 export function listenForQuit(): void {
   const { desktopApi } = globalThis
   desktopApi?.on(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT, async () => {
-    const outcomes = await Promise.allSettled([...tasks].map(async task => task()))
-    for (const outcome of outcomes) {
-      if (outcome.status === 'rejected')
-        logError('A task before quitting failed', outcome.reason)
-    }
+    await finishOpenWork()
     desktopApi.send(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT_ACK)
   })
 }

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { requestExtensions } from '#ui/chat/request/requestExtensions.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { fetchChatSplitMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -68,6 +69,17 @@ it('keeps what had arrived when it is stopped, and takes the next prompt', async
   split.stopStreaming()
   await world.untilIdle(split)
   await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ extras: { isStreaming: false, status: 'aborted' }, content: [{ type: 'text' }] }))
+})
+
+it('stores what had arrived before another workspace opens', async () => {
+  const { split, splitId } = await world.openNewChat('m-slow')
+  await split.submitAndSync({ prompt: 'Count' })
+  await vi.waitFor(() => expect(textOf(split.leafNode!)).not.toBe(''), { timeout: 10_000 })
+  const shown = textOf(split.leafNode!)
+  await finishOpenWork()
+  expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ content: [{ text: expect.stringContaining(shown) }] })
+  split.stopStreaming()
+  await world.untilIdle(split)
 })
 
 it('frees the split when the model fails, with the reason on the message', async () => {

@@ -5,6 +5,7 @@ import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { ResponseMetrics, ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
 import type { StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpdate.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 import { clearWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
@@ -74,9 +75,16 @@ export function createReplyWriter({ splitId, node, modelParams, previousMetrics 
     }, WRITE_INTERVAL_MS)
   }
 
+  const forgetQuitting = onBeforeQuit(() => {
+    clearTimeout(timer)
+    timer = undefined
+    return content.length > 0 ? write({ content }) : lastWrite
+  })
+
   /** Stores the outcome; afterwards the message is a reply like any other. */
   async function end(changes: MessageChanges & { extras: MessageExtras }): Promise<void> {
     clearTimeout(timer)
+    forgetQuitting()
     clearWaitingMessage(node.id)
     const target = shownNode()
     Object.assign(target, changes, { extras: { ...target.extras, ...changes.extras } })

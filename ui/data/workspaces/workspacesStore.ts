@@ -8,6 +8,7 @@ import { computed, ref } from 'vue'
 import { DEFAULT_VORN_WORKSPACE_ID, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
+import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { Result } from '#ui/core/result.ts'
 import { holdDatabase } from '#ui/data/database/databaseLocation.ts'
 import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
@@ -44,6 +45,8 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
 
   /** Whoever captured a context before must not write after it. */
   async function inTransition<T>(work: () => Promise<T>): Promise<T> {
+    // What still grows belongs to the database that is open now.
+    await finishOpenWork()
     workspaceDbEpoch.value++
     transitions.value++
     try {
