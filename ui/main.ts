@@ -26,6 +26,8 @@ async function start(): Promise<void> {
   overrideAddresses(globalThis.desktopApi?.addresses ?? {})
   const app = createApp(App).use(createPinia()).use(i18n).use(ui).use(kitPlugin)
   listenForQuit()
+  // Nearly every start shows a conversation: its code comes while the database opens.
+  void Promise.all([import('./shell/layouts/ShellLayout.vue'), import('./chat/page/ConversationPage.vue')])
 
   // What the first paint needs lies on this machine: the open workspace's settings, and with them look and language.
   await openMasterDatabase()
