@@ -5,6 +5,7 @@ import { requestExtensions } from '#ui/chat/request/requestExtensions.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
@@ -80,6 +81,17 @@ it('stores what had arrived before another workspace opens', async () => {
   expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ content: [{ text: expect.stringContaining(shown) }] })
   split.stopStreaming()
   await world.untilIdle(split)
+})
+
+it('gives the prompt back when it could not be stored', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { split, session } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'First' })
+  await world.untilIdle(split)
+  await deleteConversationTexts([session.activeConversation.id])
+  await split.submitAndSync({ prompt: 'Second' })
+  await world.untilIdle(split)
+  expect(split.prompt).toBe('Second')
 })
 
 it('frees the split when the model fails, with the reason on the message', async () => {

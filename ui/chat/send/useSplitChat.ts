@@ -102,14 +102,15 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
 
   async function streamAssistantReply(request: SendRequest): Promise<Result<Reply>> {
     const { prompt, extras, modelInfo } = request
-    if (!await ensureChatSplitRow(ids))
-      return failure('Failed to ensure chat split exists before streaming message')
     const leaf = tree.recursivelyFindLeafNode()
     if (!leaf || !modelInfo)
       return failure('Invalid model options or conversation is in an invalid state')
     const previousMetrics = leaf.responseMetricsInfo?.current
 
-    const user = await appendUserMessage(leaf, prompt, request)
+    let user = await appendUserMessage(leaf, prompt, request)
+    // The split's row may be gone, for instance deleted in another window.
+    if (user.isErr && await ensureChatSplitRow(ids))
+      user = await appendUserMessage(leaf, prompt, request)
     if (user.isErr) {
       logError('Failed to create user message', user.error)
       return Result.err(user.error)

@@ -163,9 +163,13 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     return isAnswered
   }
 
-  function settleReply(answer: Result<Reply>, { prompt: text, modelInfo }: Pick<SendRequest, 'prompt' | 'modelInfo'>): boolean {
-    if (answer.isErr)
+  function settleReply(answer: Result<Reply>, { prompt: text, modelInfo, extras }: SendRequest): boolean {
+    if (answer.isErr) {
+      // Nothing of it is stored: the text must not be lost as well.
+      if (!extras.personaContext)
+        prompt.value ||= text
       return fail('Message streaming failed', answer.error)
+    }
     const { error, responseBag } = answer.value
     if (error)
       return fail('Failed to send message to model', error, { error, prompt: excerpt(text), modelId: modelInfo.id })

@@ -204,18 +204,20 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
       logError('No active workspace')
       return false
     }
-    const ensured = await ensureProject(conversation.projectId)
+    const [ensured, saved] = await Promise.all([
+      ensureProject(conversation.projectId),
+      createNewConversationText({
+        id,
+        title: titleHint || t('conversation.newConversation'),
+        projectId: conversation.projectId,
+        chatSplitsOrder: availableSplits.value.map(split => split.id),
+        type: typeOfKind(conversation),
+        shadowPersonaSettings: conversation.shadowPersonaSettings ?? null,
+        extras: copyRecord(conversation.extras) ?? null,
+      }),
+    ])
     if (!ensured)
       return false
-    const saved = await createNewConversationText({
-      id,
-      title: titleHint || t('conversation.newConversation'),
-      projectId: conversation.projectId,
-      chatSplitsOrder: availableSplits.value.map(split => split.id),
-      type: typeOfKind(conversation),
-      shadowPersonaSettings: conversation.shadowPersonaSettings ?? null,
-      extras: copyRecord(conversation.extras) ?? null,
-    })
     if (saved.isErr) {
       logError('Failed to save conversation text', saved.error)
       return false

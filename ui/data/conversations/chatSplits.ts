@@ -54,7 +54,8 @@ export async function saveConversationTextChatSplit(input: NewChatSplit[]): Prom
     return saved
   if (saved.value.length === 0)
     return Result.err(reported('Failed to save conversation text chat splits'))
-  await announceConversationsOf(input)
+  // Whoever listens is no reason to keep the writer waiting.
+  void Result.from(() => announceConversationsOf(input))
   return saved
 }
 
