@@ -15,8 +15,6 @@ it.each([
 
 it('shows no part of a marker while it is written', () => {
   const text = 'Answer.\nSOURCE_IDS_USED: [a]\n[sources_used]\na\n[/sources_used]'
-  for (let length = 'Answer.\nSOU'.length; length <= text.length; length++) {
-    const shown = stripSourceMarkersFromText(text.slice(0, length), { isStreaming: true })
-    expect(shown.replace(/\n.{1,2}$/, '')).toBe('Answer.')
-  }
+  for (let length = 'Answer.\nS'.length; length <= text.length; length++)
+    expect(stripSourceMarkersFromText(text.slice(0, length), { isStreaming: true })).toBe('Answer.')
 })

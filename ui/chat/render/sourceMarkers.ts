@@ -16,7 +16,7 @@ export function isSourceMarkerLine(line: string): boolean {
   return BRACKETS.includes(text) || PREFIXES.some(prefix => text.startsWith(prefix))
 }
 
-const isMarkerBegun = (line: string) => line.trim().length > 2 && [...BRACKETS, ...PREFIXES].some(marker => marker.startsWith(line.trim().toLowerCase()))
+const isMarkerBegun = (line: string) => !isBlank(line) && [...BRACKETS, ...PREFIXES].some(marker => marker.startsWith(line.trim().toLowerCase()))
 
 /** A reply as it is shown: without the lines and blocks that name its sources. All else stays, blank lines in code too. */
 export function stripSourceMarkersFromText(text: string, { isStreaming = false } = {}): string {
