@@ -16,7 +16,12 @@ it('an add-on that is dragged out of the hidden well stays where it was put', as
   await page.mouse.move(from.x + 10, from.y + 10)
   await page.mouse.down()
   await page.mouse.move(from.x - 10, from.y + 10, { steps: 5 })
-  await page.mouse.move(to.x + 12, to.y + 10, { steps: 15 })
+  // The others make room with a short motion, in which nothing is put anywhere: hold it there until it lies in its place.
+  await expect.poll(async () => {
+    await page.mouse.move(to.x + 15, to.y + 10)
+    await page.mouse.move(to.x + 12, to.y + 10)
+    return shown()
+  }).toEqual(order)
   await page.mouse.up()
 
   await expect.poll(shown).toEqual(order)
