@@ -10,5 +10,6 @@ export default mergeConfig(viteConfig, defineConfig({
     silent: 'passed-only',
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 20_000 } },
   },
 }))

@@ -45,7 +45,7 @@ export const useActionBarAddOnState = createGlobalState(() => {
     state.isHiddenWellVisible = isOpen === '1'
     isLoaded.value = true
   }
-  void initializeState()
+  const loaded = initializeState()
 
   /** What is shown of a well. Writing it, as dragging does, leaves the ids of absent add-ons at its end. */
   const metadataOf = (well: Well) => computed({
@@ -67,6 +67,7 @@ export const useActionBarAddOnState = createGlobalState(() => {
     visibleAddOnsMetadata: metadataOf('visible'),
     hiddenAddOnsMetadata: metadataOf('hidden'),
     async toggleHiddenWell(): Promise<void> {
+      await loaded
       state.isHiddenWellVisible = !state.isHiddenWellVisible
       await settings.setSetting(KEYS.HIDDEN_WELL_VISIBLE, state.isHiddenWellVisible ? '1' : '0')
     },
