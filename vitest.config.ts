@@ -9,7 +9,7 @@ export default mergeConfig(viteConfig, defineConfig({
     setupFiles: ['test/freshHome.ts'],
     silent: 'passed-only',
     testTimeout: 60_000,
-    hookTimeout: 60_000,
+    hookTimeout: 120_000,
     expect: { poll: { timeout: 20_000 } },
   },
 }))

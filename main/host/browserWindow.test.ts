@@ -87,6 +87,7 @@ describe('the browser window', () => {
     await window.minimize()
     await vi.waitFor(async () => expect(await window.state()).toMatchObject({ isMinimized: true, normalBounds: bounds }))
     await window.restore()
+    await vi.waitFor(async () => expect(await window.state()).toMatchObject({ isMinimized: false }))
     await window.restore()
     await vi.waitFor(async () => expect(await window.state()).toMatchObject({ isMinimized: false, isMaximized: false, normalBounds: bounds }))
     await window.toggleFullScreen()

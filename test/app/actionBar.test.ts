@@ -23,8 +23,8 @@ it('an add-on that is dragged out of the hidden well stays where it was put', as
     return shown()
   }).toEqual(order)
   await page.mouse.up()
-
-  await expect.poll(shown).toEqual(order)
+  await form.locator('.opacity-40').waitFor({ state: 'detached' })
+  expect(await shown()).toEqual(order)
   await page.reload()
   await expect.poll(shown).toEqual(order)
 })

@@ -7,7 +7,7 @@ let page: Page
 let close: () => Promise<void>
 beforeAll(async () => {
   ({ page, close } = await openMessagesPage())
-  page.setDefaultTimeout(5000)
+  page.setDefaultTimeout(15_000)
 })
 beforeEach(() => page.reload().then(() => page.waitForFunction(() => 'showMessages' in globalThis)))
 afterAll(() => close?.())

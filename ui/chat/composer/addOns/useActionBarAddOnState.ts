@@ -23,9 +23,12 @@ export const useActionBarAddOnState = createGlobalState(() => {
   async function saveState(): Promise<void> {
     if (!isLoaded.value)
       return
-    await settings.setSetting(KEYS.VISIBLE, JSON.stringify(state.visibleAddOns))
-    await settings.setSetting(KEYS.HIDDEN, JSON.stringify(state.hiddenAddOns))
-    await settings.setSetting(KEYS.HIDDEN_WELL_VISIBLE, state.isHiddenWellVisible ? '1' : '0')
+    // Together: an add-on that moved must not be stored in one well only.
+    await Promise.all([
+      settings.setSetting(KEYS.VISIBLE, JSON.stringify(state.visibleAddOns)),
+      settings.setSetting(KEYS.HIDDEN, JSON.stringify(state.hiddenAddOns)),
+      settings.setSetting(KEYS.HIDDEN_WELL_VISIBLE, state.isHiddenWellVisible ? '1' : '0'),
+    ])
   }
 
   function takeStored(visible: string, hidden: string): void {
