@@ -1,17 +1,11 @@
 import type { AnySQLiteColumn } from 'drizzle-orm/sqlite-core'
-import type { ColorIcon } from './selections.ts'
 import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core'
-import { boolean, createdAt, id, json, time } from './columns.ts'
+import { createdAt, folderColumns, id, json, time } from './columns.ts'
 
 export const schemaAttachmentsStudioFolders = sqliteTable('attachmentsStudioFolders', {
-  id: id(),
-  name: text().notNull(),
-  colorIcon: json<ColorIcon>(),
-  isExpanded: boolean().notNull().default(true),
+  ...folderColumns(),
   sortOrder: integer().notNull().default(-1),
   folderParentId: text().references((): AnySQLiteColumn => schemaAttachmentsStudioFolders.id, { onDelete: 'set null' }),
-  extras: json<Record<string, unknown>>(),
-  createdAt: createdAt(),
 })
 export type AttachmentsStudioFolderRow = typeof schemaAttachmentsStudioFolders.$inferSelect
 

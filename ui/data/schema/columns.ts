@@ -1,3 +1,4 @@
+import type { ColorIcon } from './selections.ts'
 import { sql } from 'drizzle-orm'
 import { integer, text } from 'drizzle-orm/sqlite-core'
 import { generateId } from '#ui/core/generateId.ts'
@@ -10,3 +11,15 @@ export const boolean = () => integer({ mode: 'boolean' })
 /** "2026-01-31 12:00:00" in UTC, so that times compare as text. */
 export const time = () => text()
 export const createdAt = () => text().notNull().default(sql`CURRENT_TIMESTAMP`)
+
+/** A folder of a library. */
+export function folderColumns() {
+  return {
+    id: id(),
+    name: text().notNull(),
+    colorIcon: json<ColorIcon>(),
+    isExpanded: boolean().notNull().default(true),
+    extras: json<Record<string, unknown>>(),
+    createdAt: createdAt(),
+  }
+}

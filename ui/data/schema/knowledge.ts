@@ -1,18 +1,12 @@
 import type { AnySQLiteColumn } from 'drizzle-orm/sqlite-core'
-import type { ColorIcon } from './selections.ts'
 import { sql } from 'drizzle-orm'
 import { integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
-import { boolean, createdAt, id, json, time } from './columns.ts'
+import { createdAt, folderColumns, id, json, time } from './columns.ts'
 
 export const schemaKnowledgeStackFolders = sqliteTable('knowledgeStackFolders', {
-  id: id(),
-  name: text().notNull(),
-  colorIcon: json<ColorIcon>(),
-  isExpanded: boolean().notNull().default(true),
+  ...folderColumns(),
   sortOrder: integer().notNull().default(-1),
   folderParentId: text().references((): AnySQLiteColumn => schemaKnowledgeStackFolders.id, { onDelete: 'set null' }),
-  extras: json<Record<string, unknown>>(),
-  createdAt: createdAt(),
   ignoreRules: text(),
 })
 export type KnowledgeStackFolderRow = typeof schemaKnowledgeStackFolders.$inferSelect

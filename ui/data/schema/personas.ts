@@ -3,16 +3,11 @@ import type { ModelInfo } from './modelInfo.ts'
 import type { AttachmentReference, ColorIcon, ContextShieldInfo, KnowledgeStacksInfo, LiveContextsInfo, RtdInfo, SystemPrompt, ToolsetsInfo } from './selections.ts'
 import { sql } from 'drizzle-orm'
 import { index, integer, primaryKey, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
-import { boolean, createdAt, id, json, time } from './columns.ts'
+import { boolean, createdAt, folderColumns, id, json, time } from './columns.ts'
 
 export const schemaPersonaFolders = sqliteTable('personaFolders', {
-  id: id(),
-  name: text().notNull(),
-  colorIcon: json<ColorIcon>(),
-  isExpanded: boolean().notNull().default(true),
+  ...folderColumns(),
   sortOrder: integer().notNull().default(-1),
-  extras: json<Record<string, unknown>>(),
-  createdAt: createdAt(),
   folderParentId: text().references((): AnySQLiteColumn => schemaPersonaFolders.id, { onDelete: 'set null' }),
 }, table => [
   index('personaFoldersNameIdx').on(table.name),
@@ -20,20 +15,27 @@ export const schemaPersonaFolders = sqliteTable('personaFolders', {
 ])
 export type PersonaFolderRow = typeof schemaPersonaFolders.$inferSelect
 
+/** What a persona is, now and in each version that was kept. */
+function personaColumns() {
+  return {
+    name: text().notNull(),
+    colorIcon: json<ColorIcon>(),
+    description: text(),
+    systemPrompt: json<SystemPrompt>().notNull(),
+    partialRTDInfo: json<RtdInfo>(),
+    partialSelectableAttachments: json<AttachmentReference[]>(),
+    partialToolsetsInfo: json<ToolsetsInfo>(),
+    partialKnowledgeStacksInfo: json<KnowledgeStacksInfo>(),
+    partialLiveContextsInfo: json<LiveContextsInfo>(),
+    contextShieldInfo: json<ContextShieldInfo>(),
+    partialModelInfo: json<ModelInfo>(),
+    fewShotPrompts: json<{ type: string, text: string }[]>(),
+  }
+}
+
 export const schemaPersonas = sqliteTable('personas', {
   id: id(),
-  name: text().notNull(),
-  colorIcon: json<ColorIcon>(),
-  description: text(),
-  systemPrompt: json<SystemPrompt>().notNull(),
-  partialRTDInfo: json<RtdInfo>(),
-  partialSelectableAttachments: json<AttachmentReference[]>(),
-  partialToolsetsInfo: json<ToolsetsInfo>(),
-  partialKnowledgeStacksInfo: json<KnowledgeStacksInfo>(),
-  partialLiveContextsInfo: json<LiveContextsInfo>(),
-  contextShieldInfo: json<ContextShieldInfo>(),
-  partialModelInfo: json<ModelInfo>(),
-  fewShotPrompts: json<{ type: string, text: string }[]>(),
+  ...personaColumns(),
   extras: json<Record<string, unknown>>(),
   folderId: text(),
   activeVersionId: text(),
@@ -45,18 +47,7 @@ export const schemaPersonaVersions = sqliteTable('personaVersions', {
   id: id(),
   personaId: text().notNull().references(() => schemaPersonas.id, { onDelete: 'cascade' }),
   versionNumber: integer().notNull(),
-  name: text().notNull(),
-  colorIcon: json<ColorIcon>(),
-  description: text(),
-  systemPrompt: json<SystemPrompt>().notNull(),
-  partialRTDInfo: json<RtdInfo>(),
-  partialSelectableAttachments: json<AttachmentReference[]>(),
-  partialToolsetsInfo: json<ToolsetsInfo>(),
-  partialKnowledgeStacksInfo: json<KnowledgeStacksInfo>(),
-  partialLiveContextsInfo: json<LiveContextsInfo>(),
-  contextShieldInfo: json<ContextShieldInfo>(),
-  partialModelInfo: json<ModelInfo>(),
-  fewShotPrompts: json<{ type: string, text: string }[]>(),
+  ...personaColumns(),
   /** Tag names. */
   tags: json<string[]>(),
   extras: json<Record<string, unknown>>(),
@@ -87,12 +78,7 @@ export const schemaPersonasToTags = sqliteTable('personasToTags', {
 export type PersonaToTagRow = typeof schemaPersonasToTags.$inferSelect
 
 export const schemaCrewFolders = sqliteTable('crewFolders', {
-  id: id(),
-  name: text().notNull(),
-  colorIcon: json<ColorIcon>(),
-  isExpanded: boolean().notNull().default(true),
-  extras: json<Record<string, unknown>>(),
-  createdAt: createdAt(),
+  ...folderColumns(),
 })
 export type CrewFolderRow = typeof schemaCrewFolders.$inferSelect
 

@@ -2,18 +2,13 @@ import type { ModelInfo } from './modelInfo.ts'
 import type { ColorIcon } from './selections.ts'
 import { sql } from 'drizzle-orm'
 import { index, integer, primaryKey, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
-import { boolean, createdAt, id, json, time } from './columns.ts'
+import { boolean, createdAt, folderColumns, id, json, time } from './columns.ts'
 import { schemaTags } from './personas.ts'
 
 export const schemaPromptsLibraryFolders = sqliteTable('promptsLibraryFolders', {
-  id: id(),
-  name: text().notNull(),
-  colorIcon: json<ColorIcon>(),
-  isExpanded: boolean().notNull().default(true),
+  ...folderColumns(),
   sortOrder: integer().notNull().default(-1),
   folderParentId: text(),
-  extras: json<Record<string, unknown>>(),
-  createdAt: createdAt(),
 })
 export type PromptsLibraryFolderRow = typeof schemaPromptsLibraryFolders.$inferSelect
 
@@ -102,12 +97,7 @@ export const schemaPromptsComparisons = sqliteTable('promptsComparisons', {
 export type PromptComparisonRow = typeof schemaPromptsComparisons.$inferSelect
 
 export const schemaTurnstileFolders = sqliteTable('turnstileFolders', {
-  id: id(),
-  name: text().notNull(),
-  colorIcon: json<ColorIcon>(),
-  isExpanded: boolean().notNull().default(true),
-  extras: json<Record<string, unknown>>(),
-  createdAt: createdAt(),
+  ...folderColumns(),
 })
 export type TurnstileFolderRow = typeof schemaTurnstileFolders.$inferSelect
 
@@ -124,12 +114,7 @@ export const schemaTurnstiles = sqliteTable('turnstiles', {
 export type TurnstileRow = typeof schemaTurnstiles.$inferSelect
 
 export const schemaSkillFolders = sqliteTable('skillFolders', {
-  id: id(),
-  name: text().notNull(),
-  colorIcon: json<ColorIcon>(),
-  isExpanded: boolean().notNull().default(true),
-  extras: json<Record<string, unknown>>(),
-  createdAt: createdAt(),
+  ...folderColumns(),
 })
 export type SkillFolderRow = typeof schemaSkillFolders.$inferSelect
 

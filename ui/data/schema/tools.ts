@@ -1,35 +1,20 @@
 import type { ColorIcon } from './selections.ts'
 import { sql } from 'drizzle-orm'
 import { integer, sqliteTable, text } from 'drizzle-orm/sqlite-core'
-import { boolean, createdAt, id, json, time } from './columns.ts'
+import { boolean, createdAt, folderColumns, id, json, time } from './columns.ts'
 
 export const schemaToolFolders = sqliteTable('toolFolders', {
-  id: id(),
-  name: text().notNull(),
-  colorIcon: json<ColorIcon>(),
-  isExpanded: boolean().notNull().default(true),
-  extras: json<Record<string, unknown>>(),
-  createdAt: createdAt(),
+  ...folderColumns(),
 })
 export type ToolFolderRow = typeof schemaToolFolders.$inferSelect
 
 export const schemaToolsetFolders = sqliteTable('toolsetFolders', {
-  id: id(),
-  name: text().notNull(),
-  colorIcon: json<ColorIcon>(),
-  isExpanded: boolean().notNull().default(true),
-  extras: json<Record<string, unknown>>(),
-  createdAt: createdAt(),
+  ...folderColumns(),
 })
 export type ToolsetFolderRow = typeof schemaToolsetFolders.$inferSelect
 
 export const schemaLiveContextFolders = sqliteTable('liveContextFolders', {
-  id: id(),
-  name: text().notNull(),
-  colorIcon: json<ColorIcon>(),
-  isExpanded: boolean().notNull().default(true),
-  extras: json<Record<string, unknown>>(),
-  createdAt: createdAt(),
+  ...folderColumns(),
 })
 export type LiveContextFolderRow = typeof schemaLiveContextFolders.$inferSelect
 
