@@ -1,3 +1,4 @@
+import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { showDeferredToasts } from '#ui/core/deferredToast.ts'
 import { registerRoutes } from '#ui/core/routes.ts'
@@ -11,8 +12,9 @@ async function startingRoute() {
   const sidebar = useSidebarConversationsStore()
   await sidebar.ensureLoaded()
   const { lastOpenedId } = sidebar.lists
-  const last = lastOpenedId ? await fetchConversationTextById(lastOpenedId) : undefined
-  return conversationRoute({ cid: last?.isOk && last.value && !last.value.archivedAt ? lastOpenedId : undefined })
+  const last = lastOpenedId ? (await fetchConversationTextById(lastOpenedId)).unwrap(row => row, () => undefined) : undefined
+  // A vapor conversation is gone with the window that showed it.
+  return conversationRoute({ cid: last && !last.archivedAt && last.type !== CONVERSATION_TEXT_TYPE_VAPOR ? last.id : undefined })
 }
 
 /** What the frame adds to the program: its first page, the pinned conversations and the daily archiving. */

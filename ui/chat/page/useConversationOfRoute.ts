@@ -11,15 +11,15 @@ export function useConversationOfRoute() {
   const router = useRouter()
   const session = useActiveTextConversationSession()
 
-  watch(() => route.fullPath, async () => {
+  watch(() => route.fullPath, async (fullPath) => {
     if (!route.path.startsWith('/c/t/'))
       return
     const id = conversationIdOfPath(route.path)
-    // A new conversation has just been saved and gets its address: it is open already.
-    if (id && id === session.activeConversation.id && !session.activeConversation.isTransient)
-      return
-    if (session.activeConversation.isVapor)
+    if (session.activeConversation.isVapor && id !== session.activeConversation.id)
       await session.reset()
+    // The user may have gone on meanwhile.
+    if (route.fullPath !== fullPath)
+      return
     await session.loadConversation({
       conversationTextId: id,
       projectId: textOf(route.query.project),

@@ -20,6 +20,9 @@ export async function ensureConversationRow(ids: SplitOfConversation): Promise<b
   if ((await fetchConversationTextById(ids.conversationId)).unwrap(row => row, () => undefined))
     return true
   const { activeConversation } = useActiveTextConversationSession()
+  // A conversation that was left is known no longer, and one that was meant to go stays gone.
+  if (activeConversation.id !== ids.conversationId)
+    return false
   const projectId = activeConversation.projectId || DEFAULT_ORPHANAGE_PROJECT_ID
   const found = await fetchConversationTextProject(projectId)
   if (found.isErr)

@@ -9,6 +9,7 @@ import { pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
+import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
@@ -61,7 +62,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   const prompt = useSplitPrompt(chatSplitId)
   const isStreaming = useSplitStreamingFlag(chatSplitId)
   /** A prompt is on its way: saved, gathered for, not yet with the model. */
-  const isSubmitting = ref(false)
+  const isSubmitting = useKeyedState(`is-submitting-message-${chatSplitId}`, () => false)
   const isInitializing = ref(false)
   /** The end of the branch that the user follows: what comes next is written below it. */
   const leafNode = computed(() => tree.recursivelyFindLeafNode())
@@ -74,6 +75,13 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     if (isOn)
       isSubmitting.value = false
   }, { flush: 'sync' })
+
+  /** Someone may have left the conversation meanwhile; its state was kept until now. */
+  function endSubmission(): void {
+    isSubmitting.value = false
+    if (!findSplit())
+      cleanupSplitState({ chatSplitId })
+  }
 
   const isCurrent = () => session.activeConversation.id === conversationId && findSplit() !== undefined
 
@@ -117,7 +125,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
 
   /** An unsaved conversation is stored with its first prompt. */
   async function prepareConversation(text: string): Promise<boolean> {
-    if (!session.activeConversation.isTransient)
+    if (!session.activeConversation.isTransient || session.activeConversation.id !== conversationId)
       return true
     return session.saveActiveConversation({ titleHint: text.trim().split('\n')[0]!.slice(0, FIRST_TITLE_LENGTH) })
   }
@@ -201,7 +209,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       void notifications.exposeException({ error })
     }
     finally {
-      isSubmitting.value = false
+      endSubmission()
     }
   }
 
@@ -220,7 +228,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       await initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit')
       if (!request.asAssistant && !useLanguageModelInfoStore(chatSplitId).languageModelInfo.modelInfo) {
         useAppToast().add({ severity: 'warn', summary: t('message.noModelSelectedErrorMessage.summary'), detail: t('message.noModelSelectedErrorMessage.detail'), life: SEND_ERROR_LIFE_MS })
-        isSubmitting.value = false
+        endSubmission()
         return
       }
       const [extras, isPrepared] = await Promise.all([
@@ -229,14 +237,14 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       ])
       if (!isPrepared) {
         fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
-        isSubmitting.value = false
+        endSubmission()
         return
       }
       prompt.value = ''
       void dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } })
     }
     catch (error) {
-      isSubmitting.value = false
+      endSubmission()
       reportSendError(error as Error, SEND_ERROR_LIFE_MS)
       return
     }
@@ -246,7 +254,8 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
 
   onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_PROMPT).on(({ prompt: text, originId, shouldSubmit, asAssistant, targetSplitIds }) => {
     const isNeighbour = isCurrent() && session.availableSplits.some(({ id }) => id === originId)
-    if (originId === chatSplitId || !isNeighbour || !isCurrentlySyncing.value || (targetSplitIds && !targetSplitIds.includes(chatSplitId)))
+    // What is hidden must not ask its model behind the user's back.
+    if (originId === chatSplitId || !isNeighbour || findSplit()?.extras?.isHidden || !isCurrentlySyncing.value || (targetSplitIds && !targetSplitIds.includes(chatSplitId)))
       return
     prompt.value = text
     if (shouldSubmit)

@@ -2,10 +2,12 @@ import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { ChatSplit, SplitAttributes, SplitRenderingProps } from './chatSplit.ts'
 import type { KindFlags } from './conversationKinds.ts'
+import { useEventBus } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, nextTick, reactive, ref } from 'vue'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { getFeatureChatHandoff, ONBOARDING_PERSONA_HANDOFF_STORAGE_KEY, takeFeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
 import { generateId } from '#ui/core/generateId.ts'
@@ -21,6 +23,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
 import { newChatSplit, rowOfSplit } from './chatSplit.ts'
 import { isPlainKind, kindOfNewConversation, kindOfType, plainKind, typeOfKind } from './conversationKinds.ts'
+import { forgetLeftVaporConversations } from './forgetLeftVaporConversations.ts'
 import { sessionExtensions } from './sessionExtensions.ts'
 
 export interface ActiveConversation extends KindFlags, Pick<ConversationTextRow, 'id' | 'title'>, Partial<Pick<ConversationTextRow, 'archivedAt' | 'lastActivityAt' | 'extras' | 'shadowPersonaSettings'>> {
@@ -55,6 +58,12 @@ function takeOnboardingPersona(): { id: string } | null {
   return id ? { id } : null
 }
 
+/** Only these are written: of the others the row may know more than the split on screen, such as the branch that is followed. */
+function changedEntries<T extends object>(before: Partial<T> | null, after: T): Partial<T> {
+  const isChanged = ([key, value]: [string, unknown]) => JSON.stringify(value) !== JSON.stringify(before?.[key as keyof T])
+  return Object.fromEntries(Object.entries(after).filter(isChanged)) as Partial<T>
+}
+
 /** The one conversation on screen, its splits side by side, and whether they are stored yet. */
 export const useActiveTextConversationSession = defineStore('activeTextConversationSession', () => {
   const projects = useConversationTextProjectsStore()
@@ -64,6 +73,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
   const promptHolds = reactive(new Map<string, string>())
   /** The last load wins: every load compares its number after each wait. */
   let loadCounter = 0
+  let areLeftoversGone = false
 
   const visibleSplits = computed(() => availableSplits.value.filter(({ extras }) => !extras?.isHidden))
   const findSplit = (id: string) => availableSplits.value.find(split => split.id === id)
@@ -84,7 +94,10 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
 
   function makeSplit(attributes: SplitAttributes, renderingProps: Partial<SplitRenderingProps>): ChatSplit {
     availableSplits.value.push(newChatSplit(activeConversation.value.id, attributes, renderingProps))
-    return availableSplits.value.at(-1)!
+    const split = availableSplits.value.at(-1)!
+    if (renderingProps.initialPrompt)
+      promptHolds.set(split.id, renderingProps.initialPrompt)
+    return split
   }
 
   async function inheritRealTimeData(split: ChatSplit): Promise<void> {
@@ -111,8 +124,6 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
       toolsetsInfo: handoff?.toolsetId ? { toolsetIds: [handoff.toolsetId] } : null,
       liveContextsInfo: handoff?.liveContextId ? { liveContextIds: [handoff.liveContextId] } : null,
     }, { isSyncOn: !isAgentMode, initialPrompt: handoff?.promptText, initialSlashCommand: handoff?.slashCommandName })
-    if (handoff?.promptText)
-      promptHolds.set(split.id, handoff.promptText)
     if (handoff?.turnstile)
       sessionExtensions.startTurnstile?.(split.id, handoff.turnstile)
     void inheritRealTimeData(split)
@@ -129,8 +140,6 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     activeConversation.value = unsavedConversation({ projectId })
     for (const { attributes, renderingProps, turnstile } of presetSplits) {
       const split = makeSplit(attributes, { size: 100 / presetSplits.length, isSyncOn: true, ...renderingProps })
-      if (renderingProps.initialPrompt)
-        promptHolds.set(split.id, renderingProps.initialPrompt)
       if (turnstile)
         sessionExtensions.startTurnstile?.(split.id, turnstile)
     }
@@ -142,8 +151,13 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     const isOutdated = () => loadNumber !== loadCounter
     const handoff = conversationTextId ? getFeatureChatHandoff(conversationTextId) : null
     const kind = kindOfNewConversation(conversationTypeMnemonic, handoff)
-    if (!presetId && activeConversation.value.isTransient && conversationTextId && activeConversation.value.id === conversationTextId)
+    // What was on its way to another conversation has been given up by now.
+    if (!presetId && conversationTextId && activeConversation.value.id === conversationTextId)
       return
+    if (!areLeftoversGone) {
+      areLeftoversGone = true
+      void forgetLeftVaporConversations(conversationTextId)
+    }
     await flushAgentSessionCleanup()
     if (isOutdated())
       return
@@ -165,6 +179,12 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
       return
     }
     const { chatSplits, type, chatSplitsOrder, createdAt, ...row } = loaded.value
+    // A split that has moved here from the conversation on screen begins anew: what is kept for it belongs there.
+    if (chatSplits.some(({ id, conversationId }) => (findSplit(id)?.conversationId ?? conversationId) !== conversationId)) {
+      await replaceSplits([])
+      if (isOutdated())
+        return
+    }
     const loadedKind = kindOfType(type)
     activeConversation.value = { ...loadedKind, ...row, projectId: row.projectId ?? DEFAULT_ORPHANAGE_PROJECT_ID, isTransient: false }
     const splits = chatSplits.map((split): ChatSplit => ({
@@ -199,6 +219,8 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
 
   async function saveActiveConversation({ titleHint }: { titleHint?: string } = {}): Promise<boolean> {
     const conversation = activeConversation.value
+    // Another conversation may open meanwhile, with splits of its own.
+    const splits = [...availableSplits.value]
     const id = conversation.id.trim() || generateId()
     if (!useWorkspacesStore().activeWorkspace?.slug) {
       logError('No active workspace')
@@ -210,7 +232,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
         id,
         title: titleHint || t('conversation.newConversation'),
         projectId: conversation.projectId,
-        chatSplitsOrder: availableSplits.value.map(split => split.id),
+        chatSplitsOrder: splits.map(split => split.id),
         type: typeOfKind(conversation),
         shadowPersonaSettings: conversation.shadowPersonaSettings ?? null,
         extras: copyRecord(conversation.extras) ?? null,
@@ -223,7 +245,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
       return false
     }
     const { inheritedSystemPrompt } = await projects.collectInheritedOptions(conversation.projectId)
-    const savedSplits = await saveConversationTextChatSplit(availableSplits.value.map(split => ({
+    const savedSplits = await saveConversationTextChatSplit(splits.map(split => ({
       ...copyRecord(rowOfSplit(split)),
       conversationId: id,
       systemPrompt: copyRecord(split.systemPrompt) ?? inheritedSystemPrompt,
@@ -236,7 +258,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
       await projects.insertConversationTextProjectInProjectTree(ensured.project)
     await projects.insertConversationTextInProjectTree(saved.value)
 
-    for (const split of availableSplits.value) {
+    for (const split of splits) {
       split.conversationId = id
       split.renderingProps.isTransient = false
       split.createdAt = savedSplits.value.find(row => row.id === split.id)?.createdAt ?? split.createdAt
@@ -280,16 +302,23 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
       logNotice('Failed to find split')
       return false
     }
+    const stored = changes.extras ? { ...changes, extras: changedEntries(split.extras, changes.extras) } : changes
     Object.assign(split, changes)
-    return split.renderingProps.isTransient || (await updateConversationTextChatSplit(split.id, changes)).isOk
+    return split.renderingProps.isTransient || (await updateConversationTextChatSplit(split.id, stored)).isOk
   }
 
   const changeSplitExtras = (split: ChatSplit | undefined, extras: NonNullable<ChatSplit['extras']>) => changeSplit(split, { extras: { ...copyRecord(split?.extras), ...extras } })
+
+  const makeAllSplitsVisible = () => Promise.all(availableSplits.value.filter(({ extras }) => extras?.isHidden).map(split => changeSplitExtras(split, { isHidden: false })))
+
+  /** What would be written for nobody any more. */
+  const stopReplies = (splitIds: string[]) => useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds })
 
   async function removeSplit(id: string): Promise<void> {
     if (!useWorkspacesStore().activeWorkspace)
       return logError('No active workspace')
     const split = findSplit(id)
+    stopReplies([id])
     await replaceSplits(availableSplits.value.filter(other => other.id !== id))
     if (split && !split.renderingProps.isTransient)
       await deleteConversationTextChatSplits([id])
@@ -299,11 +328,17 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     }
     if (availableSplits.value.length === 0)
       await addNewSplit()
+    else if (visibleSplits.value.length === 0)
+      await makeAllSplitsVisible()
   }
 
   async function reset(): Promise<void> {
     const { id, isVapor } = activeConversation.value
     logDebug('Resetting conversation text session', id)
+    // A load that is still under way must not open its conversation behind another page.
+    loadCounter++
+    if (isVapor)
+      stopReplies(availableSplits.value.map(split => split.id))
     promptHolds.clear()
     const torndown = replaceSplits([])
     activeConversation.value = { ...unsavedConversation(), id: '' }
@@ -331,7 +366,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     addNewSplit,
     removeSplit,
     hideSplit: (id: string) => changeSplitExtras(findSplit(id), { isHidden: true }),
-    makeAllSplitsVisible: () => Promise.all(availableSplits.value.filter(({ extras }) => extras?.isHidden).map(split => changeSplitExtras(split, { isHidden: false }))),
+    makeAllSplitsVisible,
     setChatSplitAttributesByKey: <K extends keyof SplitAttributes>(id: string, key: K, value: SplitAttributes[K]) => changeSplit(findSplit(id), { [key]: value ? copyRecord(value) : null }),
     updateBookmarkedStatusForSplit: (id: string, isBookmarked: boolean) => changeSplitExtras(findSplit(id), { isBookmarked }),
     async unVapourizeSession(conversationId: string) {

@@ -16,15 +16,13 @@ export async function flushAgentSessionCleanup(): Promise<void> {
   const ids = [...new Set(pending.value.map(id => id.trim()).filter(Boolean))]
   if (!endAgentSession || ids.length === 0)
     return
-  const kept: string[] = []
   for (const sessionId of ids) {
     try {
       await endAgentSession(sessionId)
+      pending.value = pending.value.filter(id => id.trim() !== sessionId)
     }
     catch (error) {
       logWarn('[agentMode] Failed queued split-session cleanup', { sessionId, error })
-      kept.push(sessionId)
     }
   }
-  pending.value = kept
 }

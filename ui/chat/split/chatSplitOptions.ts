@@ -47,6 +47,9 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
 
   const writeSplit = <K extends keyof SplitAttributes>(key: K, value: SplitAttributes[K]) => session.setChatSplitAttributesByKey(splitId, key, value)
 
+  // Neighbours come and go while the split stands.
+  watch(() => session.visibleSplits.length <= 1, isOnly => isOnlyChild.value = isOnly, { immediate: true })
+
   onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_MODEL_PARAMETERS).on(({ args, originId }) => {
     if (originId !== splitId && isCurrentlySyncing.value && !isOnlyChild.value && modelStore.languageModelInfo.modelInfo)
       modelStore.updateLanguageModelParams(args as ModelCallSettings)

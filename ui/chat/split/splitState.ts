@@ -21,6 +21,7 @@ function keysOf(id: string) {
     `editing-owner-${id}`,
     `floating-overlay-owner-${id}`,
     `is-streaming-message-${id}`,
+    `is-submitting-message-${id}`,
     `is-generating-image-${id}`,
   ]
 }
@@ -37,7 +38,7 @@ export function onSplitCleanup(splitId: string, dispose: () => void): void {
  * A split that still answers keeps its state; whoever runs the answer comes back here at its end.
  */
 export function cleanupSplitState({ chatSplitId }: { chatSplitId: string, conversationId?: string }): void {
-  if (useKeyedState(`is-streaming-message-${chatSplitId}`, () => false).value)
+  if (useKeyedState(`is-streaming-message-${chatSplitId}`, () => false).value || useKeyedState(`is-submitting-message-${chatSplitId}`, () => false).value)
     return
   disposers.get(chatSplitId)?.forEach(dispose => dispose())
   disposers.delete(chatSplitId)

@@ -10,38 +10,42 @@ import type { MessageActionTarget, MessageRenderingAction, MiniMapAction } from 
 import { useEventBus } from '@vueuse/core'
 import { onScopeDispose } from 'vue'
 import { useRouter } from 'vue-router'
+import { useSplitChatActions } from '#ui/chat/conversationActions/useSplitChatActions.ts'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
+import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
+import { planDeletion } from '#ui/chat/tree/planDeletion.ts'
+import { walkTree } from '#ui/chat/tree/searchTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
-import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
+import { SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { deleteConversationTextMessages, updateConversationTextMessage, updateConversationTextMessagesByIds, updateConversationTextMessageVisibility } from '#ui/data/conversations/messages.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
-import { cloneMessageAncestorsToNewConversation, cloneMessageAncestorsToNewSplit } from './cloneLineage.ts'
+import { cloneMessageAncestorsToNewConversation, cloneMessageAncestorsToNewSplit, cloneMessagesToNewSplit } from './cloneLineage.ts'
 import { generateContextShieldSummary } from './contextShieldSummary.ts'
 import { bookmarkMessages, unbookmarkMessages } from './messageBookmarks.ts'
-
-const withDescendants = (node: MessageNode): MessageNode[] => [node, ...node.children.flatMap(withDescendants)]
 
 /** What the user does to messages that stand already. */
 export function useMessageActions(chatSplitId: string, split: SplitSending) {
   const router = useRouter()
   const toast = useAppToast()
   const session = useActiveTextConversationSession()
+  const chatActions = useSplitChatActions(chatSplitId)
   const tree = useMessageTree(chatSplitId)
   const { isCurrentlySyncing } = useSplitSync(chatSplitId)
-  const ids = { chatSplitId, conversationId: split.conversationId }
+  const splitIds = { chatSplitId, conversationId: split.conversationId }
 
   const fail = (detail: string, life = 5000) => toast.add({ severity: 'error', summary: t('error'), detail, life })
   const succeed = (detail: string) => toast.add({ severity: 'success', summary: t('success'), detail, life: 3000 })
@@ -65,7 +69,7 @@ export function useMessageActions(chatSplitId: string, split: SplitSending) {
       lineageMessageNodes: refId ? tree.collectLineageMessageNodesInTree(refId) : [],
       combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
     })
-    return useOneOffMessageStreaming(ids).streamOneOffMessage({ ...call, messages: [...messages, newMessage], modelInfo })
+    return useOneOffMessageStreaming(splitIds).streamOneOffMessage({ ...call, messages: [...messages, newMessage], modelInfo })
   }
 
   async function changeShield(node: MessageNode, changes: Partial<ContextShieldInfo>): Promise<void> {
@@ -80,12 +84,17 @@ export function useMessageActions(chatSplitId: string, split: SplitSending) {
       logError(node ? 'No language model selected' : 'Failed to find message node in tree')
       return false
     }
-    const setSummarizing = (isSummarizing: boolean) => node.contextShieldInfo = { isEnabled: false, ...node.contextShieldInfo, isSummarizing }
+    /** The tree may be built anew meanwhile. */
+    const currentNode = () => tree.findNodeInTree(node.id) ?? node
+    function setSummarizing(isSummarizing: boolean): void {
+      const target = currentNode()
+      target.contextShieldInfo = { isEnabled: false, ...target.contextShieldInfo, isSummarizing }
+    }
     setSummarizing(true)
     try {
-      const summary = await generateContextShieldSummary({ modelInfo, lineageMessageNodes: tree.collectLineageMessageNodesInTree(node.id), targetShieldMessageId: node.id }, ids)
+      const summary = await generateContextShieldSummary({ modelInfo, lineageMessageNodes: tree.collectLineageMessageNodesInTree(node.id), targetShieldMessageId: node.id }, splitIds)
       if (summary.isOk) {
-        await changeShield(node, { contextSummary: summary.value.message })
+        await changeShield(currentNode(), { contextSummary: summary.value.message })
         return true
       }
       logError('Failed to generate context shield summary', summary.error)
@@ -104,16 +113,20 @@ export function useMessageActions(chatSplitId: string, split: SplitSending) {
 
   /** What hangs below a deleted message moves up to the nearest one that stays. */
   async function deleteMessages(nodes: MessageNode[]): Promise<void> {
+    const root = tree.messageTree.value
+    if (!root || nodes.length === 0)
+      return
     const deletedIds = new Set(nodes.map(({ id }) => id))
-    const stayingParent = (node: MessageNode): string | null => {
-      const parent = node.branchParentId ? tree.findNodeInTree(node.branchParentId) : null
-      return parent && deletedIds.has(parent.id) ? stayingParent(parent) : parent?.id.startsWith(ROOT_NODE_PREFIX) ? null : parent?.id ?? null
-    }
-    const orphans = nodes.flatMap(node => node.children.filter(({ id }) => !deletedIds.has(id)).map(({ id }) => ({ id, parentId: stayingParent(node) })))
-    // First the new parents: were the program to end in between, nothing would hang in the air.
-    for (const [branchParentId, children] of Map.groupBy(orphans, ({ parentId }) => parentId))
-      await updateConversationTextMessagesByIds(children.map(({ id }) => id), { branchParentId })
-    const deleted = await deleteConversationTextMessages([...deletedIds])
+    if (nodes.some(({ id }) => streamingMessageIds.has(id)))
+      split.stopStreaming()
+    const { orphans, path } = planDeletion(root, tree.activeLineagePath.value, deletedIds)
+    const deleted = await Result.from(async () => {
+      // First the new parents: were the program to end in between, nothing would hang in the air.
+      for (const [{ id }, children] of orphans)
+        await updateConversationTextMessagesByIds(children.map(child => child.id), { branchParentId: id === root.id ? null : id })
+      ;(await deleteConversationTextMessages([...deletedIds])).unwrap()
+      ;(await updateConversationTextChatSplit(chatSplitId, { extras: { activeLineagePath: path } })).unwrap()
+    })
     if (deleted.isErr) {
       logError('Failed to delete messages', deleted.error)
       fail(t('message.deleteErrorMessage'))
@@ -121,13 +134,13 @@ export function useMessageActions(chatSplitId: string, split: SplitSending) {
     await split.initializeChatSplit('handleDeleteMessages', true)
   }
 
-  async function cloneToNewSplit({ id }: MessageNode): Promise<void> {
-    if (session.isCrewSession)
-      return
-    const cloned = await cloneMessageAncestorsToNewSplit(id, chatSplitId)
+  async function showClone(cloning: Promise<Result<ConversationTextChatSplitRow>>): Promise<void> {
+    const cloned = await cloning
     if (cloned.isErr)
       return fail(t('conversation.cloneAncestorsError.detail'))
-    showStoredSplit(cloned.value)
+    // Someone may have gone on to another conversation; the copy waits in its own.
+    if (cloned.value.conversationId === session.activeConversation.id)
+      showStoredSplit(cloned.value)
     succeed(t('conversation.cloneAncestorsSuccess.detail'))
   }
 
@@ -203,21 +216,22 @@ export function useMessageActions(chatSplitId: string, split: SplitSending) {
       case 'DELETE_CURRENT_MESSAGE':
         return deleteMessages([node])
       case 'DELETE_CURRENT_MESSAGE_AND_DESCENDANTS':
-        return deleteMessages(withDescendants(node))
+        return deleteMessages([...walkTree(node)])
       case 'EXPAND_ATTACHMENTS':
       case 'COLLAPSE_ATTACHMENTS':
         node.extras = { ...node.extras, isAttachmentsExpanded: action === 'EXPAND_ATTACHMENTS' }
         await updateConversationTextMessage(id, { extras: { isAttachmentsExpanded: node.extras.isAttachmentsExpanded } })
         return
       case 'CLONE_ANCESTORS_TO_NEW_SPLIT':
-        return cloneToNewSplit(node)
+        return session.isCrewSession ? undefined : showClone(cloneMessageAncestorsToNewSplit(id, chatSplitId))
       case 'CLONE_ANCESTORS_TO_NEW_CONVERSATION':
         return cloneToNewConversation(node)
     }
   }
 
   async function applyMiniMapAction(action: MiniMapAction, messageIds: string[]): Promise<void> {
-    const nodes = tree.findNodesInTree(messageIds)
+    const nodes = tree.findNodesInTree(messageIds).filter(({ role }) => role !== SYSTEM_ROLE)
+    const ids = nodes.map(({ id }) => id)
     switch (action) {
       case 'DELETE_MESSAGES':
         return deleteMessages(nodes)
@@ -231,6 +245,14 @@ export function useMessageActions(chatSplitId: string, split: SplitSending) {
         return changeVisibility(nodes, 'hidden')
       case 'REMOVE_CONTEXT_ISOLATION':
         return changeVisibility(nodes, null)
+      case 'CLONE_INTO_SPLIT':
+        return session.isCrewSession ? undefined : showClone(cloneMessagesToNewSplit(ids, chatSplitId))
+      case 'EXPORT_MESSAGES_AS_JSON':
+      case 'EXPORT_MESSAGES_AS_MARKDOWN':
+        return chatActions.exportMessages(ids, action === 'EXPORT_MESSAGES_AS_JSON' ? 'json' : 'md')
+      case 'COPY_MESSAGES_AS_JSON':
+      case 'COPY_MESSAGES_AS_MARKDOWN':
+        return chatActions.copyMessages(ids, action === 'COPY_MESSAGES_AS_JSON' ? 'json' : 'md')
     }
   }
 

@@ -13,6 +13,7 @@ import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSpli
 import { saveNewConversationTextMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { buildMessageTree } from './buildMessageTree.ts'
 import { activeDescendants } from './messageNode.ts'
+import { compareByAge, planDeletion } from './planDeletion.ts'
 import { findNode, lineageOf, walkTree } from './searchTree.ts'
 
 export type SplitWithMessages = Pick<ConversationTextChatSplitRow, 'extras'> & { messages: ConversationTextMessageRow[] }
@@ -23,7 +24,7 @@ export interface TreeSource { modelInfo?: ModelInfo | null, systemPrompt?: Syste
 const NOT_LOADED = 'Message tree is not loaded yet'
 
 /** What a node takes over from its row after a change. */
-const MIRRORED_FIELDS = ['content', 'forgeContent', 'rtdId', 'knowledgeStackChunksId', 'liveContextResultsIds', 'attachments', 'extras', 'contextShieldInfo', 'toolsetsInfo', 'responseMetricsInfo', 'toolCallTokensUsageAggregate', 'completionTokensUsage', 'visibility'] as const
+const MIRRORED_FIELDS = ['content', 'forgeContent', 'modelInfo', 'rtdId', 'knowledgeStackChunksId', 'liveContextResultsIds', 'attachments', 'extras', 'contextShieldInfo', 'toolsetsInfo', 'responseMetricsInfo', 'toolCallTokensUsageAggregate', 'completionTokensUsage', 'visibility'] as const
 
 const trimmedOrNull = (id: string | null | undefined) => typeof id === 'string' ? id.trim() || null : id
 
@@ -137,7 +138,8 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
   const findNodeInTree = (id: string, start = root()): MessageNode | null => findNode(id, start)
 
   function findNodesInTree(ids: readonly string[], start = root()): MessageNode[] {
-    return start ? [...walkTree(start)].filter(({ id }) => ids.includes(id)) : []
+    const wanted = new Set(ids)
+    return start ? [...walkTree(start)].filter(({ id }) => wanted.has(id)) : []
   }
 
   function collectLineageMessageNodesInTree(id: string, keepsChildren = false): MessageNode[] {
@@ -166,22 +168,16 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
   }
 
   /** Closes the gap that a deleted message leaves; its children move up unless they went with it. */
-  function updateTreeOnMessageDeletion({ id, branchParentId, children }: MessageNode, wentWithDescendants = false): void {
-    const parent = branchParentId && findNodeInTree(branchParentId)
+  function updateTreeOnMessageDeletion(deleted: MessageNode, wentWithDescendants = false): void {
+    const parent = deleted.branchParentId && findNodeInTree(deleted.branchParentId)
     if (!parent)
       return
-    const moved = wentWithDescendants ? [] : children.map(child => ({ ...child, branchParentId: parent.id }))
-    parent.children = parent.children.flatMap(child => child.id === id ? moved : [child])
+    const gone = wentWithDescendants ? [...walkTree(deleted)] : [deleted]
+    const { path } = planDeletion(root()!, pathState().value, new Set(gone.map(({ id }) => id)))
+    const moved = wentWithDescendants ? [] : deleted.children.map(child => ({ ...child, branchParentId: parent.id }))
+    parent.children = parent.children.flatMap(child => child.id === deleted.id ? moved : [child]).sort(compareByAge)
     parent.isLeaf = parent.children.length === 0
-    const path = pathState().value
-    if (!path)
-      return
-    const last = Math.max(parent.children.length - 1, 0)
-    const chosen = path[parent.id]
-    if (chosen === undefined && last > 0)
-      savePath({ ...path, [parent.id]: path[id] ?? 0 })
-    else if (chosen !== undefined && chosen > last)
-      savePath({ ...path, [parent.id]: last })
+    savePath(path)
   }
 
   async function updateMessageAttachments({ messageId, attachments }: { messageId: string, attachments?: AttachmentReference[] | null }): Promise<void> {

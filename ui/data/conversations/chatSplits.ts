@@ -8,6 +8,7 @@ import { chatSplitInsert, chatSplitUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { announceConversation, reported } from './conversationTexts.ts'
 import { isIdConflictError, isMissingColumnError } from './errorKinds.ts'
+import { mergeExtras } from './mergeExtras.ts'
 
 export type NewChatSplit = typeof schemaConversationTextChatSplits.$inferInsert
 
@@ -68,15 +69,12 @@ export function updateConversationTextChatSplit(id: string, attributes: Partial<
       logError('Failed to validate conversation text chat split', checked.error)
       throw checked.error
     }
-    const stored = await byId(id)
-    if (!stored) {
+    const { extras, ...values } = attributes
+    const [row] = await getWorkspaceDb().update(schemaConversationTextChatSplits).set({ ...values, extras: extras ? mergeExtras(schemaConversationTextChatSplits.extras, extras) : sql`extras` }).where(eq(schemaConversationTextChatSplits.id, id)).returning()
+    if (!row) {
       logError('Failed to find chat split to update')
       throw new Error(`Failed to find chat split id: ${id}`)
     }
-    const extras = stored.extras || attributes.extras ? { ...stored.extras, ...attributes.extras } : null
-    const [row] = await getWorkspaceDb().update(schemaConversationTextChatSplits).set({ ...attributes, extras }).where(eq(schemaConversationTextChatSplits.id, id)).returning()
-    if (!row)
-      throw reported('Failed to update chat split')
     await announceConversationsOf([row])
     return row
   })

@@ -9,6 +9,7 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { conversationTextInsert, conversationTextUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { isJsonParseError } from './errorKinds.ts'
+import { mergeExtras } from './mergeExtras.ts'
 
 export type NewConversationText = typeof schemaConversationTexts.$inferInsert
 
@@ -73,13 +74,10 @@ export function updateConversationText(id: string, attributes: Partial<NewConver
       logError('Failed to validate conversation text attrs', checked.error)
       throw checked.error
     }
-    const stored = await byId(id)
-    if (!stored)
-      throw reported('Failed to find conversation text')
-    const extras = stored.extras || attributes.extras ? { ...stored.extras, ...attributes.extras } : null
-    const [row] = await getWorkspaceDb().update(schemaConversationTexts).set({ ...attributes, extras }).where(eq(schemaConversationTexts.id, id)).returning()
+    const { extras, ...values } = attributes
+    const [row] = await getWorkspaceDb().update(schemaConversationTexts).set({ ...values, extras: extras ? mergeExtras(schemaConversationTexts.extras, extras) : sql`extras` }).where(eq(schemaConversationTexts.id, id)).returning()
     if (!row)
-      throw reported('Failed to update conversation text')
+      throw reported('Failed to find conversation text')
     announceConversation(row)
     return row
   })

@@ -49,6 +49,15 @@ describe('conversations', () => {
     expect((await updateConversationTextChatSplit('s', { extras: { agentModePlan: { entries: [entry] } } })).isErr).toBe(true)
   })
 
+  it('keep what several writers add to the extras at the same time', async () => {
+    await Promise.all([
+      updateConversationTextChatSplit('s', { extras: { activeLineagePath: { a: 1 } } }),
+      updateConversationTextChatSplit('s', { modelInfo: { id: 'm', providerId: 'p' } }),
+      updateConversationTextChatSplit('s', { extras: { foldingMarkerMessageId: 'x' } }),
+    ])
+    expect((await updateConversationTextChatSplit('s', {})).unwrap().extras).toEqual({ activeLineagePath: { a: 1 }, foldingMarkerMessageId: 'x' })
+  })
+
   it('come back in "Misc" when their project is gone', async () => {
     await updateConversationText('c', { projectId: 'deleted', archivedAt: '2026-01-01 00:00:00' })
     expect((await unarchiveConversationTexts(['c', 'none'])).unwrap()).toMatchObject([{ id: 'c', archivedAt: null, projectId: DEFAULT_ORPHANAGE_PROJECT_ID }])

@@ -10,6 +10,7 @@ import { messageInsert, messageUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessageRTD, schemaConversationTextMessages } from '#ui/data/schema/schema.ts'
 import { toDatabaseTimestamp, toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { isForeignKeyError } from './errorKinds.ts'
+import { mergeExtras } from './mergeExtras.ts'
 
 export type NewMessage = typeof schemaConversationTextMessages.$inferInsert
 
@@ -113,11 +114,11 @@ export function updateConversationTextMessage(id: string, attributes: Partial<Ne
       logError('Failed to validate conversation text message attrs', checked.error)
       throw checked.error
     }
-    const stored = attributes.extras || attributes.contextShieldInfo ? await byId(id) : undefined
+    const { extras, contextShieldInfo } = attributes
     const [row] = await getWorkspaceDb().update(messages).set({
       ...attributes,
-      ...(attributes.extras && { extras: { ...stored?.extras, ...attributes.extras } }),
-      ...(attributes.contextShieldInfo && { contextShieldInfo: { ...stored?.contextShieldInfo, ...attributes.contextShieldInfo } }),
+      ...extras && { extras: mergeExtras(messages.extras, extras) },
+      ...contextShieldInfo && { contextShieldInfo: mergeExtras(messages.contextShieldInfo, contextShieldInfo) },
     }).where(eq(messages.id, id)).returning()
     if (!row) {
       logError('Failed to update conversation text message')

@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { useSplitSending } from '#ui/chat/send/useSplitSending.ts'
+import { fetchConversationTextChatSplitById, fetchConversationTextWithChatSplits } from '#ui/data/conversations/chatSplits.ts'
+import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
+import { moveSplitToNewConversation } from '#ui/data/exchange/copyConversation.ts'
+import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
+import { sessionExtensions } from './sessionExtensions.ts'
+
+let world: Awaited<ReturnType<typeof startChatWorld>>
+beforeEach(async () => world = await startChatWorld())
+afterEach(() => world.stop())
+
+const pathOf = async (splitId: string) => (await fetchConversationTextChatSplitById(splitId)).unwrap()?.extras?.activeLineagePath
+
+it('leaves the branch that is followed alone when something else of a split changes', async () => {
+  const { session, split, splitId } = await world.openNewChat()
+  await session.saveActiveConversation()
+  split.tree.setActiveLineagePathIndexForNode('fork', 1)
+  await vi.waitFor(async () => expect(await pathOf(splitId)).toEqual({ fork: 1 }))
+  const { id } = session.activeConversation
+  await session.reset()
+  await session.loadConversation({ conversationTextId: id })
+
+  const again = await world.openSplit(splitId)
+  again.tree.setActiveLineagePathIndexForNode('fork', 2)
+  await vi.waitFor(async () => expect(await pathOf(splitId)).toEqual({ fork: 2 }))
+  await session.setChatSplitAttributesByKey(splitId, 'extras', { ...session.availableSplits[0]!.extras, syncState: false })
+  await session.updateBookmarkedStatusForSplit(splitId, true)
+  expect((await fetchConversationTextChatSplitById(splitId)).unwrap()!.extras).toMatchObject({ activeLineagePath: { fork: 2 }, syncState: false, isBookmarked: true })
+})
+
+it('saves a conversation with its own splits although another one opens meanwhile', async () => {
+  const { session, splitId } = await world.openNewChat()
+  const { id } = session.activeConversation
+  const saving = session.saveActiveConversation({ titleHint: 'First' })
+  session.startTransientConversation({})
+  expect(await saving).toBe(true)
+  expect((await fetchConversationTextWithChatSplits(id)).unwrap()).toMatchObject({ title: 'First', chatSplits: [{ id: splitId }] })
+  expect(session.activeConversation).toMatchObject({ isTransient: true, title: '' })
+  expect(session.availableSplits).toMatchObject([{ conversationId: session.activeConversation.id, renderingProps: { isTransient: true } }])
+})
+
+it('begins anew with a split that has moved into a conversation of its own', async () => {
+  const { session, splitId } = await world.openNewChat()
+  await session.saveActiveConversation()
+  await session.addNewSplit()
+  const moved = (await moveSplitToNewConversation(splitId)).unwrap()
+  await session.loadConversation({ conversationTextId: moved.id })
+  expect(session.availableSplits.map(({ id }) => id)).toEqual([splitId])
+  expect(useSplitSending(splitId).conversationId).toBe(moved.id)
+})
+
+it('always shows a split, and ends the replies of a removed one', async () => {
+  const { session, split, splitId } = await world.openNewChat('m-slow')
+  await split.submitAndSync({ prompt: 'Count' })
+  await vi.waitFor(() => expect(split.isStreaming).toBe(true))
+  const { id } = await session.addNewSplit({ initialPrompt: 'Say it again' })
+  expect(session.promptHolds.get(id)).toBe('Say it again')
+  await session.hideSplit(id)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await session.removeSplit(splitId)
+  expect(session.visibleSplits.map(shown => shown.id)).toEqual([id])
+  await vi.waitFor(() => expect(split.isStreaming).toBe(false), { timeout: 5000 })
+})
+
+it('deletes vapor conversations that were open when the program ended', async () => {
+  const { session } = await world.openNewChat()
+  for (const id of ['left', 'open'])
+    (await createNewConversationText({ id, title: id, type: 'vapor' })).unwrap()
+  await session.loadConversation({ conversationTextId: 'open' })
+  await vi.waitFor(async () => expect((await fetchConversationTextById('left')).unwrap()).toBeUndefined())
+  expect(session.activeConversation).toMatchObject({ id: 'open', isVapor: true })
+})
+
+it('ends the agent session of a split that is removed while others are being ended', async () => {
+  const ended: string[] = []
+  sessionExtensions.endAgentSession = async (id) => {
+    ended.push(id)
+    if (id === 'first')
+      queueAgentSessionCleanup('second')
+  }
+  queueAgentSessionCleanup('first')
+  await flushAgentSessionCleanup()
+  await flushAgentSessionCleanup()
+  delete sessionExtensions.endAgentSession
+  expect(ended).toEqual(['first', 'second'])
+})
