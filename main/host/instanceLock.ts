@@ -1,6 +1,6 @@
 import type { Server, Socket } from 'node:net'
 import { createHash } from 'node:crypto'
-import { mkdir, rm } from 'node:fs/promises'
+import { access, constants, mkdir, rm } from 'node:fs/promises'
 import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -27,7 +27,7 @@ export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLoc
   async function take(args: string[]): Promise<boolean> {
     if (server)
       return true
-    await mkdir(userDataPath, { recursive: true })
+    await assertWritable()
     for (let attempt = 0; attempt < 5; attempt++) {
       const started = await listen(path, socket => receive(socket, id, onSecondLaunch))
       if (started && (attempt === 0 || await stillOwns())) {
@@ -41,6 +41,17 @@ export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLoc
         await rm(path, { force: true })
     }
     throw new Error(`The lock of the data folder can neither be taken nor asked: ${path}`)
+  }
+
+  /** Nothing that the program does can be kept otherwise. */
+  async function assertWritable(): Promise<void> {
+    try {
+      await mkdir(userDataPath, { recursive: true })
+      await access(userDataPath, constants.W_OK)
+    }
+    catch (error) {
+      throw new Error(`The folder for your data cannot be written: ${userDataPath} (${(error as Error).message})`)
+    }
   }
 
   /** Two starters may both have removed the dead socket; the later one's is the one that counts. */

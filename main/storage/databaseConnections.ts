@@ -1,13 +1,16 @@
 import type { NativeDbInfo } from '#shared/channels/workspaceStorage.ts'
 import { randomUUID } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { accessSync, constants, mkdirSync } from 'node:fs'
 import { mkdir, open, readFile, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
+import { slugOfPath } from './storagePaths.ts'
 
 interface DatabaseConnectionsOptions {
   /** File path of a logical path; throws when the path may not be used now. */
   resolvePath: (logicalPath: string) => string
+  /** Throws when the workspace's disk is not there. */
+  assertAvailable: (slug: string) => void
   log: { warn: (...args: unknown[]) => void }
 }
 
@@ -16,7 +19,7 @@ export type DatabaseConnections = ReturnType<typeof createDatabaseConnections>
 const COMPANIONS = ['-wal', '-shm', '-journal']
 
 /** One open connection per database, kept until the file is replaced, moved or deleted. */
-export function createDatabaseConnections({ resolvePath, log }: DatabaseConnectionsOptions) {
+export function createDatabaseConnections({ resolvePath, assertAvailable, log }: DatabaseConnectionsOptions) {
   const connections = new Map<string, { db: DatabaseSync, path: string }>()
 
   function get(logicalPath: string): DatabaseSync {
@@ -24,6 +27,9 @@ export function createDatabaseConnections({ resolvePath, log }: DatabaseConnecti
     if (cached)
       return cached.db
     const path = resolvePath(logicalPath)
+    const slug = slugOfPath(logicalPath)
+    if (slug)
+      assertAvailable(slug)
     mkdirSync(dirname(path), { recursive: true })
     const db = new DatabaseSync(path)
     try {
@@ -34,10 +40,23 @@ export function createDatabaseConnections({ resolvePath, log }: DatabaseConnecti
     }
     catch (error) {
       db.close()
+      // SQLite says only that it cannot open the file; this names a folder that cannot be written.
+      accessSync(dirname(path), constants.W_OK)
       throw error
     }
+    foldWriteAheadLog(db, logicalPath)
     connections.set(logicalPath, { db, path })
     return db
+  }
+
+  /** After a crash the log still holds older pages, and in them secrets that were encrypted since. */
+  function foldWriteAheadLog(db: DatabaseSync, logicalPath: string): void {
+    try {
+      db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+    }
+    catch (error) {
+      log.warn('Failed to fold in the write-ahead log', logicalPath, error)
+    }
   }
 
   function close(logicalPath: string): void {

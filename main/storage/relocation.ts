@@ -3,7 +3,7 @@ import type { DatabaseConnections } from './databaseConnections.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { randomUUID } from 'node:crypto'
 import { access, constants, cp, mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { isSoundDatabase } from './databaseConnections.ts'
 import { DATABASE_FILE_NAME, holdsWorkspace } from './storageFiles.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
@@ -17,7 +17,7 @@ interface RelocationOptions {
 
 /** Moves a workspace's folder: copy beside the target, verify, rename, record, and only then remove the old one. */
 export function createRelocation({ locations, connections, log }: RelocationOptions) {
-  return async function relocateWorkspace({ slug: slugArgument, parentPath }: { slug: string, parentPath: string }): Promise<WorkspaceLocationInfo> {
+  async function relocateWorkspace({ slug: slugArgument, parentPath }: { slug: string, parentPath: string }): Promise<WorkspaceLocationInfo> {
     const slug = normalizeWorkspaceSlug(slugArgument)
     return locations.withLock([slug], async () => {
       const parent = validateCustomParentPath(parentPath)
@@ -27,44 +27,77 @@ export function createRelocation({ locations, connections, log }: RelocationOpti
         return locations.info(slug)
       if (!await holdsWorkspace(current))
         throw new Error('Workspace database was not found at the current location')
+      await removeLeftover(slug)
       if (await stat(destination).then(() => true, () => false))
         throw new Error(`Workspace destination already exists: ${destination}`)
       await mkdir(parent, { recursive: true })
       await access(parent, constants.R_OK | constants.W_OK)
       connections.closeBelow(`workspaces/${slug}`)
 
-      const stagingName = `.${slug}.vorn-moving-`
-      await removeLeftovers(parent, stagingName)
-      await copyVerified(current, destination, join(parent, stagingName + randomUUID()))
+      await removeUnfinished(parent, slug)
+      const staging = unfinishedPath(parent, slug)
       try {
-        await locations.set(slug, parent)
+        await copyVerified(current, staging)
+        // From here on the end of the process would leave a second whole workspace behind.
+        await locations.noteLeftover(slug, destination)
+        await rename(staging, destination)
+      }
+      catch (error) {
+        await rm(staging, { recursive: true, force: true }).catch(() => {})
+        throw error
+      }
+      try {
+        await locations.moveTo(slug, parent, current)
       }
       catch (error) {
         await rm(destination, { recursive: true, force: true }).catch(() => {})
         throw error
       }
-      await rm(current, { recursive: true }).catch(error =>
-        log.warn('Workspace moved but the previous location could not be removed', current, error))
+      await removeLeftover(slug)
       return locations.info(slug)
     })
   }
+
+  /** Removes the folder that does not count, if there is one and the other one is there. */
+  async function removeLeftover(slug: string): Promise<void> {
+    const folder = locations.leftoverOf(slug)
+    const current = locations.folderOf(slug)
+    if (!folder || !await holdsWorkspace(current))
+      return
+    try {
+      // A new workspace may lie where an old one of its name was left.
+      if (resolve(folder) !== resolve(current) && await holdsWorkspace(folder)) {
+        // A half removed folder must not stand in the way of the next move.
+        const removed = unfinishedPath(dirname(folder), slug)
+        await rename(folder, removed)
+        await rm(removed, { recursive: true, force: true })
+      }
+      await locations.forgetLeftover(slug, folder)
+    }
+    catch (error) {
+      log.warn('Workspace moved but the previous location could not be removed', folder, error)
+    }
+  }
+
+  /** After a start: what a move that was cut off by the end of the process has left. */
+  async function removeLeftovers(): Promise<void> {
+    await locations.load()
+    await Promise.all(locations.withLeftovers().map(removeLeftover))
+  }
+
+  return { relocateWorkspace, removeLeftovers }
 }
 
-/** What a move that was cut off by the end of the process has left behind. */
-async function removeLeftovers(parent: string, stagingName: string): Promise<void> {
-  const leftovers = (await readdir(parent)).filter(name => name.startsWith(stagingName))
-  await Promise.all(leftovers.map(name => rm(join(parent, name), { recursive: true, force: true })))
+const unfinishedName = (slug: string) => `.${slug}.vorn-moving-`
+const unfinishedPath = (parent: string, slug: string) => join(parent, unfinishedName(slug) + randomUUID())
+
+async function removeUnfinished(parent: string, slug: string): Promise<void> {
+  const names = (await readdir(parent)).filter(name => name.startsWith(unfinishedName(slug)))
+  await Promise.all(names.map(name => rm(join(parent, name), { recursive: true, force: true })))
 }
 
-async function copyVerified(source: string, destination: string, staging: string): Promise<void> {
-  try {
-    await cp(source, staging, { recursive: true, force: false, errorOnExist: true })
-    if (!isSoundDatabase(join(staging, DATABASE_FILE_NAME)))
-      throw new Error('Workspace database verification failed')
-    await rename(staging, destination)
-  }
-  catch (error) {
-    await rm(staging, { recursive: true, force: true }).catch(() => {})
-    throw error
-  }
+async function copyVerified(source: string, staging: string): Promise<void> {
+  await cp(source, staging, { recursive: true, force: false, errorOnExist: true })
+  if (!isSoundDatabase(join(staging, DATABASE_FILE_NAME)))
+    throw new Error('Workspace database verification failed')
 }

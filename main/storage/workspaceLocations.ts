@@ -1,10 +1,12 @@
 import type { WorkspaceLocationInfo } from '#shared/channels/workspaceStorage.ts'
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { access, constants, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, parse, resolve } from 'node:path'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 
 interface WorkspaceLocation { parentPath: string }
+type StoredLocation = Partial<WorkspaceLocation & { leftover: string }> | null
 
 interface WorkspaceLocationsOptions {
   storageRoot: string
@@ -17,35 +19,48 @@ export type WorkspaceLocations = ReturnType<typeof createWorkspaceLocations>
 export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocationsOptions) {
   const defaultParentPath = join(storageRoot, 'workspaces')
   const filePath = join(storageRoot, 'workspace-locations.json')
+  /** The last version that was written whole, for a file that the disk or a power cut has damaged. */
+  const backupPath = `${filePath}.backup`
   const locations = new Map<string, WorkspaceLocation>()
+  /** A workspace's second folder while it moves: the unrecorded new one, then the old one that goes. */
+  const leftovers = new Map<string, string>()
+  /** Placed by this process; the folder comes into being with the database. */
+  const configured = new Set<string>()
   const locked = new Set<string>()
   let loading: Promise<void> | undefined
   let isLoaded = false
 
+  async function readFrom(path: string): Promise<void> {
+    const stored: unknown = JSON.parse(await readFile(path, 'utf8'))
+    for (const [slug, location] of Object.entries(stored ?? {})) {
+      const { parentPath, leftover } = location as StoredLocation ?? {}
+      if (typeof parentPath === 'string' && isAbsolute(parentPath))
+        locations.set(slug, { parentPath })
+      if (typeof leftover === 'string' && isAbsolute(leftover))
+        leftovers.set(slug, leftover)
+    }
+  }
+
   async function readLocations(): Promise<void> {
     try {
-      const stored: unknown = JSON.parse(await readFile(filePath, 'utf8'))
-      for (const [slug, location] of Object.entries(stored ?? {})) {
-        const parentPath = (location as Partial<WorkspaceLocation> | null)?.parentPath
-        if (typeof parentPath === 'string' && isAbsolute(parentPath))
-          locations.set(slug, { parentPath })
-      }
+      await readFrom(filePath)
     }
     catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT')
-        log.warn('Failed to load workspace locations', error)
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT')
+        return
+      log.warn('Failed to load workspace locations', error)
+      await readFrom(backupPath).catch(backupError => log.warn('Failed to load the backup of the workspace locations', backupError))
     }
   }
 
   /** Once, before anything else is asked. */
   const load = () => loading ??= readLocations().then(() => void (isLoaded = true))
 
-  async function persist(): Promise<void> {
-    const temporaryPath = `${filePath}.${randomUUID()}.tmp`
+  async function replaceFile(path: string, text: string): Promise<void> {
+    const temporaryPath = `${path}.${randomUUID()}.tmp`
     try {
-      await mkdir(storageRoot, { recursive: true })
-      await writeFile(temporaryPath, JSON.stringify(Object.fromEntries(locations), null, 2))
-      await rename(temporaryPath, filePath)
+      await writeFile(temporaryPath, text, { flush: true })
+      await rename(temporaryPath, path)
     }
     catch (error) {
       await rm(temporaryPath, { force: true }).catch(() => {})
@@ -53,19 +68,53 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     }
   }
 
-  /** Records a new parent, or none. When it cannot be saved, everything is as it was before. */
-  async function set(slug: string, parentPath: string | undefined): Promise<void> {
-    const previous = locations.get(slug)
-    const apply = (location?: WorkspaceLocation) => location ? locations.set(slug, location) : locations.delete(slug)
-    apply(parentPath && resolve(parentPath) !== resolve(defaultParentPath) ? { parentPath } : undefined)
+  async function persist(): Promise<void> {
+    const slugs = new Set([...locations.keys(), ...leftovers.keys()])
+    const text = JSON.stringify(Object.fromEntries([...slugs].map(slug => [slug, { ...locations.get(slug), leftover: leftovers.get(slug) }])), null, 2)
+    await mkdir(storageRoot, { recursive: true })
+    await replaceFile(filePath, text)
+    await replaceFile(backupPath, text).catch(error => log.warn('Failed to back up the workspace locations', error))
+  }
+
+  let lastChange = Promise.resolve()
+  /** One after another, or an older map could be the last one written. */
+  function change(apply: () => void): Promise<void> {
+    const running = lastChange.then(() => saveChange(apply))
+    lastChange = running.catch(() => {})
+    return running
+  }
+
+  /** When a change cannot be saved, everything is as it was before. */
+  async function saveChange(apply: () => void): Promise<void> {
+    const before = [new Map(locations), new Map(leftovers)] as const
+    apply()
     try {
       await persist()
     }
     catch (error) {
-      apply(previous)
+      locations.clear()
+      leftovers.clear()
+      before[0].forEach((location, slug) => locations.set(slug, location))
+      before[1].forEach((folder, slug) => leftovers.set(slug, folder))
       throw error
     }
   }
+
+  function place(slug: string, parentPath: string | undefined): void {
+    if (parentPath && resolve(parentPath) !== resolve(defaultParentPath))
+      locations.set(slug, { parentPath })
+    else
+      locations.delete(slug)
+  }
+
+  const noteLeftover = (slug: string, folder: string) => change(() => leftovers.set(slug, folder))
+  const forgetLeftover = (slug: string, folder: string) => change(() => leftovers.get(slug) === folder && leftovers.delete(slug))
+
+  /** In one step the new folder counts and the old one is what is left over. */
+  const moveTo = (slug: string, parentPath: string, oldFolder: string) => change(() => {
+    place(slug, parentPath)
+    leftovers.set(slug, oldFolder)
+  })
 
   const parentOf = (slug: string) => locations.get(slug)?.parentPath ?? defaultParentPath
   const folderOf = (slug: string) => join(parentOf(slug), slug)
@@ -73,6 +122,13 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
   function assertNotLocked(slug: string): void {
     if (locked.has(slug))
       throw new Error('Workspace storage operation is already in progress')
+  }
+
+  /** An unplugged disk must not be taken for a new workspace: its data would seem lost, and be hidden behind an empty folder. */
+  function assertAvailable(slug: string): void {
+    const folder = folderOf(slug)
+    if (locations.has(slug) && !configured.has(slug) && !existsSync(folder))
+      throw new Error(`Workspace location is unavailable: ${folder}`)
   }
 
   /** Refuses all other use of these workspaces while the operation runs. */
@@ -107,7 +163,8 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     })
     if (entries.length > 0)
       throw new Error(`Workspace location already contains data: ${folder}`)
-    await set(slug, parent)
+    await change(() => place(slug, parent))
+    configured.add(slug)
     return info(slug)
   }
 
@@ -115,35 +172,23 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     const slug = normalizeWorkspaceSlug(slugArgument)
     assertNotLocked(slug)
     if (locations.has(slug))
-      await set(slug, undefined)
+      await change(() => place(slug, undefined))
   }
 
   /** Hands a custom location over to the workspace's new slug. */
-  async function move(slug: string, newSlug: string): Promise<void> {
-    const before = new Map(locations)
-    const location = locations.get(slug)
+  const move = (slug: string, newSlug: string) => change(() => {
+    place(newSlug, locations.get(slug)?.parentPath)
     locations.delete(slug)
-    if (location)
-      locations.set(newSlug, location)
-    try {
-      await persist()
-    }
-    catch (error) {
-      locations.clear()
-      before.forEach((previous, key) => locations.set(key, previous))
-      throw error
-    }
-  }
+  })
 
-  async function clear(): Promise<void> {
+  const clear = () => change(() => {
     locations.clear()
-    await persist()
-  }
+    leftovers.clear()
+  })
 
   return {
     load,
     isLoaded: () => isLoaded,
-    set,
     info,
     configure,
     remove,
@@ -152,6 +197,12 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     folderOf,
     parentOf,
     assertNotLocked,
+    assertAvailable,
+    noteLeftover,
+    forgetLeftover,
+    moveTo,
+    leftoverOf: (slug: string) => leftovers.get(slug),
+    withLeftovers: () => [...leftovers.keys()],
     withLock,
     isAnyLocked: () => locked.size > 0,
     isCustom: (slug: string) => locations.has(slug),

@@ -25,9 +25,9 @@ export function createWorkspaceStorageArea({ userDataPath, log }: WorkspaceStora
   const storageRoot = join(userDataPath, 'data')
   const locations = createWorkspaceLocations({ storageRoot, log })
   const resolvePath = createStoragePathResolver({ storageRoot, locations })
-  const connections = createDatabaseConnections({ resolvePath, log })
+  const connections = createDatabaseConnections({ resolvePath, assertAvailable: locations.assertAvailable, log })
   const files = createStorageFiles({ storageRoot, locations, connections, resolvePath, log })
-  const relocate = createRelocation({ locations, connections, log })
+  const { relocateWorkspace, removeLeftovers } = createRelocation({ locations, connections, log })
   const inTurn = createTransactionTurns({ log })
   const openerOf = (dbPath: string) => () => connections.get(ensureRelativeStoragePath(dbPath))
 
@@ -50,7 +50,7 @@ export function createWorkspaceStorageArea({ userDataPath, log }: WorkspaceStora
     'workspaceStorage:locationGet': (_, { slug }) => locations.info(slug),
     'workspaceStorage:locationConfigure': (_, request) => locations.configure(request),
     'workspaceStorage:locationRemove': (_, { slug }) => locations.remove(slug).then(() => done),
-    'workspaceStorage:relocate': (_, request) => relocate(request),
+    'workspaceStorage:relocate': (_, request) => relocateWorkspace(request),
   }
 
   function register(channels: ChannelRegistry): void {
@@ -69,5 +69,5 @@ export function createWorkspaceStorageArea({ userDataPath, log }: WorkspaceStora
     connections.closeAll()
   }
 
-  return { register, unregister }
+  return { register, unregister, init: removeLeftovers }
 }

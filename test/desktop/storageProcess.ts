@@ -15,7 +15,7 @@ const jobs: Record<string, (round: number) => Promise<unknown>> = {
     dbPath: D,
     statements: ['left', 'right'].map(side => ({ sql: 'INSERT INTO pairs VALUES (?, ?, ?)', params: [round, side, 'x'.repeat(5000)], method: 'run' })),
   }),
-  relocate: round => call('relocate', { slug: 't1', parentPath: `${parentPath}/${process.pid}-${round}` }),
+  relocate: round => call('relocate', { slug: 't1', parentPath: `${parentPath}/${round % 2}` }),
   import: async () => call('dbImport', { dbPath: D, data: (await call('dbExport', { dbPath: D })).data }),
 }
 

@@ -1,5 +1,5 @@
 import type { Caller } from '#main/shell/channelRegistry.ts'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
@@ -113,6 +113,21 @@ describe('whole files', () => {
   })
 })
 
+it('keeps no older version of a value on the disk after a crash', async () => {
+  await query('CREATE TABLE a(x)')
+  await query(`INSERT INTO a VALUES ('an-old-secret')`)
+  await query('PRAGMA secure_delete = ON')
+  await query(`UPDATE a SET x = 'encrypted'`)
+  const crashed = `${userDataPath}-crashed`
+  cpSync(userDataPath, crashed, { recursive: true })
+  const folder = join(crashed, 'data/workspaces/t1')
+  const isOnDisk = () => readdirSync(folder).some(name => readFileSync(join(folder, name)).includes('an-old-secret'))
+  expect(isOnDisk()).toBe(true)
+  call = openStorage(crashed)(newPage())
+  expect((await query('SELECT x FROM a')).rows).toEqual([['encrypted']])
+  expect(isOnDisk()).toBe(false)
+})
+
 describe('a workspace in a folder of its own', () => {
   it('moves with its data, keeps its place through a rename, and is found in the list', async () => {
     const parentPath = join(userDataPath, 'elsewhere')
@@ -127,6 +142,50 @@ describe('a workspace in a folder of its own', () => {
     expect(existsSync(join(parentPath, 't2/vorn.cloud.db'))).toBe(true)
     expect(JSON.parse(readFileSync(join(userDataPath, 'data/workspace-locations.json'), 'utf8'))).toEqual({ t2: { parentPath } })
     expect((await call('list', { path: 'workspaces' })).map((entry: { name: string }) => entry.name)).toEqual(['t2'])
+  })
+
+  it('is not taken for a new one when its disk is unplugged or the list of places is damaged', async () => {
+    const parentPath = join(userDataPath, 'disk')
+    await call('locationConfigure', { slug: 't1', parentPath })
+    await query('CREATE TABLE a(x)')
+    writeFileSync(join(userDataPath, 'data/workspace-locations.json'), '')
+    call = openStorage(userDataPath)(newPage())
+    expect((await query('SELECT x FROM a')).rows).toEqual([])
+
+    call = openStorage(userDataPath)(newPage())
+    renameSync(parentPath, `${parentPath}-unplugged`)
+    await expect(query('SELECT x FROM a')).rejects.toThrow(`Workspace location is unavailable: ${join(parentPath, 't1')}`)
+    expect(existsSync(parentPath)).toBe(false)
+    renameSync(`${parentPath}-unplugged`, parentPath)
+    expect((await query('SELECT x FROM a')).rows).toEqual([])
+  })
+
+  it('moves to where an unrecorded move has left a copy, but never over what the user has put there', async () => {
+    const [here, there] = [join(userDataPath, 'here'), join(userDataPath, 'there')]
+    await query('CREATE TABLE a(x)')
+    await call('relocate', { slug: 't1', parentPath: here })
+    const end = (leftover = join(there, 't1')) => {
+      writeFileSync(join(userDataPath, 'data/workspace-locations.json'), JSON.stringify({ t1: { parentPath: here, leftover } }))
+      call = openStorage(userDataPath)(newPage())
+    }
+    mkdirSync(join(there, 't1'), { recursive: true })
+    writeFileSync(join(there, 't1/private.txt'), 'mine')
+    end()
+    await expect(call('relocate', { slug: 't1', parentPath: there })).rejects.toThrow('already exists')
+
+    rmSync(there, { recursive: true })
+    cpSync(here, there, { recursive: true })
+    end()
+    await query('INSERT INTO a VALUES (1)')
+    await call('relocate', { slug: 't1', parentPath: there })
+    expect((await query('SELECT x FROM a')).rows).toEqual([[1]])
+    expect([readdirSync(here), readdirSync(there)]).toEqual([[], ['t1']])
+
+    // A new workspace may have come to lie where an old one was left.
+    await call('relocate', { slug: 't1', parentPath: here })
+    end(join(here, 't1'))
+    await call('relocate', { slug: 't1', parentPath: there })
+    expect((await query('SELECT x FROM a')).rows).toEqual([[1]])
   })
 
   it('refuses targets in use and leaves folders that hold no workspace', async () => {

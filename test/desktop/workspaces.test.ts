@@ -66,6 +66,19 @@ describe('workspaces', () => {
     expect((await store.deleteWorkspace(DEFAULT_VORN_WORKSPACE_ID))?.isErr).toBe(true)
   })
 
+  it('find their data again when the program ended in the middle of a rename', async () => {
+    const half = await open('Half')
+    await write('not lost')
+    await useWorkspacesStore().switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
+    await globalThis.desktopApi!.sendAndReceive('workspaceStorage:pathMove', { sourcePath: 'workspaces/half', destinationPath: 'workspaces/whole' })
+
+    setActivePinia(createPinia())
+    await useWorkspacesStore().ensureLoaded()
+    await useWorkspacesStore().switchWorkspace(half.id)
+    expect(await titles()).toEqual(['not lost'])
+    expect(readdirSync(workspacesFolder)).not.toContain('whole')
+  })
+
   it('keep their name and data when the folder cannot be moved', async () => {
     const store = useWorkspacesStore()
     const stuck = await open('Stuck')
@@ -82,7 +95,8 @@ describe('workspaces', () => {
     expect(await titles()).toEqual(['still here'])
   })
 
-  it('give way to the default one at the start when the last one cannot be opened', async () => {
+  it('give way to the default one at the start when the last one cannot be opened, and say so', async () => {
+    vi.stubGlobal('window', new EventTarget())
     const gone = await open('On a disk')
     await switchWorkspaceDatabase(MASTER_DB_PATH)
     const { sendAndReceive } = globalThis.desktopApi!
@@ -97,6 +111,7 @@ describe('workspaces', () => {
     expect(useWorkspacesStore().activeWorkspace?.id).toBe(DEFAULT_VORN_WORKSPACE_ID)
     expect((await fetchActiveWorkspace()).id).toBe(DEFAULT_VORN_WORKSPACE_ID)
     expect(useWorkspacesStore().captureWorkspaceDbContext()).toBeDefined()
+    expect(sessionStorage.getItem('__loadToast__')).toContain('The disk is unplugged')
   })
 
   it('tell a slow writer that another one was open meanwhile', async () => {

@@ -7,15 +7,23 @@ const SIZE_LIMIT = 5 * 1024 * 1024
 
 export type FileLevel = 'error' | 'warn' | 'info' | 'verbose' | 'debug' | 'silly'
 
+/** A full or read-only disk must not end the program; the console still has the lines. */
+const warn = (error: unknown) => console.warn('The log file cannot be written:', (error as Error).message)
+
 /** Writes lines of text to one file, at once: the last line before a crash is the one that tells. */
 export function createLogFile() {
   let path: string | undefined
   let size = 0
 
   function open(newPath: string): void {
-    path = newPath
-    mkdirSync(dirname(path), { recursive: true })
-    size = statSync(path, { throwIfNoEntry: false })?.size ?? 0
+    try {
+      mkdirSync(dirname(newPath), { recursive: true })
+      size = statSync(newPath, { throwIfNoEntry: false })?.size ?? 0
+      path = newPath
+    }
+    catch (error) {
+      warn(error)
+    }
   }
 
   function write(level: FileLevel, scope: string | undefined, args: unknown[]): void {
@@ -32,8 +40,7 @@ export function createLogFile() {
       size += Buffer.byteLength(line)
     }
     catch (error) {
-      // A full disk must not end the program; the console still has the line.
-      console.warn('The log file cannot be written:', (error as Error).message)
+      warn(error)
     }
   }
 

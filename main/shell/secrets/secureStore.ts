@@ -47,7 +47,7 @@ export function createSecureStore({ secretsFile, encryption, log }: SecureStoreO
     const temporaryFile = `${secretsFile}.${process.pid}.${Date.now()}.${writeCount++}.tmp`
     try {
       await mkdir(dirname(secretsFile), { recursive: true })
-      await writeFile(temporaryFile, JSON.stringify(record, null, 2), { flag: 'wx', mode: 0o600 })
+      await writeFile(temporaryFile, JSON.stringify(record, null, 2), { flag: 'wx', mode: 0o600, flush: true })
       await rename(temporaryFile, secretsFile)
     }
     catch (error) {

@@ -36,6 +36,14 @@ describe('queries', () => {
     expect(none).toBeUndefined()
     expect(all).toHaveLength(1)
   })
+
+  it('say why they failed, and not with which values', async () => {
+    const row = { id: 'taken', key: 'apiKey', value: 'sk-secret' }
+    await client.getDatabase().insert(schemaSettings).values(row)
+    const error = await client.getDatabase().insert(schemaSettings).values(row).catch(error => error as Error)
+    expect(String(error)).toContain('UNIQUE constraint failed: settings.key')
+    expect(String(error)).not.toContain('sk-secret')
+  })
 })
 
 describe('transactions', () => {

@@ -37,7 +37,11 @@ export class WorkspaceDatabaseClient {
     this.#openBackend = openBackend
     const { gate } = this.#location
     const throughGate = <T>(send: () => Promise<T>) => this.#isInTransactionQuery ? send() : gate.pass(send)
-    const query: DatabaseBackend['query'] = async statement => (await this.#open()).query(statement)
+    const query: DatabaseBackend['query'] = async (statement) => {
+      const answer = (await this.#open()).query(statement)
+      // SQLite may have rolled back already, as on a full disk. What it says then would hide the reason.
+      return /^rollback\b/i.test(statement.sql) ? answer.catch(() => ({ rows: [] })) : answer
+    }
     const batch: DatabaseBackend['batch'] = async statements => (await this.#open()).batch(statements)
 
     this.#direct = createWorkspaceDatabase({ query, batch })

@@ -24,6 +24,8 @@ export interface WorkspaceDbContext {
   database: WorkspaceDbHandle
 }
 
+type WorkspaceIdentity = typeof schemaWorkspaces.$inferInsert
+
 let master: WorkspaceDbHandle | undefined
 let masterOpening: Promise<void> | undefined
 let active: WorkspaceDbHandle | undefined
@@ -66,23 +68,23 @@ export async function prepareWorkspaceDatabase(client: WorkspaceDatabaseClient):
 }
 
 /** A new file is seeded with the default workspace's row; its own one says whose data it holds when it is found alone. */
-async function writeWorkspaceIdentity(client: WorkspaceDatabaseClient): Promise<void> {
+async function writeWorkspaceIdentity(client: WorkspaceDatabaseClient, newWorkspace?: WorkspaceIdentity): Promise<void> {
   const slug = /^workspaces\/([^/]+)\//.exec(client.dbName)?.[1]
-  const identity = slug && await getMasterWorkspaceDb().query.schemaWorkspaces.findFirst({ where: eq(schemaWorkspaces.slug, slug) })
+  const identity = newWorkspace ?? (slug && await getMasterWorkspaceDb().query.schemaWorkspaces.findFirst({ where: eq(schemaWorkspaces.slug, slug) }))
   if (!identity)
     return
   const database = client.getDatabase()
   await database.batch([database.delete(schemaWorkspaces), database.insert(schemaWorkspaces).values(identity)])
 }
 
-/** Brings a workspace's database up to date while another one stays active; tables are copied from that one. */
-export async function openWorkspaceClient(dbPath: string, tablesToCopy: string[] = []): Promise<WorkspaceDatabaseClient> {
+/** Brings a workspace's database up to date while another one stays active; tables are copied from that one. A new workspace is not in the list yet. */
+export async function openWorkspaceClient(dbPath: string, tablesToCopy: string[] = [], newWorkspace?: WorkspaceIdentity): Promise<WorkspaceDatabaseClient> {
   await openMasterDatabase()
   const source = getActiveWorkspaceDbHandle().client
   const client = new WorkspaceDatabaseClient(dbPath)
   try {
     await prepareWorkspaceDatabase(client)
-    await writeWorkspaceIdentity(client)
+    await writeWorkspaceIdentity(client, newWorkspace)
     for (const table of tablesToCopy) {
       logNotice('Copying table %s...', table)
       await copyTableBetweenDatabases(source, client, table, table === 'settings')

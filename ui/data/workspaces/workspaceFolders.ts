@@ -1,13 +1,15 @@
-import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { NewWorkspaceRow } from './workspaceRows.ts'
 import { fullWorkspaceDbPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { Result } from '#ui/core/result.ts'
 import { openBrowserDatabase } from '#ui/data/database/browserDatabase.ts'
 import { holdDatabase } from '#ui/data/database/databaseLocation.ts'
 import { isNativeWorkspaceStorageAvailable } from '#ui/data/database/nativeDatabase.ts'
 import { resolveWorkspaceStorageMode } from '#ui/data/database/openDatabaseBackend.ts'
 import { moveWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { moveOpfsDirectory, opfsDirectoryExists, removeOpfsDirectory } from '#ui/data/files/opfsFiles.ts'
-import { writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { readWorkspaceTextFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 
 /** Tells whose folder it is, for archives of it. */
 export const WORKSPACE_MARKER_FILE_NAME = 'vorn.workspace.json'
@@ -21,8 +23,14 @@ export async function workspaceFolderExists(slug: string): Promise<boolean> {
   return hasBrowserStorage() && opfsDirectoryExists(path)
 }
 
-export function writeWorkspaceMarker({ name, slug, colorIcon, extras }: Pick<WorkspaceRow, 'name' | 'slug' | 'colorIcon' | 'extras'>): Promise<void> {
+export function writeWorkspaceMarker({ name, slug, colorIcon, extras }: Pick<NewWorkspaceRow, 'name' | 'slug' | 'colorIcon' | 'extras'>): Promise<void> {
   return writeWorkspaceFile(`${fullWorkspacePath(slug)}/${WORKSPACE_MARKER_FILE_NAME}`, JSON.stringify({ name, slug, colorIcon, extras: extras ?? undefined }, null, 2))
+}
+
+/** Nothing for a folder that is no workspace's. */
+export async function readWorkspaceMarkerSlug(folder: string): Promise<string | undefined> {
+  const marker = await Result.from(() => readWorkspaceTextFile(`${fullWorkspacePath(folder)}/${WORKSPACE_MARKER_FILE_NAME}`))
+  return marker.isOk ? (tryParseJson(marker.value) as { slug?: string } | null)?.slug : undefined
 }
 
 /** Queries of the workspace wait meanwhile and then go to the new place. */

@@ -2,13 +2,15 @@ import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewWorkspaceRow } from './workspaceRows.ts'
 import { DEFAULT_VORN_WORKSPACE_ID, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { generateId } from '#ui/core/generateId.ts'
 import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { openWorkspaceClient, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
+import { listWorkspaceDirectory } from '#ui/data/files/workspaceFiles.ts'
 import { forgetWorkspaceLockState, moveWorkspaceLockState } from '#ui/data/lock/workspaceLockState.ts'
 import { workspaceInsert, workspaceUpdate } from '#ui/data/schema/rowSchemas.ts'
-import { deleteWorkspaceFolder, moveWorkspaceFolder, writeWorkspaceMarker } from './workspaceFolders.ts'
-import { deleteWorkspaceRow, fetchWorkspaceById, insertWorkspaces, markWorkspaceActive, updateWorkspaceRow } from './workspaceRows.ts'
+import { deleteWorkspaceFolder, moveWorkspaceFolder, readWorkspaceMarkerSlug, writeWorkspaceMarker } from './workspaceFolders.ts'
+import { deleteWorkspaceRow, fetchWorkspaceById, fetchWorkspaceBySlug, insertWorkspaces, markWorkspaceActive, updateWorkspaceRow } from './workspaceRows.ts'
 import { deriveWorkspaceSlug } from './workspaceSlug.ts'
 
 export type WorkspacePatch = Partial<Pick<NewWorkspaceRow, 'name' | 'colorIcon' | 'extras'>>
@@ -31,8 +33,8 @@ export async function activateWorkspace(target: WorkspaceRow, previous?: Workspa
   }
 }
 
-async function undoNewWorkspace({ id, slug }: WorkspaceRow): Promise<void> {
-  const steps = [() => deleteWorkspaceFolder(slug), () => deleteWorkspaceRow(id)]
+async function undoNewWorkspace({ id, slug }: Pick<WorkspaceRow, 'id' | 'slug'>): Promise<void> {
+  const steps = [() => deleteWorkspaceRow(id), async () => await fetchWorkspaceBySlug(slug) ?? deleteWorkspaceFolder(slug)]
   for (const step of steps)
     await step().catch(error => logWarn('Failed to undo a new workspace', slug, error))
 }
@@ -45,24 +47,26 @@ export async function saveNewWorkspaceOnly({ storageParentPath, ...input }: NewW
     logError('Failed to validate workspace', checked.error)
     return Result.err(checked.error)
   }
-  const inserted = await Result.from(async () => insertWorkspaces([{ ...input, slug: await deriveWorkspaceSlug(input.name), isActive: false }]))
-  if (inserted.isErr)
-    return Result.err(inserted.error)
-  const [row] = inserted.value
-  if (!row) {
-    logError('Failed to insert new workspace')
-    return Result.err(new Error('Failed to insert workspace'))
-  }
+  const slug = await Result.from(() => deriveWorkspaceSlug(input.name))
+  if (slug.isErr)
+    return Result.err(slug.error)
+  const workspace = { ...input, id: generateId(), slug: slug.value, isActive: false }
   try {
     if (storageParentPath)
-      await requireDesktopApi().sendAndReceive('workspaceStorage:locationConfigure', { slug: row.slug, parentPath: storageParentPath })
-    const client = await openWorkspaceClient(fullWorkspaceDbPath(row.slug), tablesToCopy)
+      await requireDesktopApi().sendAndReceive('workspaceStorage:locationConfigure', { slug: workspace.slug, parentPath: storageParentPath })
+    const client = await openWorkspaceClient(fullWorkspaceDbPath(workspace.slug), tablesToCopy, workspace)
     await client.dispose()
-    await writeWorkspaceMarker(row)
+    await writeWorkspaceMarker(workspace)
+    // Last, so that the list never names a half made workspace, however the program ends.
+    const [row] = await insertWorkspaces([workspace])
+    if (!row) {
+      logError('Failed to insert new workspace')
+      throw new Error('Failed to insert workspace')
+    }
     return Result.ok(row)
   }
   catch (error) {
-    await undoNewWorkspace(row)
+    await undoNewWorkspace(workspace)
     return Result.err(error)
   }
 }
@@ -114,6 +118,23 @@ async function moveWorkspace(slug: string, newSlug: string): Promise<void> {
     return
   await moveWorkspaceFolder(slug, newSlug)
   moveWorkspaceLockState(fullWorkspaceDbPath(slug), fullWorkspaceDbPath(newSlug))
+}
+
+/**
+ * A rename moves the folder before the row names it. Where the program ended between the two,
+ * the folder's marker still tells whose it is; without it the workspace would open empty.
+ */
+export async function finishBrokenRenames(workspaces: WorkspaceRow[]): Promise<void> {
+  const folders = (await listWorkspaceDirectory('workspaces')).map(({ name }) => name)
+  const slugs = workspaces.map(({ slug }) => slug)
+  const missing = slugs.filter(slug => !folders.includes(slug))
+  if (missing.length === 0)
+    return
+  for (const folder of folders.filter(name => !slugs.includes(name))) {
+    const slug = await readWorkspaceMarkerSlug(folder)
+    if (slug && missing.includes(slug))
+      await moveWorkspaceFolder(folder, slug)
+  }
 }
 
 /** The workspace must not be open. */

@@ -6,7 +6,9 @@ import { useSessionStorage } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
 import { DEFAULT_VORN_WORKSPACE_ID, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { deferToast } from '#ui/core/deferredToast.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { Result } from '#ui/core/result.ts'
@@ -68,6 +70,9 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
     if (loaded.isErr)
       return logError('Failed to fetch workspaces', loaded.error)
     workspaces.value = loaded.value
+    const renames = await Result.from(() => loaded.value.length > 1 ? operations.finishBrokenRenames(loaded.value) : undefined)
+    if (renames.isErr)
+      logWarn('Failed to look for folders of broken renames', renames.error)
     const active = loaded.value.find(({ isActive }) => isActive) ?? find(DEFAULT_VORN_WORKSPACE_ID)
     if (!active)
       return
@@ -76,6 +81,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
       if (opened.isErr) {
         // The default workspace is what stays open then, and nothing may be written under another name.
         logError('Failed to open the active workspace', active.slug, opened.error)
+        deferToast({ severity: 'error', summary: t('workspaces.switchAction.errorMessage.detail', { workspaceName: active.name }), detail: opened.error.message, life: 15_000 })
         activeId.value = DEFAULT_VORN_WORKSPACE_ID
         return
       }
