@@ -15,6 +15,9 @@ export const BRIDGE_SOCKET_PATH = '/desktop-bridge'
 /** Larger frames travel in pieces of this size, after a text message with their length. */
 export const PIECE_SIZE = 1 << 20
 
+/** In Node the packer writes texts with what only a `Buffer` can do. */
+const newPackerMemory = () => 'Buffer' in globalThis ? globalThis.Buffer.allocUnsafeSlow(8192) : new Uint8Array(8192)
+
 interface FrameCodecOptions {
   /** Puts one socket message on its way. */
   sendMessage: (message: string | Uint8Array<ArrayBuffer>) => void
@@ -33,7 +36,7 @@ export function createFrameCodec<Sent extends unknown[], Received extends unknow
       if (bytes.length <= PIECE_SIZE)
         return sendMessage(bytes)
       // The packer would go on writing small frames behind a large one and so keep it in memory.
-      packr.useBuffer(new Uint8Array(8192))
+      packr.useBuffer(newPackerMemory())
       sendMessage(String(bytes.length))
       for (let start = 0; start < bytes.length; start += PIECE_SIZE)
         sendMessage(bytes.subarray(start, start + PIECE_SIZE))

@@ -102,6 +102,15 @@ describe('what crosses the bridge', () => {
     }
   })
 
+  it('carries long texts also after a large answer', async () => {
+    const { port, channels } = await start()
+    channels.handle(echo, (...args: unknown[]) => args[0] as never)
+    const page = await openPage({ port })
+    const words = 'word '.repeat(1000)
+    await page.request(echo, new Uint8Array(2 << 20))
+    expect(await page.request(echo, words)).toBe(words)
+  })
+
   it('serves requests and messages in the order in which the page made them', async () => {
     const { port, channels } = await start()
     const seen: number[] = []
