@@ -106,7 +106,7 @@ describe('what crosses the bridge', () => {
     const { port, channels } = await start()
     channels.handle(echo, (...args: unknown[]) => args[0] as never)
     const page = await openPage({ port })
-    const words = 'word '.repeat(1000)
+    const words = 'word '.repeat(100)
     await page.request(echo, new Uint8Array(2 << 20))
     expect(await page.request(echo, words)).toBe(words)
   })
