@@ -35,11 +35,11 @@ async function userMessage(node: MessageNode, reply: Pick<MessageNode, 'rtdId' |
   return text ? { role: USER_ROLE, content: text } : undefined
 }
 
-/** Vendors refuse a call without its result, so what was cut off in the middle of a tool stays out. */
-const hasResult = (part: MessagePart) => part.type !== 'tool-call' || part.output !== undefined
+/** Vendors refuse a call without its result, so what was cut off in the middle of a tool stays out, and they refuse blank texts. */
+const isAccepted = (part: MessagePart) => part.type === 'tool-call' ? part.output !== undefined : part.type !== 'text' || part.text.trim() !== ''
 
 function assistantMessages(node: MessageNode): ModelMessage[] {
-  const stored = adaptStoredMessageContent(node.content).filter(hasResult)
+  const stored = adaptStoredMessageContent(node.content).filter(isAccepted)
   const { messageParts } = repairToolCallIds({ toolCalls: [], toolResults: [], messageParts: stored })
   const calls = new Map(messageParts.filter((part): part is ToolCallPart => part.type === 'tool-call').map(part => [part.toolCallId, part]))
   // Reasoning is worth sending only where its vendor gave something to recognise it by.
@@ -62,7 +62,8 @@ function fewShotMessages(prompts: FewShotPrompt[] = []): ModelMessage[] {
 export async function contextShieldScopedMessages(request: LineageMessages) {
   const { lineageMessageNodes, promptContext, combinedEnvVars = [], messages = [], personaFewShotPrompts, contextMessageWindowCount, streamingNode } = request
   const { nodes, inflectionNode } = selectScopedNodes(request)
-  const { scopedMessageNodes } = limitScopedMessageNodes({ scopedMessageNodes: nodes.toReversed(), contextMessageWindowCount })
+  const leastCount = nodes.at(-1)?.role === ASSISTANT_ROLE ? 2 : 1
+  const { scopedMessageNodes } = limitScopedMessageNodes({ scopedMessageNodes: nodes.toReversed(), contextMessageWindowCount: contextMessageWindowCount && Math.max(contextMessageWindowCount, leastCount) })
   const scoped = scopedMessageNodes.toReversed()
 
   const root = lineageMessageNodes.find(({ role }) => role === 'system')

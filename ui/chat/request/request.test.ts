@@ -58,6 +58,13 @@ describe('what a model is sent', () => {
     expect(JSON.stringify(texts)).not.toContain('As Bob')
   })
 
+  it('goes on with an isolated reply to its question, and leaves out blank texts', async () => {
+    const question = node('user', 'Aside?', { visibility: 'isolatedContext' })
+    const reply = node('assistant', 'x', { visibility: 'isolatedContext', content: [{ type: 'text', text: '\n\n' }, { type: 'text', text: 'Well' }] })
+    expect(await send([node('user', 'Hi'), question, reply])).toEqual([{ role: 'user', content: 'Hi' }, { role: 'user', content: 'Aside?' }, { role: 'assistant', content: [{ type: 'text', text: 'Well' }] }])
+    expect(await send([node('user', 'Hi'), question, reply, node('user', 'Next')])).toEqual([{ role: 'user', content: 'Hi' }, { role: 'user', content: 'Next' }])
+  })
+
   it('tells of the projects above the conversation when the project says so', async () => {
     const lineage = [{ name: 'Platform', description: null }, { name: 'Ingest', description: 'Events in' }]
     const [system] = await send([node('user', 'Hi')], { projectContext: { includeProjectContext: true } }, lineage)
@@ -69,6 +76,8 @@ describe('what a model is sent', () => {
     expect([[6, 4], [0, 4], [undefined, undefined], [3, undefined]].map(([asked, model]) => effectiveMessageLimit(asked, model))).toEqual([4, 4, undefined, 3])
     const lineage = ['a', 'b', 'c', 'd', 'e'].map((text, index) => node(index % 2 ? 'assistant' : 'user', text))
     expect(await send(lineage, { contextMessageWindowCount: 1 })).toEqual([{ role: 'user', content: 'e' }])
+    // A reply that goes on is nothing without its question.
+    expect(await send(lineage.slice(0, 4), { contextMessageWindowCount: 1 })).toMatchObject([{ content: 'c' }, { role: 'assistant' }])
   })
 
   it('has no system message for models that refuse one', async () => {
@@ -85,6 +94,12 @@ describe('a conversation too long for its model', () => {
     expect(messages[0]!.content).toBe(long(288))
     expect(messages[1]!.content).toMatch(/^x+\n\n\[\.\.\. content truncated \.\.\.\]\n\nx+$/)
     expect(truncatedTokenCount).toBeLessThanOrEqual(1228)
+  })
+
+  it('cuts a prompt with a picture down to its text beside a long system message', () => {
+    const prompt = { role: 'user' as const, content: [{ type: 'image' as const, image: long(9000) }, { type: 'text' as const, text: long(9000) }] }
+    const { messages } = truncateConversation([{ role: 'system', content: long(9000) }, prompt], { strategy: 'truncate-middle', maxTokensToKeep: 1000 })
+    expect(messages.map(({ content }) => content.length)).toEqual([expect.closeTo(300 * 3, -2), expect.closeTo(700 * 3, -2)])
   })
 
   it.each(['truncate-middle', 'truncate-old'] as const)('%s keeps the latest messages within the budget', (strategy) => {

@@ -6,23 +6,24 @@ import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 const isIsolated = ({ visibility }: MessageNode) => visibility === 'isolatedContext' || visibility === 'isolatedContextHidden'
 
 /** The message from whose context shield on the conversation counts; the summary of the shield stands for the rest. */
-export function findInflectionNode(lineage: readonly MessageNode[]): MessageNode | undefined {
+function findInflectionNode(lineage: readonly MessageNode[], turn: readonly MessageNode[]): MessageNode | undefined {
   // The shield of the message that is being answered or continued hides what is before it, not the message.
-  return lineage.slice(0, -1).findLast(({ contextShieldInfo }) => contextShieldInfo?.isEnabled)
+  return lineage.slice(0, -turn.length).findLast(({ contextShieldInfo }) => contextShieldInfo?.isEnabled)
 }
 
 /** Isolated replies stay with the persona that wrote them, and a prompt that a crew wrote to itself counts for its own reply only. */
 export function selectScopedNodes({ lineageMessageNodes, nodeIdsToIgnore = [], crewContext }: { lineageMessageNodes: readonly MessageNode[], nodeIdsToIgnore?: string[], crewContext?: CrewContext }) {
   const lineage = lineageMessageNodes.filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE)
-  const inflectionNode = findInflectionNode(lineage)
+  // The question that is answered, and the reply to it when that goes on.
+  const turn = lineage.slice(lineage.at(-1)?.role === ASSISTANT_ROLE && lineage.at(-2)?.role === USER_ROLE ? -2 : -1)
+  const inflectionNode = findInflectionNode(lineage, turn)
   const start = inflectionNode ? lineage.indexOf(inflectionNode) + 1 : 0
   const isOwn = (node?: MessageNode) => crewContext !== undefined && node?.extras?.personaContext?.id === crewContext.personaId
-  const last = lineage.at(-1)
 
   const nodes = lineage.filter((node, index) => {
     if (index < start || nodeIdsToIgnore.includes(node.id))
       return false
-    if (node === last)
+    if (turn.includes(node))
       return true
     if (node.extras?.hiddenFromCrewContext)
       return false
@@ -30,7 +31,8 @@ export function selectScopedNodes({ lineageMessageNodes, nodeIdsToIgnore = [], c
     return !isIsolated(node) || isOwn(node) || (node.role === USER_ROLE && isOwn(reply))
   })
   // The first persona of a crew is asked with the user's own words, which stand right before.
-  const [previous, question] = nodes.slice(-2)
+  const [question] = turn
+  const previous = nodes.at(-turn.length - 1)
   const repeats = question?.extras?.hiddenFromCrewContext && previous?.role === USER_ROLE && getMessageContentText(previous.content) === getMessageContentText(question.content)
   return { nodes: repeats ? nodes.filter(node => node !== previous) : nodes, inflectionNode }
 }

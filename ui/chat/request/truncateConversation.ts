@@ -78,11 +78,10 @@ function keepLatestOnly(system: ModelMessage | undefined, last: ModelMessage, bu
   const lastShare = budget - systemShare - 2 * MESSAGE_OVERHEAD
   if (typeof system?.content !== 'string')
     return [cutLastMessage(last, lastShare, cut, keepsOtherContent)]
-  const unused = Math.max(systemShare - exactTokens(system), 0)
-  return [
-    withText(system, cut(system.content, systemShare - MESSAGE_OVERHEAD)),
-    cutLastMessage(last, lastShare + unused, cut, true),
-  ]
+  const unused = systemShare - exactTokens(system)
+  return unused >= 0
+    ? [system, cutLastMessage(last, lastShare + unused, cut, true)]
+    : [withText(system, cut(system.content, systemShare - MESSAGE_OVERHEAD)), cutLastMessage(last, lastShare, cut, keepsOtherContent)]
 }
 
 interface Cutting { messages: readonly ModelMessage[], budget: number, preserveRecentMessages: number }

@@ -2,14 +2,17 @@ import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { requestExtensions } from '#ui/chat/request/requestExtensions.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
-import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
+import { deleteConversationTexts, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useEditedBranches } from './editedBranches.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
@@ -94,6 +97,46 @@ it('gives the prompt back when it could not be stored', async () => {
   expect(split.prompt).toBe('Second')
 })
 
+it('gives the prompt back as it was written when its model is gone', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { split, splitId } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'First' })
+  await world.untilIdle(split)
+  const { availableLanguageModelInferenceProviders: providers } = useLanguageModelsRegistryStore()
+  const removed = providers.splice(0)
+  useLanguageModelInfoStore(splitId).languageModelInfo.languageModel = null
+  split.prompt = 'Second '
+  await split.submitAndSync({ prompt: split.prompt })
+  await world.untilIdle(split)
+  expect(split.prompt).toBe('Second ')
+  providers.push(...removed)
+})
+
+it('goes on with a reply under the system prompt, one click at a time', async () => {
+  const { split, splitId } = await world.openNewChat()
+  useChatSplitOptions(splitId).updateCurrentSystemPrompt('Be brief.')
+  await split.submitAndSync({ prompt: 'Hello' })
+  await world.untilIdle(split)
+  const { continueGeneration, saveUserMessageAsBranch } = useEditedBranches(split)
+  const { id, branchParentId } = split.leafNode!
+  const clicks = [continueGeneration(), continueGeneration(), saveUserMessageAsBranch({ originalMessageId: branchParentId!, editedContent: [] })] as const
+  expect(await Promise.all(clicks)).toMatchObject([true, false, { isErr: true }])
+  expect(world.chatRequests()).toHaveLength(2)
+  expect(world.chatRequests()[1].messages).toMatchObject([{ role: 'system', content: 'Be brief.' }, { content: 'Hello' }, { role: 'assistant' }])
+  expect(split.leafNode!.id).toBe(id)
+})
+
+it('leaves a title alone that the user has given while the first reply came', async () => {
+  const { session, split } = await world.openNewChat('m-slow')
+  await split.submitAndSync({ prompt: 'Count' })
+  await vi.waitFor(() => expect(split.isStreaming).toBe(true))
+  await updateConversationText(session.activeConversation.id, { title: 'Mine' })
+  split.stopStreaming()
+  await vi.waitFor(() => expect(world.titleRequests()).toHaveLength(1))
+  await new Promise(resolve => setTimeout(resolve, 300))
+  expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toMatchObject([{ title: 'Mine' }])
+})
+
 it('frees the split when the model fails, with the reason on the message', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { split, splitId } = await world.openNewChat('m-error')
@@ -109,8 +152,10 @@ it('sends a prompt once in every split in sync, and keeps the list of streaming 
     splits.push(await world.openSplit((await session.addNewSplit()).id))
   session.availableSplits.forEach(({ id }) => useSplitSync(id).isCurrentlySyncing.value = true)
 
+  splits[1]!.prompt = 'A draft'
   await split.submitAndSync({ prompt: 'Go' })
   await Promise.all(splits.map(world.untilIdle))
+  expect(splits.map(({ prompt }) => prompt)).toEqual(['', 'A draft', ''])
   expect(world.chatRequests().map(({ messages }) => messages)).toEqual(splits.map(() => [{ role: 'user', content: 'Go' }]))
   await vi.waitFor(async () => {
     const [conversation] = await getWorkspaceDb().select().from(schemaConversationTexts)

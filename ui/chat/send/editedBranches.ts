@@ -3,12 +3,16 @@ import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { SplitSending } from './useSplitSending.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { reportContinueError, reportSendError } from './reportSendError.ts'
 
 export interface Edit { originalMessageId: string, editedContent: MessagePart[], onStreamingNodeCreated?: (messageId: string) => void }
+
+export interface Continuation { messageInAction?: MessageNode, turnstileLifecycle?: TurnstileLifecycle }
+export interface EditedPrompt { userMessageId: string, assistantMessageId: string }
 
 const failure = (message: string) => Result.err(new Error(message))
 
@@ -22,9 +26,7 @@ export function useEditedBranches(split: SplitSending) {
       tree.setActiveLineagePathForNodeToLast(parent.id)
   }
 
-  async function resendMessage(userMessage: MessageNode, lifecycle?: TurnstileLifecycle): Promise<boolean> {
-    if (split.isBusy)
-      return false
+  async function answerAgain(userMessage: MessageNode, lifecycle?: TurnstileLifecycle): Promise<boolean> {
     const collected = await split.collect('')
     const answer = collected.isOk
       ? await chat.resendUserMessage({ ...collected.value, parentMessageNode: userMessage, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
@@ -34,9 +36,9 @@ export function useEditedBranches(split: SplitSending) {
     return answer.isOk
   }
 
-  async function regenerateInPlace(reply: MessageNode): Promise<boolean> {
+  async function replaceReply(reply: MessageNode): Promise<boolean> {
     const parent = parentOf(reply)
-    if (split.isBusy || !parent)
+    if (!parent)
       return false
     const collected = await split.collect('')
     const answer = collected.isOk
@@ -47,16 +49,21 @@ export function useEditedBranches(split: SplitSending) {
     return answer.isOk
   }
 
-  async function continueGeneration({ messageInAction, turnstileLifecycle }: { messageInAction?: MessageNode, turnstileLifecycle?: TurnstileLifecycle } = {}): Promise<boolean> {
-    if (split.isBusy)
-      return false
+  async function goOn({ messageInAction, turnstileLifecycle }: Continuation): Promise<boolean> {
     const messageNode = messageInAction ?? split.leafNode
     if (messageNode?.role !== ASSISTANT_ROLE || !messageNode.branchParentId) {
       logError('No message node to continue')
       reportContinueError()
       return false
     }
-    const answer = await chat.continueAssistantMessage({ messageNode, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated })
+    const collected = await split.collect('')
+    if (collected.isErr) {
+      logError('Failed to collect streaming data', collected.error)
+      reportContinueError(collected.error)
+      return false
+    }
+    const request = { ...collected.value, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }
+    const answer = await split.personas?.continueCrewReply(messageNode, request) ?? await chat.continueAssistantMessage({ ...request, messageNode })
     if (answer.isErr) {
       logError('Failed to continue generating assistant message', answer.error)
       reportContinueError(answer.error)
@@ -64,8 +71,7 @@ export function useEditedBranches(split: SplitSending) {
     return answer.isOk
   }
 
-  /** The edited prompt stands beside the old one and is answered anew. */
-  async function saveUserMessageAsBranch({ originalMessageId, editedContent, onStreamingNodeCreated }: Edit): Promise<Result<{ userMessageId: string, assistantMessageId: string }>> {
+  async function branchOff({ originalMessageId, editedContent, onStreamingNodeCreated }: Edit): Promise<Result<EditedPrompt>> {
     const original = tree.findNodeInTree(originalMessageId)
     if (original?.role !== USER_ROLE)
       return failure('Original user message not found')
@@ -117,5 +123,13 @@ export function useEditedBranches(split: SplitSending) {
     return Result.ok({ messageId: appended.value.id })
   }
 
-  return { resendMessage, regenerateInPlace, continueGeneration, saveUserMessageAsBranch, saveAssistantMessageAsBranch }
+  return {
+    // A split has one reply at a time: a second click on any of these does nothing.
+    resendMessage: async (userMessage: MessageNode, lifecycle?: TurnstileLifecycle) => await split.whileFree(() => answerAgain(userMessage, lifecycle)) ?? false,
+    regenerateInPlace: async (reply: MessageNode) => await split.whileFree(() => replaceReply(reply)) ?? false,
+    continueGeneration: async (continuation: Continuation = {}) => await split.whileFree(() => goOn(continuation)) ?? false,
+    /** The edited prompt stands beside the old one and is answered anew. */
+    saveUserMessageAsBranch: async (edit: Edit): Promise<Result<EditedPrompt>> => await split.whileFree(() => branchOff(edit)) ?? failure(t('message.replyInProgress')),
+    saveAssistantMessageAsBranch,
+  }
 }

@@ -49,7 +49,8 @@ export async function ensureChatSplitRow(ids: SplitOfConversation): Promise<bool
   const isStored = async () => Boolean((await fetchConversationTextChatSplitById(ids.chatSplitId)).unwrap(row => row, () => undefined))
   if (await isStored())
     return true
-  if (!await ensureConversationRow(ids))
+  // A split that was removed stays gone.
+  if (!useActiveTextConversationSession().availableSplits.some(({ id }) => id === ids.chatSplitId) || !await ensureConversationRow(ids))
     return false
   const saved = await saveConversationTextChatSplit([{ id: ids.chatSplitId, conversationId: ids.conversationId }])
   return saved.isOk || await isStored() || report('Failed to ensure chat split row exists', saved.error, ids)

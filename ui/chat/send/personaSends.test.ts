@@ -1,6 +1,7 @@
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { Crew, SplitPersona } from './personaExtensions.ts'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { watch } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
@@ -17,8 +18,8 @@ afterEach(async () => {
 
 const persona = (id: string, changes: Partial<SplitPersona> = {}) => ({ id, name: id, systemPrompt: { text: `You are ${id}.`, mode: 'append' }, extras: null, ...changes }) as unknown as SplitPersona
 
-async function openChat() {
-  const chat = await world.openNewChat()
+async function openChat(modelId?: 'm-slow') {
+  const chat = await world.openNewChat(modelId)
   const applyShield = vi.fn(async () => {})
   const sends = chat.split.personas = usePersonaSends(chat.splitId, chat.split, applyShield)
   return { ...chat, ...sends, applyShield }
@@ -49,6 +50,12 @@ it('answers as the active persona, with its own model, examples and text', async
   ])
   expect(useChatSplitOptions(splitId).currentSystemPrompt).toMatchObject({ text: 'You are Ada.' })
   expect((await fetchChatSplitMessages(splitId))[1]!.extras).toMatchObject({ personaContext: { id: 'Ada' } })
+
+  // Its text stands in the split's own now, beside what the user has added.
+  useChatSplitOptions(splitId).updateCurrentSystemPrompt('Be brief.\n\nYou are Ada.')
+  await split.submitAndSync({ prompt: 'Again' })
+  await world.untilIdle(split)
+  expect(world.chatRequests()[1].messages[0]).toEqual({ role: 'system', content: 'Be brief.\n\nYou are Ada.' })
 })
 
 it('lets an automatic persona answer once after the reply', async () => {
@@ -58,6 +65,17 @@ it('lets an automatic persona answer once after the reply', async () => {
   await vi.waitFor(async () => expect(await fetchChatSplitMessages(splitId)).toHaveLength(4), { timeout: 5000 })
   await world.untilIdle(split)
   expect(world.chatRequests()).toHaveLength(2)
+
+  // The next prompt is quicker than the automatic answer, which comes after its reply then.
+  await split.submitAndSync({ prompt: 'And?' })
+  const stopWatching = watch(() => split.isStreaming, (isOn, wasOn) => {
+    if (wasOn && !isOn) {
+      stopWatching()
+      void split.submitAndSync({ prompt: 'Quick' })
+    }
+  }, { flush: 'sync' })
+  await vi.waitFor(async () => expect(await fetchChatSplitMessages(splitId)).toHaveLength(12), { timeout: 5000 })
+  await world.untilIdle(split)
 })
 
 it('lets the mentioned members of a crew answer one after the other, each from its own role', async () => {
@@ -78,6 +96,25 @@ it('lets the mentioned members of a crew answer one after the other, each from i
   const stored = await fetchChatSplitMessages(splitId)
   expect(stored.map(({ role, visibility }) => `${role} ${visibility}`)).toEqual(['user null', 'user hidden', 'assistant null', 'user hidden', 'assistant null'])
   expect(stored[0]!.extras).toMatchObject({ crewTargetPersonaIds: ['Bob', 'Ada'] })
+})
+
+it('silences a crew when one of its answers is stopped, and goes on with that one when asked', async () => {
+  const { session, split, splitId, continueCrewReply } = await openChat('m-slow')
+  session.activeConversation.isCrewSession = true
+  const members = ['Ada', 'Bob'].map(name => ({ personaId: name, shouldRespond: true, persona: persona(name) as PersonaRow }))
+  personaExtensions.activeCrew = () => ({ id: 'crew', responseMode: 'auto', personas: members }) as unknown as Crew
+  await split.submitAndSync({ prompt: 'Hello' })
+  await vi.waitFor(() => expect(split.leafNode!.content).toMatchObject([{ type: 'text' }]), { timeout: 5000 })
+  split.stopStreaming()
+  await world.untilIdle(split)
+  expect(await fetchChatSplitMessages(splitId)).toHaveLength(3)
+
+  const request = (await split.collect('')).unwrap()
+  const continued = continueCrewReply(split.leafNode!, request)
+  await vi.waitFor(() => expect(world.chatRequests()).toHaveLength(2), { timeout: 5000 })
+  split.stopStreaming()
+  expect((await continued)?.isOk).toBe(true)
+  expect(world.chatRequests()[1].messages).toMatchObject([{ content: expect.stringMatching(/^You are Ada\./) }, { role: 'user', content: 'Hello' }, { role: 'assistant' }])
 })
 
 it('writes nothing for a persona that has nothing to say', async () => {

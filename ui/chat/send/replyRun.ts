@@ -92,6 +92,8 @@ export function useReplyRun(ids: SplitIds) {
 
   return {
     run,
+    /** Whether the user ended the latest reply. */
+    wasStopped: () => isStopped,
     stop(): void {
       isStopped = true
       streaming.streamingMessage.value?.stop?.()

@@ -109,13 +109,14 @@ export function createReplyWriter({ splitId, node, modelParams, previousMetrics 
       responseMetricsInfo: { current, previous: previousMetrics ?? null },
       rtdId: responseBag?.rtd?.rtdId ?? streamingNode?.rtdId ?? null,
       knowledgeStackChunksId: responseBag?.knowledgeStacks?.knowledgeStackChunksId ?? streamingNode?.knowledgeStackChunksId ?? null,
-      liveContextResultsIds: responseBag?.liveContexts?.liveContextResultsIds ?? liveContextsContext?.liveContextsInfoIds ?? null,
+      liveContextResultsIds: responseBag?.liveContexts?.liveContextResultsIds ?? liveContextsContext?.liveContextsInfoIds ?? streamingNode?.liveContextResultsIds ?? null,
       extras: {
         isStreaming: false,
         status: error ? 'error' : finishReason === 'aborted' ? 'aborted' : null,
         errorMessage: error?.message ?? null,
         providerMetadata: providerMetadata as Record<string, unknown> | undefined ?? null,
-        sources: sources ?? null,
+        // A reply that goes on keeps what it was written from.
+        sources: sources?.length ? sources : shownNode().extras?.sources ?? null,
       },
     })
     if (newCalls.length > 0)

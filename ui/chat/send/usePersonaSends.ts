@@ -1,9 +1,10 @@
 import type { CrewContext, ExtraContext } from '#ui/chat/request/requestContext.ts'
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { Result } from '#ui/core/result.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { Crew, SplitPersona } from './personaExtensions.ts'
-import type { SendRequest } from './useSplitChat.ts'
+import type { Reply, SendContext, SendRequest } from './useSplitChat.ts'
 import type { SplitSending, SubmissionRequest } from './useSplitSending.ts'
 import { nextTick } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -26,6 +27,8 @@ export interface PersonaSendRequest extends SubmissionRequest {
 
 /** Shields the messages up to the given one, with a summary when it is asked for. */
 type ApplyShield = (node: MessageNode, summarize: boolean) => Promise<void>
+
+const contextModeOf = ({ contextMode }: Crew) => contextMode === 'contextual' ? 'contextual' : 'independent'
 
 /** Answers of personas and crews. A split has one reply at a time, so the members of a crew speak one after the other. */
 export function usePersonaSends(splitId: string, split: SplitSending, applyShield: ApplyShield) {
@@ -88,7 +91,8 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const personaExtras = applyPersonaSendSettings(persona, {
       ...extras,
       attachmentsContext: { ...extras.attachmentsContext, attachments: mergeAttachments(extras.attachmentsContext?.attachments, persona.partialSelectableAttachments) },
-      promptContext: { systemPrompt: { mode: 'append', ...systemPrompt }, existingSystemPromptText: ownPrompt },
+      // An earlier answer of the persona has left its text in the split's own.
+      promptContext: { systemPrompt: systemPrompt.mode !== 'replace' && ownPrompt.includes(systemPrompt.text) ? undefined : { mode: 'append', ...systemPrompt }, existingSystemPromptText: ownPrompt },
     })
     const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, personaExtras)
     if (collected.isErr)
@@ -126,28 +130,39 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return added.value
   }
 
-  async function triggerCrewPersonaResponse(persona: PersonaRow, crew: Crew, crewContext: CrewContext): Promise<void> {
-    const leaf = split.leafNode
-    if (!leaf)
-      return logWarn('No leaf node available for crew trigger response', { chatSplitId: splitId, personaId: persona.id })
-    const question = split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
-    const attachments = (question?.attachments ?? []).filter(({ isSelected }) => isSelected !== false)
+  /** What one member of a crew answers with. */
+  async function crewTurnExtras(persona: PersonaRow, crew: Crew, crewContext: CrewContext): Promise<ExtraContext> {
     const text = await buildCrewSystemPrompt(persona, { contextMode: crewContext.contextMode, members: crew.personas.map(member => member.persona), splitPrompt: options.currentSystemPrompt?.text ?? '' })
-    const extras: ExtraContext = applyPersonaSendSettings(persona, {
+    return {
       crewContext,
       personaContext: personaContextOf(persona, { runAsAutoResponder: true }),
       promptContext: { systemPrompt: { text, mode: 'replace' }, existingSystemPromptText: '' },
+    }
+  }
+
+  /** Answers false when the user has stopped it: whoever stops one answer does not wait for the next. */
+  async function triggerCrewPersonaResponse(persona: PersonaRow, crew: Crew, crewContext: CrewContext): Promise<boolean> {
+    const leaf = split.leafNode
+    if (!leaf) {
+      logWarn('No leaf node available for crew trigger response', { chatSplitId: splitId, personaId: persona.id })
+      return true
+    }
+    const question = split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+    const attachments = (question?.attachments ?? []).filter(({ isSelected }) => isSelected !== false)
+    const extras = applyPersonaSendSettings(persona, {
+      ...await crewTurnExtras(persona, crew, crewContext),
       ...attachments.length > 0 && { attachmentsContext: { attachments } },
     })
     const names = { personaId: persona.id, personaName: persona.name }
     const collected = await split.collect('', extras)
     if (collected.isErr) {
       fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', names, collected.error)
-      return
+      return true
     }
     const answer = await split.chat.streamCrewResponse({ ...withModelOf(persona, collected.value), parentMessageNode: leaf })
     if (answer.isErr)
       fail('Failed to trigger crew response', 'Failed to trigger crew response', { ...names, error: answer.error }, answer.error)
+    return answer.isErr || !split.chat.wasStopped()
   }
 
   async function runCrewResponses(crew: Crew, initialPersonaIds: string[] = []): Promise<void> {
@@ -155,11 +170,35 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const ids = initialPersonaIds.length > 0 ? initialPersonaIds : crew.personas.filter(({ shouldRespond }) => shouldRespond).map(({ personaId }) => personaId)
     if (!isSequential && ids.length > 1)
       logWarn('Crew parallel execution requested, but split generation is single-flight; running sequentially to prevent stream state cross-wiring', { chatSplitId: splitId, crewId: crew.id, personaCount: ids.length })
-    for (const personaId of ids) {
-      const member = crew.personas.find(other => other.personaId === personaId)
-      if (member)
-        await triggerCrewPersonaResponse(member.persona, crew, { crewId: crew.id, personaId, executionMode: isSequential ? 'sequential' : 'parallel', contextMode: crew.contextMode === 'contextual' ? 'contextual' : 'independent' })
+    // No prompt comes between two answers.
+    const release = split.hold()
+    try {
+      for (const personaId of ids) {
+        const member = crew.personas.find(other => other.personaId === personaId)
+        if (member && !await triggerCrewPersonaResponse(member.persona, crew, { crewId: crew.id, personaId, executionMode: isSequential ? 'sequential' : 'parallel', contextMode: contextModeOf(crew) }))
+          return
+      }
     }
+    finally {
+      release()
+    }
+  }
+
+  /** Goes on with a crew's reply as the member that wrote it. */
+  async function continueCrewReply(reply: MessageNode, request: SendContext): Promise<Result<Reply> | undefined> {
+    const crew = session.isCrewSession ? personaExtensions.activeCrew?.(splitId) : null
+    if (!crew)
+      return undefined
+    const { personaContext } = reply.extras ?? {}
+    const persona = crew.personas.find(({ personaId }) => personaId === personaContext?.id)?.persona
+    const crewContext: CrewContext = { crewId: crew.id, personaId: personaContext?.id ?? '', executionMode: 'sequential', contextMode: contextModeOf(crew) }
+    if (!persona) {
+      logWarn('Crew persona not found for continue generation; falling back to in-place continue without persona override', { chatSplitId: splitId, messageId: reply.id })
+      return split.chat.continueAssistantMessageInPlace({ ...request, extras: { ...request.extras, crewContext, personaContext: personaContext ?? undefined }, assistantMessageNode: reply })
+    }
+    const extras = applyPersonaSendSettings(persona, { ...request.extras, ...await crewTurnExtras(persona, crew, crewContext) })
+    const modelInfo = persona.partialModelInfo ?? reply.modelInfo ?? request.modelInfo
+    return split.chat.continueAssistantMessageInPlace({ ...request, extras, modelInfo, assistantMessageNode: reply })
   }
 
   /** Answers whether a persona or a crew has taken the prompt. */
@@ -187,5 +226,5 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       await sendAsPersona({ persona, prompt: '', runAsAutoRespondingPersona: true })
   }
 
-  return { sendAsPersona, addCrewUserMessage, runCrewResponses, dispatchToPersonas, answerAutomatically }
+  return { sendAsPersona, addCrewUserMessage, runCrewResponses, dispatchToPersonas, answerAutomatically, continueCrewReply }
 }

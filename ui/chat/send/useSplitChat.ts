@@ -5,6 +5,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { ReplyContext } from './replyRun.ts'
 import { nextTick } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
@@ -106,6 +107,8 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     if (!leaf || !modelInfo)
       return failure('Invalid model options or conversation is in an invalid state')
     const previousMetrics = leaf.responseMetricsInfo?.current
+    const { activeConversation } = useActiveTextConversationSession()
+    const provisionalTitle = activeConversation.id === ids.conversationId ? activeConversation.title : undefined
 
     let user = await appendUserMessage(leaf, prompt, request)
     // The split's row may be gone, for instance deleted in another window.
@@ -130,7 +133,7 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     if (titleModel) {
       const answer = tree.findNodeInTree(reply.value.id) ?? reply.value
       const messages = [userMessageNode, answer].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))
-      await generateConversationTitle({ ...ids, messages, modelInfo: titleModel })
+      await generateConversationTitle({ ...ids, messages, modelInfo: titleModel, provisionalTitle })
     }
     return done.map(replied(userMessageNode, reply.value))
   }
@@ -189,8 +192,8 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     return done.map(replied(hidden.value, reply.value))
   }
 
-  /** The model that wrote a message goes on with it. */
-  async function continueAssistantMessage({ messageNode, onStreamingNodeCreated }: { messageNode: MessageNode, onStreamingNodeCreated?: (messageId: string) => void }): Promise<Result<Reply>> {
+  /** The model that wrote a message goes on with it, without anything new from the composer. */
+  async function continueAssistantMessage({ messageNode, extras: { promptContext, attachmentsContext, combinedEnvVars }, onStreamingNodeCreated }: Pick<SendContext, 'extras' | 'onStreamingNodeCreated'> & { messageNode: MessageNode }): Promise<Result<Reply>> {
     const parent = findUserMessage(messageNode.branchParentId)
     if (!parent)
       return failure('Parent user message not found for continue')
@@ -202,7 +205,9 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     if (marked?.isErr || !node)
       return marked?.isErr ? Result.err(marked.error) : failure('Message not found')
     onStreamingNodeCreated?.(node.id)
-    const done = await replies.run({ answeredNodeId: node.id, context: modelContext({ extras: {}, modelInfo }, node, parent), modelInfo, doContinue: true, previousMetrics: node.responseMetricsInfo?.current })
+    // What the conversation itself refers to: the system prompt, the attached files, the variables.
+    const extras: ExtraContext = { promptContext, combinedEnvVars, attachmentsContext: { attachmentsPath: attachmentsContext?.attachmentsPath } }
+    const done = await replies.run({ answeredNodeId: node.id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue: true, previousMetrics: node.responseMetricsInfo?.current })
     return done.map(replied(parent, node))
   }
 
@@ -298,5 +303,6 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     regenerateAssistantMessageInPlace,
     addMessageWithoutStreaming,
     stopStreaming: replies.stop,
+    wasStopped: replies.wasStopped,
   }
 }

@@ -1,8 +1,9 @@
 import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
-import type { Reply, SendRequest } from './useSplitChat.ts'
-import { useEventBus } from '@vueuse/core'
+import type { Reply, SendContext, SendRequest } from './useSplitChat.ts'
+import { until, useEventBus } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
@@ -38,6 +39,8 @@ export interface PersonaAnswers {
   dispatchToPersonas: (request: SubmissionRequest) => Promise<boolean>
   /** After a reply to the user. */
   answerAutomatically: () => Promise<void>
+  /** Goes on with a crew's reply as its persona; answers nothing for any other message. */
+  continueCrewReply: (reply: MessageNode, request: SendContext) => Promise<Result<Reply> | undefined>
 }
 
 /** A new conversation is called by how it begins until a model has named it. */
@@ -61,8 +64,9 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
 
   const prompt = useSplitPrompt(chatSplitId)
   const isStreaming = useSplitStreamingFlag(chatSplitId)
-  /** A prompt is on its way: saved, gathered for, not yet with the model. */
+  /** Something is on its way to the model, or will be as soon as another reply is complete. */
   const isSubmitting = useKeyedState(`is-submitting-message-${chatSplitId}`, () => false)
+  const isBusy = computed(() => isStreaming.value || isSubmitting.value)
   const isInitializing = ref(false)
   /** The end of the branch that the user follows: what comes next is written below it. */
   const leafNode = computed(() => tree.recursivelyFindLeafNode())
@@ -71,16 +75,33 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   let isLoaded = false
   let toolsSessionId: string | undefined
 
-  watch(isStreaming, (isOn) => {
-    if (isOn)
-      isSubmitting.value = false
-  }, { flush: 'sync' })
+  /** Keeps the split from taking a prompt. The answered function lets go of it and tells whether it was still held. */
+  const holds = new Set<symbol>()
+  function hold(): () => boolean {
+    const own = Symbol(chatSplitId)
+    holds.add(own)
+    isSubmitting.value = true
+    return () => {
+      const wasHeld = holds.delete(own)
+      isSubmitting.value = holds.size > 0
+      // Someone may have left the conversation meanwhile; its state was kept until now.
+      if (wasHeld && !findSplit())
+        cleanupSplitState({ chatSplitId })
+      return wasHeld
+    }
+  }
 
-  /** Someone may have left the conversation meanwhile; its state was kept until now. */
-  function endSubmission(): void {
-    isSubmitting.value = false
-    if (!findSplit())
-      cleanupSplitState({ chatSplitId })
+  /** For replies that no prompt asks for. Answers nothing when the split is busy. */
+  async function whileFree<T>(work: () => Promise<T>): Promise<T | undefined> {
+    if (isBusy.value)
+      return undefined
+    const release = hold()
+    try {
+      return await work()
+    }
+    finally {
+      release()
+    }
   }
 
   const isCurrent = () => session.activeConversation.id === conversationId && findSplit() !== undefined
@@ -166,18 +187,24 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     logDebug(`Sending message to assistant from ${chatSplitId}`)
     const answer = await chat.streamAssistantReply({ ...generatorContext, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated })
     const isAnswered = settleReply(answer, generatorContext)
-    if (isAnswered && !generatorContext.extras.personaContext?.runAsAutoResponder)
-      await personas.value?.answerAutomatically()
+    if (isAnswered && !chat.wasStopped() && !generatorContext.extras.personaContext?.runAsAutoResponder)
+      await answerAutomatically()
     return isAnswered
   }
 
-  function settleReply(answer: Result<Reply>, { prompt: text, modelInfo, extras }: SendRequest): boolean {
-    if (answer.isErr) {
-      // Nothing of it is stored: the text must not be lost as well.
-      if (!extras.personaContext)
-        prompt.value ||= text
-      return fail('Message streaming failed', answer.error)
+  /** The next prompt may already be on its way: then the answer comes after its reply. */
+  async function answerAutomatically(): Promise<void> {
+    const answer = async () => {
+      await personas.value?.answerAutomatically()
+      return true
     }
+    while (personas.value && !await whileFree(answer))
+      await until(isBusy).toBe(false)
+  }
+
+  function settleReply(answer: Result<Reply>, { prompt: text, modelInfo }: SendRequest): boolean {
+    if (answer.isErr)
+      return fail('Message streaming failed', answer.error)
     const { error, responseBag } = answer.value
     if (error)
       return fail('Failed to send message to model', error, { error, prompt: excerpt(text), modelId: modelInfo.id })
@@ -208,14 +235,11 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       reportSendError(error as Error, SEND_ERROR_LIFE_MS)
       void notifications.exposeException({ error })
     }
-    finally {
-      endSubmission()
-    }
   }
 
   /** Sends a prompt. Splits in sync are told, unless the prompt came from one of them. */
   async function submitAndSync(request: SubmissionRequest, isFromSyncedSplit = false): Promise<void> {
-    if (isStreaming.value || isSubmitting.value) {
+    if (isBusy.value) {
       logDebug(`Split ${chatSplitId} is streaming. Blocking new submission until current response completes.`)
       return
     }
@@ -223,12 +247,17 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     if (!text)
       return
     // At once: the second of two quick presses of Enter must find it.
-    isSubmitting.value = true
+    const release = hold()
+    const stopWatching = watch(isStreaming, isOn => isOn && release(), { flush: 'sync' })
+    const end = () => {
+      stopWatching()
+      return release()
+    }
     try {
       await initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit')
       if (!request.asAssistant && !useLanguageModelInfoStore(chatSplitId).languageModelInfo.modelInfo) {
         useAppToast().add({ severity: 'warn', summary: t('message.noModelSelectedErrorMessage.summary'), detail: t('message.noModelSelectedErrorMessage.detail'), life: SEND_ERROR_LIFE_MS })
-        endSubmission()
+        end()
         return
       }
       const [extras, isPrepared] = await Promise.all([
@@ -237,14 +266,19 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       ])
       if (!isPrepared) {
         fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
-        endSubmission()
+        end()
         return
       }
       prompt.value = ''
-      void dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } })
+      const leafId = leafNode.value?.id
+      void dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } }).finally(() => {
+        // Nothing was written and no model asked: the text must not be lost as well.
+        if (end() && leafNode.value?.id === leafId)
+          prompt.value ||= request.prompt
+      })
     }
     catch (error) {
-      endSubmission()
+      end()
       reportSendError(error as Error, SEND_ERROR_LIFE_MS)
       return
     }
@@ -257,9 +291,10 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     // What is hidden must not ask its model behind the user's back.
     if (originId === chatSplitId || !isNeighbour || findSplit()?.extras?.isHidden || !isCurrentlySyncing.value || (targetSplitIds && !targetSplitIds.includes(chatSplitId)))
       return
+    const draft = prompt.value
     prompt.value = text
     if (shouldSubmit)
-      void submitAndSync({ prompt: text, asAssistant }, true)
+      void submitAndSync({ prompt: text, asAssistant }, true).then(() => prompt.value = draft || prompt.value)
   }))
 
   onScopeDispose(useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => {
@@ -277,11 +312,12 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     isInitializing,
     isStreaming,
     /** The split takes no prompt now. */
-    isBusy: computed(() => isStreaming.value || isSubmitting.value),
+    isBusy,
+    hold,
+    whileFree,
     initializeChatSplit,
     collect,
     sendMessageToAssistant,
-    dispatchSubmission,
     submitAndSync,
     stopStreaming: chat.stopStreaming,
   }

@@ -1,7 +1,7 @@
 import type { inArray } from 'drizzle-orm'
 import type { BatchItem } from 'drizzle-orm/batch'
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { AttachmentRow, ConversationTextChatSplitRow, ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageRow, ConversationTextMessageRTDRow, ConversationTextMessageToolCallsRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentRow, BookmarkedEntityRow, ConversationTextChatSplitRow, ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageRow, ConversationTextMessageRTDRow, ConversationTextMessageToolCallsRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import { eq, sql } from 'drizzle-orm'
 import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
 import { generateId } from '#ui/core/generateId.ts'
@@ -19,7 +19,11 @@ export interface ConversationBundle {
   knowledgeStackChunks: ConversationTextMessageKnowledgeStackChunksRow[]
   realTimeData: ConversationTextMessageRTDRow[]
   attachments: AttachmentRow[]
+  /** Of the conversation, its chats and its messages. */
+  bookmarks: BookmarkedEntityRow[]
 }
+
+export const emptyBundle = (conversation: ConversationTextRow): ConversationBundle => ({ conversation, splits: [], messages: [], toolCalls: [], knowledgeStackChunks: [], realTimeData: [], attachments: [], bookmarks: [] })
 
 /** A message has 20 columns, and one statement takes at most 32,766 values. */
 const ROWS_PER_INSERT = 500
@@ -50,17 +54,24 @@ export async function readConversationBundle(db: WorkspaceDatabase, conversation
 
   const attachmentIds = [...splits, ...messages].flatMap(({ attachments }) => attachments?.map(({ id }) => id) ?? [])
   const studioIds = splits.flatMap(({ extras }) => collectImageStudioAttachmentIds(extras?.imageStudioState))
-  const [toolCalls, knowledgeStackChunks, realTimeData, attachments] = await Promise.all([
+  const [toolCalls, knowledgeStackChunks, realTimeData, attachments, bookmarks] = await Promise.all([
     db.select().from(schema.schemaConversationTextMessageToolCalls).where(inList(schema.schemaConversationTextMessageToolCalls.messageId, messages.map(({ id }) => id))),
     db.select().from(schema.schemaConversationTextMessageKnowledgeStackChunks).where(inList(schema.schemaConversationTextMessageKnowledgeStackChunks.id, messages.map(({ knowledgeStackChunksId }) => knowledgeStackChunksId))),
     db.select().from(schema.schemaConversationTextMessageRTD).where(inList(schema.schemaConversationTextMessageRTD.id, messages.map(({ rtdId }) => rtdId))),
     db.select().from(schema.schemaAttachments).where(inList(schema.schemaAttachments.id, [...new Set([...attachmentIds, ...studioIds])])),
+    db.select().from(schema.schemaBookmarkedEntites).where(inList(schema.schemaBookmarkedEntites.entityId, [conversation, ...splits, ...messages].map(({ id }) => id))),
   ])
-  return { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, attachments }
+  return { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, attachments, bookmarks }
 }
 
 /** New ids, given in the rows' order, so that branches keep theirs. */
 const newIdsFor = (rows: readonly { id: string }[]) => new Map(rows.map(({ id }) => [id, generateId()]))
+
+/** The same without its bookmarks: the user set them on another conversation. */
+export function withoutBookmarks({ conversation, splits, messages, ...others }: ConversationBundle): ConversationBundle {
+  const unmarked = <T extends { extras: object | null }>(row: T): T => ({ ...row, extras: row.extras && { ...row.extras, isBookmarked: false } })
+  return { ...others, conversation: unmarked(conversation), splits: splits.map(unmarked), messages: messages.map(unmarked), bookmarks: [] }
+}
 
 function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'], splitId: string, messageIds: ReadonlyMap<string, string>) {
   if (!extras)
@@ -82,8 +93,15 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
   const conversationId = generateId()
   const [splitIds, messageIds, chunkIds, rtdIds] = [bundle.splits, bundle.messages, bundle.knowledgeStackChunks, bundle.realTimeData].map(newIdsFor) as [Map<string, string>, Map<string, string>, Map<string, string>, Map<string, string>]
   const renewed = (ids: Map<string, string>, id: string | null) => ids.get(id ?? '') ?? null
+  const entityIds = new Map([[conversation.id, conversationId], ...splitIds, ...messageIds])
   return {
-    conversation: { ...conversation, id: conversationId, chatSplitsOrder: [...splitIds.values()], ...changes },
+    conversation: {
+      ...conversation,
+      id: conversationId,
+      chatSplitsOrder: [...splitIds.values()],
+      extras: conversation.extras && { ...conversation.extras, streamingChatSplitIds: undefined },
+      ...changes,
+    },
     splits: bundle.splits.map((split) => {
       const id = splitIds.get(split.id)!
       return { ...split, id, conversationId, extras: renewSplitExtras(split.extras, id, messageIds) }
@@ -103,11 +121,18 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
     knowledgeStackChunks: bundle.knowledgeStackChunks.map(row => ({ ...row, id: chunkIds.get(row.id)! })),
     realTimeData: bundle.realTimeData.map(row => ({ ...row, id: rtdIds.get(row.id)! })),
     attachments: bundle.attachments,
+    bookmarks: bundle.bookmarks.map(({ extras, ...bookmark }) => ({
+      ...bookmark,
+      id: generateId(),
+      entityId: entityIds.get(bookmark.entityId)!,
+      // They name the conversation and the chat that hold the entity.
+      extras: extras && Object.fromEntries(Object.entries(extras).map(([key, value]) => [key, entityIds.get(value as string) ?? value])),
+    })),
   }
 }
 
 /** Writes all of it or nothing. Attachments that the workspace knows stay as they are. */
-export async function writeConversationBundle(db: WorkspaceDatabase, { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, attachments }: ConversationBundle): Promise<ConversationTextRow> {
+export async function writeConversationBundle(db: WorkspaceDatabase, { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, attachments, bookmarks }: ConversationBundle): Promise<ConversationTextRow> {
   const slices = <T>(rows: T[]): T[][] => Array.from({ length: Math.ceil(rows.length / ROWS_PER_INSERT) }, (_, index) => rows.slice(index * ROWS_PER_INSERT, (index + 1) * ROWS_PER_INSERT))
   const statements: BatchItem<'sqlite'>[] = [
     ...slices(attachments).map(rows => db.insert(schema.schemaAttachments).values(rows).onConflictDoNothing()),
@@ -116,6 +141,7 @@ export async function writeConversationBundle(db: WorkspaceDatabase, { conversat
     ...slices(splits).map(rows => db.insert(schema.schemaConversationTextChatSplits).values(rows)),
     ...slices(messages).map(rows => db.insert(schema.schemaConversationTextMessages).values(rows)),
     ...slices(toolCalls).map(rows => db.insert(schema.schemaConversationTextMessageToolCalls).values(rows)),
+    ...slices(bookmarks).map(rows => db.insert(schema.schemaBookmarkedEntites).values(rows)),
   ]
   const [[row]] = await db.batch([db.insert(schema.schemaConversationTexts).values(conversation).returning(), ...statements])
   return row!

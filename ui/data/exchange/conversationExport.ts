@@ -12,11 +12,13 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { packFiles } from '#ui/data/files/fileArchives.ts'
 import { readWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { stringifyBranched } from './branchedJson.ts'
 import { readConversationBundle } from './conversationBundle.ts'
 import { groupAttachments, toExportedBranches } from './exportRecords.ts'
 import { isPlainFileName, titleAsFileName } from './fileNames.ts'
 
-const SPLIT_FIELDS = ['modelInfo', 'attachments', 'rtdInfo', 'toolsetsInfo', 'knowledgeStacksInfo', 'liveContextsInfo', 'personaInfo', 'userPersonaInfo', 'crewInfo', 'extras'] as const
+/** What a file tells of a chat's settings. The agent's session and folder belong to this device and stay here. */
+export const SPLIT_FIELDS = ['modelInfo', 'attachments', 'rtdInfo', 'toolsetsInfo', 'knowledgeStacksInfo', 'liveContextsInfo', 'personaInfo', 'userPersonaInfo', 'crewInfo', 'extras'] as const
 
 export interface ConversationExportSplit extends Partial<Pick<ConversationTextChatSplitRow, typeof SPLIT_FIELDS[number] | 'createdAt' | 'systemPrompt'>> {
   referencedAttachments?: AttachmentGroups
@@ -35,6 +37,10 @@ export interface ConversationExport {
 
 /** From here on an archive is the better file: it holds the attachments as they are. */
 const ZIP_RECOMMENDED_FROM_BYTES = 10 * 1024 * 1024
+
+function stringifyExport({ splits, ...conversation }: ConversationExport): string {
+  return `${JSON.stringify(conversation).slice(0, -1)},"splits":[${splits.map(stringifyBranched).join(',')}]}`
+}
 
 const present = <T extends object>(record: T) => Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null && value !== undefined)) as Partial<T>
 
@@ -78,14 +84,13 @@ async function exporting<T>(failure: string, work: () => Promise<T>): Promise<Re
 /** One JSON file with the attachments inside. */
 export function exportConversationAsJson(conversationId: string): Promise<Result<{ embeddedAttachmentBytes: number, embeddedAttachmentCount: number, shouldRecommendZip: boolean }>> {
   return exporting('Failed to export conversation as JSON', async () => {
-    const { title, exported: { splits, ...exported }, fileIds } = await collect(conversationId)
+    const { title, exported, fileIds } = await collect(conversationId)
     const files = await Promise.all(fileIds.map(async fileId => ({ fileId, bytes: await readAttachmentFile(fileId) })))
     const document: ConversationExport = {
       ...exported,
       ...files.length > 0 && { attachmentFiles: files.map(({ fileId, bytes }) => ({ fileId, base64Data: bytes.toBase64() })) },
-      splits,
     }
-    downloadBlobAsFile(new Blob([JSON.stringify(document)], { type: 'application/json' }), `${titleAsFileName(title)}.json`)
+    downloadBlobAsFile(new Blob([stringifyExport(document)], { type: 'application/json' }), `${titleAsFileName(title)}.json`)
     const embeddedAttachmentBytes = files.reduce((sum, { bytes }) => sum + bytes.length, 0)
     return { embeddedAttachmentBytes, embeddedAttachmentCount: files.length, shouldRecommendZip: embeddedAttachmentBytes >= ZIP_RECOMMENDED_FROM_BYTES }
   })
@@ -96,10 +101,10 @@ export function exportConversationAsZip(conversationId: string): Promise<Result<
   return exporting('Failed to export conversation as ZIP', async () => {
     const { title, exported, fileIds } = await collect(conversationId)
     const name = titleAsFileName(title)
-    const text = (value: unknown, indentation?: number) => new TextEncoder().encode(JSON.stringify(value, null, indentation))
+    const encoder = new TextEncoder()
     const files: Zippable = {
-      [`${name}/metadata.json`]: text({ version: '1.0.0', exportDate: new Date().toISOString(), vornVersion: appVersion, data: { conversation: { id: conversationId, title } } }, 2),
-      [`${name}/${name}.json`]: text(exported),
+      [`${name}/metadata.json`]: encoder.encode(JSON.stringify({ version: '1.0.0', exportDate: new Date().toISOString(), vornVersion: appVersion, data: { conversation: { id: conversationId, title } } }, null, 2)),
+      [`${name}/${name}.json`]: encoder.encode(stringifyExport(exported)),
     }
     for (const fileId of fileIds)
       files[`${name}/attachments/${fileId}`] = await readAttachmentFile(fileId)

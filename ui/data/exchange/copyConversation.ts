@@ -1,20 +1,22 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { AttachmentRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentSource } from './placeAttachments.ts'
 import type { WorkspaceTarget } from './withWorkspaceDatabase.ts'
 import { eq, sql } from 'drizzle-orm'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
+import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { announceConversation } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { copyWorkspaceFile, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
+import { copyWorkspaceFile, getWorkspaceFile, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { readConversationBundle, renewConversationBundle, writeConversationBundle } from './conversationBundle.ts'
-import { isPlainFileName } from './fileNames.ts'
+import { readConversationBundle, renewConversationBundle, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
+import { withPlacedAttachments } from './placeAttachments.ts'
 import { withWorkspaceDatabase } from './withWorkspaceDatabase.ts'
 
 export interface CopyDetails {
@@ -41,13 +43,18 @@ async function ensureDefaultProject(db: WorkspaceDatabase): Promise<void> {
   await db.insert(schemaConversationTextProjects).values({ id: DEFAULT_ORPHANAGE_PROJECT_ID, name: t('project.orphanageProjectName') }).onConflictDoNothing()
 }
 
-async function copyAttachmentFiles(attachments: readonly AttachmentRow[], fromSlug: string, toSlug: string): Promise<void> {
-  for (const { fileId } of attachments) {
-    if (!isPlainFileName(fileId))
-      throw new Error('Failed to copy conversation attachment')
-    const [source, destination] = [fullAttachmentPath(fromSlug, fileId), fullAttachmentPath(toSlug, fileId)]
-    if (await workspaceFileExists(source) && !await workspaceFileExists(destination))
-      await copyWorkspaceFile(source, destination)
+/** A file that is lost here is no reason to keep the conversation here. */
+function attachmentsBetween(fromSlug: string, toSlug: string): AttachmentSource {
+  const pathOf = (fileId: string) => fullAttachmentPath(fromSlug, fileId)
+  return {
+    read: async (fileId) => {
+      const file = await getWorkspaceFile(pathOf(fileId))
+      return file && new Uint8Array(await file.arrayBuffer())
+    },
+    write: async (fileId, name) => {
+      if (await workspaceFileExists(pathOf(fileId)))
+        await copyWorkspaceFile(pathOf(fileId), fullAttachmentPath(toSlug, name))
+    },
   }
 }
 
@@ -67,11 +74,9 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
         if (action === 'copy' && await hasCopy(db, origin.id, conversationId))
           return skipped.push(workspace.name)
         await ensureDefaultProject(db)
-        await copyAttachmentFiles(bundle.attachments, origin.slug, workspace.slug)
-        await writeConversationBundle(db, renewConversationBundle(bundle, {
-          projectId: DEFAULT_ORPHANAGE_PROJECT_ID,
-          extras: { ...bundle.conversation.extras, originWorkspaceId: origin.id, originConversationId: conversationId },
-        }))
+        const copy = renewConversationBundle(bundle, { projectId: DEFAULT_ORPHANAGE_PROJECT_ID })
+        copy.conversation.extras = { ...copy.conversation.extras, originWorkspaceId: origin.id, originConversationId: conversationId }
+        await withPlacedAttachments(db, workspace.slug, copy.attachments, attachmentsBetween(origin.slug, workspace.slug), attachments => writeConversationBundle(db, { ...copy, attachments }))
       })
     }
     return skipped
@@ -81,7 +86,7 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
 /** A second conversation like the first, beside it. */
 export function cloneConversation(conversationId: string): Promise<Result<ConversationTextRow>> {
   return reporting('Failed to clone the conversation', async () => {
-    const clone = renewConversationBundle(await readConversationBundle(getWorkspaceDb(), conversationId), { createdAt: undefined })
+    const clone = renewConversationBundle(withoutBookmarks(await readConversationBundle(getWorkspaceDb(), conversationId)), { createdAt: undefined })
     return announced(await writeConversationBundle(getWorkspaceDb(), clone))
   })
 }
@@ -101,8 +106,8 @@ async function conversationIdOf(splitId: string): Promise<string> {
 export function copySplitToNewConversation(splitId: string): Promise<Result<ConversationTextRow>> {
   return reporting('Failed to clone the chat split', async () => {
     const bundle = await readConversationBundle(getWorkspaceDb(), await conversationIdOf(splitId), splitId)
-    const plain = { type: null, extras: null, shadowPersonaSettings: null, createdAt: undefined }
-    return announced(await writeConversationBundle(getWorkspaceDb(), renewConversationBundle(bundle, plain)))
+    const plain = { type: null, extras: null, shadowPersonaSettings: null, archivedAt: null, createdAt: undefined }
+    return announced(await writeConversationBundle(getWorkspaceDb(), renewConversationBundle(withoutBookmarks(bundle), plain)))
   })
 }
 
@@ -112,10 +117,10 @@ export function moveSplitToNewConversation(splitId: string): Promise<Result<Conv
     const db = getWorkspaceDb()
     const { conversation } = await readConversationBundle(db, await conversationIdOf(splitId), splitId)
     const { title, projectId, chatSplitsOrder } = conversation
-    const created = renewConversationBundle({ conversation, splits: [], messages: [], toolCalls: [], knowledgeStackChunks: [], realTimeData: [], attachments: [] }).conversation
+    const id = generateId()
     const [[row]] = await db.batch([
-      db.insert(schemaConversationTexts).values({ id: created.id, title, projectId, chatSplitsOrder: [splitId] }).returning(),
-      db.update(schemaConversationTextChatSplits).set({ conversationId: created.id }).where(eq(schemaConversationTextChatSplits.id, splitId)),
+      db.insert(schemaConversationTexts).values({ id, title, projectId, chatSplitsOrder: [splitId] }).returning(),
+      db.update(schemaConversationTextChatSplits).set({ conversationId: id }).where(eq(schemaConversationTextChatSplits.id, splitId)),
       db.update(schemaConversationTexts).set({ chatSplitsOrder: chatSplitsOrder?.filter(id => id !== splitId) ?? null }).where(eq(schemaConversationTexts.id, conversation.id)),
     ])
     return announced(row!)

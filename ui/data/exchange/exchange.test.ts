@@ -1,22 +1,39 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { ConversationExport } from './conversationExport.ts'
+import { eq } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestClient, openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { getWorkspaceDb, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { stringifyBranched } from './branchedJson.ts'
 import { readConversationBundle } from './conversationBundle.ts'
 import { exportConversationAsJson, exportConversationAsZip } from './conversationExport.ts'
-import { importConversationFile } from './conversationImport.ts'
+import { importConversationFile, importConversationFromExportData } from './conversationImport.ts'
 import { cloneConversation, copyConversationToWorkspace, copySplitToNewConversation, moveSplitToNewConversation } from './copyConversation.ts'
 import { toExportedBranches } from './exportRecords.ts'
 import { conversationToMarkdown } from './splitDocuments.ts'
 
 const files: File[] = []
+/** What lies in the workspaces' folders. */
+const stored = new Map<string, string>()
+vi.mock('#ui/data/files/workspaceFiles.ts', () => {
+  const read = async (path: string) => stored.has(path) ? new File([stored.get(path)!], 'x') : undefined
+  return {
+    getWorkspaceFile: read,
+    readWorkspaceFile: async (path: string) => (await read(path))!,
+    workspaceFileExists: async (path: string) => stored.has(path),
+    copyWorkspaceFile: async (from: string, to: string) => stored.set(to, stored.get(from)!),
+    deleteWorkspaceFile: async (path: string) => stored.delete(path),
+    writeImportedAttachmentFile: async ({ slug }: { slug: string }, name: string, bytes: Uint8Array) => stored.set(fullAttachmentPath(slug, name), new TextDecoder().decode(bytes)),
+  }
+})
 vi.mock('#ui/core/downloads.ts', () => ({ downloadBlobAsFile: (blob: Blob, name: string) => files.push(new File([blob], name)) }))
 let other: WorkspaceDatabase
 vi.mock('./withWorkspaceDatabase.ts', () => ({ withWorkspaceDatabase: (_: unknown, work: (db: WorkspaceDatabase) => unknown) => work(other) }))
@@ -25,6 +42,7 @@ beforeEach(async () => {
   for (const level of ['debug', 'info', 'warn'] as const)
     vi.spyOn(console, level).mockImplementation(() => {})
   files.length = 0
+  stored.clear()
   await openTestWorkspaceDb()
   setActivePinia(createPinia())
   await useWorkspacesStore().ensureLoaded()
@@ -85,13 +103,70 @@ it.each([['JSON', exportConversationAsJson], ['archive', exportConversationAsZip
   expect(await outline(getWorkspaceDb(), imported.id)).toEqual(await outline(getWorkspaceDb(), 'c'))
 })
 
+it('writes and reads a chat that is deeper than the call stack', () => {
+  const top: { text: string, branches: object[] } = { text: 'a "first" one', branches: [{ text: 'b' }, { text: 'c', branches: [] }] }
+  expect(JSON.parse(stringifyBranched(top))).toEqual(top)
+  let chain: { branches: object[] } = { branches: [] }
+  for (let depth = 1; depth < 200_000; depth++)
+    chain = { branches: [chain] }
+  expect(stringifyBranched(chain)).toHaveLength(200_000 * '{"branches":[]}'.length)
+})
+
+/** The conversation's reply has a file, and the user has bookmarked it. */
+async function addFileAndBookmark(text: string): Promise<void> {
+  const db = getWorkspaceDb()
+  stored.set(fullAttachmentPath('default', 'report.pdf'), text)
+  await db.insert(schemaAttachments).values({ id: 'a', type: 'pdf', name: 'Report', fileId: 'report.pdf' })
+  await db.update(schemaConversationTextMessages).set({ attachments: [{ id: 'a', isSelected: true }], extras: { isBookmarked: true } }).where(eq(schemaConversationTextMessages.id, '3'))
+  await db.insert(schemaBookmarkedEntites).values({ entity: 'conversationTextMessage', entityId: '3', content: 'Reply', extras: { conversationId: 'c' } })
+}
+
+it('takes files and bookmarks along, and leaves a file of the same name alone', async () => {
+  await addFileAndBookmark('mine')
+  const client = openTestClient()
+  await prepareWorkspaceDatabase(client)
+  other = client.getDatabase()
+  stored.set(fullAttachmentPath('work', 'report.pdf'), 'theirs')
+  expect((await copyConversationToWorkspace('c', { selectedWorkspaces: [{ name: 'Work', slug: 'work' }], action: 'move' })).isOk).toBe(true)
+
+  const [[attachment], [bookmark], [copy], messages] = await Promise.all([other.select().from(schemaAttachments), other.select().from(schemaBookmarkedEntites), other.select().from(schemaConversationTexts), other.select().from(schemaConversationTextMessages)])
+  expect(stored.get(fullAttachmentPath('work', 'report.pdf'))).toBe('theirs')
+  expect(stored.get(fullAttachmentPath('work', attachment!.fileId))).toBe('mine')
+  expect(bookmark).toMatchObject({ entityId: messages.find(({ role }) => role === 'assistant')!.id, extras: { conversationId: copy!.id } })
+
+  const clone = (await cloneConversation('c')).unwrap()
+  expect((await readConversationBundle(getWorkspaceDb(), clone.id)).messages.map(({ extras }) => extras?.isBookmarked ?? false)).toEqual([false, false, false])
+})
+
+it('brings the files of an import back, and removes them when it fails', async () => {
+  await addFileAndBookmark('mine')
+  await exportConversationAsJson('c')
+  const db = getWorkspaceDb()
+  await db.delete(schemaAttachments)
+  stored.clear()
+
+  const exported = JSON.parse(await files[0]!.text()) as ConversationExport
+  const unwritable = { ...exported, type: {} } as unknown as ConversationExport
+  const attachmentFiles = new Map([['report.pdf', new TextEncoder().encode('mine')]])
+  expect((await importConversationFromExportData({ exportData: unwritable, files: attachmentFiles })).isErr).toBe(true)
+  expect([stored.size, await count()]).toEqual([0, 1])
+
+  expect((await importConversationFile(files[0]!, {})).isOk).toBe(true)
+  expect([...stored.values()]).toEqual(['mine'])
+  // Without its file an attachment cannot be opened, nor the conversation exported again.
+  await db.delete(schemaAttachments)
+  const bare = (await importConversationFromExportData({ exportData: exported })).unwrap()
+  expect((await readConversationBundle(db, bare.id)).messages.flatMap(({ attachments }) => attachments ?? [])).toEqual([])
+})
+
 it.each<[string, string, string]>([
   ['x.json', 'not JSON', 'Invalid conversation file'],
   ['x.json', '{"title":"x","branches":[]}', 'Invalid export data: splits missing'],
   ['x.json', '{"splits":[],"attachmentFiles":[{"fileId":"../../x","base64Data":"AA=="}]}', 'Invalid conversation file'],
   ['x.vornconv', 'not a ZIP', 'invalid zip data'],
+  ['x.json', '{"splits":[{"branches":[{"role":"user","content":[{"type":"text","text":5}]}]}]}', 'Invalid'],
 ])('refuses %s with %s', async (name, content, message) => {
-  expect(await importConversationFile(new File([content], name), {})).toMatchObject({ error: { message } })
+  expect(await importConversationFile(new File([content], name), {})).toMatchObject({ error: { message: expect.stringContaining(message) } })
   expect(await count()).toBe(1)
   expect(await getWorkspaceDb().select().from(schemaConversationTextMessages)).toHaveLength(3)
 })

@@ -1,9 +1,15 @@
 /** A name that stays inside the folder it is put into. */
 export const isPlainFileName = (name: unknown): name is string => typeof name === 'string' && name.trim() !== '' && !/[/\\\0]/.test(name) && name !== '.' && name !== '..'
 
+/** Systems allow 255 bytes for a name. Those that are left take an ending and a number. */
+const MAX_NAME_BYTES = 200
+
 /** A title as the name of a file or folder. */
 export function titleAsFileName(title: string): string {
   // eslint-disable-next-line no-control-regex
-  const name = title.replace(/[/\\:*?"<>|\x00-\x1F]/g, '-').replace(/^\.+/, '').trim().slice(0, 120)
+  const plain = title.toWellFormed().replace(/[/\\:*?"<>|\x00-\x1F]/g, '-').replace(/^[.\s]+/, '')
+  const fitting = new Uint8Array(MAX_NAME_BYTES)
+  const { read } = new TextEncoder().encodeInto(plain, fitting)
+  const name = plain.slice(0, read).trim()
   return !name || name === 'metadata' ? `Conversation ${name}`.trim() : name
 }

@@ -1,17 +1,19 @@
 import type { ExportedMessage } from './exportRecords.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { stringifyBranched } from './branchedJson.ts'
 
 export interface SplitDocumentOptions { conversationTitle: string, splitCreatedAt?: string | null, systemPrompt?: string | null }
 
 /** One chat for other programs. It cannot be imported again. */
 export function exportSplitAsJson(branches: ExportedMessage[], { conversationTitle, splitCreatedAt, systemPrompt }: SplitDocumentOptions): string {
-  return JSON.stringify({
+  const document = {
     title: conversationTitle || t('conversation.untitled'),
     ...splitCreatedAt && { createdAt: splitCreatedAt },
     ...systemPrompt && { systemPrompt },
     branches,
-  })
+  }
+  return stringifyBranched(document)
 }
 
 function speakerOf({ role, modelName }: ExportedMessage): string {

@@ -1,9 +1,11 @@
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { WorkspaceSyncDetails } from '#ui/kit/WorkspaceSyncDialog.vue'
+import { until } from '@vueuse/core'
 import { ref, shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { exportConversationAsJson, exportConversationAsZip } from '#ui/data/exchange/conversationExport.ts'
 import { importConversationFile } from '#ui/data/exchange/conversationImport.ts'
@@ -13,6 +15,7 @@ import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
 import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
 import { tellFailure, tellSuccess } from './treeFeedback.ts'
 
+const REPLY_ENDS_WITHIN_MS = 5000
 const copyText = (name: string, values: Record<string, unknown> = {}, count?: number) => t(`copyOrMoveItemToWorkspace.${name}`, values, count)
 
 /** Takes conversations of the sidebar to files and other workspaces, and brings them in from files. */
@@ -46,6 +49,13 @@ export function useConversationExchange() {
     tellSuccess('exportedConversation')
   }
 
+  /** What a reply has still to write would be lost with the conversation that it was asked in. */
+  async function stopReplies(id: string): Promise<void> {
+    const streaming = () => projects.streamingSplitIds[id] ?? []
+    projects.forceStopConversationStreaming(id, streaming())
+    await until(() => streaming().length).toBe(0, { timeout: REPLY_ENDS_WITHIN_MS })
+  }
+
   async function copyOrMove({ selectedWorkspaces, action }: WorkspaceSyncDetails): Promise<void> {
     const conversation = leaving.value
     // Without a target nothing would be copied, and a move would only delete.
@@ -55,6 +65,8 @@ export function useConversationExchange() {
     const item = t('conversation.title')
     const count = selectedWorkspaces.length
     isBusy.value = true
+    if (kind === 'move')
+      await stopReplies(conversation.id)
     const copied = await copyConversationToWorkspace(conversation.id, { selectedWorkspaces, action: kind })
     isBusy.value = false
     if (copied.isErr)
@@ -85,8 +97,10 @@ export function useConversationExchange() {
     isBusy.value = true
     const imported = await importConversationFile(file, { projectId })
     isBusy.value = false
-    if (imported.isErr)
+    if (imported.isErr) {
+      logError('Failed to import a conversation', imported.error)
       return toast.add({ severity: 'error', summary: t('error'), detail: t('studio3.conversation.feedback.importFailed'), life: 5000 })
+    }
     importProjectId.value = undefined
     toast.add({ severity: 'success', summary: t('success'), detail: t('studio3.conversation.feedback.imported'), life: 3000 })
     await show(imported.value)

@@ -1,0 +1,22 @@
+import { z } from 'zod'
+
+const record = z.looseObject({})
+const attachments = z.array(z.looseObject({ id: z.string() })).optional()
+
+/** What a message of a file must hold for the screen to show it. Those below it are checked in their turn. */
+export const importedMessage = z.looseObject({
+  role: z.string(),
+  modelName: z.string().nullish(),
+  content: z.union([
+    z.array(z.looseObject({ type: z.string(), text: z.string().nullish() })),
+    z.looseObject({ text: z.string().nullish() }),
+    // Other programs write a message as its text.
+    z.string().transform(text => [{ type: 'text', text }]),
+  ]).nullish(),
+  attachments: z.looseObject({ documents: attachments, images: attachments, webpages: attachments, youTubeLinks: attachments }).nullish(),
+  responseMetricsInfo: record.nullish(),
+  toolCall: z.looseObject({ calls: z.array(record) }).nullish(),
+  rtdInfo: z.looseObject({ sources: z.array(record).nullish() }).nullish(),
+  knowledgeStackChunks: z.looseObject({ chunks: z.array(record).nullish() }).nullish(),
+  branches: z.array(z.unknown()).nullish(),
+})
