@@ -26,7 +26,9 @@ export function createBridgeServer({ channels, log }: BridgeServerOptions) {
         codec.send(frame)
     }
 
+    const closing = new AbortController()
     const caller: Caller = {
+      gone: closing.signal,
       send: (channel, payload) => send(['event', channel, payload]),
       async drained() {
         while (socket.readyState === WebSocket.OPEN && socket.bufferedAmount > BEHIND_BYTES)
@@ -61,7 +63,10 @@ export function createBridgeServer({ channels, log }: BridgeServerOptions) {
       }
     })
     socket.on('error', error => log.error('The page\'s connection failed', error))
-    socket.on('close', () => pages.delete(socket))
+    socket.on('close', () => {
+      pages.delete(socket)
+      closing.abort()
+    })
     pages.set(socket, caller)
   }
 

@@ -6,6 +6,8 @@ export interface Caller {
   send: <C extends EventChannel>(channel: C, payload: Events[C]) => void
   /** Waits while the page is behind with what was sent to it. */
   drained: () => Promise<void>
+  /** Aborts when the page is closed or loaded anew. */
+  gone: AbortSignal
 }
 
 type Awaitable<T> = T | Promise<T>

@@ -1,5 +1,6 @@
 import type { ConfigStore } from './configStore.ts'
 import { expect, it, vi } from 'vitest'
+import { silentPage } from '#test/desktop/silentPage.ts'
 import { createChannelRegistry } from './channelRegistry.ts'
 import { createGlobalShortcutArea } from './globalShortcut.ts'
 
@@ -27,7 +28,7 @@ function setUp(stored: string | undefined, takenByOthers: string[]) {
   })
   const channels = createChannelRegistry()
   area.register(channels)
-  const caller = { send: () => {}, drained: async () => {} }
+  const caller = silentPage()
   return {
     area,
     held,

@@ -3,7 +3,7 @@ import type { DesktopNetworkRequest, DesktopNetworkResponseMeta } from '#shared/
 import type { Caller, DesktopArea } from './channelRegistry.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
 import { createDesktopNetworkResponseChannels, DESKTOP_NETWORK_CHANNELS } from '#shared/channels/network.ts'
-import { outsideFetch } from './outsideFetch.ts'
+import { isSilenceError, outsideFetch, SILENCE_LIMIT_MINUTES } from './outsideFetch.ts'
 
 /** Carries out the page's HTTP requests and streams the answers back. */
 export function createNetworkBridgeArea({ log }: { log: Pick<DesktopLogger, 'error'> }): DesktopArea {
@@ -24,7 +24,7 @@ export function createNetworkBridgeArea({ log }: { log: Pick<DesktopLogger, 'err
       response = await outsideFetch(url, {
         method,
         headers,
-        signal: controller.signal,
+        signal: AbortSignal.any([controller.signal, caller.gone]),
         cache: headers?._cache as RequestInit['cache'],
         body: body === undefined ? undefined : Buffer.from(body, 'base64'),
       })
@@ -75,6 +75,8 @@ export function createNetworkBridgeArea({ log }: { log: Pick<DesktopLogger, 'err
 /** The client says only "fetch failed"; what went wrong stands in the cause. */
 function describeFailure(error: unknown): string {
   const { message, cause } = error as Error
+  if (isSilenceError(error) || isSilenceError(cause))
+    return `The server has sent nothing for ${SILENCE_LIMIT_MINUTES} minutes`
   const reason = cause instanceof Error ? cause.message || (cause as NodeJS.ErrnoException).code : undefined
   return reason ?? message
 }

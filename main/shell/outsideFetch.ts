@@ -1,13 +1,19 @@
 import type { Dispatcher, RequestInit, Response } from 'undici'
 
+/** A model may think for long, and a slow machine may read a long prompt for long. Beyond this the connection is dead. */
+export const SILENCE_LIMIT_MINUTES = 20
+const SILENCE_LIMIT_MS = SILENCE_LIMIT_MINUTES * 60_000
+
 let dispatcher: Dispatcher | undefined
 
-/** `fetch` through the proxy of the environment, without a time limit: a model may think for long. */
+export const isSilenceError = (error: unknown) => ['UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT'].includes((error as NodeJS.ErrnoException | undefined)?.code ?? '')
+
+/** `fetch` through the proxy of the environment. An answer may take as long as it likes while something comes. */
 export async function outsideFetch(address: string, init: RequestInit = {}): Promise<Response> {
   // Loaded with the first request: it takes longer than all else that the start needs.
   const { EnvHttpProxyAgent, fetch } = await import('undici')
   // This machine's own services are never behind the proxy.
   const noProxy = [process.env.no_proxy ?? process.env.NO_PROXY, 'localhost', '127.0.0.1', '::1'].filter(Boolean).join(',')
-  dispatcher ??= new EnvHttpProxyAgent({ noProxy, headersTimeout: 0, bodyTimeout: 0 })
+  dispatcher ??= new EnvHttpProxyAgent({ noProxy, headersTimeout: SILENCE_LIMIT_MS, bodyTimeout: SILENCE_LIMIT_MS })
   return fetch(address, { dispatcher, ...init })
 }

@@ -91,7 +91,7 @@ it('stops reading on an abort', async () => {
   await vi.waitFor(() => expect(closedEarly).toBe(1))
 })
 
-it('reads no faster than the page takes', async () => {
+it('reads no faster than the page takes, and no longer than there is a page', async () => {
   const slow = await openPage(bridge)
   slow.pause()
   sent = 0
@@ -99,6 +99,7 @@ it('reads no faster than the page takes', async () => {
   await wait(500)
   expect(sent).toBeGreaterThan(0)
   expect(sent).toBeLessThan(64 << 20)
+  closedEarly = 0
   slow.close()
-  page.send(DESKTOP_NETWORK_CHANNELS.ABORT, { requestId: 'e' })
+  await vi.waitFor(() => expect(closedEarly).toBe(1))
 })

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { silentPage } from './silentPage.ts'
 
 const D = 'workspaces/t1/vorn.cloud.db'
 
@@ -15,7 +16,7 @@ async function start<T>(userDataPath: string, work: (query: (sql: string) => Pro
   const channels = createChannelRegistry()
   const area = createWorkspaceStorageArea({ userDataPath, log: console })
   area.register(channels)
-  const page = { send: () => {}, drained: async () => {} }
+  const page = silentPage()
   try {
     return await work(async sql => (await channels.answer(page, 'workspaceStorage:dbQuery', [{ dbPath: D, sql }]) as { rows: any[][] }).rows)
   }

@@ -4,13 +4,14 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { silentPage } from './silentPage.ts'
 
 /** Gives this process the desktop's workspace storage on a fresh folder, as a page has it. Answers the folder. */
 export function openStoragePage(): string {
   const userDataPath = mkdtempSync(join(homedir(), 'storage-'))
   const channels = createChannelRegistry()
   createWorkspaceStorageArea({ userDataPath, log: console }).register(channels)
-  const page = { send: () => {}, drained: async () => {} }
+  const page = silentPage()
   globalThis.desktopApi = { sendAndReceive: async (channel: string, ...args: unknown[]) => structuredClone(await channels.answer(page, channel, args)) } as DesktopApi
   return userDataPath
 }

@@ -1,5 +1,6 @@
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { silentPage } from './silentPage.ts'
 
 /** The storage in a process of its own, which does one request after another until it is killed. */
 const [userDataPath, job, parentPath] = process.argv.slice(2)
@@ -7,7 +8,7 @@ const D = 'workspaces/t1/vorn.cloud.db'
 
 const channels = createChannelRegistry()
 createWorkspaceStorageArea({ userDataPath: userDataPath!, log: console }).register(channels)
-const page = { send: () => {}, drained: async () => {} }
+const page = silentPage()
 const call = async (action: string, request: unknown): Promise<any> => channels.answer(page, `workspaceStorage:${action}`, [request])
 
 const jobs: Record<string, (round: number) => Promise<unknown>> = {

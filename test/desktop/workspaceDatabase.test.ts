@@ -7,6 +7,7 @@ import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
 import { getActiveWorkspaceDbHandle, getMasterWorkspaceDb, getWorkspaceDb, isWorkspaceDbHandleCurrent, moveWorkspaceDatabase, openMasterDatabase, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTexts, schemaSettings, schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { silentPage } from './silentPage.ts'
 
 let userDataPath: string
 
@@ -16,7 +17,7 @@ beforeEach(() => {
   userDataPath = mkdtempSync(join(homedir(), 'workspaces-'))
   const channels = createChannelRegistry()
   createWorkspaceStorageArea({ userDataPath, log: console }).register(channels)
-  const page = { send: () => {}, drained: async () => {} }
+  const page = silentPage()
   globalThis.desktopApi = { sendAndReceive: async (channel: string, ...args: unknown[]) => structuredClone(await channels.answer(page, channel, args)) } as DesktopApi
 })
 afterEach(() => void (globalThis.desktopApi = undefined))

@@ -5,15 +5,12 @@ import { join } from 'node:path'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { silentPage } from './silentPage.ts'
 
 const D = 'workspaces/t1/vorn.cloud.db'
 let userDataPath: string
 let callFrom: ReturnType<typeof openStorage>
 let call: ReturnType<typeof callFrom>
-
-function newPage(): Caller {
-  return { send: () => {}, drained: async () => {} }
-}
 
 function openStorage(userDataPath: string) {
   const channels = createChannelRegistry()
@@ -25,7 +22,7 @@ function openStorage(userDataPath: string) {
 beforeEach(() => {
   userDataPath = mkdtempSync(join(homedir(), 'storage-'))
   callFrom = openStorage(userDataPath)
-  call = callFrom(newPage())
+  call = callFrom(silentPage())
 })
 
 const query = (sql: string, method = 'all', params: unknown[] = []) => call('dbQuery', { dbPath: D, sql, method, params })
@@ -59,7 +56,7 @@ describe('a transaction over several requests', () => {
   beforeEach(() => query('CREATE TABLE a(x)'))
 
   it('keeps the writes of another page out', async () => {
-    const other = callFrom(newPage())
+    const other = callFrom(silentPage())
     await query('begin', 'run')
     await query('INSERT INTO a VALUES (1)')
     const outside = other('dbQuery', { dbPath: D, sql: 'INSERT INTO a VALUES (2)' })
@@ -71,7 +68,7 @@ describe('a transaction over several requests', () => {
   it('ends when its page was reloaded before the commit', async () => {
     await query('begin', 'run')
     await query('INSERT INTO a VALUES (1)')
-    const reloaded = callFrom(newPage())
+    const reloaded = callFrom(silentPage())
     await reloaded('dbQuery', { dbPath: D, sql: 'INSERT INTO a VALUES (2)' })
     expect((await reloaded('dbQuery', { dbPath: D, sql: 'SELECT x FROM a' })).rows).toEqual([[2]])
   })
@@ -123,7 +120,7 @@ it('keeps no older version of a value on the disk after a crash', async () => {
   const folder = join(crashed, 'data/workspaces/t1')
   const isOnDisk = () => readdirSync(folder).some(name => readFileSync(join(folder, name)).includes('an-old-secret'))
   expect(isOnDisk()).toBe(true)
-  call = openStorage(crashed)(newPage())
+  call = openStorage(crashed)(silentPage())
   expect((await query('SELECT x FROM a')).rows).toEqual([['encrypted']])
   expect(isOnDisk()).toBe(false)
 })
@@ -149,10 +146,10 @@ describe('a workspace in a folder of its own', () => {
     await call('locationConfigure', { slug: 't1', parentPath })
     await query('CREATE TABLE a(x)')
     writeFileSync(join(userDataPath, 'data/workspace-locations.json'), '')
-    call = openStorage(userDataPath)(newPage())
+    call = openStorage(userDataPath)(silentPage())
     expect((await query('SELECT x FROM a')).rows).toEqual([])
 
-    call = openStorage(userDataPath)(newPage())
+    call = openStorage(userDataPath)(silentPage())
     renameSync(parentPath, `${parentPath}-unplugged`)
     await expect(query('SELECT x FROM a')).rejects.toThrow(`Workspace location is unavailable: ${join(parentPath, 't1')}`)
     expect(existsSync(parentPath)).toBe(false)
@@ -166,7 +163,7 @@ describe('a workspace in a folder of its own', () => {
     await call('relocate', { slug: 't1', parentPath: here })
     const end = (leftover = join(there, 't1')) => {
       writeFileSync(join(userDataPath, 'data/workspace-locations.json'), JSON.stringify({ t1: { parentPath: here, leftover } }))
-      call = openStorage(userDataPath)(newPage())
+      call = openStorage(userDataPath)(silentPage())
     }
     mkdirSync(join(there, 't1'), { recursive: true })
     writeFileSync(join(there, 't1/private.txt'), 'mine')

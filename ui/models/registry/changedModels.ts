@@ -47,6 +47,9 @@ export async function fetchChangedModels(record: ProviderRecord, substitute: Sub
   if (!definition?.modelsFetchFn || !endpoint)
     return undefined
   const fetched = await definition.modelsFetchFn({ endpoint, token: substitute(record.credentials?.apiKey ?? ''), headers: readHeaders(record, substitute) })
+  // Some servers answer without a list. The models that the user works with must not go for that.
+  if (fetched.length === 0)
+    return undefined
   const stored = record.models ?? []
   const custom = stored.filter(({ id, isCustom }) => isCustom && !fetched.some(model => model.id === id))
   const available = inferModelPurposes([...fetched, ...custom], record.providerId).map(model =>

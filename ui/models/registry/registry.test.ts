@@ -121,11 +121,13 @@ describe('the registry of models', () => {
     expect(renewed.map(({ id }) => id)).not.toContain('gone')
     expect(renewed.find(({ id }) => id === 'text-embed-1')!.purpose).toMatchObject({ embedding: true, streaming: false })
 
-    const htmlServer = await startStandIn((_, response) => response.end('<html>Login</html>'))
-    await registry.updateLanguageModelProvider(id!, { extras: { inferenceEndpoint: htmlServer.address } })
-    await registry.refreshLocalFetchableProviderModels()
-    expect(await stored()).toEqual(renewed)
-    await htmlServer.stop()
+    for (const answer of ['<html>Login</html>', '{"data":[]}']) {
+      const server = await startStandIn((_, response) => response.end(answer))
+      await registry.updateLanguageModelProvider(id!, { extras: { inferenceEndpoint: server.address } })
+      await registry.refreshLocalFetchableProviderModels()
+      expect(await stored()).toEqual(renewed)
+      await server.stop()
+    }
   })
 })
 
