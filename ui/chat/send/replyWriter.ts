@@ -10,6 +10,7 @@ import { clearWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { isFinalStreamStatus } from '#ui/models/call/streamingMessageUpdate.ts'
+import { storeReply } from './storeReply.ts'
 import { streamingMessageIds } from './streamingSplits.ts'
 
 /** What has arrived is safe after this time at most. A row for every word would keep the database busy. */
@@ -89,7 +90,7 @@ export function createReplyWriter({ splitId, node, modelParams, previousMetrics 
     const target = shownNode()
     Object.assign(target, changes, { extras: { ...target.extras, ...changes.extras } })
     streamingMessageIds.delete(node.id)
-    await write(changes)
+    await (lastWrite = lastWrite.then(() => storeReply(node.id, changes)))
   }
 
   async function finish({ error, finishReason, usage, timing, providerMetadata, sources, extras }: ReplyUpdate): Promise<void> {

@@ -270,7 +270,10 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     clearDefaultProjectForNewConversations: () => setDefaultProjectForNewConversations(null),
     resolveProjectIdForNewConversation,
     updateConversationNodeBookmarkedStatus: (id: string, isBookmarked: boolean) => changeConversationNode(id, { extras: { ...findConversation(id)?.data.extras, isBookmarked } }),
-    updateConversationTextNodeTitle: (id: string, title: string) => changeConversationNode(id, { title }),
+    updateConversationTextNodeTitle(id: string, title: string): void {
+      changeConversationNode(id, { title })
+      archivedConversations.value = archivedConversations.value.map(row => row.id === id ? { ...row, title } : row)
+    },
     /** While the list has entries, the tree shows the conversation as streaming. */
     setConversationStreamingSplitIds: (id: string, splitIds: string[]) => { streamingSplitIds.value[id] = splitIds },
     forceStopConversationStreaming: (_conversationId: string, splitIds: string[]) => useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds }),

@@ -1,0 +1,23 @@
+import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { fetchConversationTextMessageById, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
+
+/** A full disk has room again once the user has made some. */
+const RETRY_INTERVAL_MS = 10_000
+const TOAST_LIFE_MS = 15_000
+
+/** Stores what became of a reply. What cannot be stored now is told to the user and tried again. */
+export async function storeReply(id: string, changes: MessageChanges): Promise<void> {
+  const store = () => updateConversationTextMessage(id, changes)
+  const isGone = async () => (await fetchConversationTextMessageById(id)).unwrap(row => !row, () => false)
+
+  const stored = await store()
+  if (stored.isOk || await isGone())
+    return
+  useAppToast().add({ severity: 'error', summary: t('message.notStored.summary'), detail: t('message.notStored.detail', { reason: stored.error.message }), life: TOAST_LIFE_MS })
+  const forgetQuitting = onBeforeQuit(store)
+  const retry = async (): Promise<unknown> => (await store()).isOk || await isGone() ? forgetQuitting() : setTimeout(retry, RETRY_INTERVAL_MS)
+  setTimeout(retry, RETRY_INTERVAL_MS)
+}
