@@ -1,8 +1,8 @@
 import type { ConfigStore } from './configStore.ts'
 import { expect, it, vi } from 'vitest'
-import { silentPage } from '#test/desktop/silentPage.ts'
 import { createChannelRegistry } from './channelRegistry.ts'
 import { createGlobalShortcutArea } from './globalShortcut.ts'
+import { silentPage } from './silentPage.ts'
 
 function setUp(stored: string | undefined, takenByOthers: string[]) {
   const settings = new Map<string, unknown>(stored ? [['globalToggleShortcut', stored]] : [])

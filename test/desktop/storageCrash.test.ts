@@ -6,8 +6,8 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { silentPage } from '#main/shell/silentPage.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
-import { silentPage } from './silentPage.ts'
 
 const D = 'workspaces/t1/vorn.cloud.db'
 

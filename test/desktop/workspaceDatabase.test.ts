@@ -4,10 +4,10 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { silentPage } from '#main/shell/silentPage.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
 import { getActiveWorkspaceDbHandle, getMasterWorkspaceDb, getWorkspaceDb, isWorkspaceDbHandleCurrent, moveWorkspaceDatabase, openMasterDatabase, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTexts, schemaSettings, schemaWorkspaces } from '#ui/data/schema/schema.ts'
-import { silentPage } from './silentPage.ts'
 
 let userDataPath: string
 

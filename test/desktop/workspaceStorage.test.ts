@@ -4,8 +4,8 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { silentPage } from '#main/shell/silentPage.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
-import { silentPage } from './silentPage.ts'
 
 const D = 'workspaces/t1/vorn.cloud.db'
 let userDataPath: string
