@@ -50,8 +50,16 @@ it('keeps the key of a provider from the disk, and a locked workspace from chang
     // A model that was typed in but not added is saved all the same.
     await form.getByRole('button', { name: 'Add Custom Model' }).first().click()
     await form.getByLabel('Model ID').fill('hand-made')
-    await form.getByRole('button', { name: 'Save Provider' }).click()
+    await form.getByRole('button', { name: 'Save Provider' }).evaluate(async (button: HTMLElement) => {
+      button.click()
+      // The drawer takes a moment to slide away, in which a double click ends.
+      while (button.closest<HTMLElement>('[role="dialog"]')?.dataset.state === 'open')
+        await new Promise(requestAnimationFrame)
+      button.click()
+    })
+    await form.waitFor({ state: 'detached' })
     await page.getByText('2 Models', { exact: true }).waitFor()
+    expect(await page.getByRole('button', { name: 'Provider actions' }).count()).toBe(1)
     expect(await filesWith(KEY, home)).toEqual([])
 
     await open(page, 'General')

@@ -69,11 +69,28 @@ describe('code', () => {
   })
 })
 
+it('copies selected text with formulas as their source and with folded code', async () => {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await show('Let $x^2$ be.\n\n```js\none()\n\n\ntwo()\n```\n\nThe end')
+  await page.getByRole('button', { name: 'Toggle code visibility' }).click()
+  await page.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('.prose')!))
+  await page.keyboard.press('Control+c')
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/^Let \$x\^2\$ be\.\n+one\(\)\n\n\ntwo\(\)\n+The end$/)
+})
+
 it('goes from a mark to its footnote in the same page', async () => {
   await show(`Claim[^1].\n\n${'Text.\n\n'.repeat(60)}[^1]: The note.`)
   await page.click('.prose sup a')
   await expect.poll(() => page.evaluate(() => scrollY)).toBeGreaterThan(500)
   expect(page.context().pages()).toHaveLength(1)
+})
+
+it('draws diagrams with room for their labels', async () => {
+  await show('```mermaid\ngraph LR\n  A["A rather long label of many words that takes several lines"]\n```')
+  const [label, box] = await Promise.all(['.node text', '.node rect'].map(async part => (await page.locator(part).boundingBox())!))
+  expect(label!.width).toBeLessThan(box!.width)
+  const [first, second] = await Promise.all([0, 1].map(async line => Number(await page.locator('.node tspan').nth(line).getAttribute('y'))))
+  expect(second! - first!).toBeGreaterThan(14)
 })
 
 describe('what cannot be drawn', () => {

@@ -43,7 +43,7 @@ function createTooltip(): HTMLElement {
   const element = document.createElement('div')
   element.id = ID
   element.role = 'tooltip'
-  element.className = 'pointer-events-none fixed z-10000 flex max-w-80 items-start gap-1.5 rounded-sm bg-inverted px-2 py-1 text-xs whitespace-pre-line wrap-anywhere text-inverted shadow-sm'
+  element.className = 'pointer-events-none fixed z-10000 flex w-max max-w-80 items-start gap-1.5 rounded-sm bg-inverted px-2 py-1 text-xs whitespace-pre-line wrap-anywhere text-inverted shadow-sm'
   return element
 }
 

@@ -10,12 +10,11 @@ import { pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
-import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
+import { cleanupSplitState, useSplitPrompt, useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useKeyedState } from '#ui/core/keyedState.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -48,9 +47,6 @@ const FIRST_TITLE_LENGTH = 60
 
 const excerpt = (prompt: string) => prompt.slice(0, 100)
 
-/** What the composer text of a split is kept under. */
-export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user-prompt-${splitId}`, () => '')
-
 /** From a prompt in a split's composer to its reply. */
 export const useSplitSending = defineScopedStore((chatSplitId) => {
   const session = useActiveTextConversationSession()
@@ -65,7 +61,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   const prompt = useSplitPrompt(chatSplitId)
   const isStreaming = useSplitStreamingFlag(chatSplitId)
   /** Something is on its way to the model, or will be as soon as another reply is complete. */
-  const isSubmitting = useKeyedState(`is-submitting-message-${chatSplitId}`, () => false)
+  const isSubmitting = useSplitSubmittingFlag(chatSplitId)
   const isBusy = computed(() => isStreaming.value || isSubmitting.value)
   const isInitializing = ref(false)
   /** The end of the branch that the user follows: what comes next is written below it. */
@@ -237,6 +233,12 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     }
   }
 
+  /** To its composer, or to the one that has just taken its place. */
+  function returnPrompt(text: string): void {
+    const heir = findSplit() || !session.activeConversation.isTransient ? undefined : session.visibleSplits[0]
+    useSplitPrompt(heir?.id ?? chatSplitId).value ||= text
+  }
+
   /** Sends a prompt. Splits in sync are told, unless the prompt came from one of them. */
   async function submitAndSync(request: SubmissionRequest, isFromSyncedSplit = false): Promise<void> {
     if (isBusy.value) {
@@ -274,11 +276,12 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       void dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } }).finally(() => {
         // Nothing was written and no model asked: the text must not be lost as well.
         if (end() && leafNode.value?.id === leafId)
-          prompt.value ||= request.prompt
+          returnPrompt(request.prompt)
       })
     }
     catch (error) {
       end()
+      returnPrompt(request.prompt)
       reportSendError(error as Error, SEND_ERROR_LIFE_MS)
       return
     }

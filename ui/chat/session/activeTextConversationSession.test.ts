@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplitSending } from '#ui/chat/send/useSplitSending.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { fetchConversationTextChatSplitById, fetchConversationTextWithChatSplits } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { moveSplitToNewConversation } from '#ui/data/exchange/copyConversation.ts'
@@ -39,6 +40,19 @@ it('saves a conversation with its own splits although another one opens meanwhil
   expect((await fetchConversationTextWithChatSplits(id)).unwrap()).toMatchObject({ title: 'First', chatSplits: [{ id: splitId }] })
   expect(session.activeConversation).toMatchObject({ isTransient: true, title: '' })
   expect(session.availableSplits).toMatchObject([{ conversationId: session.activeConversation.id, renderingProps: { isTransient: true } }])
+})
+
+it.each(['written', 'sent'])('takes along what was %s just before a new conversation opened', async (what) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { session } = await world.openNewChat()
+  session.startTransientConversation({})
+  const split = useSplitSending(session.availableSplits[0]!.id)
+  split.prompt = 'Hello'
+  if (what === 'sent')
+    void split.submitAndSync({ prompt: 'Hello' })
+  session.startTransientConversation({})
+  await vi.waitFor(() => expect(useSplitPrompt(session.availableSplits[0]!.id).value).toBe('Hello'))
+  expect(world.chatRequests()).toEqual([])
 })
 
 it('begins anew with a split that has moved into a conversation of its own', async () => {

@@ -5,7 +5,7 @@ import type { KindFlags } from './conversationKinds.ts'
 import { useEventBus } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, nextTick, reactive, ref } from 'vue'
-import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
+import { cleanupSplitState, useSplitPrompt, useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
@@ -112,7 +112,15 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     }
   }
 
+  /** What somebody was writing while a new conversation was on its way: it belongs into that. */
+  function unsentDraft(): string | undefined {
+    if (!activeConversation.value.isTransient || activeConversation.value.isVapor)
+      return undefined
+    return visibleSplits.value.filter(({ id }) => !useSplitSubmittingFlag(id).value).map(({ id }) => useSplitPrompt(id).value).find(Boolean)
+  }
+
   function beginTransientConversation({ featureChatHandoff: handoff, ...conversation }: NewConversation): void {
+    const draft = unsentDraft()
     void replaceSplits([])
     activeConversation.value = unsavedConversation(conversation)
     const { isForgeCanvas, isVapor, isCrewSession, isAgentMode, isImageStudioSession } = activeConversation.value
@@ -124,6 +132,8 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
       toolsetsInfo: handoff?.toolsetId ? { toolsetIds: [handoff.toolsetId] } : null,
       liveContextsInfo: handoff?.liveContextId ? { liveContextIds: [handoff.liveContextId] } : null,
     }, { isSyncOn: !isAgentMode, initialPrompt: handoff?.promptText, initialSlashCommand: handoff?.slashCommandName })
+    if (draft && !handoff)
+      useSplitPrompt(split.id).value = draft
     if (handoff?.turnstile)
       sessionExtensions.startTurnstile?.(split.id, handoff.turnstile)
     void inheritRealTimeData(split)

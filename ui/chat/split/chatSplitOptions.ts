@@ -98,11 +98,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
   })
 
   async function loadChatSplit({ projectId, initialAttrs }: { projectId?: string | null, initialAttrs?: SplitAttributes }): Promise<Result<LoadedSplitOptions>> {
-    const [found, inherited] = await Promise.all([
-      fetchConversationTextChatSplitById(splitId),
-      projects.collectInheritedOptions(projectId ?? ''),
-      registry.ensureInferenceProvidersReady(),
-    ])
+    const [found, inherited] = await Promise.all([fetchConversationTextChatSplitById(splitId), projects.collectInheritedOptions(projectId ?? '')])
     const row = found.isOk ? found.value : undefined
     currentProject.value = inherited.currentProject
     currentProjectAttachments.value = inherited.inheritedProjectAttachments
@@ -115,6 +111,9 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     let modelInfo = modelStore.languageModelInfo.modelInfo ?? initialAttrs?.modelInfo ?? (row ? row.modelInfo : inherited.inheritedModelInfo)
       ?? await defaultModelInfo()
 
+    // Other servers may be slow to answer.
+    if (modelInfo)
+      await registry.ensureInferenceProvidersReady(modelInfo.providerId)
     if (modelInfo && !isCompleteModelInfo(modelInfo)) {
       if (registry.findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).model) {
         const complete = await completeModelInfo(modelInfo)

@@ -26,6 +26,12 @@ function keysOf(id: string) {
   ]
 }
 
+/** What the composer text of a split is kept under. */
+export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user-prompt-${splitId}`, () => '')
+
+/** Something of the split is on its way to a model. */
+export const useSplitSubmittingFlag = (splitId: string) => useKeyedState(`is-submitting-message-${splitId}`, () => false)
+
 const disposers = new Map<string, Set<() => void>>()
 
 /** Runs when the split's state is torn down. */
@@ -38,7 +44,7 @@ export function onSplitCleanup(splitId: string, dispose: () => void): void {
  * A split that still answers keeps its state; whoever runs the answer comes back here at its end.
  */
 export function cleanupSplitState({ chatSplitId }: { chatSplitId: string, conversationId?: string }): void {
-  if (useKeyedState(`is-streaming-message-${chatSplitId}`, () => false).value || useKeyedState(`is-submitting-message-${chatSplitId}`, () => false).value)
+  if (useKeyedState(`is-streaming-message-${chatSplitId}`, () => false).value || useSplitSubmittingFlag(chatSplitId).value)
     return
   disposers.get(chatSplitId)?.forEach(dispose => dispose())
   disposers.delete(chatSplitId)

@@ -32,9 +32,10 @@ async function writeTogether(database: WorkspaceDatabase, record: BatchItem<'sql
   await database.batch([record, ...secrets])
 }
 
-/** The old values also stand in the log beside the file until it is folded in. */
-function foldWriteAheadLog(database: WorkspaceDatabase): Promise<unknown> {
-  return database.values(sql`PRAGMA wal_checkpoint(TRUNCATE)`).catch(error => logWarn('Failed to fold in the write-ahead log', error))
+/** Older copies of the values stand where rows once were, and in the log beside the file until it is folded in. */
+async function removeOldCopies(database: WorkspaceDatabase): Promise<void> {
+  for (const statement of [sql`VACUUM`, sql`PRAGMA wal_checkpoint(TRUNCATE)`])
+    await database.values(statement).catch(error => logWarn('Failed to remove old copies of secrets', error))
 }
 
 function encryptClear(key: CryptoKey): ConvertSecret {
@@ -64,7 +65,7 @@ export function configureWorkspacePassphrase(passphrase: string, iterations = DE
     const { key, meta } = await createLockRecord(passphrase, iterations)
     await writeTogether(database, writeRecord(database, meta), await convertSecrets(database, encryptClear(key)))
     rememberWorkspaceKey(key, meta, workspace)
-    await foldWriteAheadLog(database)
+    await removeOldCopies(database)
   })
 }
 
@@ -98,7 +99,7 @@ export function rotateWorkspacePassphrase(oldPassphrase: string, newPassphrase: 
     const { key, meta } = await createLockRecord(newPassphrase, iterations)
     await writeTogether(database, writeRecord(database, meta), await convertSecrets(database, reencrypt(oldKey, key)))
     rememberWorkspaceKey(key, meta, workspace)
-    await foldWriteAheadLog(database)
+    await removeOldCopies(database)
   })
 }
 

@@ -19,10 +19,15 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
     handle = undefined
   }
 
+  /** The button of the menu that the overlay was opened from; the menu's entry is gone when the overlay closes. */
+  let menuButton: HTMLElement | null = null
+
   watch(isOpen, (open) => {
     leave()
-    if (open)
-      handle = registerOverlay({ name, type })
+    if (!open)
+      return
+    handle = registerOverlay({ name, type })
+    menuButton = document.getElementById(document.activeElement?.closest('[role="menu"]')?.getAttribute('aria-labelledby') ?? '')
   }, { immediate: true })
   onScopeDispose(leave)
 
@@ -42,6 +47,12 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
           return
         event.preventDefault()
         field.focus()
+      },
+      onCloseAutoFocus(event: Event) {
+        if (!menuButton?.isConnected)
+          return
+        event.preventDefault()
+        menuButton.focus()
       },
     },
   }

@@ -47,6 +47,20 @@ describe('tool calls that a model writes into its text', () => {
   })
 })
 
+it('takes what comes with the end mark, and a lost connection for a reply without one', async () => {
+  const line = (message: object, done: boolean) => new TextEncoder().encode(`${JSON.stringify({ model: 'm', created_at: 'now', done, message: { role: 'assistant', content: '', ...message } })}\n`)
+  const answer = async (start: (controller: ReadableStreamDefaultController) => void, pull?: (controller: ReadableStreamDefaultController) => void) => {
+    const model = createOllamaProvider({ fetch: async () => new Response(new ReadableStream({ start, pull })) })('m')
+    return (await Array.fromAsync((await model.doStream({ prompt: [] })).stream))
+  }
+  expect(await answer((controller) => {
+    controller.enqueue(line({ content: 'The' }, false))
+    controller.enqueue(line({ content: ' end', tool_calls: [{ function: { name: 'find', arguments: {} } }] }, true))
+    controller.close()
+  })).toMatchObject([{}, {}, { delta: 'The' }, { delta: ' end' }, { type: 'text-end' }, { type: 'tool-call', toolName: 'find' }, {}, { type: 'finish', finishReason: { unified: 'tool-calls' } }])
+  await expect(answer(controller => controller.enqueue(line({ content: 'The' }, false)), controller => controller.error(new TypeError('terminated')))).rejects.toThrow('The connection was lost')
+})
+
 it('sends the conversation, pictures and parameters in the server\'s words', async () => {
   const requests: any[] = []
   const fetch: typeof globalThis.fetch = async (_, init) => {

@@ -28,14 +28,12 @@ const replySchema = z.object({
   message: z.object({ role: z.string(), content: z.string(), images: z.array(z.string()).nullish(), thinking: z.string().optional(), tool_calls: toolCallsSchema }),
 })
 
+const pieceSchema = z.object({ role: z.string(), content: z.string(), thinking: z.string().optional(), tool_calls: toolCallsSchema, tool_name: z.string().optional() })
+
 const chunkSchema = z.discriminatedUnion('done', [
-  z.object({
-    created_at: z.string(),
-    done: z.literal(false),
-    message: z.object({ role: z.string(), content: z.string(), thinking: z.string().optional(), tool_calls: toolCallsSchema, tool_name: z.string().optional() }),
-    model: z.string(),
-  }),
-  z.object(endOfReply),
+  z.object({ created_at: z.string(), done: z.literal(false), message: pieceSchema, model: z.string() }),
+  // What the server held back until it knew the whole reply comes with the end mark.
+  z.object({ ...endOfReply, message: pieceSchema.optional() }),
 ])
 
 type Chunk = z.infer<typeof chunkSchema>
@@ -104,6 +102,23 @@ function parseLine(line: string): ParsedLine {
     return { chunk: chunk.data }
   const failure = ollamaErrorSchema.safeParse(value)
   return { error: failure.success ? new Error(messageOfOllamaError(failure.data)) : new InvalidResponseDataError({ data: value }) }
+}
+
+/** A connection that is lost on the way is a reply without its end, whatever the network calls it. */
+function untilLost(body: ReadableStream<Uint8Array<ArrayBuffer>>, signal: AbortSignal | undefined): ReadableStream<Uint8Array<ArrayBuffer>> {
+  const reader = body.getReader()
+  return new ReadableStream({
+    async pull(controller) {
+      try {
+        const { done, value } = await reader.read()
+        done ? controller.close() : controller.enqueue(value)
+      }
+      catch (error) {
+        controller.error(signal?.aborted ? error : new InvalidResponseDataError({ data: undefined, message: 'The connection was lost in the middle of the reply.' }))
+      }
+    },
+    cancel: reason => reader.cancel(reason),
+  })
 }
 
 function splitLines(): TransformStream<string, ParsedLine> {
@@ -188,18 +203,17 @@ function convertChunks(tools: LanguageModelV4CallOptions['tools']): TransformStr
         return
       }
       const { chunk } = line
-      if (!chunk.done) {
-        const { thinking, content, tool_calls: toolCalls } = chunk.message
-        write(controller, 'reasoning', thinking ?? '')
-        if (content)
-          addText(controller, content)
-        for (const call of toToolCallParts(toolCalls)) {
-          closePart(controller)
-          controller.enqueue(call)
-          hasToolCalls = true
-        }
-        return
+      const { thinking, content, tool_calls: toolCalls } = chunk.message ?? {}
+      write(controller, 'reasoning', thinking ?? '')
+      if (content)
+        addText(controller, content)
+      for (const call of toToolCallParts(toolCalls)) {
+        closePart(controller)
+        controller.enqueue(call)
+        hasToolCalls = true
       }
+      if (!chunk.done)
+        return
       hasEnded = true
       if (parser.toolCalls.length === 0)
         write(controller, 'text', parser.consumeUnusedText() + held)
@@ -280,7 +294,7 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
         async successfulResponseHandler({ response }) {
           if (!response.body)
             throw new EmptyResponseBodyError()
-          const text = response.body.pipeThrough(new TextDecoderStream() as TransformStream<Uint8Array<ArrayBuffer>, string>)
+          const text = untilLost(response.body, options.abortSignal).pipeThrough(new TextDecoderStream() as TransformStream<Uint8Array<ArrayBuffer>, string>)
           return { value: text.pipeThrough(splitLines()), responseHeaders: extractResponseHeaders(response) }
         },
       })

@@ -28,6 +28,7 @@ describe('the parameters of a call', () => {
     }],
     ['an effort among the parameters is an option', { vendorId: 'openaiCompatible', info: { modelParams: { reasoningEffort: 'low' } }, params: { providerOptions: { openai: { reasoningEffort: 'low' } } } }],
     ['tool steps get their reasoning back', { vendorId: 'openai', purpose: { thinking: true }, hasTools: true, params: { providerOptions: { openai: { reasoningSummary: 'auto', store: false, include: [encrypted] } } } }],
+    ['a model that never reasons is not asked for it', { vendorId: 'openai', info: { id: 'gpt-4o' }, hasTools: true, params: { providerOptions: { openai: { store: false, include: [] } } } }],
     ['a chosen "store" stays', { vendorId: 'azure', useResponsesApi: true, hasTools: true, info: { providerOptions: { store: true, include: 'x' } }, params: { providerOptions: { openai: { store: true, include: [encrypted] } } } }],
     ['chat completions know no encrypted reasoning', { vendorId: 'azure', hasTools: true, params: {} }],
     ['samplers reach llama.cpp', { vendorId: 'llamacpp', info: { modelParams: { topK: 40, repeatPenalty: 1.1, temperature: 1 } }, params: { temperature: 1, providerOptions: { openai: { top_k: 40, repeat_penalty: 1.1 } } } }],

@@ -34,15 +34,19 @@ function mergeSavedOptions(current: CallParams['providerOptions'], saved: Option
 
 const ENCRYPTED_REASONING = 'reasoning.encrypted_content'
 
+/** They never reason, and the provider refuses a request that wants their reasoning. */
+const WITHOUT_REASONING = /^(?:gpt-[34]|chatgpt-4o)/i
+
 /** A tool step sends the reasoning before it back, which the provider hands out only in this form. */
-function keepReasoningForToolSteps(params: CallParams): CallParams {
+function keepReasoningForToolSteps(params: CallParams, modelId: string): CallParams {
   const { openai = {} } = params.providerOptions ?? {}
   const include = Array.isArray(openai.include) ? openai.include : []
+  const isAsked = include.includes(ENCRYPTED_REASONING) || WITHOUT_REASONING.test(modelId)
   return {
     ...params,
     providerOptions: {
       ...params.providerOptions,
-      openai: { ...openai, store: openai.store ?? false, include: include.includes(ENCRYPTED_REASONING) ? include : [...include, ENCRYPTED_REASONING] },
+      openai: { ...openai, store: openai.store ?? false, include: isAsked ? include : [...include, ENCRYPTED_REASONING] },
     },
   }
 }
@@ -80,6 +84,6 @@ export async function buildCallParams({ modelInfo, provider, hasTools }: { model
     params = { ...others, providerOptions: { [key]: { ...ownOptions, reasoningEffort } } }
 
   if (hasTools && key === 'openai' && (vendorId === 'openai' || (vendorId === 'azure' && useResponsesApi)))
-    params = keepReasoningForToolSteps(params)
+    params = keepReasoningForToolSteps(params, modelInfo.id)
   return adjustServerParams(vendorId, params)
 }

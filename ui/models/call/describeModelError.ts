@@ -1,6 +1,7 @@
 import { APICallError } from '@ai-sdk/provider'
 import { RetryError } from 'ai'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { tryParseJson } from '#ui/core/json.ts'
 import { normalizeError } from '#ui/core/log/normalizeError.ts'
 
 /** An error of a model call; what the provider said travels along for those who look at it. */
@@ -15,7 +16,7 @@ const looksLikeWebPage = (text: string | undefined) => /^\s*<(?:!doctype|html|he
 const withFullStop = (text: string) => /[\p{L}\p{N}]$/u.test(text) ? `${text}.` : text
 
 /** `Retry-After` holds seconds or a date. */
-function secondsToWait(header: string | undefined): number | undefined {
+export function secondsToWait(header: string | undefined): number | undefined {
   if (!header)
     return undefined
   const seconds = Number(header)
@@ -26,7 +27,19 @@ function secondsToWait(header: string | undefined): number | undefined {
 const isNamed = (error: unknown, ...names: string[]) => error instanceof Error && names.includes(error.name)
 const isFormatError = (error: unknown) => isNamed(error, 'AI_JSONParseError', 'AI_TypeValidationError')
 
-function describeRefusal({ statusCode, responseBody, responseHeaders, message, cause }: APICallError): string {
+const textIn = (value: unknown) => typeof value === 'string' && value.trim() ? value.trim() : undefined
+
+/** What a provider says about a failure in a form that its adapter does not know. */
+function findExplanation(responseBody: string | undefined): string | undefined {
+  const body = tryParseJson(responseBody) as Record<string, any> | null
+  if (typeof body !== 'object')
+    return undefined
+  return [body?.error?.message, body?.error, body?.message, body?.detail].map(textIn).find(text => text !== undefined)
+}
+
+function describeRefusal({ statusCode, responseBody, responseHeaders, message: ownMessage, cause }: APICallError): string {
+  // Without a word of the provider the adapters repeat the name of the status.
+  const message = cause ? ownMessage : findExplanation(responseBody) ?? ownMessage
   const said = withFullStop(message)
   if (looksLikeWebPage(responseBody))
     return t('modelCall.webPage')
@@ -46,6 +59,8 @@ function describeRefusal({ statusCode, responseBody, responseHeaders, message, c
 function messageOf(error: unknown): string {
   if (APICallError.isInstance(error))
     return describeRefusal(error)
+  if (isNamed(error, 'AI_LoadAPIKeyError', 'AI_LoadSettingError'))
+    return t('modelCall.notSetUp')
   if (isFormatError(error))
     return t('modelCall.unreadable')
   if (isNamed(error, 'AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError'))

@@ -10,6 +10,7 @@ import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegist
 import { addGeminiSearchTool } from '../thinking/geminiSearchTool.ts'
 import { buildCallParams, findRegistryModel, mergeModelParams } from './buildCallParams.ts'
 import { joinFastDeltasMiddleware } from './joinFastDeltas.ts'
+import { refuseLongWaitsMiddleware } from './refuseLongWaits.ts'
 
 type Tools = Record<string, Tool>
 
@@ -81,7 +82,7 @@ export async function prepareModelCall({ messages, modelInfo, tools = {}, stepLi
     options: {
       ...pickSettings(call.params),
       ...hasTools ? toolSettings(allTools, call.params, stepLimit) : {},
-      model: typeof call.model === 'string' ? call.model : wrapLanguageModel({ model: call.model, middleware: joinFastDeltasMiddleware }),
+      model: typeof call.model === 'string' ? call.model : wrapLanguageModel({ model: call.model, middleware: [joinFastDeltasMiddleware, refuseLongWaitsMiddleware] }),
       messages: call.messages,
       allowSystemInMessages: true,
       onWarning: ({ warnings }) => logDebug('The model call was adjusted', vendorId, modelInfo.id, warnings),

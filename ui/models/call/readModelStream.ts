@@ -8,7 +8,6 @@ import { attachReasoningProviderOptions } from '../thinking/reasoningReplayData.
 import { describeModelError } from './describeModelError.ts'
 import { saveRunUsage, startResponseClock } from './modelRun.ts'
 import { normalizeTokenUsage } from './normalizeTokenUsage.ts'
-import { toolErrorOutput } from './toolErrorOutput.ts'
 
 /** Reads a reply piece by piece and reports each piece at once. */
 export async function readModelStream(run: ModelRun): Promise<void> {
@@ -71,7 +70,7 @@ export async function readModelStream(run: ModelRun): Promise<void> {
       }
       case 'tool-result':
       case 'tool-error': {
-        const newPart = replyParts.addToolResult(event, event.type === 'tool-error' ? toolErrorOutput(event.error) : event.output)
+        const newPart = event.type === 'tool-error' ? replyParts.addToolError(event) : replyParts.addToolResult(event, event.output)
         if (newPart)
           report('streaming', { newPart })
         return false
@@ -92,7 +91,8 @@ export async function readModelStream(run: ModelRun): Promise<void> {
         stepClock = startResponseClock()
         return false
       case 'finish': {
-        if (event.finishReason === 'interrupted' || event.finishReason === 'error') {
+        // An adapter that never heard why the reply ended says "other" without the provider's word for it.
+        if (['interrupted', 'error'].includes(event.finishReason) || (event.finishReason === 'other' && !event.rawFinishReason)) {
           fail(new NoOutputGeneratedError())
           return true
         }

@@ -9,11 +9,15 @@ export interface ToolEvent {
   providerOptions?: Record<string, unknown>
   providerMetadata?: Record<string, unknown>
   providerExecuted?: boolean
+  /** The model's input was none that the tool takes; it may not even be JSON. */
+  invalid?: boolean
 }
 
 /** Brings a tool call into the list or completes the one that is there; the program's own tools leave no trace. */
 export function upsertToolCallPart(parts: MessagePart[], event: ToolEvent, output?: unknown): ToolCallPart | undefined {
-  const { toolCallId, toolName, input, providerExecuted } = event
+  const { toolCallId, toolName, providerExecuted } = event
+  // Providers refuse a conversation in which a tool was called with anything but a record.
+  const input = event.invalid && typeof event.input !== 'object' ? {} : event.input
   if (!toolCallId || isVornInternalToolName(toolName))
     return undefined
   const replayData = event.providerOptions ?? event.providerMetadata
@@ -32,6 +36,9 @@ export function upsertToolCallPart(parts: MessagePart[], event: ToolEvent, outpu
     part.providerExecuted = providerExecuted
   return part
 }
+
+/** What a model is told of a tool that failed, and what the reader of the reply sees. */
+const toolErrorOutput = (error: unknown) => ({ type: 'error-text', value: error instanceof Error ? error.message : String(error) })
 
 export interface ReasoningOutput { text: string, providerMetadata?: Record<string, unknown> }
 
@@ -112,6 +119,9 @@ export function createReplyParts(existing: MessagePart[] = []) {
     },
 
     addToolResult: (event: ToolEvent, output: unknown) => upsertToolCallPart(parts, event, output),
+
+    /** The input stays as the call brought it; here it may be what the model wrote in place of one. */
+    addToolError: (event: ToolEvent & { error: unknown }) => upsertToolCallPart(parts, { ...event, input: undefined }, toolErrorOutput(event.error)),
   }
 }
 

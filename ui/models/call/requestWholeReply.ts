@@ -4,7 +4,6 @@ import { toResponseSources } from '../adapters/citations.ts'
 import { attachReasoningProviderOptions } from '../thinking/reasoningReplayData.ts'
 import { saveRunUsage, startResponseClock } from './modelRun.ts'
 import { normalizeTokenUsage } from './normalizeTokenUsage.ts'
-import { toolErrorOutput } from './toolErrorOutput.ts'
 
 /** Asks a model that does not stream and reports its reply in one piece. */
 export async function requestWholeReply(run: ModelRun): Promise<void> {
@@ -29,8 +28,11 @@ export async function requestWholeReply(run: ModelRun): Promise<void> {
     else if (piece.type === 'tool-call') {
       replyParts.addToolCall(piece)
     }
-    else if (piece.type === 'tool-result' || piece.type === 'tool-error') {
-      replyParts.addToolResult(piece, piece.type === 'tool-error' ? toolErrorOutput(piece.error) : piece.output)
+    else if (piece.type === 'tool-result') {
+      replyParts.addToolResult(piece, piece.output)
+    }
+    else if (piece.type === 'tool-error') {
+      replyParts.addToolError(piece)
     }
   }
   const { providerMetadata, response } = result.finalStep

@@ -2,14 +2,17 @@ import type { Answer, StandIn } from '#test/world/standIn.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
 import type { MessageStreamingOptions } from './useMessageStreaming.ts'
+import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
+import { createOpenRouter } from '@openrouter/ai-sdk-provider'
 import { tool } from 'ai'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { z } from 'zod'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { startStandIn } from '#test/world/standIn.ts'
+import { sendJson, startStandIn } from '#test/world/standIn.ts'
 import { getWaitingMessage } from '#ui/core/waitingMessages.ts'
+import { createVendorFetch } from '../providers/vendorFetch.ts'
 import { useMessageStreaming } from './useMessageStreaming.ts'
 import { useOneOffMessageStreaming } from './useOneOffMessageStreaming.ts'
 
@@ -31,9 +34,10 @@ beforeEach(() => {
 })
 afterEach(() => server?.stop())
 
-async function connect(starting: Promise<StandIn>, apiKey?: string) {
+async function connect(starting: Promise<StandIn>, apiKey = 'key', createVendor: (settings: { name: string, baseURL: string, apiKey: string, fetch: typeof fetch }) => { languageModel: (modelId: string) => unknown } = createOpenAICompatible) {
   server = await starting
-  provider = createTestModelProvider({ address: server.address, apiKey, models: { 'm-ok': {}, 'm-tool': {}, 'm-slow': {}, 'm-ok-whole': WHOLE, 'm-error': WHOLE } })
+  const vendor = createVendor({ name: 'openai', baseURL: `${server.address}/v1`, apiKey, fetch: createVendorFetch() })
+  provider = createTestModelProvider({ vendor, models: { 'm-ok': {}, 'm-tool': {}, 'm-slow': {}, 'm-ok-whole': WHOLE, 'm-error': WHOLE } })
 }
 
 async function run(modelId: string, { onGenerate, maxRetries = 0, ...options }: Partial<MessageStreamingOptions> & { maxRetries?: number } = {}) {
@@ -59,14 +63,22 @@ describe('answers that are none', () => {
 
   it.each<[string, Answer, RegExp]>([
     ['a web page with an error', (_, response) => response.writeHead(404, { 'Content-Type': 'text/html' }).end('<!doctype html><p>Nothing here'), /web page/],
-    ['a web page instead of a stream', (_, response) => response.writeHead(200, { 'Content-Type': 'text/html' }).end('<!doctype html><p>Welcome'), /web page|broke off|cannot be read/],
+    ['a web page instead of a stream', (_, response) => response.writeHead(200, { 'Content-Type': 'text/html' }).end('<!doctype html><p>Welcome'), /web page/],
+    ['an error with the status of a success', (_, response) => sendJson(response, { error: 'Unexpected endpoint (POST /chat)' }), /Unexpected endpoint/],
+    ['a reason in an unusual form', (_, response) => sendJson(response, { detail: 'No such model' }, 400), /No such model/],
+    ['a busy provider, without waiting for it', (_, response) => sendJson(response.setHeader('Retry-After', '40'), { error: { message: 'Slow down' } }, 429), /Slow down.*40 s/],
     ['half a line of JSON', stream(`${begun}data: {"id":"1","cho\n\n`), /cannot be read/],
     ['a stream without its end mark', stream(begun), /broke off/],
   ])('reports %s as an error', async (_, answer, message) => {
     await connect(startStandIn(answer))
-    const updates = await run('m-ok')
+    const updates = await run('m-ok', { maxRetries: 1 })
     expect(updates.at(-1)).toMatchObject({ status: 'error', finishReason: 'error', error: { message: expect.stringMatching(message) }, stop: undefined })
     expect(updates.filter(({ status }) => status.startsWith('finished'))).toEqual([])
+  })
+
+  it('takes no half reply for a whole one from an adapter that does not notice', async () => {
+    await connect(startStandIn(stream(begun)), 'key', createOpenRouter)
+    expect((await run('m-ok')).at(-1)).toMatchObject({ status: 'error', error: { message: expect.stringMatching(/broke off/) } })
   })
 
   it.each([
@@ -82,6 +94,11 @@ describe('answers that are none', () => {
     await server.stop()
     expect((await run('m-ok')).at(-1)?.error?.message).toMatch(/cannot be reached/)
     await connect(startOpenAICompatible())
+  })
+
+  it('says what a locked provider lacks', async () => {
+    await connect(startOpenAICompatible(), undefined, ({ name, baseURL }) => createOpenRouter({ name, baseURL } as never))
+    expect((await run('m-ok')).at(-1)?.error?.message).toMatch(/Unlock the workspace/)
   })
 
   it('says that the model\'s provider is gone', async () => {
@@ -108,6 +125,17 @@ describe('a model that does not stream', () => {
   })
 })
 
+it('can be stopped while it still asks what the model is able to do', async () => {
+  server = await startStandIn(() => {})
+  provider = createTestModelProvider({ vendorId: 'anthropic', address: server.address, extras: { inferenceEndpoint: server.address }, models: { thinker: { thinking: true } } })
+  const { start, streamingMessage } = useMessageStreaming()
+  setTimeout(() => streamingMessage.value?.stop?.(), 50)
+  const begin = performance.now()
+  await start([{ role: 'user', content: 'Hello' }], { modelInfo: { id: 'thinker', providerId: 'record' } })
+  expect(streamingMessage.value).toMatchObject({ status: 'finishedStreaming', finishReason: 'aborted' })
+  expect(performance.now() - begin).toBeLessThan(2000)
+})
+
 describe('a continued reply', () => {
   it('goes on in its last text and leaves the stored parts alone', async () => {
     await connect(startOpenAICompatible())
@@ -129,6 +157,14 @@ describe('tools', () => {
     }) } })
     expect(updates.at(-1)?.parts[1]).toMatchObject({ toolName: 'look_up', output: { type: 'error-text', value: 'No network' } })
     expect(JSON.stringify(server.requests.at(-1)!.body.messages.at(-1))).toContain('No network')
+  })
+
+  it('keeps a record as the input of a call that the model wrote wrongly', async () => {
+    const pieceOf = (delta: object, reason: string | null = null) => `data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta, finish_reason: reason }] })}\n\n`
+    const call = { index: 0, id: 'a', type: 'function', function: { name: 'look_up', arguments: '{"query": sun' } }
+    await connect(startStandIn((_, response) => response.writeHead(200, { 'Content-Type': 'text/event-stream' }).end(pieceOf({ tool_calls: [call] }) + pieceOf({}, 'tool_calls'))))
+    const updates = await run('m-ok', { tools: { look_up: toolOf(() => 'text') }, stepLimit: 1 })
+    expect(updates.at(-1)?.parts).toMatchObject([{ toolName: 'look_up', input: {}, output: { type: 'error-text' } }])
   })
 
   it('shows no trace of the program\'s own tools', async () => {

@@ -30,6 +30,13 @@ export interface MessageStreamingOptions<Extras extends MessageStreamingExtras =
   stepLimit?: number
 }
 
+/** Fails as soon as the signal fires, whatever the work is still waiting for. */
+function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return Promise.race([work, new Promise<never>((_, reject) => {
+    signal.aborted ? reject(signal.reason) : signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+  })])
+}
+
 const partsOf = (content: unknown) => Array.isArray(content) ? content as MessagePart[] : []
 
 /** Runs model calls, one at a time. Everyone with the same reference id sees whether one is running. */
@@ -61,7 +68,7 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
     isStreamingMessage.value = true
     streamingMessage.value = { refId, status: 'started', parts: [...replyParts.parts], extras, stop }
     try {
-      const call = await prepareModelCall({ messages, modelInfo, tools, stepLimit })
+      const call = await untilAborted(prepareModelCall({ messages, modelInfo, tools, stepLimit }), signal)
       const run = { call, signal, replyParts, report, modelInfo, streamingNodeId: extras?.streamingNode?.id, usageSource: options.modelUsageSourceMetadata }
       if (!signal.aborted)
         await (call.isStreaming ? readModelStream(run) : requestWholeReply(run))

@@ -79,6 +79,12 @@ describe('the models of a vendor', () => {
     await expect(fetchOpenAICompatibleModels(request)).rejects.toThrow(message)
   })
 
+  it('are asked for with the user\'s own header in place of ours', async () => {
+    answers = { '/v1/models': { data: [] } }
+    await fetchOpenAICompatibleModels({ ...request, headers: { authorization: 'Basic mine' } })
+    expect(server.requests[0]!.headers.authorization).toBe('Basic mine')
+  })
+
   it('are not asked for without the key that they need', async () => {
     answers = {}
     for (const fetchModels of [fetchAnthropicModels, fetchGoogleModels, fetchDeepSeekModels, fetchXaiModels])

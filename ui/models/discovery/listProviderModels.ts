@@ -2,6 +2,7 @@ import type { ProviderCredentials, ProviderModelEntry } from '#ui/data/schema/mo
 import type { LanguageModelsProviderRow } from '#ui/data/schema/schema.ts'
 import type { RegistryModel } from '../providers/languageModelProvider.ts'
 import type { ListedModel } from './listedModel.ts'
+import type { ModelListRequest } from './modelListRequest.ts'
 import { findModelLogo } from '#ui/core/constants/modelLogos.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -61,10 +62,13 @@ async function listMlx(provider: Provider): Promise<Listed[]> {
   })
 }
 
+/** Such a server's address may be given without its path. */
+export function fetchMlxRemoteModels({ endpoint, ...request }: ModelListRequest): Promise<ProviderModelEntry[]> {
+  return fetchOpenAICompatibleModels({ endpoint: URL.parse(endpoint)?.pathname === '/' ? new URL('/v1', endpoint).href : endpoint, ...request })
+}
+
 async function listMlxRemote(provider: Provider): Promise<Listed[]> {
-  const endpoint = requireEndpoint(provider)
-  const address = URL.parse(endpoint)?.pathname === '/' ? new URL('/v1', endpoint).href : endpoint
-  const models = await fetchOpenAICompatibleModels({ endpoint: address, token: provider.credentials?.apiKey, signal: AbortSignal.timeout(LOCAL_LIST_TIMEOUT_MS) }).catch(() => [])
+  const models = await fetchMlxRemoteModels({ endpoint: requireEndpoint(provider), token: provider.credentials?.apiKey, signal: AbortSignal.timeout(LOCAL_LIST_TIMEOUT_MS) }).catch(() => [])
   return models.map(model => withLogo({ ...model, label: model.id }, 'IconMLX'))
 }
 

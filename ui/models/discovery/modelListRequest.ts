@@ -60,13 +60,16 @@ interface JsonRequest extends Pick<ModelListRequest, 'headers' | 'signal' | 'fet
   timeout?: number
 }
 
+/** A header that the user has set replaces ours, however they write its name. */
+const withUniqueNames = (headers: Record<string, string> = {}) => Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
+
 /** The parsed answer of a GET. What is no JSON, or no success, is an error that a person understands. */
 export async function requestJson(address: string, { headers, signal, fetchFn = getDesktopFetch() ?? fetch, timeout = DEFAULT_TIMEOUT_MS }: JsonRequest = {}): Promise<unknown> {
   const limit = AbortSignal.timeout(timeout)
   let response: Response
   let text: string
   try {
-    response = await fetchFn(address, { headers, signal: signal ? AbortSignal.any([signal, limit]) : limit })
+    response = await fetchFn(address, { headers: withUniqueNames(headers), signal: signal ? AbortSignal.any([signal, limit]) : limit })
     text = await response.text()
   }
   catch (cause) {

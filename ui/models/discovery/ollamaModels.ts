@@ -5,7 +5,7 @@ import { Result } from '#ui/core/result.ts'
 import { LOCAL_LIST_TIMEOUT_MS } from '../modelConstants.ts'
 import { splitInferenceEndpoint } from '../providers/splitInferenceEndpoint.ts'
 import { listIn } from './listedModel.ts'
-import { bearer, requestJson, resolveListAddress } from './modelListRequest.ts'
+import { bearer, ModelListError, requestJson, resolveListAddress } from './modelListRequest.ts'
 
 export interface OllamaModels { models: ListedModel[], baseURL: string }
 
@@ -24,10 +24,13 @@ export async function fetchOllamaModels(endpoint: string, apiKey?: string | null
     }
     catch (error) {
       failure = error
+      // Where nobody answers, another path only takes as long again.
+      if (error instanceof ModelListError && error.status === undefined)
+        break
     }
   }
   const error = failure instanceof Error ? failure : new Error('Failed to fetch Ollama models')
   logError('Failed to fetch Ollama models', error)
-  void useNotificationLogger().exposeError({ message: 'Failed to fetch Ollama models', metadata: { error: error.message, endpoint: address } })
+  void useNotificationLogger().exposeError({ message: 'Failed to fetch Ollama models', metadata: { error: error.message, endpoint: address.split('?')[0] } })
   return Result.err(error)
 }

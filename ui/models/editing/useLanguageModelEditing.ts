@@ -54,6 +54,9 @@ export function useLanguageModelEditing() {
   }
 
   async function saveModelChanges(onSaved?: (model: RegistryModel) => void): Promise<void> {
+    // The second press of a double click still meets the button, while the dialog closes.
+    if (!isModelEditDialogVisible.value)
+      return
     const edited = modelToEditInFlight.value
     const models = findProvider()?.models ?? []
     // Without the provider's other models, saving would take them out of its record.

@@ -65,6 +65,19 @@ describe('the models of a provider that is being entered', () => {
     expect(isLoading.value).toBe(false)
   })
 
+  it('asks at a new address also when the key of the old one is taken away', async () => {
+    const { requests, extras, credentials, problem } = openForm()
+    credentials.value = { apiKey: 'old' }
+    await vi.advanceTimersByTimeAsync(500)
+    await requests[0]!.answer(new Error('The key was refused'))
+    extras.value = { inferenceEndpoint: 'https://new.example/v1' }
+    await nextTick()
+    expect(problem.value).toBeUndefined()
+    credentials.value = { apiKey: '' }
+    await vi.advanceTimersByTimeAsync(500)
+    expect(requests.map(({ endpoint, token }) => [endpoint, token])).toEqual([['https://lab.example/v1', 'old'], ['https://new.example/v1', '']])
+  })
+
   it('asks at once by hand, in place of the request that waits', async () => {
     const { requests, fetchNow } = openForm()
     void fetchNow()
@@ -75,9 +88,9 @@ describe('the models of a provider that is being entered', () => {
   it('takes away what the provider no longer lists, but never a model entered by hand', async () => {
     const { requests, available, chosen } = openForm([entry('kept'), entry('gone'), entry('own', { isCustom: true })])
     await vi.advanceTimersByTimeAsync(500)
-    await requests[0]!.answer([entry('kept'), entry('other')])
+    await requests[0]!.answer([entry('kept'), entry('own'), entry('other')])
     expect(idsOf(chosen.value)).toBe('kept own')
-    expect(idsOf(available.value)).toBe('kept other own')
+    expect(idsOf(available.value)).toBe('kept own other')
   })
 
   it.each<[string, Answer]>([

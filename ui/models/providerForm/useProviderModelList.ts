@@ -9,7 +9,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { inferModelPurposes } from '../discovery/inferModelPurposes.ts'
 import { mergeProviderModels } from '../discovery/mergeProviderModels.ts'
 import { findCatalogueModels } from '../discovery/modelCatalogue.ts'
-import { fetchLiveModels } from './fetchLiveModels.ts'
+import { liveModelsFetchFns } from './liveModelsFetchFns.ts'
 import { isWebAddress } from './providerFormState.ts'
 
 interface ProviderModelListOptions {
@@ -40,7 +40,7 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
     return stored ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, fill(value)])) : undefined
   })
   const isBedrock = definition.id === 'amazonBedrock'
-  const fetchModels = definition.modelsFetchFn ?? (definition.type && fetchLiveModels)
+  const fetchModels = definition.modelsFetchFn ?? (definition.type && liveModelsFetchFns[definition.type])
   /** One vendor tells its models to everybody. */
   const needsKey = definition.credentials?.apiKey !== undefined && definition.credentialRequirements?.apiKey !== false && definition.id !== 'openRouter'
   const canAsk = computed(() => {
@@ -56,15 +56,19 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
 
   function stop(): void {
     clearTimeout(timer)
+    timer = undefined
     request.abort()
     request = new AbortController()
     isLoading.value = false
+    problem.value = undefined
   }
 
   const customModels = () => chosen.value.filter(({ isCustom }) => isCustom)
 
   function show(models: ProviderModelEntry[], isFetched: boolean): void {
-    const complete = inferModelPurposes(models, definition.id).map(model => model.purpose?.text && model.purpose.streaming === undefined
+    // A model that was entered by hand may be listed as well.
+    const distinct = [...new Map(models.map(model => [model.id, model])).values()]
+    const complete = inferModelPurposes(distinct, definition.id).map(model => model.purpose?.text && model.purpose.streaming === undefined
       ? { ...model, purpose: { ...model.purpose, streaming: true } }
       : model)
     const merged = mergeProviderModels({ availableModels: complete, selectedModels: chosen.value, preserveMissingSelectedModels: !isFetched })
@@ -83,7 +87,6 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
       return showKnownModels()
     const { signal } = request
     isLoading.value = true
-    problem.value = undefined
     try {
       const models = await fetchModels!(isBedrock
         ? { endpoint: endpoint.value, credentials: { ...filled.value, authMode: credentials.value.authMode === 'apiKey' ? 'apiKey' : 'sigv4' }, signal }
@@ -94,7 +97,7 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
       if (models.length)
         show([...models, ...customModels()], true)
       else
-        problem.value = t('modelHub.languageModelsProviders.providerForm.fetchProblem.empty', { providerName: definition.label })
+        problem.value = t(`modelHub.languageModelsProviders.providerForm.fetchProblem.${definition.type ? 'emptyServer' : 'empty'}`, { providerName: definition.label })
       if (!available.value.length)
         showKnownModels()
     }
@@ -123,7 +126,8 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
   }
   else {
     watch(endpoint, fetchSoon, { immediate: true })
-    watch(() => filled.value.apiKey, apiKey => apiKey || definition.id === 'openRouter' ? fetchSoon() : stop())
+    // A request that waits because the address has changed goes out without the key that was just taken away.
+    watch(() => filled.value.apiKey, apiKey => apiKey || definition.id === 'openRouter' || (timer && canAsk.value) ? fetchSoon() : stop())
     watch(() => JSON.stringify(headers.value), fetchSoon)
   }
   onScopeDispose(stop)

@@ -28,7 +28,7 @@ export function mergeRegistryModels({ factoryModels, recordModels, extras, model
       metadata: {
         ...metadata,
         label: entry.label ?? label ?? '',
-        purpose: { ...entry.purpose, ...supportedReasoningEfforts ? { thinking: supportedReasoningEfforts.length > 0 } : {} },
+        purpose: { ...entry.purpose ?? model.metadata.purpose, ...supportedReasoningEfforts ? { thinking: supportedReasoningEfforts.length > 0 } : {} },
         useResponsesApi: entry.useResponsesApi ?? false,
         maxContextSize: entry.maxContextSize ?? null,
       },

@@ -37,6 +37,16 @@ describe('a provider made of its record', () => {
     expect(provider.metadata.credentials).toEqual(credentials)
   })
 
+  it.each([
+    ['openaiCompatible', '/v1/chat/completions?region=eu'],
+    ['ollamaRemote', '/v1/api/chat?region=eu'],
+  ])('sends the query of its endpoint along to %s, but not the token', async (providerId, path) => {
+    server = await startStandIn((_, response) => response.writeHead(400).end())
+    const provider = (await buildLanguageModelProvider(record({ providerId, extras: { inferenceEndpoint: `${server.address}/v1/?region=eu&token=t` } }))).unwrap()
+    await expect(generateText({ model: provider.metadata.coreLanguageModel('m'), prompt: 'Hi', maxRetries: 0 })).rejects.toThrow()
+    expect(server.requests.at(-1)).toMatchObject({ path, headers: { authorization: 'Bearer t' } })
+  })
+
   it('asks Azure through the interface that each model needs', async () => {
     server = await startStandIn((_, response) => response.writeHead(400).end())
     const models = [{ id: 'a', label: 'A', useResponsesApi: true }, { id: 'b', label: 'B' }]

@@ -1,8 +1,8 @@
 import type { LanguageModelV4, ProviderV4 } from '@ai-sdk/provider'
 import type { ProviderCredentials } from '#ui/data/schema/modelInfo.ts'
-import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { isOllamaCompatibleProvider, isZivuCliProxyProvider } from './providerKinds.ts'
 import { splitInferenceEndpoint } from './splitInferenceEndpoint.ts'
+import { createVendorFetch } from './vendorFetch.ts'
 
 /** The client library's provider for one vendor, as far as the vendor goes. */
 export type VendorProvider = Partial<Omit<ProviderV4, 'languageModel'>> & {
@@ -38,16 +38,18 @@ function parseHeaders(customHeaders: string | null | undefined): Record<string, 
 
 function connectionOf({ credentials, extras }: VendorSettings): Connection {
   const endpoint = textOf(extras.inferenceEndpoint)
-  const { baseURL, token } = endpoint ? splitInferenceEndpoint(endpoint) : {}
-  if (endpoint && !baseURL)
-    throw new Error(`The endpoint "${endpoint}" is no web address`)
+  const { baseURL: address, token } = endpoint ? splitInferenceEndpoint(endpoint) : {}
+  // The endpoint may hold a token, and this message gets into the log.
+  if (endpoint && !address)
+    throw new Error('The endpoint is no web address')
+  const [baseURL, query] = address?.split('?') ?? []
   return {
     credentials,
     extras,
-    baseURL,
+    baseURL: baseURL?.replace(/\/+$/, ''),
     apiKey: textOf(credentials.apiKey) ?? textOf(credentials.token) ?? token,
     headers: parseHeaders(credentials.customHeaders),
-    fetch: getDesktopFetch() ?? ((input, init) => fetch(input, init)),
+    fetch: createVendorFetch(new URLSearchParams(query)),
   }
 }
 

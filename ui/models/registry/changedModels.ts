@@ -40,17 +40,18 @@ function readHeaders({ providerId, credentials }: ProviderRecord, substitute: Su
   return stored.length > 0 ? Object.fromEntries(stored.map(([name, value]) => [name, substitute(String(value))])) : undefined
 }
 
-/** A record's models as its server lists them now; nothing when they are still the same. */
-export async function fetchChangedModels(record: ProviderRecord, substitute: Substitute): Promise<ProviderModelEntry[] | undefined> {
+/** A record's models as its server lists them now; nothing when they are still the same. The user may change the record meanwhile. */
+export async function fetchChangedModels(record: ProviderRecord, substitute: Substitute, readCurrent: () => ProviderRecord | undefined): Promise<ProviderModelEntry[] | undefined> {
   const definition = memoizedFindModelItemByProviderId(record.providerId)
   const endpoint = endpointOf(record, substitute) || definition?.modelsEndpoint
   if (!definition?.modelsFetchFn || !endpoint)
     return undefined
   const fetched = await definition.modelsFetchFn({ endpoint, token: substitute(record.credentials?.apiKey ?? ''), headers: readHeaders(record, substitute) })
+  const current = readCurrent()
   // Some servers answer without a list. The models that the user works with must not go for that.
-  if (fetched.length === 0)
+  if (fetched.length === 0 || !current || endpointOf(current, substitute) !== endpointOf(record, substitute))
     return undefined
-  const stored = record.models ?? []
+  const stored = current.models ?? []
   const custom = stored.filter(({ id, isCustom }) => isCustom && !fetched.some(model => model.id === id))
   const available = inferModelPurposes([...fetched, ...custom], record.providerId).map(model =>
     model.purpose?.text ? { ...model, purpose: { ...model.purpose, streaming: model.purpose.streaming ?? true } } : model)

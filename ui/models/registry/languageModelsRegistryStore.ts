@@ -115,13 +115,13 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     await loading.end
   }
 
-  /** Ends when there is a provider for every record. A renewal of what is known already holds nobody up. */
-  async function ensureInferenceProvidersReady(): Promise<void> {
+  /** Ends when there is a provider for every record, or for the one that is named. A renewal of what is known already holds nobody up. */
+  async function ensureInferenceProvidersReady(providerId?: string): Promise<void> {
     const renewal = loadLanguageModels()
     if (!lastLoad?.guard.isCurrent())
       await renewal
     await nextTick()
-    await builds.whenReady()
+    await builds.whenReady(providerId)
   }
 
   // Keys and endpoints can be read after an unlock, and no longer after a lock.
@@ -149,10 +149,19 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
   }
 
   async function loadActiveModel(): Promise<void> {
-    await ensureInferenceProvidersReady()
+    await workspaces.ensureLoaded()
     const chosen = await settings.findSettingAsJson<ModelReference | null>(SETTINGS_KEYS.DEFAULT_MODEL, null)
-    const { model } = chosen ? findIn(visible.value, chosen) : {}
-    activeModel.value = model && isChatModel(model) ? model : visible.value.flatMap(({ models }) => models).find(isChatModel)
+    if (chosen) {
+      // A server that does not answer must not hold up the model of another.
+      await ensureInferenceProvidersReady(chosen.providerId)
+      const { model } = findIn(visible.value, chosen)
+      if (model && isChatModel(model)) {
+        activeModel.value = model
+        return
+      }
+    }
+    await ensureInferenceProvidersReady()
+    activeModel.value = visible.value.flatMap(({ models }) => models).find(isChatModel)
   }
 
   function setProviderVisibilityForMe(id: string, isVisible: boolean): Promise<Result<boolean>> {

@@ -33,7 +33,7 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
 
   async function refreshOne(record: ProviderRecord, guard: WorkspaceGuard): Promise<boolean> {
     try {
-      const models = await fetchChangedModels(record, environments.substituteEnvVars)
+      const models = await fetchChangedModels(record, environments.substituteEnvVars, () => saved.value.find(({ id }) => id === record.id))
       if (!guard.isCurrent()) {
         logInfo('Workspace changed while refreshing provider models; discarded the stale result')
         throw new WorkspaceChangedError('refreshing provider models')

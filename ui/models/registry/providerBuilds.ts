@@ -25,7 +25,8 @@ export function createProviderBuilds() {
   const providers = shallowRef<LanguageModelProvider[]>([])
   const running = ref(0)
   let turns = 0
-  let ready: Promise<unknown> = Promise.resolve()
+  /** What is being built for the first time, by record. */
+  let awaited = new Map<string, Promise<void>>()
 
   async function build(record: ProviderRecord, logos: Record<string, string> | undefined, envVars: EnvironmentVariable[]): Promise<LanguageModelProvider> {
     const built = await buildLanguageModelProvider(record, envVars, { modelLogos: logos })
@@ -37,7 +38,7 @@ export function createProviderBuilds() {
   function rebuild({ records, modelLogos, envVars, environment }: BuildInputs): void {
     const turn = ++turns
     const publish = () => providers.value = records.flatMap(({ id }) => builds.get(id)?.provider ?? [])
-    const awaited: Promise<unknown>[] = []
+    awaited = new Map()
     for (const id of builds.keys()) {
       if (!records.some(record => record.id === id))
         builds.delete(id)
@@ -57,9 +58,8 @@ export function createProviderBuilds() {
       })
       // What is only looked up once more serves as it is meanwhile.
       if (!isRenewal)
-        awaited.push(building)
+        awaited.set(record.id, building)
     }
-    ready = Promise.all(awaited)
   }
 
   return {
@@ -68,11 +68,11 @@ export function createProviderBuilds() {
     rebuild,
     /** The next build counts as the first: whoever waits gets what the servers list now. */
     expire: () => builds.forEach(build => build.made = ''),
-    /** Ends when every record has a provider that fits it. */
-    async whenReady(): Promise<void> {
-      for (let awaited; awaited !== ready;) {
-        awaited = ready
-        await awaited
+    /** Ends when the record has a provider that fits it; without an id, when every record has. */
+    async whenReady(recordId?: string): Promise<void> {
+      for (let seen; seen !== awaited;) {
+        seen = awaited
+        await (recordId ? seen.get(recordId) : Promise.all(seen.values()))
       }
     },
   }

@@ -76,6 +76,19 @@ describe('the registry of models', () => {
     expect(registry.activeModel).toMatchObject({ id: 'm-ok', providerId: other })
   })
 
+  it('has the default model although another server does not answer', async () => {
+    const silent = await startStandIn(() => {})
+    const [{ id }] = (await addLanguageModelProviders([own(), { name: 'Away', providerId: 'ollamaRemote', extras: { inferenceEndpoint: silent.address } }])).unwrap() as [{ id: string }]
+    await useSettingsStore().setSettingAsJson('defaultModel', { providerId: id, modelId: 'm-ok' })
+    const registry = useLanguageModelsRegistryStore()
+    await registry.loadActiveModel()
+    expect(registry.activeModel).toMatchObject({ id: 'm-ok', providerId: id })
+    expect(registry.isBuildingProviders).toBe(true)
+    await registry.ensureInferenceProvidersReady()
+    expect(silent.requests).toHaveLength(1)
+    await silent.stop()
+  })
+
   it('reads the database once an hour, and again after a switch of workspace', async () => {
     const { registry } = await openRegistry(own())
     await addLanguageModelProviders([{ ...own(), name: 'Later' }])
@@ -129,6 +142,19 @@ describe('the registry of models', () => {
       await server.stop()
     }
   })
+})
+
+it('keeps what the user changes while a server close by is asked for its models', async () => {
+  let answer: (() => void) | undefined
+  const slow = await startStandIn((_, response) => answer = () => response.end('{"data":[{"id":"new"}]}'))
+  const { registry, ids: [id] } = await openRegistry({ ...own(), extras: { inferenceEndpoint: slow.address }, models: [] })
+  const refreshing = registry.refreshLocalFetchableProviderModels({ reloadProviders: false })
+  await vi.waitUntil(() => answer)
+  await registry.updateLanguageModelProvider(id!, { models: [{ id: 'mine', label: 'Mine', isCustom: true }] })
+  answer!()
+  await refreshing
+  expect((await fetchLanguageModelProviders()).unwrap()[0]!.models!.map(({ id }) => id)).toEqual(['new', 'mine'])
+  await slow.stop()
 })
 
 it.each([

@@ -1,10 +1,13 @@
+import type { Result } from '#ui/core/result.ts'
 import type { RegistryModel } from '../providers/languageModelProvider.ts'
 import { useLocalStorage } from '@vueuse/core'
 import { computed, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { tryParseJson } from '#ui/core/json.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { fetchSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { modelKey } from './modelSections.ts'
 
@@ -28,9 +31,15 @@ export function useModelPreferences() {
   /** What is not offered at the moment stays in the stored list, for its provider may come back. */
   const pinnedModels = computed(() => pinned.value.flatMap(stored => registry.findVisibleModelAndProvider(stored).model ?? []))
 
+  async function readPinned(): Promise<Result<StoredModel[]>> {
+    return (await fetchSettingValueByKey(SETTINGS_KEYS.PINNED_MODELS)).map((text) => {
+      const list = tryParseJson(text)
+      return Array.isArray(list) ? list as StoredModel[] : []
+    })
+  }
+
   async function load(): Promise<void> {
-    const list = await settings.findSettingAsJson<StoredModel[]>(SETTINGS_KEYS.PINNED_MODELS, [])
-    pinned.value = Array.isArray(list) ? list : []
+    pinned.value = (await readPinned()).unwrap(undefined, () => [])
     defaultModel.value = await settings.findSettingAsJson<StoredModel | null>(SETTINGS_KEYS.DEFAULT_MODEL, null)
   }
 
@@ -40,11 +49,15 @@ export function useModelPreferences() {
 
   async function togglePinned(model: RegistryModel): Promise<void> {
     const wasPinned = isPinned(model)
-    const next = wasPinned ? pinned.value.filter(stored => !isSame(stored, model)) : [...pinned.value, { providerId: model.providerId, modelId: model.id }]
-    const saved = await settings.setSettingAsJson(SETTINGS_KEYS.PINNED_MODELS, next)
-    if (saved.isErr)
+    // Read anew: a list that is not there yet, or could not be read, must not replace the stored one.
+    const next = (await readPinned()).map((list) => {
+      const others = list.filter(stored => !isSame(stored, model))
+      return wasPinned ? others : [...others, { providerId: model.providerId, modelId: model.id }]
+    })
+    const saved = next.isOk ? await settings.setSettingAsJson(SETTINGS_KEYS.PINNED_MODELS, next.value) : next
+    if (next.isErr || saved.isErr)
       return tell('error', wasPinned ? 'modelSelector.unableToUnpin' : 'modelSelector.unableToPin', t('modelSelector.model'))
-    pinned.value = next
+    pinned.value = next.value
     tell('success', wasPinned ? 'modelSelector.unpinned' : 'modelSelector.pinned', t('modelSelector.model'))
   }
 

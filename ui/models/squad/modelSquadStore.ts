@@ -1,8 +1,10 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { defineStore } from 'pinia'
+import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { fetchSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 
 /** Work in the background that can have a model of its own. Labels: "modelSquad.tasks.<task>". */
@@ -31,15 +33,22 @@ export const useModelSquadStore = defineStore('modelSquadStore', () => {
 
   const saveModelSquadAssignments = (assignments: ModelSquadAssignment[]) => settings.setSettingAsJson(SETTINGS_KEYS.MODEL_SQUAD_ASSIGNMENTS, assignments)
 
-  async function fetchModelSquadAssignments(): Promise<ModelSquadAssignment[]> {
-    const stored = await settings.findSettingAsJson<ModelSquadAssignment[]>(SETTINGS_KEYS.MODEL_SQUAD_ASSIGNMENTS, [])
-    return Array.isArray(stored) ? stored : []
+  /** For who writes the list back: assignments that could not be read must not be replaced. */
+  async function readModelSquadAssignments(): Promise<Result<ModelSquadAssignment[]>> {
+    return (await fetchSettingValueByKey(SETTINGS_KEYS.MODEL_SQUAD_ASSIGNMENTS)).map((text) => {
+      const stored = tryParseJson(text)
+      return Array.isArray(stored) ? stored as ModelSquadAssignment[] : []
+    })
   }
 
-  async function saveModelSquadAssignment(assignment: ModelSquadAssignment) {
-    const assignments = await fetchModelSquadAssignments()
-    const isAssigned = assignments.some(({ task }) => task === assignment.task)
-    return saveModelSquadAssignments(isAssigned ? assignments.map(other => other.task === assignment.task ? assignment : other) : [...assignments, assignment])
+  const fetchModelSquadAssignments = async (): Promise<ModelSquadAssignment[]> => (await readModelSquadAssignments()).unwrap(undefined, () => [])
+
+  async function saveModelSquadAssignment(assignment: ModelSquadAssignment): Promise<Result<unknown>> {
+    const stored = await readModelSquadAssignments()
+    if (stored.isErr)
+      return stored
+    const isAssigned = stored.value.some(({ task }) => task === assignment.task)
+    return saveModelSquadAssignments(isAssigned ? stored.value.map(other => other.task === assignment.task ? assignment : other) : [...stored.value, assignment])
   }
 
   const findModelSquadAssignmentByTask = async (task: ModelSquadTask) => (await fetchModelSquadAssignments()).find(assignment => assignment.task === task)
@@ -70,6 +79,7 @@ export const useModelSquadStore = defineStore('modelSquadStore', () => {
   return {
     saveModelSquadAssignments,
     saveModelSquadAssignment,
+    readModelSquadAssignments,
     fetchModelSquadAssignments,
     findModelSquadAssignmentByTask,
     isModelAndProviderValid,

@@ -4,11 +4,11 @@ import { effectScope } from 'vue'
 import { Result } from '#ui/core/result.ts'
 import { useSquadRows } from './useSquadRows.ts'
 
-const store = vi.hoisted(() => ({ stored: [] as unknown[], saves: [] as { assignments: { task: string }[], end: (isOk?: boolean) => Promise<void> }[] }))
+const store = vi.hoisted(() => ({ stored: [] as unknown[] | undefined, saves: [] as { assignments: { task: string }[], end: (isOk?: boolean) => Promise<void> }[] }))
 vi.mock('../squad/modelSquadStore.ts', async original => ({
   ...await original<object>(),
   useModelSquadStore: () => ({
-    fetchModelSquadAssignments: async () => store.stored,
+    readModelSquadAssignments: async () => store.stored ? Result.ok(store.stored) : Result.err(new Error('disk gone')),
     saveModelSquadAssignments: (assignments: ModelSquadAssignment[]) => new Promise((resolve) => {
       store.saves.push({
         assignments,
@@ -50,4 +50,14 @@ it('saves changes one after the other, the last state last', async () => {
   expect(store.saves).toHaveLength(2)
   scope.stop()
   expect(store.saves).toHaveLength(3)
+})
+
+it('writes nothing over assignments that could not be read', async () => {
+  store.stored = undefined
+  const scope = effectScope()
+  const { rows, hasFailed, load } = scope.run(useSquadRows)!
+  await load()
+  expect([rows.value.length, hasFailed.value]).toEqual([0, true])
+  scope.stop()
+  expect(store.saves).toHaveLength(0)
 })

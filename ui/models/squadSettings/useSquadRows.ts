@@ -11,14 +11,20 @@ export function useSquadRows() {
   const store = useModelSquadStore()
   const toast = useAppToast()
   const rows = ref<SquadRow[]>([])
+  /** Nothing is saved before it ends. */
   const isLoading = ref(true)
+  const hasFailed = ref(false)
   const isSaving = ref(false)
   let lastSaved = '[]'
 
   const current = () => JSON.stringify(assignmentsOf(rows.value))
 
   async function load(): Promise<void> {
-    rows.value = buildSquadRows(await store.fetchModelSquadAssignments(), task => t(`modelSquad.tasks.${task}`))
+    const stored = await store.readModelSquadAssignments()
+    hasFailed.value = stored.isErr
+    if (stored.isErr)
+      return
+    rows.value = buildSquadRows(stored.value, task => t(`modelSquad.tasks.${task}`))
     lastSaved = current()
     isLoading.value = false
   }
@@ -51,5 +57,5 @@ export function useSquadRows() {
   // The last chance for what could not be saved before.
   onScopeDispose(() => void save())
 
-  return { rows, isLoading, isSaving, load, assign }
+  return { rows, isLoading, hasFailed, isSaving, load, assign }
 }

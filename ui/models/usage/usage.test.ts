@@ -61,6 +61,7 @@ describe('prices', () => {
     answer = { 'gpt-5': price(1), 'gpt-5-dated': price(2), 'openrouter/x/gpt-5': price(3), 'half': { input_cost_per_token: 0, output_cost_per_token: 1 }, 'spec': 'no price' }
     await Promise.all([prices.ensureLoaded(), prices.ensureLoaded()])
     expect(costOf({ providerType: 'openai', modelId: 'gpt-5', modelIdInResponse: 'gpt-5-dated' })).toBe(6_000_000)
+    expect(costOf({ providerType: 'openai', modelId: 'gpt-5', modelIdInResponse: 'gpt-5-unlisted' })).toBe(3_000_000)
     expect(costOf({ providerType: 'openRouter', modelId: 'x/gpt-5', modelIdInResponse: 'gpt-5' })).toBe(9_000_000)
     expect(costOf({ providerType: 'openai', modelId: 'half' })).toBe(0)
     expect(costOf({ providerType: 'vornLocal', modelId: 'gpt-5' })).toBe(0)

@@ -39,8 +39,9 @@ export function useTokenCost() {
       return { ...FREE }
     }
     logInfo(`Calculating token cost for model ${modelId} from ${providerType}`)
-    const key = providerType === 'openRouter' ? modelId : modelIdInResponse || modelId
-    const price = prices.getModelPrice(`${PRICE_KEY_PREFIXES[providerType] ?? ''}${key}`)
+    const priceOf = (id: string | undefined) => id ? prices.getModelPrice(`${PRICE_KEY_PREFIXES[providerType] ?? ''}${id}`) : null
+    // The prices do not list every dated version that a vendor answers with.
+    const price = (providerType === 'openRouter' ? null : priceOf(modelIdInResponse)) ?? priceOf(modelId)
     if (!price?.input_cost_per_token || !price.output_cost_per_token)
       return { ...FREE }
     const inputCostInUSD = promptTokens * price.input_cost_per_token

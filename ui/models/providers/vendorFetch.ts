@@ -1,0 +1,27 @@
+import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+
+const ERROR_BODY = /^\s*\{\s*"error"\s*:\s*["{]/
+
+/** Some servers report what they cannot do with a success, and a wrong address often leads to a web page. */
+async function withTrueStatus(response: Response): Promise<Response> {
+  const type = response.headers.get('Content-Type') ?? ''
+  const isPage = /^text\/html\b/i.test(type)
+  if (response.status !== 200 || !(isPage || /^application\/json\b/i.test(type)))
+    return response
+  // Only the beginning: behind a proxy this may be a stream.
+  const copy = response.clone().body?.getReader()
+  const beginning = await copy?.read()
+  void copy?.cancel()
+  const hasFailed = isPage || ERROR_BODY.test(new TextDecoder().decode(beginning?.value))
+  return hasFailed ? new Response(response.body, { status: 404, headers: response.headers }) : response
+}
+
+/** The `fetch` of one provider. What stands behind the "?" of its endpoint goes along with every request. */
+export function createVendorFetch(endpointQuery?: URLSearchParams): typeof fetch {
+  const fetchFn = getDesktopFetch() ?? ((input, init) => fetch(input, init))
+  return async (input, init) => {
+    const url = new URL(input instanceof Request ? input.url : input)
+    endpointQuery?.forEach((value, name) => url.searchParams.set(name, value))
+    return withTrueStatus(await fetchFn(input instanceof Request ? new Request(url, input) : url.href, init))
+  }
+}
