@@ -22,6 +22,8 @@ describe('appearance', () => {
   it.each([
     ['appearance.preferredFontSize', 'abc', { fontSize: 16 }],
     ['appearance.preferredFontSize', '17.5', { fontSize: 17 }],
+    ['appearance.preferredFontSize', '700', { fontSize: 32 }],
+    ['appearance.preferredCodeTheme.light', 'mud', { codeThemeLight: 'vitesse-light' }],
     ['appearance.preferredAccent', 'mud', { accent: 'sky' }],
     ['appearance.preferredAccent.light', 'mud', { accentOverrides: { light: null, dark: null } }],
     ['appearance.preferredMode', 'zen', { mode: 'zen' }],

@@ -22,8 +22,9 @@ export const FONT_STYLES = {
 } as const
 export type FontStyle = keyof typeof FONT_STYLES
 const FONT_STYLE_IDS = Object.keys(FONT_STYLES) as FontStyle[]
+const codeThemeIds = codeThemeList.map(({ id }) => id)
 
-const DEFAULT_FONT_SIZE = 16
+export const DEFAULT_FONT_SIZE = 16
 export const FONT_SIZE_RANGE = { min: 10, max: 32 }
 
 const KEYS = {
@@ -44,6 +45,8 @@ const KEYS = {
 function known<T extends string, F>(list: readonly T[], value: string | null | undefined, fallback: F): T | F {
   return list.find(entry => entry === value) ?? fallback
 }
+
+const toFontSize = (size: number): number => Math.min(FONT_SIZE_RANGE.max, Math.max(FONT_SIZE_RANGE.min, Math.round(size)))
 
 const following = <T>(list: readonly T[], current: T): T => list[(list.indexOf(current) + 1) % list.length]!
 
@@ -109,10 +112,10 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
       accentOverrides: { light: known(ACCENT_IDS, stored('accentLight'), null), dark: known(ACCENT_IDS, stored('accentDark'), null) },
       baseUniversal: known(BASE_IDS, stored('baseUniversal'), 'lighter'),
       baseOverrides: { light: known(BASE_IDS, stored('baseLight'), null), dark: known(BASE_IDS, stored('baseDark'), null) },
-      fontSize: Number.parseInt(stored('fontSize') ?? '', 10) || DEFAULT_FONT_SIZE,
+      fontSize: toFontSize(Number.parseInt(stored('fontSize') ?? '', 10) || DEFAULT_FONT_SIZE),
       fontStyle: known(FONT_STYLE_IDS, stored('fontStyle'), 'galaxy-far-away'),
-      codeThemeLight: stored('codeThemeLight') ?? 'vitesse-light',
-      codeThemeDark: stored('codeThemeDark') ?? 'vitesse-dark',
+      codeThemeLight: known(codeThemeIds, stored('codeThemeLight'), 'vitesse-light'),
+      codeThemeDark: known(codeThemeIds, stored('codeThemeDark'), 'vitesse-dark'),
       mode: known(WORKSPACE_MODES, stored('mode'), 'normal'),
     })
   }
@@ -150,7 +153,7 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
   }
 
   async function setFontSize(size: number): Promise<void> {
-    chosen.fontSize = Math.min(FONT_SIZE_RANGE.max, Math.max(FONT_SIZE_RANGE.min, Math.round(size)))
+    chosen.fontSize = toFontSize(size)
     await save('fontSize', String(chosen.fontSize))
   }
 

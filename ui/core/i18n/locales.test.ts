@@ -17,6 +17,7 @@ beforeEach(() => void vi.stubGlobal('fetch', server))
 afterEach(async () => {
   await useLocalePacks().switchToLocale('en-US')
   server.mockReset()
+  vi.restoreAllMocks()
   cache.clear()
 })
 
@@ -35,6 +36,18 @@ describe('languages', () => {
     await refreshCachedLocales()
     expect(server.mock.lastCall![1]!.headers).toEqual({ 'If-None-Match': '"1"' })
     expect(t('save')).toBe('Speichern')
+  })
+
+  it('takes the base text for one that is broken', async () => {
+    // Outside of the built program the library only warns.
+    vi.spyOn(i18n.global, 'rt').mockImplementation((text) => {
+      if (String(text).includes('{'))
+        throw new SyntaxError('Unterminated closing brace')
+      return ''
+    })
+    server.mockResolvedValue(Response.json({ save: 'Gem {', cancel: 'Annuller', kit: { moreActions: '@:{nope' } }))
+    expect(await switchToLocale('da-DK')).toBe(true)
+    expect([t('save'), t('cancel'), t('kit.moreActions')]).toEqual(['Save', 'Annuller', 'More actions'])
   })
 
   it('stays with the old language when the new one cannot be had', async () => {

@@ -6,6 +6,7 @@ import { i18n } from './i18n.ts'
 import { listCachedLocales } from './localeCache.ts'
 import { DEVELOPER_LOCALE, FALLBACK_LOCALE, isBaseLocale } from './localeCodes.ts'
 import { loadLocaleMessages, refreshCachedLocale } from './localeMessages.ts'
+import { showableMessages } from './showableMessages.ts'
 
 const state = reactive({ isLoading: false, currentlyLoading: null as string | null, isRefreshing: false })
 const loadedLocales = new Set<string>()
@@ -13,7 +14,7 @@ let hasRefreshed = false
 /** The newest choice wins, whatever arrives last. */
 let lastSwitch = 0
 
-const setMessages = (code: string, messages: MessageTree) => i18n.global.setLocaleMessage(code, messages as never)
+const setMessages = (code: string, messages: MessageTree) => i18n.global.setLocaleMessage(code, showableMessages(messages) as never)
 
 function activate(code: string): void {
   i18n.global.fallbackLocale.value = code === DEVELOPER_LOCALE ? false : FALLBACK_LOCALE
@@ -59,9 +60,11 @@ async function switchToLocale(code: string): Promise<boolean> {
   }
 }
 
-/** Shows a language whose texts have been put in directly. */
-function showLoadedLocale(code: string): void {
+/** Shows a language that is there already, or whose texts come along. */
+function showLoadedLocale(code: string, messages?: MessageTree): void {
   lastSwitch++
+  if (messages)
+    setMessages(code, messages)
   loadedLocales.add(code)
   activate(code)
 }

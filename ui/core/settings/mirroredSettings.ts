@@ -1,3 +1,4 @@
+import { BASE_LOCALE, DEVELOPER_LOCALE, normalizeLocaleCode } from '../i18n/localeCodes.ts'
 import { tryParseJson } from '../json.ts'
 import { SETTINGS_KEYS } from './settingKeys.ts'
 
@@ -49,7 +50,7 @@ export const mirroredSettings = {
   isAutoUpdatesEnabled: flag(SETTINGS_KEYS.ENABLE_AUTO_UPDATES, true),
   updateTrack: setting(SETTINGS_KEYS.UPDATE_TRACK, stored => isUpdateTrack(stored) ? stored : null),
   isWebSecurityDisabled: flag(SETTINGS_KEYS.DISABLE_WEB_SECURITY, false),
-  locale: text(SETTINGS_KEYS.LOCALE, 'en-US'),
+  locale: setting(SETTINGS_KEYS.LOCALE, stored => stored === DEVELOPER_LOCALE ? stored : normalizeLocaleCode(stored ?? '') || BASE_LOCALE),
   quickCommandTriggerSymbol: text(SETTINGS_KEYS.QUICK_COMMAND_TRIGGER_SYMBOL, '\\'),
   responseMetricsDisplayType: text(SETTINGS_KEYS.CONVERSATION.RESPONSE_METRICS_DISPLAY_TYPE, 'tokensPerSec'),
   autoArchiveDays: setting(SETTINGS_KEYS.CONVERSATION.AUTO_ARCHIVE_DAYS, stored => Math.max(0, Number.parseInt(stored ?? '0', 10) || 0)),

@@ -30,6 +30,8 @@ describe('settings', () => {
     ['isMiniMapEnabled', SETTINGS_KEYS.ENABLE_MINI_MAP, 'true', false],
     ['updateTrack', SETTINGS_KEYS.UPDATE_TRACK, '', null],
     ['updateTrack', SETTINGS_KEYS.UPDATE_TRACK, 'v3', 'v3'],
+    ['locale', SETTINGS_KEYS.LOCALE, 'no language!', 'en-US'],
+    ['locale', SETTINGS_KEYS.LOCALE, 'x-keys', 'x-keys'],
     ['dataBackupDetails', SETTINGS_KEYS.DATA_BACKUP_DETAILS, '{"backupInt', undefined],
   ] as const)('fills %s when %s is stored as "%s"', async (field, key, stored, expected) => {
     expect((await loadWith(key, stored))[field]).toBe(expected)

@@ -2,18 +2,27 @@ import type { KeyBinding } from './keyBinding.ts'
 import type { KeyboardShortcut, ShortcutDefinition, ShortcutTriggerEvent } from './shortcutRegistry.ts'
 import { defineStore } from 'pinia'
 import { computed, readonly, ref, shallowRef } from 'vue'
+import { z } from 'zod'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { defaultShortcuts } from './defaultShortcuts.ts'
-import { bindingsEqual, createPlatformBinding, normalizeKeyEvent, toAccelerator } from './keyBinding.ts'
+import { bindingsEqual, createPlatformBinding, MODIFIERS, normalizeKeyEvent, toAccelerator } from './keyBinding.ts'
 import { ShortcutRegistry } from './shortcutRegistry.ts'
 import { useShortcutsStore } from './shortcutsStore.ts'
 
 const GLOBAL_TOGGLE = 'general.global-toggle-app'
 const DIFF_PANEL = '[data-workspace-git-diff-panel="true"]'
+
+const storedBindingsSchema = z.record(z.string(), z.object({ key: z.string(), modifiers: z.array(z.enum(MODIFIERS)), display: z.string().optional() }).nullable().optional().catch(undefined)).catch({})
+
+/** Damaged entries are left out, so that their shortcuts have their defaults. */
+function readStoredBindings(stored: unknown): Record<string, KeyBinding | null> {
+  const entries = Object.entries(storedBindingsSchema.parse(stored))
+  return Object.fromEntries(entries.filter((entry): entry is [string, KeyBinding | null] => entry[1] !== undefined))
+}
 
 function isEditable(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement))
@@ -64,7 +73,7 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   }
 
   async function load(): Promise<void> {
-    storedBindings = await settings.loadShortcutBindings()
+    storedBindings = readStoredBindings(await settings.loadShortcutBindings())
     defaultShortcuts.forEach(definition => registry.register(definition))
     registry.importBindings(storedBindings)
     registry.onTrigger((event) => { lastTriggeredEvent.value = event })

@@ -52,4 +52,13 @@ describe('shortcut registry', () => {
     registry.importBindings({ a: null, b: binding('a', 'ctrl'), gone: binding('x', 'ctrl') })
     expect(registry.exportBindings()).toEqual({ a: undefined, b: binding('a', 'ctrl') })
   })
+
+  it('gives back combinations that were passed on from a later shortcut to an earlier one', () => {
+    const registry = new ShortcutRegistry()
+    for (const id of ['a', 'b', 'c'])
+      registry.register({ id, name: id, defaultBinding: binding(id, 'ctrl') })
+    const chosen = { a: binding('b', 'ctrl'), b: binding('c', 'ctrl'), c: undefined }
+    registry.importBindings(chosen)
+    expect(registry.exportBindings()).toEqual(chosen)
+  })
 })

@@ -120,9 +120,16 @@ export class ShortcutRegistry {
     return Object.fromEntries(this.getAllShortcuts().map(({ id, binding }) => [id, binding]))
   }
 
-  /** Entries that no longer fit are skipped; their shortcuts keep what they have. */
+  /**
+   * Entries that no longer fit are skipped; their shortcuts keep what they have.
+   * One that takes over another's default fits only once that other one has got its own entry, so it is tried again.
+   */
   importBindings(bindings: Record<string, KeyBinding | null | undefined>): void {
-    for (const [id, binding] of Object.entries(bindings))
-      this.updateBinding(id, binding)
+    let waiting = Object.entries(bindings)
+    let previousCount
+    do {
+      previousCount = waiting.length
+      waiting = waiting.filter(([id, binding]) => this.updateBinding(id, binding).isErr)
+    } while (waiting.length < previousCount)
   }
 }

@@ -51,6 +51,9 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
         expandedKeys.value[id] = true
     }
     defaultProjectId.value = await settings.findSetting<string | null>(SETTINGS_KEYS.DEFAULTS.PROJECT_ID, null)
+    // What changed the projects may have archived conversations as well; whoever shows the archive reads it again.
+    if (isLoaded.value)
+      isArchiveShown.value = false
     isLoaded.value = true
   }
 

@@ -5,6 +5,7 @@ import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTyp
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTexts as conversations, schemaConversationTextProjects as projects } from '#ui/data/schema/schema.ts'
+import { collectTreeLineage } from '#ui/kit/tree/treeNodes.ts'
 
 export interface ProjectWithContents extends ConversationTextProjectRow {
   childrenProjects: ProjectWithContents[]
@@ -16,7 +17,7 @@ export interface ConversationNode extends TreeNode { key: string, type: 'convers
 export type ConversationTreeNode = ProjectNode | ConversationNode
 
 /** Deeper projects are listed without what they hold. */
-const DEPTH_WITH_CONTENTS = 4
+export const DEPTH_WITH_CONTENTS = 4
 
 /** The root projects with everything in them, the newest first. Two flat queries, joined here. */
 export async function fetchConversationTextProjectsTree({ includeArchived = false } = {}): Promise<ProjectWithContents[]> {
@@ -44,6 +45,13 @@ export const conversationNode = (data: ConversationTextRow): ConversationNode =>
 export function projectNode(data: ProjectWithContents): ProjectNode {
   const children = [...data.childrenProjects.map(projectNode), ...data.conversations.map(conversationNode)]
   return { key: data.id, type: 'project', label: data.name, data, children, leaf: children.length === 0 }
+}
+
+const heightOf = (node: ConversationTreeNode): number => node.type === 'project' ? 1 + Math.max(0, ...node.children.map(heightOf)) : 0
+
+/** Whether all that a node holds is still listed once it lies in that project. Deeper down, conversations would seem lost. */
+export function staysListedIn(projectId: string, node: ConversationTreeNode, tree: ConversationTreeNode[]): boolean {
+  return collectTreeLineage(projectId, tree).length + heightOf(node) <= DEPTH_WITH_CONTENTS
 }
 
 export const isRootProject = ({ id, projectParentId }: ConversationTextProjectRow): boolean => !projectParentId || id === DEFAULT_ORPHANAGE_PROJECT_ID

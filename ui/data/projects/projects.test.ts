@@ -1,4 +1,5 @@
 import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
+import type { ConversationTreeNode } from './projectTree.ts'
 import { useEventBus } from '@vueuse/core'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
@@ -7,11 +8,13 @@ import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { findTreeNode } from '#ui/kit/tree/treeNodes.ts'
 import { registerPinnedConversations, runAutoArchive } from '../conversations/autoArchive.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '../schema/schema.ts'
 import { fetchSettingValueByKey, saveSettingValueByKey } from '../settings/settingRows.ts'
 import { toDatabaseTimestamp } from '../timestamps.ts'
 import { useConversationTextProjectsStore } from './conversationTextProjectsStore.ts'
+import { staysListedIn } from './projectTree.ts'
 import { sortConversationProjectTreeNodes } from './sortTreeNodes.ts'
 
 type Store = ReturnType<typeof useConversationTextProjectsStore>
@@ -68,6 +71,17 @@ describe('projects', () => {
     expect((await store.moveProjectNode('root', 'root')).isErr).toBe(true)
     expect((await store.promoteProjectToRoot('grandchild')).isOk).toBe(true)
     expect(draw(store.treeData).split(' ').sort()).toEqual(['grandchild(live)', 'root(child)'])
+  })
+
+  it('take in what is still listed there', async () => {
+    await db.insert(schemaConversationTextProjects).values([
+      { id: 'fourth', name: 'Fourth', projectParentId: 'grandchild' },
+      { id: 'pair', name: 'Pair' },
+      { id: 'half', name: 'Half', projectParentId: 'pair' },
+    ])
+    await store.forceLoadProjects()
+    const fits = (key: string, target: string) => staysListedIn(target, findTreeNode(key, store.treeData) as ConversationTreeNode, store.treeData)
+    expect([fits('live', 'fourth'), fits('half', 'fourth'), fits('half', 'grandchild'), fits('pair', 'grandchild'), fits('pair', 'child')]).toEqual([true, false, true, false, true])
   })
 
   it('tell others of a conversation that moves between them', async () => {

@@ -1,12 +1,12 @@
-import type { Ref } from 'vue'
+import type { MaybeRef, Ref } from 'vue'
 import { useElementSize, useEventListener, useRafFn, useTimeoutFn } from '@vueuse/core'
-import { computed, ref } from 'vue'
+import { computed, ref, unref } from 'vue'
 
 const OVERSCAN = 8
 const REST = 100
 
 /** The rows of a scrolled list that are in view, with some to spare. All rows have one height; above some there may be a gap. */
-export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Ref<Row[]>, rowHeight: number, gapAbove: (row: Row, index: number) => number = () => 0) {
+export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Ref<Row[]>, rowHeight: MaybeRef<number>, gapAbove: (row: Row, index: number) => number = () => 0) {
   const scrollTop = ref(0)
   const { height } = useElementSize(container)
   useEventListener(container, 'scroll', readPosition, { passive: true })
@@ -32,13 +32,13 @@ export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Re
   /** Where each row begins with its gap, and at last where the list ends. */
   const tops = computed(() => {
     const positions = [0]
-    rows.value.forEach((row, index) => positions.push(positions[index]! + gapAbove(row, index) + rowHeight))
+    rows.value.forEach((row, index) => positions.push(positions[index]! + gapAbove(row, index) + unref(rowHeight)))
     return positions
   })
 
   /** The row at a position; with gaps it lies at or before the one that even heights would give. */
   function rowAt(position: number): number {
-    let index = Math.min(Math.floor(position / rowHeight), rows.value.length)
+    let index = Math.min(Math.floor(position / unref(rowHeight)), rows.value.length)
     while (index > 0 && tops.value[index]! > position)
       index--
     return index
@@ -52,7 +52,7 @@ export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Re
   const shown = computed(() => {
     if (!isDrawn.value)
       return []
-    const count = Math.ceil(height.value / rowHeight) + 2 * overscan.value + 1
+    const count = Math.ceil(height.value / unref(rowHeight)) + 2 * overscan.value + 1
     return rows.value.slice(start.value, start.value + count).map((row, offset) => ({ row, index: start.value + offset }))
   })
   const spacerStyle = computed(() => ({ height: `${tops.value.at(-1)}px`, paddingTop: `${tops.value[start.value]}px` }))

@@ -16,6 +16,7 @@ import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
 import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { DEPTH_WITH_CONTENTS } from '#ui/data/projects/projectTree.ts'
 import { restoreConversation } from '#ui/data/projects/restoreConversation.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
@@ -138,10 +139,10 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     }
   }
 
-  const targetItems = (nodes: readonly ConversationTreeNode[], conversation: ConversationTextRow): MenuItem[] => nodes.flatMap((node) => {
-    if (node.type !== 'project')
+  const targetItems = (nodes: readonly ConversationTreeNode[], conversation: ConversationTextRow, depth = 1): MenuItem[] => nodes.flatMap((node) => {
+    if (node.type !== 'project' || depth > DEPTH_WITH_CONTENTS)
       return []
-    const below = targetItems(node.children, conversation)
+    const below = targetItems(node.children, conversation, depth + 1)
     const label = node.label || t('studio3.conversation.untitledProject')
     const target: MenuItem = { label, icon: 'tabler:folder', disabled: node.key === conversation.projectId, command: () => void move(conversation, node.key) }
     // A row that opens a submenu cannot be chosen itself, so the project leads its own list.

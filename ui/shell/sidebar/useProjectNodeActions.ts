@@ -6,7 +6,9 @@ import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { DEPTH_WITH_CONTENTS } from '#ui/data/projects/projectTree.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { collectTreeLineage } from '#ui/kit/tree/treeNodes.ts'
 import { tellFailure } from './treeFeedback.ts'
 
 const action = (name: string) => t(`studio3.conversation.actions.${name}`)
@@ -64,14 +66,17 @@ export function useProjectNodeActions({ startConversation, importInto }: Project
   function getProjectMenuItems(project: ConversationTextProjectRow): MenuItem[] {
     const { id, projectParentId } = project
     const originPath = route.fullPath
+    const depth = collectTreeLineage(id, projects.treeData).length
+    // What is put deeper would not be listed after the next start.
+    const isTooDeep = depth > DEPTH_WITH_CONTENTS
     return [
-      { label: t('studio3.conversation.create.newConversation'), icon: 'tabler:message-circle-plus', command: () => void startConversation('conversation', id) },
-      { label: action('importConversation'), icon: 'tabler:file-import', command: () => void importInto(id) },
-      { label: action('newChildProject'), icon: 'tabler:folder-plus', command: () => openShellProjectEditor({ originPath, projectParentId: id }) },
+      { label: t('studio3.conversation.create.newConversation'), icon: 'tabler:message-circle-plus', disabled: isTooDeep, command: () => void startConversation('conversation', id) },
+      { label: action('importConversation'), icon: 'tabler:file-import', disabled: isTooDeep, command: () => void importInto(id) },
+      { label: action('newChildProject'), icon: 'tabler:folder-plus', disabled: depth >= DEPTH_WITH_CONTENTS, command: () => openShellProjectEditor({ originPath, projectParentId: id }) },
       { label: action('editProject'), icon: 'tabler:pencil', command: () => openShellProjectEditor({ originPath, editProjectInFlight: project }) },
       projects.defaultProjectId === id
         ? { label: action('clearDefaultProject'), icon: 'tabler:star-off', command: () => void projects.clearDefaultProjectForNewConversations() }
-        : { label: action('setDefaultProject'), icon: 'tabler:star', command: () => void projects.setDefaultProjectForNewConversations(id) },
+        : { label: action('setDefaultProject'), icon: 'tabler:star', disabled: isTooDeep, command: () => void projects.setDefaultProjectForNewConversations(id) },
       { label: action('moveToRoot'), icon: 'tabler:corner-left-up', visible: Boolean(projectParentId), command: () => void moveToRoot(id) },
       { separator: true },
       { label: action('archiveDirectConversations'), icon: 'tabler:archive', command: () => void archiveConversations(id) },

@@ -2,6 +2,7 @@ import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { TreeDragHandlers } from '#ui/kit/tree/useTreeDragAndDrop.ts'
 import type { SidebarNode } from './sidebarTree.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { staysListedIn } from '#ui/data/projects/projectTree.ts'
 import { useTreeDragAndDrop } from '#ui/kit/tree/useTreeDragAndDrop.ts'
 import { tellFailure } from './treeFeedback.ts'
 
@@ -14,7 +15,7 @@ export function useSidebarDrag(moveConversation: (conversation: ConversationText
     isNodeSelected: () => false,
     resolveDropType: () => 'inside',
     allowDrag: node => node.type === 'project' || (node.type === 'conversation' && !node.data.archivedAt),
-    allowDrop: (_, target) => target.type === 'project',
+    allowDrop: (node, target) => node.type !== 'group' && target.type === 'project' && staysListedIn(target.key, node, projects.treeData),
     isDropNoop: (node, target) => (node.type === 'project' ? node.data.projectParentId : node.type === 'conversation' && node.data.projectId) === target.key,
     async onDrop(node, target) {
       if (node.type === 'conversation')

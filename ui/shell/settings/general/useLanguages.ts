@@ -86,8 +86,7 @@ export function useLanguages() {
       // The program's own texts stay as they are: what the file lacks comes from them.
       const code = isBaseLocale(fileCode) ? `${fileCode}-x-imported` : fileCode
       imported.value = { ...imported.value, [code]: { label, messages } }
-      i18n.global.setLocaleMessage(code, filledTexts(messages) as never)
-      showLoadedLocale(code)
+      showLoadedLocale(code, filledTexts(messages))
       toast.add({ severity: 'success', summary: t('settings.language.importSuccessSummary'), detail: t('settings.language.importSuccessDetail', { code: fileCode }), life: 3000 })
     }
     catch (error) {

@@ -1,0 +1,18 @@
+// @vitest-environment happy-dom
+import { createPinia, setActivePinia } from 'pinia'
+import { expect, it } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { useKeyboardShortcutsStore } from './keyboardShortcutsStore.ts'
+
+it('starts with what can be read of the stored combinations', async () => {
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  const stored = { 'general.settings': 5, 'general.new-split': { key: 'k' }, 'general.toggle-sidebar': null, 'appearance.cycle-mode': { key: 'm', modifiers: ['alt'] } }
+  await saveSettingValueByKey(SETTINGS_KEYS.SHORTCUT_BINDINGS, JSON.stringify(stored))
+  const store = useKeyboardShortcutsStore()
+  await store.initialize()
+  const keys = Object.keys(stored).map(id => store.getShortcut(id)?.binding?.key)
+  expect(keys).toEqual([',', 's', undefined, 'm'])
+})
