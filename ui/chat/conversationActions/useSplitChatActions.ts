@@ -1,12 +1,16 @@
 import { useRouter } from 'vue-router'
+import { isHiddenMessage } from '#ui/chat/messages/useShownMessages.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { walkTree } from '#ui/chat/tree/searchTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
+import { unhideMessagesOfSplit } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { readConversationBundle } from '#ui/data/exchange/conversationBundle.ts'
 import { copySplitToNewConversation, moveSplitToNewConversation } from '#ui/data/exchange/copyConversation.ts'
@@ -91,7 +95,22 @@ export function useSplitChatActions(splitId: string) {
     toast.add({ severity: 'success', summary: t('done'), detail: t(`${texts}.successMessage.detail`, { item }), life: 3000 })
   }
 
+  const hasHiddenMessages = () => Boolean(tree.messageTree.value && [...walkTree(tree.messageTree.value)].some(isHiddenMessage))
+
+  async function showHiddenMessages(): Promise<void> {
+    const shown = await Result.from(() => unhideMessagesOfSplit(splitId))
+    if (shown.isErr)
+      return fail(t('chatSplitActions.showHiddenMessagesError'))
+    for (const { id, visibility } of shown.value) {
+      const node = tree.findNodeInTree(id)
+      if (node)
+        node.visibility = visibility
+    }
+  }
+
   return {
+    hasHiddenMessages,
+    showHiddenMessages,
     exportAllBranches: () => take('export', 'json', { name: ' (all branches)' }),
     exportActiveBranch: (format: ChatFormat) => take('export', format, { name: ' (active branch)', messageIds: activeBranchIds() }),
     copyActiveBranch: (format: ChatFormat) => take('copy', format, { messageIds: activeBranchIds() }),

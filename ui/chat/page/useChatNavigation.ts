@@ -106,6 +106,8 @@ export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLEleme
     // Who opens something at the end wants to read on from there. A click may come from the keyboard.
     for (const press of ['pointerdown', 'click'] as const)
       list.addEventListener(press, ({ button }) => button === 0 && stopFollowingBottom(), options)
+    // A search opens what its match is folded away in.
+    list.addEventListener('beforematch', stopFollowingBottom, options)
     list.addEventListener('keydown', ({ key }) => LEAVING_KEYS.includes(key) && stopFollowingBottom(), options)
     const growth = new ResizeObserver(() => {
       maybeScrollToBottom()

@@ -47,7 +47,11 @@ export function useQuickCommandHandlers(splitId: string, split: SplitSending, { 
       await generateMessageContextShieldSummary(node)
     }, ASSISTANT_ROLE),
     RESEND: onTarget(node => resendMessage(node), USER_ROLE),
-    EDIT_USER: onTarget(editMessage, USER_ROLE),
+    EDIT_USER: onTarget(async (node) => {
+      if (node.visibility === 'hidden')
+        await applyMessageAction('UNHIDE', node)
+      editMessage(node)
+    }, USER_ROLE),
     FOLD_TOGGLE: onTarget(node => applyMessageAction(split.tree.foldingMarkerMessageId ? 'UNFOLD' : 'FOLD_UP', node)),
     HIDE: onTarget(node => applyMessageAction('HIDE', node)),
     ISOLATE_TOGGLE: onTarget(node => applyMessageAction(node.visibility?.startsWith('isolatedContext') ? 'UNISOLATE_CONTEXT' : 'ISOLATE_CONTEXT', node)),
@@ -55,10 +59,7 @@ export function useQuickCommandHandlers(splitId: string, split: SplitSending, { 
     DELETE_WITH_CHILDREN: onTarget(node => applyMessageAction('DELETE_CURRENT_MESSAGE_AND_DESCENDANTS', node)),
     CLONE_TO_SPLIT: onTarget(node => applyMessageAction('CLONE_ANCESTORS_TO_NEW_SPLIT', node)),
     CLONE_TO_CONVERSATION: onTarget(node => applyMessageAction('CLONE_ANCESTORS_TO_NEW_CONVERSATION', node)),
-    USE_AS_PROMPT_IN_SPLIT: onTarget(async ({ content }) => {
-      const { id } = await session.addNewSplit()
-      session.promptHolds.set(id, getMessageContentText(content))
-    }, USER_ROLE),
+    USE_AS_PROMPT_IN_SPLIT: onTarget(({ content }) => session.addNewSplit({ initialPrompt: getMessageContentText(content), isSyncOn: false }), USER_ROLE),
   }
   const subscriptions = Object.entries(handlers).map(([action, handler]) => quickCommandBus.subscribe(action as QuickCommandAction, handler, splitId))
   onScopeDispose(() => subscriptions.forEach(quickCommandBus.unsubscribe))

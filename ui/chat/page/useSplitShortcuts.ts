@@ -20,6 +20,13 @@ export function useSplitShortcuts() {
   })
   const attended = () => session.visibleSplits.find(({ id }) => id === attendedId) ?? session.visibleSplits[0]
 
+  // Who types into nothing means the composer. The brackets walk between branches, a space scrolls.
+  useEventListener(document, 'keydown', ({ key, ctrlKey, metaKey, altKey, defaultPrevented }) => {
+    const isText = key.length === 1 && !/[\s[\]]/.test(key) && !ctrlKey && !metaKey && !altKey && !defaultPrevented
+    if (isText && document.activeElement?.matches('body, .overflow-y-thin') && !document.querySelector('[role=dialog], [role=menu]'))
+      document.getElementById(attended()?.id ?? '')?.focus()
+  })
+
   async function removeAttended(): Promise<void> {
     const split = attended()
     if (!split)

@@ -3,7 +3,6 @@ import mermaid from 'mermaid'
 
 const settings: MermaidConfig = {
   startOnLoad: false,
-  fontFamily: 'inherit',
   securityLevel: 'strict',
   suppressErrorRendering: true,
   // A diagram's text may not bring styles of its own: they would reach beyond it.
@@ -33,10 +32,12 @@ const KEPT = 100
 /** A diagram as SVG text. Throws when its text cannot be read. */
 export async function drawDiagram(text: string): Promise<string> {
   const theme = document.documentElement.classList.contains('dark') ? 'dark' : 'default'
-  const key = `${theme} ${text}`
+  // Labels are measured before they stand on the page, so "inherit" would not do.
+  const { fontFamily } = getComputedStyle(document.body)
+  const key = `${theme} ${fontFamily} ${text}`
   let picture = drawn.get(key)
   if (picture === undefined) {
-    mermaid.initialize({ ...settings, theme })
+    mermaid.initialize({ ...settings, theme, fontFamily })
     const id = `diagram-${++count}`
     picture = confineStyles((await mermaid.render(id, text)).svg, id)
   }

@@ -13,6 +13,7 @@ import { citationAnchorsStep, citationMarkersStep } from './citations.ts'
 import { codeBlocksStep } from './codeBlocks.ts'
 import { collapsingTagsStep } from './collapsingTags.ts'
 import { diagramStep } from './diagramStep.ts'
+import { directionStep } from './directionStep.ts'
 import { fileLinksStep } from './fileLinks.ts'
 import { linkToggleStep, tableScrollStep } from './links.ts'
 import { mathStep } from './mathStep.ts'
@@ -47,6 +48,7 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>) {
     .use(rehypeSanitize, MARKDOWN_SANITIZE_SCHEMA)
     // From here on only our own markup joins in.
     .use(tableScrollStep)
+    .use(directionStep)
     .use(linkToggleStep, { isEnabled: modules.has('links') })
     .use(step('citations', citationAnchorsStep))
     .use(step('math', mathStep))

@@ -1,3 +1,5 @@
+import { copySelectedText } from './copySelectedText.ts'
+
 const COPIED_MS = 3000
 
 const contentOf = (pre: Element | null | undefined) => pre?.querySelector<HTMLElement>('[data-code-content]')
@@ -61,7 +63,8 @@ function onClick(event: MouseEvent): void {
     setCodeCollapsed(pre, !isCodeCollapsed(pre))
 }
 
-/** Serves the buttons of all rendered markdown on the page. Asking twice changes nothing. */
+/** Serves the buttons and the selected text of all rendered markdown on the page. Asking twice changes nothing. */
 export function listenToRenderedMarkdown(page: Document): void {
   page.addEventListener('click', onClick)
+  page.addEventListener('copy', copySelectedText)
 }

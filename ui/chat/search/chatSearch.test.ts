@@ -2,7 +2,7 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
-import { highlightMatch, removeHighlight } from './highlightMatch.ts'
+import { highlightMatch, removeHighlight, revealHighlight } from './highlightMatch.ts'
 import { createSearchPattern, findMatches, readableText } from './searchPattern.ts'
 import { useChatSearch } from './useChatSearch.ts'
 
@@ -29,6 +29,16 @@ it('marks a match across formatting and leaves the message as it was', () => {
   removeHighlight(message)
   expect(message.textContent).toBe('word onea word one')
   expect(message.querySelector('mark')).toBeNull()
+})
+
+it('marks folded code itself, not what the page writes around it, and opens it', () => {
+  const message = document.createElement('div')
+  message.innerHTML = '<div class="prose"><div class="vorn-code-container"><div class="vorn-code-collapsed-bar">Show js Code</div><pre data-collapsed="1" style="display: none"><div class="shiki-pre-topbar">js</div><code><div data-code-content>import js</div></code></pre></div></div>'
+  expect(findMatches(readableText('```js\nimport js\n```'), createSearchPattern('js', literal)!)).toHaveLength(1)
+  const marked = highlightMatch(message, createSearchPattern('js', literal)!, 0)!
+  expect(marked.parentElement?.textContent).toBe('import js')
+  revealHighlight(marked)
+  expect(message.querySelector('pre')!.style.display).toBe('')
 })
 
 beforeEach(() => void vi.useFakeTimers())

@@ -1,6 +1,9 @@
+import { isCodeCollapsed, setCodeCollapsed } from '#ui/chat/render/renderedMarkdownActions.ts'
 import { findMatches } from './searchPattern.ts'
 
 export const HIGHLIGHT = 'mark[data-chat-search]'
+/** Texts that the page adds to a message. */
+const ADDED = '.vorn-code-collapsed-bar, .shiki-pre-topbar'
 const SPACE_ABOVE = 60
 const EDGE = 10
 
@@ -16,8 +19,10 @@ export function removeHighlight(element: Element | null | undefined): void {
 function textNodesOf(element: Element): Text[] {
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
   const nodes: Text[] = []
-  while (walker.nextNode())
-    nodes.push(walker.currentNode as Text)
+  while (walker.nextNode()) {
+    if (!walker.currentNode.parentElement?.closest(ADDED))
+      nodes.push(walker.currentNode as Text)
+  }
   return nodes
 }
 
@@ -44,7 +49,7 @@ function mark(element: Element, { start, end }: { start: number, end: number }):
 /** Marks the n-th match in a rendered message and answers its element; nothing when the message has fewer. */
 export function highlightMatch(message: Element, pattern: RegExp, occurrence: number): HTMLElement | undefined {
   removeHighlight(message)
-  const blocks = [...message.querySelectorAll('.prose, .prose-md')]
+  const blocks = [...message.querySelectorAll('.prose, .prose-md')].filter(block => !block.closest('.reasoning-prose'))
   let before = 0
   for (const block of blocks.length > 0 ? blocks : [message]) {
     const matches = findMatches(textNodesOf(block).map(({ data }) => data).join(''), pattern)
@@ -54,6 +59,16 @@ export function highlightMatch(message: Element, pattern: RegExp, occurrence: nu
     before += matches.length
   }
   return undefined
+}
+
+/** Opens whatever the match is folded away in. */
+export function revealHighlight(highlight: HTMLElement): void {
+  const code = highlight.closest<HTMLElement>('.vorn-code-container > pre')
+  if (code && isCodeCollapsed(code))
+    setCodeCollapsed(code, false)
+  for (let details = highlight.closest('details:not([open])'); details; details = details.parentElement!.closest('details:not([open])'))
+    details.setAttribute('open', '')
+  highlight.dispatchEvent(new Event('beforematch', { bubbles: true }))
 }
 
 export function scrollHighlightIntoView(highlight: HTMLElement, container: HTMLElement | null = highlight.closest('.overflow-y-thin')): void {

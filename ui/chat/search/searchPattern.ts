@@ -18,10 +18,10 @@ const LINK = /!?\[([^\]\n]*)\]\([^)\n]*\)/g
 const EMPHASIS = /(\*{1,3}|~~|`+)(?=\S)([^\n]*?\S)\1/g
 const UNDERLINED = /(?<![\p{L}\p{N}_])(__?)(?=\S)([^\n]*?\S)\1(?![\p{L}\p{N}_])/gu
 
-/** A message's text about as it is read: "a **bold** word" is found by "bold word". Code keeps its signs. */
+/** A message's text about as it is read: "a **bold** word" is found by "bold word". Code keeps its signs and loses its fences. */
 export function readableText(markdown: string): string {
   return markdown.split(FENCED_CODE).map((piece, index) => index % 2 === 1
-    ? piece
+    ? piece.slice(piece.indexOf('\n') + 1, piece.lastIndexOf('\n') + 1)
     : piece.replace(LINK, '$1').replace(EMPHASIS, '$2').replace(EMPHASIS, '$2').replace(UNDERLINED, '$2')).join('')
 }
 

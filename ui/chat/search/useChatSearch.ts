@@ -1,9 +1,9 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { watchDebounced } from '@vueuse/core'
-import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, reactive, ref, watch } from 'vue'
 import { scrollToMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
-import { HIGHLIGHT, highlightMatch, removeHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
+import { HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
 import { createSearchPattern, findMatches, readableText } from './searchPattern.ts'
 
 const MESSAGES_PER_PIECE = 20
@@ -27,8 +27,16 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
 
   const elementOf = (id: string | undefined) => id ? document.getElementById(`message-${id}`) : null
 
+  /** A text that was rendered anew, or got its colours, has lost its mark. The reader stays where he is. */
+  const changes = new MutationObserver(() => {
+    const message = elementOf(highlightedId)
+    if (message && current.value && pattern.value && !message.querySelector(HIGHLIGHT))
+      highlightMatch(message, pattern.value, current.value.occurrence)
+  })
+
   function clearHighlight(): void {
     clearTimeout(pending)
+    changes.disconnect()
     removeHighlight(elementOf(highlightedId))
     highlightedId = undefined
   }
@@ -50,15 +58,10 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       if (!marked)
         return highlight(attempt + 1)
       highlightedId = target.messageId
-      scrollHighlightIntoView(marked)
+      changes.observe(message, { childList: true, subtree: true })
+      revealHighlight(marked)
+      void nextTick(() => scrollHighlightIntoView(marked))
     }, RETRY_MS[attempt] ?? LATER_RETRY_MS)
-  }
-
-  /** A message that was rendered anew has lost its mark. The reader stays where he is. */
-  function restoreHighlight(): void {
-    const message = elementOf(highlightedId)
-    if (message && current.value && pattern.value && !message.querySelector(HIGHLIGHT))
-      highlightMatch(message, pattern.value, current.value.occurrence)
   }
 
   async function count(isNewSearch: boolean): Promise<void> {
@@ -81,8 +84,6 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       clearHighlight()
     else if (isNewSearch || kept < 0)
       highlight()
-    else
-      restoreHighlight()
   }
 
   function step(by: number): void {

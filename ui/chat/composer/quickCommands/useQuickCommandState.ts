@@ -2,7 +2,8 @@ import type { QuickCommand, QuickCommandContext } from '#ui/chat/quickCommands/q
 import { storeToRefs } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { quickCommandExecutor } from '#ui/chat/quickCommands/quickCommandExecutor.ts'
-import { useSplitPrompt } from '#ui/chat/send/useSplitSending.ts'
+import { quickCommandRegistry } from '#ui/chat/quickCommands/quickCommandRegistry.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
@@ -16,10 +17,13 @@ export function useQuickCommandState(splitId: string, context: () => QuickComman
   const isDismissed = ref(false)
 
   const query = computed(() => prompt.value.startsWith(quickCommandTriggerSymbol.value) ? prompt.value.slice(quickCommandTriggerSymbol.value.length) : undefined)
-  const commands = computed(() => {
+  /** What fits the latest message, or the prompt that it answers. */
+  const contextOf = (command: QuickCommand) => {
     const current = context()
-    return query.value === undefined || !current ? [] : quickCommandExecutor.searchCommands(query.value, current)
-  })
+    const contexts = current?.targetMessageType === 'assistant' ? [current, { ...current, targetMessageType: 'user' as const }] : current ? [current] : []
+    return contexts.find(context => quickCommandExecutor.isAvailable(command, context))
+  }
+  const commands = computed(() => query.value === undefined ? [] : quickCommandRegistry.search(query.value).filter(contextOf))
   /** A text that begins with the symbol and means no command is a text. */
   const isQuickCommandSelectorOpen = computed(() => !isDismissed.value && query.value !== undefined && !query.value.includes('\n') && (commands.value.length > 0 || query.value === ''))
 
@@ -32,7 +36,7 @@ export function useQuickCommandState(splitId: string, context: () => QuickComman
   const move = (step: number) => selectedIndex.value = (selectedIndex.value + step + commands.value.length) % Math.max(commands.value.length, 1)
 
   async function run(command: QuickCommand | undefined): Promise<void> {
-    const current = context()
+    const current = command && contextOf(command)
     if (!command || !current)
       return
     prompt.value = ''

@@ -9,8 +9,8 @@ const LINE_HEIGHT = 20
 const BAR_HEIGHT = 42
 
 const codeOf = (pre: HTMLElement) => pre.querySelector<HTMLElement>('[data-code-content]')
-/** Coloured code is made of elements, plain code of text alone. */
-const isColoured = (pre: HTMLElement) => codeOf(pre)?.firstElementChild !== null
+/** Only coloured code is made of lines. */
+const isColoured = (pre: HTMLElement) => codeOf(pre)?.querySelector('.line') !== null
 const languageOf = (pre: HTMLElement) => /(?:^|\s)language-(\S+)/.exec(pre.querySelector('code')?.className ?? '')?.[1]
 
 /** Gives the code of a rendered text its colours when it comes near the visible part, and takes them back far from it. */

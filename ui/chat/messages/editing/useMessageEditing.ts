@@ -22,7 +22,7 @@ export function useMessageEditing(node: () => MessageNode, splitId: string) {
     if (id !== node().id)
       return
     requestedMessageEdit.value = undefined
-    enterEditMode('markdown')
+    enterEditMode(session.isCrewSession ? 'markdown' : 'branch-markdown')
   }, { immediate: true })
 
   return {

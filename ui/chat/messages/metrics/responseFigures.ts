@@ -28,7 +28,8 @@ const tokens = (value: number) => t('responseMetrics.tokens', { count: grouped(v
 const seconds = (value: number) => `${formatDecimal(value)} s`
 
 const KINDS: FigureKind[] = [
-  { id: 'tokensPerSec', label: 'responseMetrics.speed', icon: 'tabler:bolt', read: ({ tokensPerSec }) => tokensPerSec, format: value => t('responseMetrics.tokensPerSecond', { count: value < 10 ? formatDecimal(value, 1) : Math.round(value) }), better: 'higher' },
+  // No speed at all means that the provider counted no tokens.
+  { id: 'tokensPerSec', label: 'responseMetrics.speed', icon: 'tabler:bolt', read: ({ tokensPerSec }) => tokensPerSec || undefined, format: value => t('responseMetrics.tokensPerSecond', { count: value < 10 ? formatDecimal(value, 1) : Math.round(value) }), better: 'higher' },
   { id: 'timeToFirstResponseInSec', label: 'responseMetrics.timeToFirstToken', icon: 'tabler:clock', read: ({ timeToFirstResponseInSec }) => timeToFirstResponseInSec, format: seconds, better: 'lower' },
   { id: 'completionTokens', label: 'responseMetrics.outputTokens', icon: 'tabler:arrow-up', read: ({ completionTokens }) => completionTokens, format: tokens },
   { id: 'promptTokens', label: 'responseMetrics.inputTokens', icon: 'tabler:arrow-down', read: ({ promptTokens }) => promptTokens, format: tokens },

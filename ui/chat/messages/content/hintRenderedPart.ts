@@ -1,0 +1,20 @@
+import { addHint } from '#ui/kit/hint.ts'
+
+const HINTED = '.shiki-pre-topbar-actions button, .vorn-code-collapsed-button, .file-link'
+/** What else the button does is more than a hint should say. */
+const REMARK = /\s*\(Alt:.*\)$/
+const hinted = new WeakSet<Element>()
+
+/**
+ * Gives the button under the pointer or the focus its tooltip, and a file name its whole path.
+ * Listen in the capturing phase, before the element hears of it.
+ */
+export function hintRenderedPart({ target }: Event): void {
+  const part = target instanceof Element ? target.closest<HTMLElement>(HINTED) : null
+  const text = part?.dataset.filePathRaw || part?.dataset.hint || part?.title
+  if (!part || !text || hinted.has(part))
+    return
+  hinted.add(part)
+  part.removeAttribute('title')
+  addHint(part, { content: text.replace(REMARK, ''), delay: 300, placement: 'top' })
+}
