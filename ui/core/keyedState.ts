@@ -1,5 +1,5 @@
 import type { Ref } from 'vue'
-import { ref, shallowReadonly } from 'vue'
+import { ref } from 'vue'
 
 const states = new Map<string, Ref<unknown>>()
 
@@ -13,6 +13,3 @@ export function useKeyedState<T>(key: string, initial: () => T): Ref<T> {
 export function clearKeyedState(...keys: string[]): void {
   keys.forEach(key => states.delete(key))
 }
-
-/** The same value for readers that must not change it. */
-export const useReadonlyKeyedState = <T>(key: string, initial: () => T) => shallowReadonly(useKeyedState(key, initial))

@@ -55,6 +55,16 @@ it.each(['written', 'sent'])('takes along what was %s just before a new conversa
   expect(world.chatRequests()).toEqual([])
 })
 
+it('keeps what was typed and not sent until its conversation opens again', async () => {
+  const { session, split, splitId } = await world.openNewChat()
+  await session.saveActiveConversation()
+  const { id } = session.activeConversation
+  split.prompt = 'Half a'
+  await session.reset()
+  await session.loadConversation({ conversationTextId: id })
+  expect((await world.openSplit(splitId)).prompt).toBe('Half a')
+})
+
 it('begins anew with a split that has moved into a conversation of its own', async () => {
   const { session, splitId } = await world.openNewChat()
   await session.saveActiveConversation()

@@ -347,8 +347,10 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     logDebug('Resetting conversation text session', id)
     // A load that is still under way must not open its conversation behind another page.
     loadCounter++
-    if (isVapor)
+    if (isVapor) {
       stopReplies(availableSplits.value.map(split => split.id))
+      availableSplits.value.forEach(split => useSplitPrompt(split.id).value = '')
+    }
     promptHolds.clear()
     const torndown = replaceSplits([])
     activeConversation.value = { ...unsavedConversation(), id: '' }

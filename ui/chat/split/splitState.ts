@@ -11,7 +11,6 @@ function keysOf(id: string) {
     `useActiveCrew-activeCrew-${id}`,
     `useActivePrompt-activePrompt-${id}`,
     `useActivePrompt-insertion-${id}`,
-    `text-chat-user-prompt-${id}`,
     `agent-mode-git-draft-${id}`,
     `useSplitSync-splitSyncState-${id}`,
     `useSplitSync-stickyPromptPinned-${id}`,
@@ -26,7 +25,7 @@ function keysOf(id: string) {
   ]
 }
 
-/** What the composer text of a split is kept under. */
+/** The composer's text. It outlasts the rest: what was typed and not sent waits for its conversation to be opened again. */
 export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user-prompt-${splitId}`, () => '')
 
 /** Something of the split is on its way to a model. */

@@ -6,9 +6,8 @@ import type { DataBackupDetails, MirroredSettings } from './mirroredSettings.ts'
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
-import { tryParseJson } from '#ui/core/json.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
-import { deleteAllSettingRows, fetchAllSettingRows, fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { deleteAllSettingRows, fetchAllSettingRows, fetchSettingAsJson, fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { mirroredSettings } from './mirroredSettings.ts'
 import { SETTINGS_KEYS } from './settingKeys.ts'
 
@@ -56,13 +55,13 @@ export const useSettingsStore = defineStore('settingsStore', () => {
 
   /** A text that does not parse reads as the default. */
   async function findSettingAsJson<T>(key: string, byDefault: T): Promise<T> {
-    const stored = await fetchSettingValueByKey(key)
-    return (stored.isOk ? tryParseJson(stored.value) as T : null) ?? byDefault
+    const stored = await fetchSettingAsJson(key)
+    return (stored.isOk ? stored.value as T : null) ?? byDefault
   }
 
   async function findMasterSettingAsJson<T>(key: string, byDefault: T): Promise<T> {
-    const stored = await fetchSettingValueByKey(key, true)
-    return (stored.isOk ? tryParseJson(stored.value) as T : null) ?? byDefault
+    const stored = await fetchSettingAsJson(key, true)
+    return (stored.isOk ? stored.value as T : null) ?? byDefault
   }
 
   async function setSetting(key: string, value: string | null, shouldRefresh = true, isMaster = false): Promise<Result<unknown>> {

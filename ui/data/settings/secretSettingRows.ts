@@ -8,8 +8,9 @@ import { schemaSettings } from '../schema/workspaces.ts'
 
 export const isEncryptedEnvelopeText = (text: string): boolean => parseEncryptedEnvelope(text) !== undefined
 
+/** A failed read is no missing row: a secret would be stored in the clear, and a list replaced by an empty one. */
 function readRow(key: string): Promise<SettingRow | undefined> {
-  return getWorkspaceDb().query.schemaSettings.findFirst({ where: eq(schemaSettings.key, key) }).catch(() => undefined)
+  return getWorkspaceDb().query.schemaSettings.findFirst({ where: eq(schemaSettings.key, key) })
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { SettingRow } from '#ui/data/schema/schema.ts'
 import { and, eq, notInArray, notLike } from 'drizzle-orm'
+import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { MASTER_SETTING_KEYS, PASSPHRASE_META_KEY, PROMPT_OVERRIDE_KEY_PREFIX, SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getMasterWorkspaceDb, getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -18,6 +19,16 @@ export function fetchSettingValueByKey(key: string, isMaster = false): Promise<R
     const row = await getMasterWorkspaceDb().query.schemaSettings.findFirst({ where: eq(schemaSettings.key, key) })
     return row?.value ?? null
   })
+}
+
+/** A failed read stays a failure: whoever changes the value must not replace what only could not be read. */
+export async function fetchSettingAsJson(key: string, isMaster = false): Promise<Result<unknown>> {
+  return (await fetchSettingValueByKey(key, isMaster)).map(tryParseJson)
+}
+
+/** The same for a list; what is none counts as empty. */
+export async function fetchSettingList<T>(key: string): Promise<Result<T[]>> {
+  return (await fetchSettingAsJson(key)).map(stored => Array.isArray(stored) ? stored as T[] : [])
 }
 
 export function saveSettingValueByKey(key: string, value: string | null, isMaster = false): Promise<Result<SettingRow>> {

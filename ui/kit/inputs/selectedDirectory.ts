@@ -6,7 +6,3 @@ export interface SelectedDirectory extends File { __vornSelectedDirectoryPath: s
 export function createSelectedDirectory(path: string): SelectedDirectory {
   return Object.assign(new File([], path, { type: DIRECTORY_TYPE }), { __vornSelectedDirectoryPath: path })
 }
-
-export function isSelectedDirectory(file: File): file is SelectedDirectory {
-  return '__vornSelectedDirectoryPath' in file
-}

@@ -1,6 +1,5 @@
 import { eq, sql } from 'drizzle-orm'
 import { tryParseJson } from '#ui/core/json.ts'
-import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import {
@@ -32,5 +31,3 @@ export async function remapProviderReferences({ sourceProviderId, targetProvider
       await transaction.update(schemaSettings).set({ value: JSON.stringify({ ...defaultModel, providerId: targetProviderId }) }).where(setting)
   })
 }
-
-export const remapProviderReferencesResult = (move: ProviderMove): Promise<Result<void>> => Result.from(() => remapProviderReferences(move))

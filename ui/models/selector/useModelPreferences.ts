@@ -1,13 +1,11 @@
-import type { Result } from '#ui/core/result.ts'
 import type { RegistryModel } from '../providers/languageModelProvider.ts'
 import { useLocalStorage } from '@vueuse/core'
 import { computed, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { tryParseJson } from '#ui/core/json.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useAppToast } from '#ui/core/toast.ts'
-import { fetchSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { fetchSettingList } from '#ui/data/settings/settingRows.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { modelKey } from './modelSections.ts'
 
@@ -31,12 +29,7 @@ export function useModelPreferences() {
   /** What is not offered at the moment stays in the stored list, for its provider may come back. */
   const pinnedModels = computed(() => pinned.value.flatMap(stored => registry.findVisibleModelAndProvider(stored).model ?? []))
 
-  async function readPinned(): Promise<Result<StoredModel[]>> {
-    return (await fetchSettingValueByKey(SETTINGS_KEYS.PINNED_MODELS)).map((text) => {
-      const list = tryParseJson(text)
-      return Array.isArray(list) ? list as StoredModel[] : []
-    })
-  }
+  const readPinned = () => fetchSettingList<StoredModel>(SETTINGS_KEYS.PINNED_MODELS)
 
   async function load(): Promise<void> {
     pinned.value = (await readPinned()).unwrap(undefined, () => [])

@@ -1,10 +1,9 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { defineStore } from 'pinia'
-import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { fetchSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { fetchSettingList } from '#ui/data/settings/settingRows.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 
 /** Work in the background that can have a model of its own. Labels: "modelSquad.tasks.<task>". */
@@ -34,12 +33,7 @@ export const useModelSquadStore = defineStore('modelSquadStore', () => {
   const saveModelSquadAssignments = (assignments: ModelSquadAssignment[]) => settings.setSettingAsJson(SETTINGS_KEYS.MODEL_SQUAD_ASSIGNMENTS, assignments)
 
   /** For who writes the list back: assignments that could not be read must not be replaced. */
-  async function readModelSquadAssignments(): Promise<Result<ModelSquadAssignment[]>> {
-    return (await fetchSettingValueByKey(SETTINGS_KEYS.MODEL_SQUAD_ASSIGNMENTS)).map((text) => {
-      const stored = tryParseJson(text)
-      return Array.isArray(stored) ? stored as ModelSquadAssignment[] : []
-    })
-  }
+  const readModelSquadAssignments = () => fetchSettingList<ModelSquadAssignment>(SETTINGS_KEYS.MODEL_SQUAD_ASSIGNMENTS)
 
   const fetchModelSquadAssignments = async (): Promise<ModelSquadAssignment[]> => (await readModelSquadAssignments()).unwrap(undefined, () => [])
 

@@ -2,6 +2,7 @@ import { defineStore } from 'pinia'
 import { shallowRef } from 'vue'
 import { z } from 'zod'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { fetchSettingAsJson } from '#ui/data/settings/settingRows.ts'
 
 const SETTING_KEY = 'shellSidebar.conversations'
 const MAX_RECENT = 5
@@ -20,7 +21,11 @@ export const useSidebarConversationsStore = defineStore('sidebarConversationsSto
   let loading: Promise<void> | undefined
 
   async function load(): Promise<void> {
-    lists.value = listsSchema.catch({ pinnedIds: [], recentIds: [] }).parse(await settings.findSettingAsJson(SETTING_KEY, {}))
+    const stored = await fetchSettingAsJson(SETTING_KEY)
+    if (stored.isOk)
+      lists.value = listsSchema.catch({ pinnedIds: [], recentIds: [] }).parse(stored.value)
+    else
+      loading = undefined
   }
 
   const ensureLoaded = (): Promise<void> => loading ??= load()
@@ -28,7 +33,9 @@ export const useSidebarConversationsStore = defineStore('sidebarConversationsSto
   async function change(changes: (current: Lists) => Partial<Lists>): Promise<void> {
     await ensureLoaded()
     lists.value = { ...lists.value, ...changes(lists.value) }
-    await settings.setSettingAsJson(SETTING_KEY, lists.value, false)
+    // What could not be read is asked for again next time, and not replaced.
+    if (loading)
+      await settings.setSettingAsJson(SETTING_KEY, lists.value, false)
   }
 
   return {
