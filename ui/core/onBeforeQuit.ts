@@ -1,4 +1,5 @@
 import { APP_LIFECYCLE_IPC_CHANNELS } from '#shared/channels/shell.ts'
+import { stopAllJobs } from './jobs.ts'
 import { logError } from './log/log.ts'
 
 type QuitTask = () => unknown
@@ -22,6 +23,7 @@ export async function finishOpenWork(): Promise<void> {
 export function listenForQuit(): void {
   const { desktopApi } = globalThis
   desktopApi?.on(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT, async () => {
+    await stopAllJobs()
     await finishOpenWork()
     desktopApi.send(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT_ACK)
   })

@@ -4,7 +4,7 @@ import type { Router, RouteRecordRaw } from 'vue-router'
 /** The frames around a page; the shell draws them. */
 export type LayoutName = 'default' | 'shell' | 'panel' | 'single' | 'guest' | 'onboard'
 
-interface PageRoute {
+export interface PageRoute {
   path: string
   name?: string
   /** Loaded when the page is first opened. */

@@ -1,0 +1,30 @@
+import { logError } from './log/log.ts'
+
+export type DeletedKind
+  = | 'attachment' | 'attachmentFolder' | 'bookmark' | 'conversation' | 'crew' | 'knowledgeStack' | 'liveContext' | 'message' | 'model' | 'persona'
+    | 'project' | 'prompt' | 'provider' | 'shadowPersona' | 'skill' | 'split' | 'splitPreset' | 'tool' | 'toolset' | 'turnstile' | 'userPersona'
+
+type Listener = (ids: string[]) => unknown
+
+const listeners = new Map<DeletedKind, Set<Listener>>()
+
+/** For whoever refers to things of that kind and has to let go of them. Answers how to stop listening. */
+export function onDeleted(kind: DeletedKind, letGo: Listener): () => void {
+  const ofKind = listeners.get(kind) ?? new Set()
+  listeners.set(kind, ofKind.add(letGo))
+  return () => void ofKind.delete(letGo)
+}
+
+/** Tells it everywhere, once the rows are gone. Resolves when all have let go; a failing one leaves the others alone. */
+export async function announceDeletion(kind: DeletedKind, ids: string[]): Promise<void> {
+  if (ids.length === 0)
+    return
+  await Promise.all([...listeners.get(kind) ?? []].map(async (letGo) => {
+    try {
+      await letGo(ids)
+    }
+    catch (error) {
+      logError('Something still refers to a deleted %s', kind, error)
+    }
+  }))
+}

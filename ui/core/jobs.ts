@@ -1,0 +1,100 @@
+import { computed, shallowReactive, shallowRef } from 'vue'
+import { generateId } from './generateId.ts'
+import { logError } from './log/log.ts'
+
+export type JobState = 'running' | 'done' | 'failed' | 'cancelled'
+
+export interface Job {
+  readonly id: string
+  name: string
+  state: JobState
+  /** From 0 to 1; unknown while it is missing. */
+  progress?: number
+  detail?: string
+  /** A reply that grows is seen where it grows: no row in the list of jobs. */
+  readonly isQuiet: boolean
+  readonly leaving: 'ask' | 'stop'
+  /** Ends it; what has arrived is kept. Resolves when it has ended. */
+  cancel: () => Promise<void>
+}
+
+interface JobOptions {
+  name: string
+  isQuiet?: boolean
+  /** When the page has to go: ask the user first, or end the job, which goes on by itself the next time. */
+  leaving?: 'ask' | 'stop'
+}
+
+export interface JobControl {
+  signal: AbortSignal
+  report: (progress: { name?: string, progress?: number, detail?: string }) => void
+}
+
+const jobs = shallowReactive(new Map<string, Job>())
+
+export const isRunning = ({ state }: Job): boolean => state === 'running'
+export const runningJobs = computed(() => [...jobs.values()].filter(isRunning))
+/** What the list of jobs shows: all that run, and those that failed until somebody has seen it. */
+export const listedJobs = computed(() => [...jobs.values()].filter(job => !job.isQuiet))
+
+export const dismissJob = (id: string): void => void jobs.delete(id)
+
+/**
+ * Runs something that takes time. It belongs to the program and not to the page that began it:
+ * it goes on while the user is elsewhere, and is never cut without a word.
+ * The work ends soon after its signal is aborted and stores what it has; its outcome goes to the caller.
+ */
+export async function runJob<T>({ name, isQuiet = false, leaving = 'ask' }: JobOptions, work: (control: JobControl) => Promise<T>): Promise<T> {
+  const id = generateId()
+  const controller = new AbortController()
+  const ended = Promise.withResolvers<void>()
+  const change = (values: Partial<Job>) => {
+    const job = jobs.get(id)
+    if (job)
+      jobs.set(id, { ...job, ...values })
+  }
+  const cancel = () => {
+    controller.abort()
+    return ended.promise
+  }
+  jobs.set(id, { id, name, state: 'running', isQuiet, leaving, cancel })
+  try {
+    const outcome = await work({ signal: controller.signal, report: change })
+    jobs.delete(id)
+    return outcome
+  }
+  catch (error) {
+    if (isQuiet || controller.signal.aborted)
+      jobs.delete(id)
+    else
+      change({ state: 'failed', detail: error instanceof Error ? error.message : String(error) })
+    throw error
+  }
+  finally {
+    ended.resolve()
+  }
+}
+
+/** Ends all that runs; each job stores what it has. */
+export async function stopAllJobs(): Promise<void> {
+  await Promise.all(runningJobs.value.map(job => job.cancel()))
+}
+
+/** Set while the user is asked whether running jobs may be stopped; the program's dialog answers it. */
+export const leaveRequest = shallowRef<{ answer: (mayLeave: boolean) => void }>()
+
+/**
+ * To be asked before the page loads anew or another workspace opens.
+ * Nothing runs afterwards when it answers yes: all is finished, or the user has agreed to stop it.
+ */
+export async function mayLeavePage(): Promise<boolean> {
+  if (runningJobs.value.some(({ leaving }) => leaving === 'ask')) {
+    leaveRequest.value?.answer(false)
+    const mayLeave = await new Promise<boolean>(answer => leaveRequest.value = { answer })
+    leaveRequest.value = undefined
+    if (!mayLeave)
+      return false
+  }
+  await stopAllJobs().catch(error => logError('A job could not be stopped', error))
+  return true
+}

@@ -1,0 +1,98 @@
+import type { Component } from 'vue'
+import type { PageRoute } from './routes.ts'
+
+/** Loaded when it is first needed. */
+export type Lazy<T> = () => Promise<T | { default: T }>
+
+/** A section of the settings page. */
+export interface SettingsSection {
+  /** Last part of the page's address. */
+  key: string
+  /** Message key, with a count for those that name one thing and many. */
+  label: string
+  count?: number
+  /** Message key of the line beside the title. */
+  subtitle?: string
+  icon: string
+  group: 'app' | 'providersAndEngines' | 'models' | 'integrations' | 'data'
+  /** Its place within the group; small numbers come first. */
+  order: number
+  isDesktopOnly?: boolean
+  /** Takes the whole page: its lines are long. */
+  isWide?: boolean
+  body: Lazy<Component>
+  /** Single settings that the search finds, by the name of their texts. */
+  searchEntries?: string[]
+}
+
+/** An area of the program, at the foot of the sidebar and in the rail. */
+export interface FooterEntry {
+  id: string
+  /** Message key. */
+  label: string
+  icon: string
+  route: string
+  /** Its place until the user moves it; small numbers come first. */
+  order: number
+  /** Needs the desktop process. The entry keeps its stored place in a build that lacks it. */
+  desktopOnly?: boolean
+  /** Drawn over its icon while something goes on there. */
+  badge?: Lazy<Component>
+}
+
+/**
+ * Questions that a lower floor asks and one room answers, such as which persona speaks in a split.
+ * The floor that asks declares them: `declare module '#ui/core/room.ts' { interface Answers { … } }`.
+ */
+
+export interface Answers {}
+
+/**
+ * All that a room adds to the program, as data and late imports. `ui/rooms.ts` lists the records.
+ * A floor that takes further additions declares them here in the same way as `Answers`.
+ */
+export interface Room {
+  /** The name of its folder. */
+  name: string
+  pages?: PageRoute[]
+  settings?: SettingsSection[]
+  footer?: FooterEntry[]
+  /** Dialogs and drawers that any page can open; they stand beside the page once. */
+  dialogs?: Lazy<Component>[]
+  /** What shortcuts do on every page, by their ids. Those that only open a page are found by its address. */
+  shortcuts?: Record<string, () => unknown>
+  /** Runs once the first screen stands, side by side with the others. */
+  startUp?: Record<string, () => unknown>
+  answers?: Partial<Answers>
+}
+
+const rooms: Room[] = []
+
+export function openRoom(room: Room): void {
+  for (const question of Object.keys(room.answers ?? {}) as (keyof Answers)[]) {
+    if (answerOf(question))
+      throw new Error(`Two rooms answer "${question}"; the second is "${room.name}"`)
+  }
+  rooms.push(room)
+}
+
+type ListKey = { [K in keyof Room]-?: NonNullable<Room[K]> extends readonly unknown[] ? K : never }[keyof Room]
+type Item<K extends ListKey> = NonNullable<Room[K]> extends readonly (infer T)[] ? T : never
+
+/** What all rooms add under one key, in the order of the rooms. */
+export const additions = <K extends ListKey>(key: K): Item<K>[] => rooms.flatMap(room => (room[key] ?? []) as Item<K>[])
+
+type TableKey = 'shortcuts' | 'startUp'
+export const additionsByName = (key: TableKey): [string, () => unknown][] => rooms.flatMap(room => Object.entries(room[key] ?? {}))
+
+/** The function by which a room answers; nothing while no room does. */
+export function answerOf<K extends keyof Answers>(question: K): Answers[K] | undefined {
+  return rooms.find(room => room.answers?.[question] !== undefined)?.answers?.[question]
+}
+
+/** For tests, which open rooms of their own. Answers how to close it again. */
+export function openRoomForTest(room: Partial<Room>): () => void {
+  const opened = { name: 'test', ...room }
+  rooms.unshift(opened)
+  return () => void rooms.splice(rooms.indexOf(opened), 1)
+}
