@@ -6,19 +6,19 @@ import { overrideAddresses } from '#shared/addresses.ts'
 import App from './App.vue'
 import { useAppearanceStore } from './core/appearance/appearanceStore.ts'
 import { i18n } from './core/i18n/i18n.ts'
-import { useLocalePacks } from './core/i18n/useLocalePacks.ts'
 import { logError } from './core/log/log.ts'
 import { listenForQuit } from './core/onBeforeQuit.ts'
 import { installDialogResize } from './core/plugins/dialogResize.ts'
 import { installGlobalShortcuts } from './core/plugins/globalShortcuts.ts'
 import { listenForMenuRequests } from './core/plugins/menuRequests.ts'
-import { registeredRoutes } from './core/routes.ts'
+import { additions } from './core/room.ts'
+import { routesOf } from './core/routes.ts'
 import { useSettingsStore } from './core/settings/settingsStore.ts'
-import { onStartUp, runStartUpTasks } from './core/startUp.ts'
+import { runStartUpTasks } from './core/startUp.ts'
 import { openMasterDatabase } from './data/database/workspaceDb.ts'
 import { useWorkspacesStore } from './data/workspaces/workspacesStore.ts'
 import { kitPlugin } from './kit/kitPlugin.ts'
-import { registerRooms } from './rooms.ts'
+import { openRooms } from './rooms.ts'
 import StartFailure from './StartFailure.vue'
 import './kit/theme/main.css'
 
@@ -36,18 +36,13 @@ async function start(): Promise<void> {
   await settings.ensureLoaded()
   useAppearanceStore()
 
-  registerRooms()
-  const router = createRouter({ history: createWebHistory(), routes: [...registeredRoutes()] })
+  openRooms()
+  const router = createRouter({ history: createWebHistory(), routes: routesOf(additions('pages')) })
   installGlobalShortcuts(router)
   listenForMenuRequests()
   app.onUnmount(installDialogResize())
   app.use(router).mount('#app')
 
-  const { switchToLocale, refreshCachedLocales } = useLocalePacks()
-  onStartUp('language', async () => {
-    await switchToLocale(settings.locale)
-    await refreshCachedLocales()
-  })
   await runStartUpTasks()
 }
 

@@ -1,15 +1,12 @@
-import { registerChat } from './chat/registerChat.ts'
-import { registerRoutes } from './core/routes.ts'
-import { registerModels } from './models/registerModels.ts'
-import { registerFrame } from './shell/registerFrame.ts'
-import { registerSettings } from './shell/settings/registerSettings.ts'
+import { chat } from './chat/room.ts'
+import { openRoom } from './core/room.ts'
+import { models } from './models/room.ts'
+import { shell } from './shell/room.ts'
 
-/** Where every room of the program plugs in its pages, start-up tasks and additions to other rooms. */
-export function registerRooms(): void {
-  registerModels()
-  registerChat()
-  registerFrame()
-  registerSettings()
+/** All rooms of the program. A new one adds its record here and nothing elsewhere. */
+export function openRooms(): void {
+  for (const room of [models, chat, shell])
+    openRoom(room)
   if (import.meta.env.DEV || import.meta.env.VITE_GALLERY)
-    registerRoutes([{ path: '/gallery/:part?', page: () => import('./kit/gallery/GalleryPage.vue') }])
+    openRoom({ name: 'gallery', pages: [{ path: '/gallery/:part?', page: () => import('./kit/gallery/GalleryPage.vue') }] })
 }

@@ -23,15 +23,10 @@ declare module 'vue-router' {
   }
 }
 
-const routes: RouteRecordRaw[] = []
-
-/** Every page of the program, added by the room that owns it. */
-export function registerRoutes(pages: PageRoute[]): void {
-  for (const { page, layout = 'default', meta, ...route } of pages)
-    routes.push({ ...route, component: page, meta: { ...meta, layout } } as RouteRecordRaw)
+/** The pages of all rooms as the router takes them. */
+export function routesOf(pages: PageRoute[]): RouteRecordRaw[] {
+  return pages.map(({ page, layout = 'default', meta, ...route }) => ({ ...route, component: page, meta: { ...meta, layout } }) as RouteRecordRaw)
 }
-
-export const registeredRoutes = (): readonly RouteRecordRaw[] => routes
 
 /** Whether an address leads to a page of its own. */
 export function hasPage(router: Router, path: string): boolean {

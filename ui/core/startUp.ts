@@ -1,17 +1,9 @@
 import { logError } from './log/log.ts'
+import { additionsByName } from './room.ts'
 
-interface StartUpTask { name: string, run: () => unknown }
-
-const tasks: StartUpTask[] = []
-
-/** Adds what a room has to do once the first screen stands. Nothing here may hold that screen up. */
-export function onStartUp(name: string, run: () => unknown): void {
-  tasks.push({ name, run })
-}
-
-/** All tasks side by side; a failing one leaves the others alone. */
+/** What the rooms do once the first screen stands, all side by side; a failing task leaves the others alone. */
 export async function runStartUpTasks(): Promise<void> {
-  await Promise.all(tasks.map(async ({ name, run }) => {
+  await Promise.all(additionsByName('startUp').map(async ([name, run]) => {
     try {
       await run()
     }

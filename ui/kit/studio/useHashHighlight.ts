@@ -2,6 +2,8 @@ import type { Ref } from 'vue'
 import { onScopeDispose, watch } from 'vue'
 
 const HIGHLIGHT_TIME = 1800
+/** The section that holds the element may still be loading. */
+const PATIENCE = 3000
 const ACTIVE = 'data-settings-search-active'
 
 function decode(hash: string): string {
@@ -31,10 +33,15 @@ export function useHashHighlight(region: Ref<HTMLElement | undefined | null>, ha
     const id = decode(value)
     if (!id)
       return
-    frame = requestAnimationFrame(() => {
+    const deadline = performance.now() + PATIENCE
+    frame = requestAnimationFrame(function look() {
       marked = region.value?.querySelector<HTMLElement>(`[data-settings-search-id="${CSS.escape(id)}"]`) ?? undefined
-      marked?.scrollIntoView({ behavior: 'smooth', block: 'center' })
-      marked?.setAttribute(ACTIVE, 'true')
+      if (!marked) {
+        frame = performance.now() < deadline ? requestAnimationFrame(look) : 0
+        return
+      }
+      marked.scrollIntoView({ behavior: 'smooth', block: 'center' })
+      marked.setAttribute(ACTIVE, 'true')
       timer = setTimeout(end, HIGHLIGHT_TIME)
     })
   }, { immediate: true, flush: 'post' })

@@ -12,6 +12,7 @@ import { deferToast } from '#ui/core/deferredToast.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { mayLeavePage } from '#ui/core/jobs.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
 import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
@@ -90,6 +91,8 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
   }
 
   async function convertToConversation({ id }: ConversationTextRow): Promise<void> {
+    if (isOpen(id) && !await mayLeavePage())
+      return
     const converted = await projects.convertConversationText(id, null)
     if (converted.isErr)
       return useAppToast().add({ severity: 'error', summary: t('error'), detail: t('conversation.convertToChat.errorMessage.detail'), life: 5000 })

@@ -4,7 +4,7 @@ import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { useShellFooterNav } from './useShellFooterNav.ts'
 
-const entries = ['persona', 'toolbox', 'settings'].map(id => ({ id, label: id, icon: '', route: `/${id}` }))
+const entries = ['persona', 'toolbox', 'settings'].map((id, order) => ({ id, order, label: id, icon: '', route: `/${id}` }))
 const keys = ['visibleItems', 'hiddenItems', 'isHiddenExpanded'].map(name => `shellFooterNav.${name}`)
 const stored = async () => (await Promise.all(keys.map(key => fetchSettingValueByKey(key)))).map(result => result.unwrap())
 

@@ -1,9 +1,10 @@
-import type { FooterEntry } from './footerEntries.ts'
+import type { FooterEntry } from '#ui/core/room.ts'
 import { computed, ref } from 'vue'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { logWarn } from '#ui/core/log/log.ts'
+import { additions } from '#ui/core/room.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { fitArrangement, keepUnshown } from './footerArrangement.ts'
-import { FOOTER_ENTRIES, isEntryShown } from './footerEntries.ts'
 
 const KEYS = {
   visible: 'shellFooterNav.visibleItems',
@@ -12,8 +13,13 @@ const KEYS = {
 } as const
 type Well = 'visible' | 'hidden'
 
+/** The areas of the program, in their first order. */
+const allEntries = () => additions('footer').sort((a, b) => a.order - b.order)
+
+const isEntryShown = ({ desktopOnly }: FooterEntry): boolean => !desktopOnly || isRunningAsApp
+
 /** The sidebar's list of areas as the user arranged it: a well that always shows, and one that folds away. */
-export function useShellFooterNav(entries: FooterEntry[] = FOOTER_ENTRIES) {
+export function useShellFooterNav(entries: FooterEntry[] = allEntries()) {
   const settings = useSettingsStore()
   const knownIds = entries.map(({ id }) => id)
   const shownIds = entries.filter(isEntryShown).map(({ id }) => id)

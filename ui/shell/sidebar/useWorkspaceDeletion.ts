@@ -2,6 +2,7 @@ import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { mayLeavePage } from '#ui/core/jobs.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { HalyxRevokeError } from '#ui/data/workspaces/revokeHalyxAccessToken.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
@@ -19,6 +20,8 @@ export function useWorkspaceDeletion() {
   async function deleteWorkspace(workspace: WorkspaceRow, localOnly = false): Promise<void> {
     const { id, name } = workspace
     const wasActive = workspaces.activeWorkspace?.id === id
+    if (wasActive && !await mayLeavePage())
+      return
     const deleted = await workspaces.deleteWorkspace(id, { localOnly })
     if (deleted?.isErr && deleted.error instanceof HalyxRevokeError)
       return confirmLocalRemoval(workspace)

@@ -2,6 +2,7 @@ import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { readonly, ref } from 'vue'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { mayLeavePage } from '#ui/core/jobs.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
@@ -22,6 +23,8 @@ export function useWorkspaceSwitch() {
       return false
     isSwitching.value = true
     try {
+      if (!await mayLeavePage())
+        return false
       const opened = await workspaces.switchWorkspace(id)
       if (!opened)
         return false

@@ -7,6 +7,7 @@ import { BRIGHT_COLOR_TEMPLATES } from '#ui/core/constants/colors.ts'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { mayLeavePage } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -108,6 +109,9 @@ export function useWorkspaceForm(close: () => void) {
     if (!canSend())
       return
     const isOpenRenamed = id === store.activeWorkspace?.id && name.value.trim() !== oldName
+    // A new name needs a new page.
+    if (isOpenRenamed && !await mayLeavePage())
+      return
     const updated = await send(() => store.updateWorkspace(id, look()))
     if (updated.isErr)
       return fail('updateErrorMessage', updated.error)
@@ -119,7 +123,7 @@ export function useWorkspaceForm(close: () => void) {
   }
 
   async function create(isOpened: boolean): Promise<void> {
-    if (!canSend())
+    if (!canSend() || (isOpened && !await mayLeavePage()))
       return
     const tablesToCopy = COPY_OPTIONS.filter(({ value }) => copied.value.includes(value)).flatMap(({ tables }) => tables)
     const input = { ...look(), tablesToCopy, storageParentPath: parentPath.value.trim() || undefined }

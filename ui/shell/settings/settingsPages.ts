@@ -1,12 +1,12 @@
-import { registerRoutes } from '#ui/core/routes.ts'
+import type { PageRoute } from '#ui/core/routes.ts'
 import { settingsSections } from './settingsSections.ts'
 
-export function registerSettings(): void {
+export function settingsPages(): PageRoute[] {
   const page = () => import('./SettingsPage.vue')
-  const keys = settingsSections.map(({ key }) => key).join('|')
-  registerRoutes([
+  const keys = settingsSections().map(({ key }) => key).join('|')
+  return [
     { path: `/settings/:section(${keys})/:rest(.*)*`, page, layout: 'panel' },
     { path: '/settings/:section/:rest(.*)*', page, layout: 'panel', meta: { isFallback: true } },
     { path: '/settings', page, layout: 'panel', beforeEnter: () => '/settings/general' },
-  ])
+  ]
 }

@@ -1,0 +1,63 @@
+import type { Room } from '#ui/core/room.ts'
+import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
+import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { showDeferredToasts } from '#ui/core/deferredToast.ts'
+import { useLocalePacks } from '#ui/core/i18n/useLocalePacks.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { registerPinnedConversations, runAutoArchive } from '#ui/data/conversations/autoArchive.ts'
+import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
+import { settingsPages } from './settings/settingsPages.ts'
+import { useSidebarConversationsStore } from './sidebar/sidebarConversationsStore.ts'
+
+/** The conversation that was open last, or a new one. */
+async function startingRoute() {
+  const sidebar = useSidebarConversationsStore()
+  await sidebar.ensureLoaded()
+  const { lastOpenedId } = sidebar.lists
+  const last = lastOpenedId ? (await fetchConversationTextById(lastOpenedId)).unwrap(row => row, () => undefined) : undefined
+  // A vapor conversation is gone with the window that showed it.
+  return conversationRoute({ cid: last && !last.archivedAt && last.type !== CONVERSATION_TEXT_TYPE_VAPOR ? last.id : undefined })
+}
+
+registerPinnedConversations(async () => {
+  const sidebar = useSidebarConversationsStore()
+  await sidebar.ensureLoaded()
+  return sidebar.lists.pinnedIds
+})
+
+/** The frame around all rooms: first page, settings, sidebar, workspaces, logs. */
+export const shell: Room = {
+  name: 'shell',
+  // The settings have a page for each section of every room.
+  get pages() {
+    return [
+      ...settingsPages(),
+      // Also for addresses of pages that this build lacks. The page itself never shows.
+      { path: '/:rest(.*)*', layout: 'shell' as const, meta: { isFallback: true }, page: async () => ({ render: () => null }), beforeEnter: startingRoute },
+    ]
+  },
+  settings: [
+    { key: 'general', order: 10, label: 'settings.general', icon: 'tabler:home-cog', group: 'app', body: () => import('./settings/general/GeneralSection.vue'), searchEntries: ['language', 'systemPromptEmptyState', 'autoArchive', 'workspaceLock', 'appInfo', 'renderingModules'] },
+    { key: 'appearance', order: 20, label: 'settings.appearance', icon: 'tabler:palette', group: 'app', body: () => import('./settings/appearance/AppearanceSection.vue'), searchEntries: ['theme', 'interfaceMood', 'interfaceAccent', 'fontSize'] },
+    { key: 'environments', order: 30, label: 'environment.title', count: 2, icon: 'tabler:trees', group: 'app', body: () => import('./settings/environments/EnvironmentsSection.vue'), searchEntries: ['environments'] },
+    { key: 'keyboard-shortcuts', order: 40, label: 'keyboardShortcuts.title', icon: 'tabler:keyboard', group: 'app', body: () => import('./settings/shortcuts/KeyboardShortcutsSection.vue'), searchEntries: ['keyboardShortcuts'] },
+    { key: 'notifications', order: 50, label: 'notifications.title', icon: 'tabler:bell', group: 'app', isDesktopOnly: true, body: () => import('./logs/NotificationsContent.vue'), searchEntries: ['notifications'] },
+    { key: 'log-viewer', order: 60, label: 'logViewer.title', icon: 'tabler:file-text', group: 'app', isDesktopOnly: true, isWide: true, body: () => import('./logs/LogViewerContent.vue'), searchEntries: ['logViewer'] },
+  ],
+  footer: [{ id: 'settings', order: 1000, label: 'settings.title', icon: 'tabler:settings', route: '/settings/general' }],
+  dialogs: [
+    () => import('./workspaces/WorkspaceTrayForm.vue'),
+    () => import('./sidebar/ShellProjectEditorDrawer.vue'),
+    () => import('./logs/NotificationsDrawer.vue'),
+    () => import('./logs/LogViewerDrawer.vue'),
+  ],
+  startUp: {
+    'language': async () => {
+      const { switchToLocale, refreshCachedLocales } = useLocalePacks()
+      await switchToLocale(useSettingsStore().locale)
+      await refreshCachedLocales()
+    },
+    'auto-archive': runAutoArchive,
+    'deferred toasts': showDeferredToasts,
+  },
+}
