@@ -1,6 +1,20 @@
 /** Who may import whom. The floors of `ui` stand on each other; none reaches up. */
 const ground = '^ui/(core|data|kit)/'
-const features = '^ui/(knowledge|engines|agent|tools|webdata|personas|prompts|context|media|explorer|cloud)/'
+
+/** The rooms above the chat, each with the other rooms that it may use. */
+const rooms = {
+  context: [],
+  tools: [],
+  webdata: [],
+  engines: [],
+  cloud: [],
+  prompts: ['context'],
+  knowledge: ['context', 'webdata'],
+  personas: ['context', 'tools', 'webdata', 'knowledge', 'prompts'],
+  media: ['context'],
+  agent: ['context', 'prompts', 'personas'],
+  explorer: ['engines'],
+}
 
 const forbid = (name, comment, from, to) => ({ name, comment, severity: 'error', from: { path: from }, to: { path: to } })
 
@@ -13,7 +27,9 @@ export default {
     forbid('ground-floor', 'core, data and kit use one another and nothing above.', ground, '^ui/(?!core/|data/|kit/)'),
     forbid('models', 'Models stand on the ground floor.', '^ui/models/', '^ui/(?!core/|data/|kit/|models/)'),
     forbid('chat', 'The chat stands on the models.', '^ui/chat/', '^ui/(?!core/|data/|kit/|models/|chat/)'),
-    forbid('features', 'The shell shows the features, not the other way round.', features, '^ui/shell/'),
+    ...Object.entries(rooms).map(([room, others]) =>
+      forbid(room, 'A room uses the floors below it and the rooms listed above; the others meet it through a registry.', `^ui/${room}/`, `^ui/(?!${['core', 'data', 'kit', 'models', 'chat', room, ...others].join('/|')}/)`)),
+    forbid('areas', 'Areas of the desktop process meet in main/index.ts alone.', '^main/(?!host/|shell/|storage/)([^/]+)/', '^main/(?!host/|shell/|storage/|$1/)[^/]+/'),
     forbid('no-barrels', 'Import from the file itself.', '^(main|ui|shared|bridge|workers)/', '/index\\.ts$'),
     forbid('no-test-code', 'The program runs without its tests.', '^(main|ui|shared|bridge|workers)/(?!.*\\.test\\.ts$|.*/testDisplay\\.ts$)', '^test/'),
   ],

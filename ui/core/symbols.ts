@@ -68,7 +68,7 @@ export const SYMBOLS = {
     APPLY_SYSTEM_PROMPT_BUS: bus<SyncMessage & { prompt: string }>('APPLY_SYSTEM_PROMPT_BUS'),
     FORCE_STOP_STREAMING: bus<{ splitIds?: string[] }>('FORCE_STOP_STREAMING'),
     CONVERSATION_ADDED: bus<{ conversationId: string, projectId: string }>('CONVERSATION_ADDED'),
-    CONVERSATION_UPDATED: bus<{ conversationId: string, projectId: string | null, archivedAt: string | null }>('CONVERSATION_UPDATED'),
+    CONVERSATION_UPDATED: bus<{ conversationId: string, projectId: string | null, archivedAt: string | null, lastActivityAt: string | null }>('CONVERSATION_UPDATED'),
     CONVERSATION_PROJECT_UPDATED: bus<{ conversationId: string, projectId: string | null }>('CONVERSATION_PROJECT_UPDATED'),
     SYNC_ENCRYPTION_STATUS: bus('SYNC_ENCRYPTION_STATUS'),
     GLOBAL_RTD_UPDATE: bus<{ config: { defaultSearchProvider: string | null, defaultSearchProviderSource: string | null, advanceOptions: unknown[] } }>('GLOBAL_RTD_UPDATE'),

@@ -7,6 +7,7 @@ export interface ToastMessage {
   detail?: string
   /** Milliseconds until it closes by itself; without it the toast stays until it is removed. */
   life?: number
+  action?: { label: string, run: () => void }
   /** Toasts of one group can be removed together. */
   group?: string
 }
@@ -56,6 +57,7 @@ const service = {
       title: message.summary,
       description: message.detail,
       duration: message.life ?? 0,
+      actions: message.action && [{ label: message.action.label, color: 'neutral', variant: 'outline', onClick: message.action.run }],
       type: message.severity === 'error' ? 'foreground' : 'background',
     } as Toast]
     shown = { id, message }
