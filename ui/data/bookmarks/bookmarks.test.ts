@@ -19,6 +19,7 @@ it('keeps a list of bookmarks for each kind, in step with the database', async (
   expect((await store.updateBookmarkedEntity('conversation', 'b', { entity: 'x' })).isErr).toBe(true)
   expect((await store.deleteBookmarkedEntityByEntityIds('conversation', ['a', 'none'])).unwrap()).toHaveLength(2)
   expect((await store.deleteBookmarkedEntityByEntityIds('conversation', ['none'])).isErr).toBe(true)
+  expect((await store.saveBookmarkedEntities('conversation', [])).isErr).toBe(true)
   expect((await store.fetchOneBookmarkedEntityByEntityAndEntityId('conversation', 'a')).unwrap()).toBeUndefined()
 
   const { bookmarkedConversations } = store

@@ -3,6 +3,7 @@ import { and, eq, inArray } from 'drizzle-orm'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { deleting } from '#ui/data/deleting.ts'
 import { bookmarkUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaBookmarkedEntites as bookmarks } from '#ui/data/schema/schema.ts'
 
@@ -20,8 +21,8 @@ export function fetchBookmarksByEntityIds(entity: BookmarkKind, ids: string[]): 
 }
 
 /** The written rows; none is a failure. */
-async function written(rows: Promise<BookmarkedEntityRow[]>, failureMessage: string): Promise<Result<BookmarkedEntityRow[]>> {
-  const result = await Result.from(() => rows)
+async function written(write: () => PromiseLike<BookmarkedEntityRow[]>, failureMessage: string): Promise<Result<BookmarkedEntityRow[]>> {
+  const result = await Result.from(async () => write())
   if (result.isErr || result.value.length > 0)
     return result
   logError(failureMessage)
@@ -29,7 +30,7 @@ async function written(rows: Promise<BookmarkedEntityRow[]>, failureMessage: str
 }
 
 export function insertBookmarks(rows: NewBookmark[]): Promise<Result<BookmarkedEntityRow[]>> {
-  return written(getWorkspaceDb().insert(bookmarks).values(rows).returning().execute(), 'Failed to bookmark the entity')
+  return written(() => getWorkspaceDb().insert(bookmarks).values(rows).returning(), 'Failed to bookmark the entity')
 }
 
 export async function updateBookmark(entity: BookmarkKind, entityId: string, values: Partial<NewBookmark>): Promise<Result<BookmarkedEntityRow[]>> {
@@ -38,9 +39,9 @@ export async function updateBookmark(entity: BookmarkKind, entityId: string, val
     logError('Failed to validate bookmarked entity', checked.error)
     return Result.err(checked.error)
   }
-  return written(getWorkspaceDb().update(bookmarks).set(values).where(ofEntities(entity, [entityId])).returning().execute(), 'Failed to update the bookmarked entity')
+  return written(() => getWorkspaceDb().update(bookmarks).set(values).where(ofEntities(entity, [entityId])).returning(), 'Failed to update the bookmarked entity')
 }
 
 export function deleteBookmarks(entity: BookmarkKind, entityIds: string[]): Promise<Result<BookmarkedEntityRow[]>> {
-  return written(getWorkspaceDb().delete(bookmarks).where(ofEntities(entity, entityIds)).returning().execute(), 'Failed to delete the bookmarked entity')
+  return written(() => deleting('bookmark', getWorkspaceDb().delete(bookmarks).where(ofEntities(entity, entityIds)).returning()), 'Failed to delete the bookmarked entity')
 }

@@ -3,6 +3,7 @@ import { asc, count, eq, getTableColumns, inArray, sql } from 'drizzle-orm'
 import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { deleting } from '#ui/data/deleting.ts'
 import { patchChatSplitSchema } from '#ui/data/migrations/patchChatSplitSchema.ts'
 import { chatSplitInsert, chatSplitUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
@@ -11,6 +12,13 @@ import { isIdConflictError, isMissingColumnError } from './errorKinds.ts'
 import { mergeExtras } from './mergeExtras.ts'
 
 export type NewChatSplit = typeof schemaConversationTextChatSplits.$inferInsert
+
+/** As they stand side by side; splits that the order does not name come last. */
+export function inSplitOrder<T extends { id: string }>(splits: readonly T[], order: readonly string[] | null): T[] {
+  const places = order ?? []
+  const placeOf = ({ id }: T) => places.includes(id) ? places.indexOf(id) : places.length
+  return splits.toSorted((a, b) => placeOf(a) - placeOf(b))
+}
 
 const byId = (id: string) => getWorkspaceDb().query.schemaConversationTextChatSplits.findFirst({ where: eq(schemaConversationTextChatSplits.id, id) })
 const insert = (splits: NewChatSplit[]) => getWorkspaceDb().insert(schemaConversationTextChatSplits).values(splits).returning()
@@ -103,9 +111,7 @@ export function fetchConversationTextWithChatSplits(id: string): Promise<Result<
     ])
     if (!conversation)
       throw new Error('Conversation not found')
-    const order = conversation.chatSplitsOrder ?? []
-    const placeOf = ({ id }: ConversationTextChatSplitRow) => order.includes(id) ? order.indexOf(id) : order.length
-    return { ...conversation, chatSplits: splits.sort((a, b) => placeOf(a) - placeOf(b)) }
+    return { ...conversation, chatSplits: inSplitOrder(splits, conversation.chatSplitsOrder) }
   })
 }
 
@@ -126,7 +132,7 @@ export async function fetchChatSplitsOfConversation<K extends keyof Conversation
 }
 
 export function deleteConversationTextChatSplits(ids: string[]): Promise<Result<ConversationTextChatSplitRow[]>> {
-  return Result.from(() => getWorkspaceDb().delete(schemaConversationTextChatSplits).where(inArray(schemaConversationTextChatSplits.id, ids)).returning())
+  return Result.from(() => deleting('split', getWorkspaceDb().delete(schemaConversationTextChatSplits).where(inArray(schemaConversationTextChatSplits.id, ids)).returning()))
 }
 
 export async function countChatSplitMessages(splitId: string): Promise<number> {

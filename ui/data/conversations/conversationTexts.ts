@@ -2,12 +2,14 @@ import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import { useEventBus } from '@vueuse/core'
 import { desc, eq, inArray, isNotNull, like, sql } from 'drizzle-orm'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
-import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { logDebug, logError, logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { deleting } from '#ui/data/deleting.ts'
+import { ensureProject } from '#ui/data/projects/projectRows.ts'
 import { conversationTextInsert, conversationTextUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { isJsonParseError } from './errorKinds.ts'
 import { mergeExtras } from './mergeExtras.ts'
 
@@ -16,8 +18,8 @@ export type NewConversationText = typeof schemaConversationTexts.$inferInsert
 const byId = (id: string) => getWorkspaceDb().query.schemaConversationTexts.findFirst({ where: eq(schemaConversationTexts.id, id) })
 
 /** Tells the rest of the program that a conversation was written. */
-export function announceConversation({ id, projectId = null, archivedAt = null }: Pick<ConversationTextRow, 'id'> & Partial<ConversationTextRow>): void {
-  useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).emit({ conversationId: id, projectId, archivedAt })
+export function announceConversation({ id, projectId = null, archivedAt = null, lastActivityAt = null }: Pick<ConversationTextRow, 'id'> & Partial<ConversationTextRow>): void {
+  useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).emit({ conversationId: id, projectId, archivedAt, lastActivityAt })
 }
 
 export const fetchConversationTextById = (id: string): Promise<Result<ConversationTextRow | undefined>> => Result.from(() => byId(id))
@@ -91,7 +93,7 @@ export function reported(message: string): Error {
 export const deleteConversationText = (id: string): Promise<Result<ConversationTextRow[]>> => deleteConversationTexts([id])
 
 export function deleteConversationTexts(ids: string[]): Promise<Result<ConversationTextRow[]>> {
-  return Result.from(() => getWorkspaceDb().delete(schemaConversationTexts).where(inArray(schemaConversationTexts.id, ids)).returning())
+  return Result.from(() => deleting('conversation', getWorkspaceDb().delete(schemaConversationTexts).where(inArray(schemaConversationTexts.id, ids)).returning()))
 }
 
 export function archiveConversationTexts(ids: string[], archivedAt: string): Promise<Result<ConversationTextRow[]>> {
@@ -114,7 +116,8 @@ export async function unarchiveConversationTexts(ids: string[]): Promise<Result<
     const update = (values: Partial<NewConversationText>, updatedIds: string[]) =>
       getWorkspaceDb().update(schemaConversationTexts).set(values).where(inArray(schemaConversationTexts.id, updatedIds)).returning()
 
-    const rows = await update({ archivedAt: null }, ids)
+    // Taking it out is activity too; else the next scan would archive it again.
+    const rows = await update({ archivedAt: null, lastActivityAt: toDatabaseTimestamp(new Date()) }, ids)
     if (rows.length === 0) {
       logNotice('No conversations unarchived')
       return rows
@@ -125,7 +128,8 @@ export async function unarchiveConversationTexts(ids: string[]): Promise<Result<
       logNotice('Unarchived conversations (no orphan fallback needed)', rows.length)
       return rows
     }
-    const moved = await update({ projectId: DEFAULT_ORPHANAGE_PROJECT_ID }, orphans.map(({ id }) => id))
+    const misc = (await ensureProject()).unwrap()
+    const moved = await update({ projectId: misc.id }, orphans.map(({ id }) => id))
     logNotice('Unarchived conversations with orphan fallback', { total: rows.length, movedToOrphan: moved.length })
     return rows.map(row => moved.find(({ id }) => id === row.id) ?? row)
   })

@@ -5,7 +5,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
-import { schemaPersonas, schemaPersonaVersions } from '../schema/schema.ts'
+import { schemaConversationTextProjects, schemaPersonas, schemaPersonaVersions } from '../schema/schema.ts'
 import { removeAttachmentFromMessage, removeAttachmentsFromMessages, removeAttachmentsFromPersonas } from './attachmentReferences.ts'
 import { fetchChatSplitsWithMessagesByConversationId, fetchConversationTextWithChatSplits, findChatSplitsUsingAttachment, saveConversationTextChatSplit, updateConversationTextChatSplit } from './chatSplits.ts'
 import { createNewConversationText, fetchConversationTextById, unarchiveConversationTexts, updateConversationText } from './conversationTexts.ts'
@@ -42,7 +42,7 @@ describe('conversations', () => {
     const split = await updateConversationTextChatSplit('s', { extras: { activeLineagePath: { b: 2 } } })
     expect(split.unwrap().extras).toEqual({ isDocked: true, activeLineagePath: { b: 2 }, custom: 'kept' })
     expect((await updateConversationText('c', { title: 'New' })).unwrap()).toMatchObject({ title: 'New', extras: { isBookmarked: true } })
-    expect(announced).toHaveBeenLastCalledWith({ conversationId: 'c', projectId: null, archivedAt: null }, undefined)
+    expect(announced).toHaveBeenLastCalledWith(expect.objectContaining({ conversationId: 'c', projectId: null, archivedAt: null }), undefined)
     stop()
 
     const entry = { id: 'e', content: '', priority: 'high', status: 'lost' } as never
@@ -59,8 +59,17 @@ describe('conversations', () => {
   })
 
   it('come back in "Misc" when their project is gone', async () => {
-    await updateConversationText('c', { projectId: 'deleted', archivedAt: '2026-01-01 00:00:00' })
+    await updateConversationText('c', { projectId: 'deleted', archivedAt: '2026-01-01 00:00:00', lastActivityAt: '2026-01-01 00:00:00' })
     expect((await unarchiveConversationTexts(['c', 'none'])).unwrap()).toMatchObject([{ id: 'c', archivedAt: null, projectId: DEFAULT_ORPHANAGE_PROJECT_ID }])
+    expect(await db.select().from(schemaConversationTextProjects)).toMatchObject([{ id: DEFAULT_ORPHANAGE_PROJECT_ID, name: 'Misc' }])
+  })
+
+  it('are archived by their last use, to which coming back and old messages with times of another form count', async () => {
+    const lastActivity = async () => (await fetchConversationTextById('c')).unwrap()?.lastActivityAt
+    await saveNewConversationTextMessages([message('m', { updatedAt: '2026-01-01T10:00:00.000Z' })])
+    expect(await lastActivity()).toBe('2026-01-01 10:00:00')
+    await unarchiveConversationTexts(['c'])
+    expect(await lastActivity() > '2026-01-02').toBe(true)
   })
 
   it('come to rest after a reply was cut off', async () => {

@@ -6,9 +6,11 @@ import { generateId } from '#ui/core/generateId.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { deleting } from '#ui/data/deleting.ts'
 import { messageInsert, messageUpdate } from '#ui/data/schema/rowSchemas.ts'
-import { schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessageRTD, schemaConversationTextMessages } from '#ui/data/schema/schema.ts'
+import { schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessageRTD, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { toDatabaseTimestamp, toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
+import { announceConversation } from './conversationTexts.ts'
 import { isForeignKeyError } from './errorKinds.ts'
 import { mergeExtras } from './mergeExtras.ts'
 
@@ -30,13 +32,16 @@ async function existingIds(table: ReferencedTable, ids: (string | null | undefin
   return new Set(rows.map(({ id }) => id))
 }
 
+/** Imported messages may bring the ISO form. The database compares times as text. */
+const toStoredTime = (time: string, length: number) => time.slice(0, length).replace('T', ' ').replace(/Z$/, '')
+
 /** Ids in the order of the list keep siblings in order, also when all are written within one millisecond. */
 function normalizeMessage(message: NewMessage): NewMessage {
   return {
     ...message,
     id: message.id ?? generateId(),
-    createdAt: message.createdAt ? message.createdAt.slice(0, 23).replace('T', ' ').replace(/Z$/, '') : toPreciseDatabaseTimestamp(new Date()),
-    updatedAt: message.updatedAt ?? toDatabaseTimestamp(new Date()),
+    createdAt: message.createdAt ? toStoredTime(message.createdAt, 23) : toPreciseDatabaseTimestamp(new Date()),
+    updatedAt: message.updatedAt ? toStoredTime(message.updatedAt, 19) : toDatabaseTimestamp(new Date()),
   }
 }
 
@@ -75,6 +80,15 @@ async function diagnoseForeignKeys(rows: NewMessage[]): Promise<void> {
   }
 }
 
+/** A new message moves its conversation in lists that are ordered by activity. */
+async function announceConversationsOfSplits(splitIds: string[]): Promise<void> {
+  const db = getWorkspaceDb()
+  const { id, conversationId } = schemaConversationTextChatSplits
+  const conversationIds = db.select({ id: conversationId }).from(schemaConversationTextChatSplits).where(inArray(id, [...new Set(splitIds)]))
+  for (const conversation of await db.select().from(schemaConversationTexts).where(inArray(schemaConversationTexts.id, conversationIds)))
+    announceConversation(conversation)
+}
+
 /** Answers the first of the inserted messages. */
 export async function saveNewConversationTextMessages(input: NewMessage[]): Promise<Result<ConversationTextMessageRow>> {
   logDebug('saveNewConversationTextMessages...')
@@ -102,6 +116,8 @@ export async function saveNewConversationTextMessages(input: NewMessage[]): Prom
   })
   if (saved.isErr && isForeignKeyError(saved.error))
     await diagnoseForeignKeys(normalized)
+  if (saved.isOk)
+    void Result.from(() => announceConversationsOfSplits(normalized.map(({ chatSplitId }) => chatSplitId)))
   return saved
 }
 
@@ -195,5 +211,5 @@ export function fetchChatSplitMessages(splitId: string): Promise<ConversationTex
 }
 
 export function deleteConversationTextMessages(ids: string[]): Promise<Result<ConversationTextMessageRow[]>> {
-  return Result.from(() => getWorkspaceDb().delete(messages).where(inArray(messages.id, ids)).returning())
+  return Result.from(() => deleting('message', getWorkspaceDb().delete(messages).where(inArray(messages.id, ids)).returning()))
 }

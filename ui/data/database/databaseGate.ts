@@ -1,3 +1,7 @@
+import { logWarn } from '#ui/core/log/log.ts'
+
+const LONG_HOLD_MS = 10_000
+
 /**
  * Lets statements through at once, and holds them while someone needs the database alone.
  * Everything runs in the order in which it was asked for.
@@ -16,13 +20,26 @@ export function createDatabaseGate() {
 
   function hold<T>(work: () => Promise<T>): Promise<T> {
     const earlier = [lastHold, ...statements]
-    const held = Promise.allSettled(earlier).then(work)
+    const held = Promise.allSettled(earlier).then(async () => {
+      const timer = setTimeout(warnOfWaiting, LONG_HOLD_MS)
+      try {
+        return await work()
+      }
+      finally {
+        clearTimeout(timer)
+      }
+    })
     const ended: Promise<unknown> = held.then(() => {}, () => {}).then(() => {
       if (lastHold === ended)
         lastHold = undefined
     })
     lastHold = ended
     return held
+  }
+
+  function warnOfWaiting(): void {
+    if (statements.size > 0)
+      logWarn(`${statements.size} statements wait for a transaction that has run for 10 seconds. If it waits for one of them it never ends: inside a transaction use only what it gives you.`)
   }
 
   return { pass, hold }

@@ -3,6 +3,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { eq } from 'drizzle-orm'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestClient } from '#test/testWorkspaceDb.ts'
+import { runWorkspaceMigrations } from '../migrations/runWorkspaceMigrations.ts'
 import { schemaConversationTextChatSplits, schemaConversationTexts, schemaSettings } from '../schema/schema.ts'
 import { copyTableBetweenDatabases } from './copyTableBetweenDatabases.ts'
 import { holdDatabase } from './databaseLocation.ts'
@@ -74,6 +75,17 @@ describe('transactions', () => {
     })).rejects.toThrow('the real reason')
   })
 
+  it('name the mistake when they wait for a statement that waits for them', async () => {
+    vi.useFakeTimers()
+    let giveUp = () => {}
+    const stuck = client.transaction(async () => Promise.race([insert('late'), new Promise<void>(resolve => giveUp = resolve)]))
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(console.warn).toHaveBeenCalledWith(expect.stringContaining('use only what it gives you'))
+    vi.useRealTimers()
+    giveUp()
+    await stuck
+  })
+
   it('wait while the file is moved', async () => {
     let isMoved = false
     const move = holdDatabase(client.dbName, async () => {
@@ -91,11 +103,11 @@ describe('whole files', () => {
     const keysNow = async () => (await client.getDatabase().select().from(schemaSettings)).map(({ key }) => key)
     await client.getDatabase().insert(schemaSettings).values(setting('kept'))
     const copy = await client.getDatabaseFile()
-    await client.resetDb()
+    await client.deleteDatabaseFile(runWorkspaceMigrations)
     expect(await keysNow()).not.toContain('kept')
-    expect(await client.importDb(copy)).toBe(true)
+    await client.overwriteDatabaseFile(copy, runWorkspaceMigrations)
     expect(await keysNow()).toEqual(['kept'])
-    expect(await client.importDb('text' as never)).toBe(false)
+    await expect(client.overwriteDatabaseFile('text' as never)).rejects.toThrow('Unsupported')
     expect(await keysNow()).toEqual(['kept'])
   })
 

@@ -1,8 +1,8 @@
-import type { StatementMethod } from '#shared/channels/workspaceStorage.ts'
+import type { NativeStatement, NativeStatementResult, StatementMethod } from '#shared/channels/workspaceStorage.ts'
 import type { DatabaseImportSource } from './binaryPayload.ts'
 import type { DatabaseBackend, DatabaseInfo, WorkspaceStorageMode } from './databaseBackend.ts'
 import type { WorkspaceDatabase } from './workspaceDatabase.ts'
-import { logDebug, logError } from '#ui/core/log/log.ts'
+import { logDebug } from '#ui/core/log/log.ts'
 import { runWorkspaceMigrations } from '../migrations/runWorkspaceMigrations.ts'
 import { toDatabaseImportBuffer } from './binaryPayload.ts'
 import { locationOf } from './databaseLocation.ts'
@@ -31,14 +31,15 @@ export class WorkspaceDatabaseClient {
   readonly #database: WorkspaceDatabase
   #backend: { dbPath: string, mode: Promise<WorkspaceStorageMode>, opened: Promise<DatabaseBackend> } | undefined
   #isInTransactionQuery = false
+  #hasTransaction = false
 
   constructor(dbPath: string, { openBackend = openDatabaseBackend } = {}) {
     this.#location = locationOf(dbPath)
     this.#openBackend = openBackend
     const { gate } = this.#location
     const throughGate = <T>(send: () => Promise<T>) => this.#isInTransactionQuery ? send() : gate.pass(send)
-    const query: DatabaseBackend['query'] = async (statement) => {
-      const answer = (await this.#open()).query(statement)
+    const query: DatabaseBackend['query'] = (statement) => {
+      const answer = this.#query(statement)
       // SQLite may have rolled back already, as on a full disk. What it says then would hide the reason.
       return /^rollback\b/i.test(statement.sql) ? answer.catch(() => ({ rows: [] })) : answer
     }
@@ -81,9 +82,16 @@ export class WorkspaceDatabaseClient {
     return this.#resolve().mode
   }
 
-  /** The next statement looks again where the file lies. */
-  resetStorageMode(): void {
-    this.destroy().catch(error => logError('Failed to close the database', this.dbName, error))
+  /** Marks what belongs to a transaction: without its beginning the rest must not be stored. */
+  async #query(statement: NativeStatement): Promise<NativeStatementResult> {
+    const backend = await this.#open()
+    const isInTransaction = this.#hasTransaction
+    if (/^(?:commit|rollback)$/i.test(statement.sql))
+      this.#hasTransaction = false
+    const result = await backend.query(isInTransaction ? { ...statement, isInTransaction } : statement)
+    if (/^begin\b/i.test(statement.sql))
+      this.#hasTransaction = true
+    return result
   }
 
   getDatabase(): WorkspaceDatabase {
@@ -121,7 +129,7 @@ export class WorkspaceDatabaseClient {
 
   async #send(statement: string | readonly string[], values: unknown[] = []): Promise<unknown[][]> {
     const sql = typeof statement === 'string' ? statement : statement.join('?')
-    const { rows } = await (await this.#open()).query({ sql, params: values, method: methodOf(sql) })
+    const { rows } = await this.#query({ sql, params: values, method: methodOf(sql) })
     return (rows ?? []) as unknown[][]
   }
 
@@ -157,41 +165,9 @@ export class WorkspaceDatabaseClient {
     }
   }
 
-  async togglePragma(isOn: boolean): Promise<void> {
-    await this.executeSql(`PRAGMA foreign_keys = ${isOn ? 'ON' : 'OFF'};`)
-  }
-
-  async getAttachDatabasePath(): Promise<string> {
-    return await this.getStorageMode() === 'native'
-      ? globalThis.desktopApi!.sendAndReceive('workspaceStorage:resolvePath', { path: this.dbName })
-      : this.dbName
-  }
-
   runMigration(): Promise<void> {
     return runWorkspaceMigrations(this.#database)
   }
-
-  /** True when the file was replaced, and migrated when asked. */
-  async importDb(source: DatabaseImportSource, { runMigrations = true } = {}): Promise<boolean> {
-    try {
-      await this.overwriteDatabaseFile(source, runMigrations ? runWorkspaceMigrations : undefined)
-      return true
-    }
-    catch (error) {
-      logError('Failed to import database file', error)
-      return false
-    }
-  }
-
-  resetDb(): Promise<void> {
-    return this.deleteDatabaseFile(runWorkspaceMigrations)
-  }
-
-  bootWithMigration(): Promise<void> {
-    return this.runMigration()
-  }
-
-  async bootWithoutMigration(): Promise<void> {}
 
   async destroy(): Promise<void> {
     const backend = this.#backend

@@ -77,12 +77,20 @@ async function writeWorkspaceIdentity(client: WorkspaceDatabaseClient, newWorksp
   await database.batch([database.delete(schemaWorkspaces), database.insert(schemaWorkspaces).values(identity)])
 }
 
+/** The desktop process opens no workspace without its folder: that may lie on a disk that is away. */
+async function makeFolderOf(client: WorkspaceDatabaseClient): Promise<void> {
+  if (await client.getStorageMode() === 'native')
+    await globalThis.desktopApi!.sendAndReceive('workspaceStorage:dirCreate', { path: client.dbName.replace(/\/[^/]+$/, '') })
+}
+
 /** Brings a workspace's database up to date while another one stays active; tables are copied from that one. A new workspace is not in the list yet. */
 export async function openWorkspaceClient(dbPath: string, tablesToCopy: string[] = [], newWorkspace?: WorkspaceIdentity): Promise<WorkspaceDatabaseClient> {
   await openMasterDatabase()
   const source = getActiveWorkspaceDbHandle().client
   const client = new WorkspaceDatabaseClient(dbPath)
   try {
+    if (newWorkspace)
+      await makeFolderOf(client)
     await prepareWorkspaceDatabase(client)
     await writeWorkspaceIdentity(client, newWorkspace)
     for (const table of tablesToCopy) {

@@ -6,8 +6,10 @@ import { eq, sql } from 'drizzle-orm'
 import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { adaptStoredMessageContent } from '#ui/data/branches/messageContent.ts'
+import { inSplitOrder } from '#ui/data/conversations/chatSplits.ts'
 import { collectImageStudioAttachmentIds } from '#ui/data/conversations/splitAttachmentIds.ts'
 import * as schema from '#ui/data/schema/schema.ts'
+import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
 
 /** A conversation with everything that hangs on it, as rows. */
 export interface ConversationBundle {
@@ -47,9 +49,7 @@ export async function readConversationBundle(db: WorkspaceDatabase, conversation
   ])
   if (!conversation)
     throw new Error('Failed to fetch the conversation')
-  const order = conversation.chatSplitsOrder ?? []
-  const placeOf = ({ id }: ConversationTextChatSplitRow) => order.includes(id) ? order.indexOf(id) : order.length
-  const splits = allSplits.filter(({ id }) => !splitId || id === splitId).sort((a, b) => placeOf(a) - placeOf(b))
+  const splits = inSplitOrder(allSplits.filter(({ id }) => !splitId || id === splitId), conversation.chatSplitsOrder)
   const messages = inTreeOrder(await db.select().from(messageTable).where(inList(messageTable.chatSplitId, splits.map(({ id }) => id))).orderBy(messageTable.createdAt, messageTable.id))
 
   const attachmentIds = [...splits, ...messages].flatMap(({ attachments }) => attachments?.map(({ id }) => id) ?? [])
@@ -88,9 +88,10 @@ function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'], splitI
   }
 }
 
-/** The same conversation as a new one. All references inside it lead to the new rows. */
+/** The same conversation as a new one: made and last used now, said when it was said. All references inside it lead to the new rows. */
 export function renewConversationBundle({ conversation, ...bundle }: ConversationBundle, changes: Partial<ConversationTextRow> = {}): ConversationBundle {
   const conversationId = generateId()
+  const now = toDatabaseTimestamp(new Date())
   const [splitIds, messageIds, chunkIds, rtdIds] = [bundle.splits, bundle.messages, bundle.knowledgeStackChunks, bundle.realTimeData].map(newIdsFor) as [Map<string, string>, Map<string, string>, Map<string, string>, Map<string, string>]
   const renewed = (ids: Map<string, string>, id: string | null) => ids.get(id ?? '') ?? null
   const entityIds = new Map([[conversation.id, conversationId], ...splitIds, ...messageIds])
@@ -98,6 +99,8 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
     conversation: {
       ...conversation,
       id: conversationId,
+      createdAt: now,
+      lastActivityAt: now,
       chatSplitsOrder: [...splitIds.values()],
       extras: conversation.extras && { ...conversation.extras, streamingChatSplitIds: undefined },
       ...changes,
@@ -109,6 +112,7 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
     messages: bundle.messages.map(({ extras, ...message }) => ({
       ...message,
       id: messageIds.get(message.id)!,
+      updatedAt: now,
       chatSplitId: splitIds.get(message.chatSplitId)!,
       branchParentId: renewed(messageIds, message.branchParentId),
       rtdId: renewed(rtdIds, message.rtdId),

@@ -16,12 +16,15 @@ import { stringifyBranched } from './branchedJson.ts'
 import { readConversationBundle } from './conversationBundle.ts'
 import { groupAttachments, toExportedBranches } from './exportRecords.ts'
 import { isPlainFileName, titleAsFileName } from './fileNames.ts'
+import { placesOfShownBranch } from './shownBranch.ts'
 
 /** What a file tells of a chat's settings. The agent's session and folder belong to this device and stay here. */
 export const SPLIT_FIELDS = ['modelInfo', 'attachments', 'rtdInfo', 'toolsetsInfo', 'knowledgeStacksInfo', 'liveContextsInfo', 'personaInfo', 'userPersonaInfo', 'crewInfo', 'extras'] as const
 
 export interface ConversationExportSplit extends Partial<Pick<ConversationTextChatSplitRow, typeof SPLIT_FIELDS[number] | 'createdAt' | 'systemPrompt'>> {
   referencedAttachments?: AttachmentGroups
+  /** The branch that was on screen: the place among its siblings for each message from the top. */
+  shownBranch?: number[]
   branches: ExportedMessage[]
 }
 
@@ -52,6 +55,8 @@ async function collect(conversationId: string) {
     title,
     ...present({ type: conversation.type ?? undefined, extras: conversation.extras, shadowPersonaSettings: conversation.shadowPersonaSettings }),
     splits: splits.map((split): ConversationExportSplit => {
+      const ownMessages = messages.filter(({ chatSplitId }) => chatSplitId === split.id)
+      const shownBranch = placesOfShownBranch(split, ownMessages)
       const ids = [...split.attachments?.map(({ id }) => id) ?? [], ...collectImageStudioAttachmentIds(split.extras?.imageStudioState)]
       const missingIds = ids.filter(id => !attachments.some(attachment => attachment.id === id))
       if (missingIds.length > 0)
@@ -61,7 +66,8 @@ async function collect(conversationId: string) {
         ...split.systemPrompt?.text && { systemPrompt: split.systemPrompt },
         ...present(Object.fromEntries(SPLIT_FIELDS.map(field => [field, split[field]]))),
         ...ids.length > 0 && { referencedAttachments: groupAttachments(attachments.filter(({ id }) => ids.includes(id))) },
-        branches: toExportedBranches(messages.filter(({ chatSplitId }) => chatSplitId === split.id), bundle),
+        ...shownBranch.some(place => place > 0) && { shownBranch },
+        branches: toExportedBranches(ownMessages, bundle),
       }
     }),
   }

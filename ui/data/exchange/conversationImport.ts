@@ -8,7 +8,6 @@ import type { AttachmentGroups, ExportedMessage } from './exportRecords.ts'
 import type { AttachmentSource } from './placeAttachments.ts'
 import { inArray } from 'drizzle-orm'
 import { unzip } from 'fflate'
-import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
@@ -17,6 +16,7 @@ import { adaptStoredMessageContent } from '#ui/data/branches/messageContent.ts'
 import { announceConversation } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { writeImportedAttachmentFile } from '#ui/data/files/workspaceFiles.ts'
+import { existingProjectId } from '#ui/data/projects/projectRows.ts'
 import { chatSplitInsert } from '#ui/data/schema/rowSchemas.ts'
 import { schemaAttachments } from '#ui/data/schema/schema.ts'
 import { toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
@@ -26,6 +26,7 @@ import { SPLIT_FIELDS } from './conversationExport.ts'
 import { isPlainFileName } from './fileNames.ts'
 import { importedMessage } from './importedMessage.ts'
 import { withPlacedAttachments } from './placeAttachments.ts'
+import { choicesAlong } from './shownBranch.ts'
 
 interface ImportOptions { projectId?: string | null, modelInfo?: ModelInfo | null }
 
@@ -38,7 +39,8 @@ const rowsOf = (groups: AttachmentGroups | undefined): AttachmentRow[] => Object
 const isAttachment = (row: AttachmentRow) => typeof row?.id === 'string' && typeof row.name === 'string' && typeof row.type === 'string' && isPlainFileName(row.fileId)
 
 /** Turns the nested branches of an export back into rows. A loop and not a recursion: files from outside may be nested without end. */
-function flattenExportedBranches(bundle: ConversationBundle, chatSplitId: string, branches: ExportedMessage[]): void {
+function flattenExportedBranches(bundle: ConversationBundle, chatSplitId: string, branches: ExportedMessage[]): ConversationTextMessageRow[] {
+  const firstIndex = bundle.messages.length
   const waiting = branches.map(branch => ({ branch, parentId: null as string | null })).reverse()
   while (waiting.length > 0) {
     const { branch, parentId } = waiting.pop()!
@@ -68,14 +70,16 @@ function flattenExportedBranches(bundle: ConversationBundle, chatSplitId: string
       bundle.toolCalls.push({ id: generateId(), messageId: id, calls: toolCall.calls as never, usage: toolCall.usage as never ?? null, extras: toolCall.extras } as unknown as ConversationBundle['toolCalls'][number])
     waiting.push(...(branch.branches ?? []).map(child => ({ branch: child, parentId: id })).reverse())
   }
+  return bundle.messages.slice(firstIndex)
 }
 
 function toBundle({ title, type, extras, shadowPersonaSettings, splits }: ConversationExport, { projectId, modelInfo = null }: ImportOptions): ConversationBundle {
   const conversationId = generateId()
   const ids = splits.map(() => generateId())
-  const conversation = { id: conversationId, title: title?.trim() || t('conversation.untitled'), type: type ?? null, extras: extras ?? null, shadowPersonaSettings: shadowPersonaSettings ?? null, projectId: projectId || DEFAULT_ORPHANAGE_PROJECT_ID, chatSplitsOrder: ids } as ConversationTextRow
+  const conversation = { id: conversationId, title: title?.trim() || t('conversation.untitled'), type: type ?? null, extras: extras ?? null, shadowPersonaSettings: shadowPersonaSettings ?? null, projectId, chatSplitsOrder: ids } as ConversationTextRow
   const bundle = emptyBundle(conversation)
-  splits.forEach(({ branches, referencedAttachments, ...split }: ConversationExportSplit, index) => {
+  splits.forEach(({ branches, referencedAttachments, shownBranch, ...split }: ConversationExportSplit, index) => {
+    const messages = flattenExportedBranches(bundle, ids[index]!, branches ?? [])
     const row = {
       ...Object.fromEntries(SPLIT_FIELDS.map(field => [field, split[field] ?? null])),
       systemPrompt: split.systemPrompt ?? null,
@@ -83,12 +87,11 @@ function toBundle({ title, type, extras, shadowPersonaSettings, splits }: Conver
       id: ids[index]!,
       conversationId,
       modelInfo: split.modelInfo ?? modelInfo,
-      // The choices at forks name messages of the exporting side.
-      extras: split.extras ? { ...split.extras, activeLineagePath: null, foldingMarkerMessageId: null } : null,
+      // What names messages there names those of the exporting side.
+      extras: split.extras || shownBranch ? { ...split.extras, activeLineagePath: choicesAlong(shownBranch, ids[index]!, messages), foldingMarkerMessageId: null } : null,
     }
     bundle.splits.push(chatSplitInsert.parse(row) as ConversationBundle['splits'][number])
     bundle.attachments.push(...rowsOf(referencedAttachments))
-    flattenExportedBranches(bundle, ids[index]!, branches ?? [])
   })
   bundle.attachments = [...new Map(bundle.attachments.filter(isAttachment).map(row => [row.id, { ...row, folderId: null }])).values()]
   return withoutBookmarks(bundle)
@@ -115,7 +118,8 @@ export function importConversationFromExportData({ exportData, files = new Map()
     if (!workspace)
       throw new Error('No active workspace')
     const db = getWorkspaceDb()
-    const bundle = await keepAvailableAttachments(db, toBundle(exportData, options), files)
+    const projectId = await existingProjectId(options.projectId ?? null)
+    const bundle = await keepAvailableAttachments(db, toBundle(exportData, { ...options, projectId }), files)
     const source: AttachmentSource = {
       read: async fileId => files.get(fileId),
       write: (fileId, name) => writeImportedAttachmentFile(workspace, name, files.get(fileId)!),

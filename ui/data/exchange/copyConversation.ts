@@ -3,17 +3,16 @@ import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentSource } from './placeAttachments.ts'
 import type { WorkspaceTarget } from './withWorkspaceDatabase.ts'
 import { eq, sql } from 'drizzle-orm'
-import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
-import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { announceConversation } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { copyWorkspaceFile, getWorkspaceFile, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
-import { schemaConversationTextChatSplits, schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { ensureProject, existingProjectId } from '#ui/data/projects/projectRows.ts'
+import { schemaConversationTextChatSplits, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { readConversationBundle, renewConversationBundle, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
 import { withPlacedAttachments } from './placeAttachments.ts'
@@ -39,10 +38,6 @@ async function hasCopy(db: WorkspaceDatabase, originWorkspaceId: string, originC
   return (await db.select({ id }).from(schemaConversationTexts).where(origin).limit(1)).length > 0
 }
 
-async function ensureDefaultProject(db: WorkspaceDatabase): Promise<void> {
-  await db.insert(schemaConversationTextProjects).values({ id: DEFAULT_ORPHANAGE_PROJECT_ID, name: t('project.orphanageProjectName') }).onConflictDoNothing()
-}
-
 /** A file that is lost here is no reason to keep the conversation here. */
 function attachmentsBetween(fromSlug: string, toSlug: string): AttachmentSource {
   const pathOf = (fileId: string) => fullAttachmentPath(fromSlug, fileId)
@@ -58,8 +53,16 @@ function attachmentsBetween(fromSlug: string, toSlug: string): AttachmentSource 
   }
 }
 
-/** Copies a conversation into other workspaces and answers the names of those that had a copy already. */
-export function copyConversationToWorkspace(conversationId: string, { selectedWorkspaces, action }: CopyDetails): Promise<Result<string[]>> {
+/** What came of it, by the names of the workspaces. */
+export interface CopyOutcome {
+  copied: string[]
+  /** They had a copy already. */
+  skipped: string[]
+  failed: string[]
+}
+
+/** Copies a conversation into other workspaces. Whoever moves it may delete it here only when none has failed. */
+export function copyConversationToWorkspace(conversationId: string, { selectedWorkspaces, action }: CopyDetails): Promise<Result<CopyOutcome>> {
   return reporting('Failed to copy the conversation to workspace', async () => {
     const origin = useWorkspacesStore().activeWorkspace
     if (!origin)
@@ -68,26 +71,33 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
     if (selectedWorkspaces.length === 0)
       throw new Error('No workspace selected')
     const bundle = await readConversationBundle(getWorkspaceDb(), conversationId)
-    const skipped: string[] = []
+    const copyInto = (workspace: WorkspaceTarget) => withWorkspaceDatabase(workspace, async (db): Promise<keyof CopyOutcome> => {
+      if (action === 'copy' && await hasCopy(db, origin.id, conversationId))
+        return 'skipped'
+      const copy = renewConversationBundle(bundle, { projectId: (await ensureProject(undefined, db)).unwrap().id })
+      copy.conversation.extras = { ...copy.conversation.extras, originWorkspaceId: origin.id, originConversationId: conversationId }
+      await withPlacedAttachments(db, workspace.slug, copy.attachments, attachmentsBetween(origin.slug, workspace.slug), attachments => writeConversationBundle(db, { ...copy, attachments }))
+      return 'copied'
+    })
+    const outcome: CopyOutcome = { copied: [], skipped: [], failed: [] }
     for (const workspace of selectedWorkspaces) {
-      await withWorkspaceDatabase(workspace, async (db) => {
-        if (action === 'copy' && await hasCopy(db, origin.id, conversationId))
-          return skipped.push(workspace.name)
-        await ensureDefaultProject(db)
-        const copy = renewConversationBundle(bundle, { projectId: DEFAULT_ORPHANAGE_PROJECT_ID })
-        copy.conversation.extras = { ...copy.conversation.extras, originWorkspaceId: origin.id, originConversationId: conversationId }
-        await withPlacedAttachments(db, workspace.slug, copy.attachments, attachmentsBetween(origin.slug, workspace.slug), attachments => writeConversationBundle(db, { ...copy, attachments }))
-      })
+      const done = await reporting(`Failed to copy the conversation to workspace "${workspace.name}"`, () => copyInto(workspace))
+      outcome[done.isOk ? done.value : 'failed'].push(workspace.name)
     }
-    return skipped
+    return outcome
   })
+}
+
+/** What comes from an archived conversation is in use again. Its project may be gone. */
+async function placeInTree({ projectId }: ConversationTextRow) {
+  return { archivedAt: null, projectId: await existingProjectId(projectId) }
 }
 
 /** A second conversation like the first, beside it. */
 export function cloneConversation(conversationId: string): Promise<Result<ConversationTextRow>> {
   return reporting('Failed to clone the conversation', async () => {
-    const clone = renewConversationBundle(withoutBookmarks(await readConversationBundle(getWorkspaceDb(), conversationId)), { createdAt: undefined })
-    return announced(await writeConversationBundle(getWorkspaceDb(), clone))
+    const bundle = withoutBookmarks(await readConversationBundle(getWorkspaceDb(), conversationId))
+    return announced(await writeConversationBundle(getWorkspaceDb(), renewConversationBundle(bundle, await placeInTree(bundle.conversation))))
   })
 }
 
@@ -106,7 +116,7 @@ async function conversationIdOf(splitId: string): Promise<string> {
 export function copySplitToNewConversation(splitId: string): Promise<Result<ConversationTextRow>> {
   return reporting('Failed to clone the chat split', async () => {
     const bundle = await readConversationBundle(getWorkspaceDb(), await conversationIdOf(splitId), splitId)
-    const plain = { type: null, extras: null, shadowPersonaSettings: null, archivedAt: null, createdAt: undefined }
+    const plain = { type: null, extras: null, shadowPersonaSettings: null, ...await placeInTree(bundle.conversation) }
     return announced(await writeConversationBundle(getWorkspaceDb(), renewConversationBundle(withoutBookmarks(bundle), plain)))
   })
 }
@@ -116,7 +126,8 @@ export function moveSplitToNewConversation(splitId: string): Promise<Result<Conv
   return reporting('Failed to move the chat split', async () => {
     const db = getWorkspaceDb()
     const { conversation } = await readConversationBundle(db, await conversationIdOf(splitId), splitId)
-    const { title, projectId, chatSplitsOrder } = conversation
+    const { title, chatSplitsOrder } = conversation
+    const projectId = await existingProjectId(conversation.projectId)
     const id = generateId()
     const [[row]] = await db.batch([
       db.insert(schemaConversationTexts).values({ id, title, projectId, chatSplitsOrder: [splitId] }).returning(),

@@ -1,6 +1,6 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { ConversationExport } from './conversationExport.ts'
-import { eq } from 'drizzle-orm'
+import { eq, inArray } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestClient, openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
@@ -10,7 +10,7 @@ import { createNewConversationText } from '#ui/data/conversations/conversationTe
 import { saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { getWorkspaceDb, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaSplitPresets } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { stringifyBranched } from './branchedJson.ts'
 import { readConversationBundle } from './conversationBundle.ts'
@@ -18,6 +18,7 @@ import { exportConversationAsJson, exportConversationAsZip } from './conversatio
 import { importConversationFile, importConversationFromExportData } from './conversationImport.ts'
 import { cloneConversation, copyConversationToWorkspace, copySplitToNewConversation, moveSplitToNewConversation } from './copyConversation.ts'
 import { toExportedBranches } from './exportRecords.ts'
+import { saveToWorkspaces } from './saveToWorkspaces.ts'
 import { conversationToMarkdown } from './splitDocuments.ts'
 
 const files: File[] = []
@@ -36,7 +37,19 @@ vi.mock('#ui/data/files/workspaceFiles.ts', () => {
 })
 vi.mock('#ui/core/downloads.ts', () => ({ downloadBlobAsFile: (blob: Blob, name: string) => files.push(new File([blob], name)) }))
 let other: WorkspaceDatabase
-vi.mock('./withWorkspaceDatabase.ts', () => ({ withWorkspaceDatabase: (_: unknown, work: (db: WorkspaceDatabase) => unknown) => work(other) }))
+vi.mock('./withWorkspaceDatabase.ts', () => ({
+  withWorkspaceDatabase: async ({ slug }: { slug: string }, work: (db: WorkspaceDatabase) => unknown) => {
+    if (slug === 'damaged')
+      throw new Error('file is not a database')
+    return work(other)
+  },
+}))
+
+async function openOther(): Promise<void> {
+  const client = openTestClient()
+  await prepareWorkspaceDatabase(client)
+  other = client.getDatabase()
+}
 
 beforeEach(async () => {
   for (const level of ['debug', 'info', 'warn'] as const)
@@ -83,17 +96,39 @@ it('clones a conversation with its branches in order, and gives a split one of i
 
 it('copies once into another workspace, moves each time, and does nothing without a target', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const client = openTestClient()
-  await prepareWorkspaceDatabase(client)
-  other = client.getDatabase()
-  const selectedWorkspaces = [{ name: 'Work', slug: 'work' }]
-  expect((await copyConversationToWorkspace('c', { selectedWorkspaces, action: 'copy' })).unwrap()).toEqual([])
-  expect((await copyConversationToWorkspace('c', { selectedWorkspaces, action: 'copy' })).unwrap()).toEqual(['Work'])
+  await openOther()
+  const selectedWorkspaces = [{ name: 'Old', slug: 'damaged' }, { name: 'Work', slug: 'work' }]
+  expect((await copyConversationToWorkspace('c', { selectedWorkspaces, action: 'copy' })).unwrap()).toEqual({ copied: ['Work'], skipped: [], failed: ['Old'] })
+  expect((await copyConversationToWorkspace('c', { selectedWorkspaces, action: 'copy' })).unwrap()).toEqual({ copied: [], skipped: ['Work'], failed: ['Old'] })
   const [copy] = await other.select().from(schemaConversationTexts)
   expect(await outline(other, copy!.id)).toEqual(await outline(getWorkspaceDb(), 'c'))
-  expect((await copyConversationToWorkspace('c', { selectedWorkspaces, action: 'move' })).unwrap()).toEqual([])
+  expect((await copyConversationToWorkspace('c', { selectedWorkspaces, action: 'move' })).unwrap().copied).toEqual(['Work'])
   expect(await count(other)).toBe(2)
   expect((await copyConversationToWorkspace('c', { selectedWorkspaces: [], action: 'move' })).isErr).toBe(true)
+})
+
+it('takes a copy for new and in use, whatever became of its source', async () => {
+  await openOther()
+  const db = getWorkspaceDb()
+  await db.update(schemaConversationTextMessages).set({ updatedAt: '2026-01-01 00:00:00' })
+  const old = { projectId: 'deleted', createdAt: '2026-01-01 00:00:00', lastActivityAt: '2026-01-01 00:00:00' }
+  await db.update(schemaConversationTexts).set({ ...old, archivedAt: '2026-02-01 00:00:00' })
+  await copyConversationToWorkspace('c', { selectedWorkspaces: [{ name: 'Work', slug: 'work' }], action: 'copy' })
+  const ids = [(await cloneConversation('c')).unwrap().id, (await copySplitToNewConversation('s')).unwrap().id, (await moveSplitToNewConversation('s')).unwrap().id]
+  const local = await db.select().from(schemaConversationTexts).where(inArray(schemaConversationTexts.id, ids))
+  const projects = (await db.select().from(schemaConversationTextProjects)).map(({ id }) => id)
+  expect(local.map(({ archivedAt, projectId }) => [archivedAt, projectId])).toEqual(ids.map(() => [null, projects[0]]))
+  for (const { createdAt, lastActivityAt } of [...local, ...await other.select().from(schemaConversationTexts)])
+    expect(createdAt > '2026-02' && lastActivityAt! > '2026-02').toBe(true)
+})
+
+it('writes rows into other workspaces and leaves alone what they have', async () => {
+  await openOther()
+  const preset = { id: 'p', name: 'Trio', templates: [] }
+  const save = (...rows: typeof preset[]) => saveToWorkspaces(['work'], schemaSplitPresets, rows, ['name'])
+  expect((await save(preset)).unwrap()).toMatchObject([preset])
+  expect((await save({ ...preset, name: 'Renamed' }, { ...preset, id: 'q' }, { ...preset, id: 'r', name: 'Duo' })).unwrap()).toMatchObject([{ id: 'r' }])
+  expect((await saveToWorkspaces(['damaged'], schemaSplitPresets, [preset])).isErr).toBe(true)
 })
 
 it.each([['JSON', exportConversationAsJson], ['archive', exportConversationAsZip]])('comes back from a %s as it left, whatever its title', async (_, exportAs) => {
@@ -101,6 +136,8 @@ it.each([['JSON', exportConversationAsJson], ['archive', exportConversationAsZip
   expect(files[0]!.name).toMatch(/^TCP-IP notes\.(json|vornconv)$/)
   const imported = (await importConversationFile(files[0]!, {})).unwrap()
   expect(await outline(getWorkspaceDb(), imported.id)).toEqual(await outline(getWorkspaceDb(), 'c'))
+  const [split] = (await readConversationBundle(getWorkspaceDb(), imported.id)).splits
+  expect(split!.extras?.activeLineagePath).toEqual({ [`__VORN__ROOT__${split!.id}`]: 1 })
 })
 
 it('writes and reads a chat that is deeper than the call stack', () => {
@@ -123,9 +160,7 @@ async function addFileAndBookmark(text: string): Promise<void> {
 
 it('takes files and bookmarks along, and leaves a file of the same name alone', async () => {
   await addFileAndBookmark('mine')
-  const client = openTestClient()
-  await prepareWorkspaceDatabase(client)
-  other = client.getDatabase()
+  await openOther()
   stored.set(fullAttachmentPath('work', 'report.pdf'), 'theirs')
   expect((await copyConversationToWorkspace('c', { selectedWorkspaces: [{ name: 'Work', slug: 'work' }], action: 'move' })).isOk).toBe(true)
 

@@ -6,7 +6,7 @@ import { getMasterWorkspaceDb, MASTER_DB_PATH, openWorkspaceClient } from '#ui/d
 export type WorkspaceTarget = Pick<WorkspaceRow, 'name' | 'slug'>
 
 /** Runs work on a workspace's own database; the open one stays the active one. */
-export type WithWorkspaceDatabase = <T>(workspace: WorkspaceTarget, work: (database: WorkspaceDatabase) => Promise<T>) => Promise<T>
+export type WithWorkspaceDatabase = <T>(workspace: Pick<WorkspaceRow, 'slug'>, work: (database: WorkspaceDatabase) => Promise<T>) => Promise<T>
 
 export const withWorkspaceDatabase: WithWorkspaceDatabase = async ({ slug }, work) => {
   const dbPath = fullWorkspaceDbPath(slug)

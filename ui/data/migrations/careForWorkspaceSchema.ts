@@ -1,12 +1,14 @@
 import type { StatementRunner, WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import { sql } from 'drizzle-orm'
+import { getTableConfig } from 'drizzle-orm/sqlite-core'
 import { logError } from '#ui/core/log/log.ts'
+import { schemaConversationTextChatSplits, schemaConversationTextProjects, schemaConversationTexts } from '../schema/schema.ts'
 import { completeTable, readLiveSchema } from './liveSchema.ts'
 import { patchChatSplitSchema } from './patchChatSplitSchema.ts'
 import { patchConversationSchema } from './patchConversationSchema.ts'
 import { patchPersonaSchema } from './patchPersonaSchema.ts'
 import { schemaTables } from './schemaStatements.ts'
-import { searchStatements } from './searchStatements.ts'
+import { forgetDeletedTexts, searchStatements } from './searchStatements.ts'
 
 /** Rows whose parent may be named by a word instead of an id go with it by trigger, not by reference. */
 const cleanUpTriggers = [
@@ -18,6 +20,13 @@ const cleanUpTriggers = [
     DELETE FROM shadowPersonaQueue WHERE conversationId = OLD.id;
   END`,
 ]
+
+/** Old builds wrote the word "undefined" where a column was meant to be empty. One such row keeps the whole list from being read. */
+const emptyUndefinedTexts = [schemaConversationTexts, schemaConversationTextChatSplits, schemaConversationTextProjects].map((table) => {
+  const { name, columns } = getTableConfig(table)
+  const names = columns.filter(({ dataType }) => dataType === 'json').map(column => column.name)
+  return `UPDATE ${name} SET ${names.map(column => `${column} = nullif(${column}, 'undefined')`).join()} WHERE 'undefined' IN (${names.join()})`
+})
 
 /**
  * Gives a file of any build what no migration gives it. Runs after every migration run,
@@ -33,8 +42,11 @@ export function careForWorkspaceSchema(database: WorkspaceDatabase): Promise<voi
     const live = await readLiveSchema(transaction)
     for (const table of schemaTables)
       await completeTable(transaction, live, table, 'Failed to add column')
+    for (const statement of emptyUndefinedTexts)
+      await transaction.run(sql.raw(statement))
     await createMissingIndexes(transaction)
-    for (const statement of [...searchStatements, ...cleanUpTriggers])
+    const [forgetsDeleted] = await transaction.values(sql.raw(`SELECT 1 FROM sqlite_schema WHERE name = 'after_delete_messages'`))
+    for (const statement of [...searchStatements, ...forgetsDeleted ? [] : forgetDeletedTexts, ...cleanUpTriggers])
       await transaction.run(sql.raw(statement))
   })
 }

@@ -139,4 +139,29 @@ describe('care for the schema', () => {
     expect(String(updatedAt) > '2026').toBe(true)
     expect(db.prepare('SELECT lastActivityAt FROM conversationTexts').get()).toEqual({ lastActivityAt: updatedAt })
   })
+
+  it('forgets the texts of deleted messages, also those that an older build has left', async () => {
+    const { db, client, update } = openDatabase()
+    await update()
+    const add = (id: string) => db.exec(`
+      INSERT INTO conversationTexts (id, title) VALUES ('${id}', 'Greek');
+      INSERT INTO conversationTextChatSplits (id, conversationId) VALUES ('${id}', '${id}');
+      INSERT INTO conversationTextMessages (id, chatSplitId, role, content) VALUES ('${id}', '${id}', 'user', '{"text":"${id}"}');
+    `)
+    ;['kept', 'deleted', 'left'].forEach(add)
+    const texts = () => db.prepare('SELECT content FROM search').all().map(row => row.content)
+    db.exec(`DELETE FROM conversationTexts WHERE id = 'deleted'`)
+    expect(texts()).toEqual(['kept', 'left'])
+    db.exec(`DROP TRIGGER after_delete_messages; DELETE FROM conversationTexts WHERE id = 'left'`)
+    await careForWorkspaceSchema(client.getDatabase())
+    expect(texts()).toEqual(['kept'])
+  })
+
+  it('makes conversations readable that hold the word "undefined"', async () => {
+    const { db, client, update } = openDatabase()
+    await update()
+    db.exec(`INSERT INTO conversationTexts (id, title, chatSplitsOrder, extras) VALUES ('c', 'undefined', '["s"]', 'undefined')`)
+    await careForWorkspaceSchema(client.getDatabase())
+    expect(db.prepare('SELECT title, chatSplitsOrder, extras FROM conversationTexts').get()).toEqual({ title: 'undefined', chatSplitsOrder: '["s"]', extras: null })
+  })
 })

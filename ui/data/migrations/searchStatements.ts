@@ -33,6 +33,10 @@ export const searchStatements: readonly string[] = [
   `INSERT INTO searchRows (id, entityId)
     SELECT max(rowid), entityId FROM search WHERE rowid > (SELECT coalesce(max(id), 0) FROM searchRows) GROUP BY entityId
     ON CONFLICT (entityId) DO UPDATE SET id = excluded.id`,
+  `CREATE TRIGGER IF NOT EXISTS after_delete_messages AFTER DELETE ON conversationTextMessages BEGIN
+    DELETE FROM search WHERE rowid = (SELECT id FROM searchRows WHERE entityId = OLD.id);
+    DELETE FROM searchRows WHERE entityId = OLD.id;
+  END`,
   `DROP TRIGGER IF EXISTS after_insert_messages`,
   `CREATE TRIGGER after_insert_messages AFTER INSERT ON conversationTextMessages BEGIN
     INSERT INTO searchRows (entityId) SELECT NEW.id WHERE NOT EXISTS (SELECT 1 FROM searchRows WHERE entityId = NEW.id);
@@ -45,4 +49,11 @@ export const searchStatements: readonly string[] = [
   `CREATE TRIGGER after_update_messages AFTER UPDATE OF content, extras ON conversationTextMessages BEGIN
     UPDATE search SET content = ${content} WHERE rowid = (SELECT id FROM searchRows WHERE entityId = NEW.id);
   END`,
+]
+
+/** For a file that had no trigger for deleted messages until now: their texts are still in it. */
+export const forgetDeletedTexts: readonly string[] = [
+  `DELETE FROM search WHERE entity = 'conversationTextMessages'
+    AND (rowid NOT IN (SELECT id FROM searchRows) OR entityId NOT IN (SELECT id FROM conversationTextMessages))`,
+  `DELETE FROM searchRows WHERE id NOT IN (SELECT rowid FROM search)`,
 ]

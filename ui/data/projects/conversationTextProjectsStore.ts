@@ -19,8 +19,8 @@ import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { changeTreeNode, collectTreeLineage, findTreeNode, isTreeNodeBelow } from '#ui/kit/tree/treeNodes.ts'
 import { inheritOptions } from './inheritedOptions.ts'
-import { createConversationTextProject, deleteLiveConversationsOfProject, deleteProjectSubtree, fetchConversationTextProject, updateProjectRow } from './projectRows.ts'
-import { conversationNode, fetchConversationTextProjectsTree, isRootProject, projectNode } from './projectTree.ts'
+import { createConversationTextProject, deleteLiveConversationsOfProject, deleteProjectSubtree, ensureProject, fetchConversationTextProject, updateProjectRow } from './projectRows.ts'
+import { conversationNode, fetchConversationTextProjectsTree, isRootProject, projectNode, withConversation } from './projectTree.ts'
 
 /** The tree of projects and conversations, in the database and on screen alike. */
 export const useConversationTextProjectsStore = defineStore('conversationTextProjectsStore', () => {
@@ -75,15 +75,24 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     changeProject(project.projectParentId!, parent => ({ ...parent, children: [node, ...parent.children], leaf: false }))
   }
 
+  /** "Misc" and the like are made when something needs them, which may be anywhere. */
+  async function showStoredProject(id: string): Promise<ProjectNode | undefined> {
+    const stored = (await fetchConversationTextProject(id)).unwrap(row => row, () => undefined)
+    if (stored && !findProject(id))
+      await insertConversationTextProjectInProjectTree(stored)
+    return findProject(id)
+  }
+
   async function insertConversationTextInProjectTree(conversation: ConversationTextRow): Promise<void> {
     logDebug('conversationTextProjectsStore: insertConversationTextInProjectTree')
     if (conversation.type === CONVERSATION_TEXT_TYPE_VAPOR)
       return
-    const project = findProject(conversation.projectId ?? DEFAULT_ORPHANAGE_PROJECT_ID)
+    const projectId = conversation.projectId ?? DEFAULT_ORPHANAGE_PROJECT_ID
+    const project = findProject(projectId) ?? await showStoredProject(projectId)
     if (!project)
       return logError('Project node not found')
     const others = project.children.filter(({ key, type }) => key !== conversation.id || type !== 'conversation')
-    changeProject(project.key, node => ({ ...node, children: [conversationNode(conversation), ...others], leaf: false }))
+    changeProject(project.key, node => ({ ...node, children: withConversation(others, conversation), leaf: false }))
     if (others.length === project.children.length)
       useEventBus(BUS_MESSAGES.CONVERSATION_ADDED).emit({ projectId: project.key, conversationId: conversation.id })
   }
@@ -224,15 +233,20 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     const chosen = [activeProjectId, defaultProjectId.value].find(id => id && findProject(id))
     if (chosen)
       return chosen
-    const stored = await fetchConversationTextProject(DEFAULT_ORPHANAGE_PROJECT_ID)
-    if (!stored.unwrap())
-      (await saveConversationTextProject({ id: DEFAULT_ORPHANAGE_PROJECT_ID, name: 'Misc' })).unwrap()
-    return DEFAULT_ORPHANAGE_PROJECT_ID
+    const misc = (await ensureProject()).unwrap()
+    await showStoredProject(misc.id)
+    return misc.id
   }
 
   function changeConversationNode(id: string, changes: Partial<ConversationTextRow>): void {
     treeData.value = changeTreeNode(id, treeData.value, node => conversationNode({ ...(node as ConversationNode).data, ...changes }))
   }
+
+  useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).on(({ conversationId, lastActivityAt }) => {
+    const shown = findConversation(conversationId)
+    if (shown && lastActivityAt && shown.data.lastActivityAt !== lastActivityAt)
+      changeConversationNode(conversationId, { lastActivityAt })
+  })
 
   return {
     treeData,
@@ -266,7 +280,8 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     moveConversationToProject,
     convertConversationText: async (id: string, type: 'forgeCanvas' | null) => {
       const converted = await updateConversationText(id, { type })
-      changeConversationNode(id, { type })
+      if (converted.isOk)
+        changeConversationNode(id, { type })
       return converted
     },
     setDefaultProjectForNewConversations,

@@ -1,7 +1,11 @@
 import type { ConversationTextProjectRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import { and, eq, isNull, sql } from 'drizzle-orm'
+import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { announceDeletion } from '#ui/core/deletions.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { deleting } from '#ui/data/deleting.ts'
 import { schemaConversationTexts as conversations, schemaConversationTextProjects as projects } from '#ui/data/schema/schema.ts'
 
 export type NewProject = typeof projects.$inferInsert
@@ -19,6 +23,15 @@ export function createConversationTextProject(project: NewProject): Promise<Resu
   })
 }
 
+/** The project of that id, made when it is missing: "Misc" when it is first needed, another one under the same name when it was deleted. */
+export function ensureProject(id = DEFAULT_ORPHANAGE_PROJECT_ID, db = getWorkspaceDb()): Promise<Result<ConversationTextProjectRow>> {
+  return Result.from(async () => {
+    await db.insert(projects).values({ id, name: t('project.orphanageProjectName') }).onConflictDoNothing()
+    const [project] = await db.select().from(projects).where(eq(projects.id, id))
+    return project!
+  })
+}
+
 export function updateProjectRow(id: string, changes: Partial<NewProject>): Promise<Result<ConversationTextProjectRow>> {
   return Result.from(async () => {
     const [row] = await getWorkspaceDb().update(projects).set(changes).where(eq(projects.id, id)).returning()
@@ -28,6 +41,12 @@ export function updateProjectRow(id: string, changes: Partial<NewProject>): Prom
   })
 }
 
+/** The project while it exists, else "Misc". */
+export async function existingProjectId(id: string | null, db = getWorkspaceDb()): Promise<string> {
+  const [stored] = id ? await db.select({ id: projects.id }).from(projects).where(eq(projects.id, id)) : []
+  return stored ? stored.id : (await ensureProject(undefined, db)).unwrap().id
+}
+
 /** The project with all projects below it. Their live conversations go too; archived ones stay and come back in "Misc". */
 export async function deleteProjectSubtree(id: string): Promise<void> {
   const db = getWorkspaceDb()
@@ -35,15 +54,17 @@ export async function deleteProjectSubtree(id: string): Promise<void> {
     SELECT id FROM conversationTextProjects WHERE id = ${id}
     UNION SELECT child.id FROM below JOIN conversationTextProjects child ON child.projectParentId = below.id
   ) SELECT id FROM below)`
-  const [, deleted] = await db.batch([
-    db.delete(conversations).where(and(isNull(conversations.archivedAt), sql`${conversations.projectId} IN ${subtree}`)),
+  const [deletedConversations, deleted] = await db.batch([
+    db.delete(conversations).where(and(isNull(conversations.archivedAt), sql`${conversations.projectId} IN ${subtree}`)).returning({ id: conversations.id }),
     db.delete(projects).where(sql`${projects.id} IN ${subtree}`).returning({ id: projects.id }),
   ])
   if (deleted.length === 0)
     throw new Error('Failed to delete project')
+  await announceDeletion('conversation', deletedConversations.map(row => row.id))
+  await announceDeletion('project', deleted.map(row => row.id))
 }
 
 /** The live conversations directly in a project; child projects keep theirs. */
 export function deleteLiveConversationsOfProject(projectId: string): Promise<ConversationTextRow[]> {
-  return getWorkspaceDb().delete(conversations).where(and(eq(conversations.projectId, projectId), isNull(conversations.archivedAt))).returning()
+  return deleting('conversation', getWorkspaceDb().delete(conversations).where(and(eq(conversations.projectId, projectId), isNull(conversations.archivedAt))).returning())
 }

@@ -28,7 +28,7 @@ export async function fetchConversationTextProjectsTree({ includeArchived = fals
   )
   const [projectRows, conversationRows] = await Promise.all([
     db.select().from(projects).orderBy(desc(projects.createdAt)),
-    db.select().from(conversations).where(isShown).orderBy(desc(conversations.createdAt)),
+    db.select().from(conversations).where(isShown).orderBy(desc(conversations.createdAt), desc(conversations.id)),
   ])
   const projectsByParent = Map.groupBy(projectRows, ({ projectParentId }) => projectParentId)
   const conversationsByProject = Map.groupBy(conversationRows, ({ projectId }) => projectId)
@@ -41,6 +41,12 @@ export async function fetchConversationTextProjectsTree({ includeArchived = fals
 }
 
 export const conversationNode = (data: ConversationTextRow): ConversationNode => ({ key: data.id, type: 'conversation', label: data.title, data, children: [], leaf: true })
+
+/** The nodes of a project with one more conversation, at the place that it has after the next start as well. */
+export function withConversation(nodes: readonly ConversationTreeNode[], conversation: ConversationTextRow): ConversationTreeNode[] {
+  const older = nodes.findIndex(({ type, data }) => type === 'conversation' && data.createdAt <= conversation.createdAt)
+  return nodes.toSpliced(older < 0 ? nodes.length : older, 0, conversationNode(conversation))
+}
 
 export function projectNode(data: ProjectWithContents): ProjectNode {
   const children = [...data.childrenProjects.map(projectNode), ...data.conversations.map(conversationNode)]

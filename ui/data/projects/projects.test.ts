@@ -1,15 +1,19 @@
 import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import type { ConversationTreeNode } from './projectTree.ts'
 import { useEventBus } from '@vueuse/core'
+import { eq } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { findTreeNode } from '#ui/kit/tree/treeNodes.ts'
 import { registerPinnedConversations, runAutoArchive } from '../conversations/autoArchive.ts'
+import { saveConversationTextChatSplit } from '../conversations/chatSplits.ts'
+import { saveNewConversationTextMessages } from '../conversations/messages.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '../schema/schema.ts'
 import { fetchSettingValueByKey, saveSettingValueByKey } from '../settings/settingRows.ts'
 import { toDatabaseTimestamp } from '../timestamps.ts'
@@ -52,7 +56,11 @@ describe('projects', () => {
     await db.insert(schemaConversationTexts).values({ id: 'elsewhere', title: 'Elsewhere', projectId: 'other' })
     await store.setDefaultProjectForNewConversations('root')
     openConversationId.value = 'live'
+    const told: string[] = []
+    const stops = (['conversation', 'project'] as const).map(kind => onDeleted(kind, ids => told.push(...ids)))
     expect(await store.deleteProjectNode('root')).toBe(true)
+    stops.forEach(stop => stop())
+    expect(told.sort()).toEqual(['child', 'grandchild', 'live', 'root', 'vapor'])
     expect(draw(store.treeData)).toBe('other(elsewhere)')
     expect(await conversationIds()).toEqual(['archived', 'elsewhere'])
     expect(await store.resolveProjectIdForNewConversation({ activeProjectId: 'root' })).toBe(DEFAULT_ORPHANAGE_PROJECT_ID)
@@ -90,7 +98,23 @@ describe('projects', () => {
     expect((await store.moveConversationToProject('live', 'root')).isOk).toBe(true)
     off()
     expect(moved).toHaveBeenCalledWith({ projectId: 'root', conversationId: 'live' }, undefined)
-    expect(draw(store.treeData)).toBe('root(live child(grandchild))')
+    expect(draw(store.treeData)).toBe('root(child(grandchild) live)')
+  })
+
+  it('keep the order of the next start when a conversation moves in or is written in', async () => {
+    await db.insert(schemaConversationTexts).values(['2026-01-03', '2026-01-01'].map(day => ({ id: day, title: day, projectId: 'root', createdAt: `${day} 12:00:00`, lastActivityAt: `${day} 12:00:00` })))
+    await db.update(schemaConversationTexts).set({ createdAt: '2026-01-02 12:00:00' }).where(eq(schemaConversationTexts.id, 'live'))
+    await store.forceLoadProjects()
+    await store.moveConversationToProject('live', 'root')
+    const shown = draw(store.treeData)
+    expect(shown).toBe('root(child(grandchild) 2026-01-03 live 2026-01-01)')
+    await store.forceLoadProjects()
+    expect(draw(store.treeData)).toBe(shown)
+
+    await saveConversationTextChatSplit([{ id: 's', conversationId: '2026-01-01' }])
+    await saveNewConversationTextMessages([{ chatSplitId: 's', role: 'user' }])
+    const lastActivityOf = (id: string) => (findTreeNode(id, store.treeData) as ConversationTreeNode).data as { lastActivityAt: string }
+    await vi.waitFor(() => expect(lastActivityOf('2026-01-01').lastActivityAt > '2026-01-03').toBe(true))
   })
 
   it('hold a conversation once, however often it is added', async () => {

@@ -1,10 +1,8 @@
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
-import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { announceConversation, unarchiveConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from './conversationTextProjectsStore.ts'
-import { fetchConversationTextProject } from './projectRows.ts'
 
 /** Takes a conversation out of the archive: back into its project, or into "Misc" when that is gone. */
 export function restoreConversation(id: string): Promise<Result<ConversationTextRow>> {
@@ -13,8 +11,6 @@ export function restoreConversation(id: string): Promise<Result<ConversationText
     const [row] = (await unarchiveConversationTexts([id])).unwrap()
     if (!row)
       throw new Error(t('studio3.conversation.feedback.conversationGone'))
-    if (row.projectId === DEFAULT_ORPHANAGE_PROJECT_ID && !(await fetchConversationTextProject(DEFAULT_ORPHANAGE_PROJECT_ID)).unwrap())
-      (await projects.saveConversationTextProject({ id: DEFAULT_ORPHANAGE_PROJECT_ID, name: t('project.orphanageProjectName') })).unwrap()
     await projects.insertConversationTextInProjectTree(row)
     projects.archivedConversations = projects.archivedConversations.filter(other => other.id !== id)
     announceConversation(row)

@@ -1,6 +1,6 @@
 import type { AnySQLiteColumn } from 'drizzle-orm/sqlite-core'
 import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core'
-import { createdAt, folderColumns, id, json, time } from './columns.ts'
+import { folderColumns, id, isoNow, isoTime, json } from './columns.ts'
 
 export const schemaAttachmentsStudioFolders = sqliteTable('attachmentsStudioFolders', {
   ...folderColumns(),
@@ -9,21 +9,38 @@ export const schemaAttachmentsStudioFolders = sqliteTable('attachmentsStudioFold
 })
 export type AttachmentsStudioFolderRow = typeof schemaAttachmentsStudioFolders.$inferSelect
 
+export type AttachmentType = 'document' | 'image' | 'webpage' | 'youTubeLink'
+
+/** Of a file its media type and size; of a web page or video what names and shows it. */
+export interface AttachmentMetadata {
+  type?: string
+  size?: number
+  documentMetadata?: Record<string, unknown>
+  title?: string
+  description?: string
+  url?: string
+  thumbnailUrl?: string
+  thumbnailDataUrl?: string
+  videoId?: string
+  durationInSeconds?: number
+  [field: string]: unknown
+}
+
 export const schemaAttachments = sqliteTable('attachments', {
   id: id(),
-  type: text().notNull(),
+  type: text().$type<AttachmentType>().notNull(),
   name: text().notNull(),
   fileId: text().notNull(),
-  metadata: json<Record<string, unknown>>(),
+  metadata: json<AttachmentMetadata>(),
   folderId: text(),
   extras: json<Record<string, unknown>>(),
   shortDescription: text(),
   longDescription: text(),
   tags: json<string[]>(),
-  processingStatus: text().notNull().default('notProcessed'),
-  processedAt: time(),
-  createdAt: createdAt(),
-  updatedAt: time(),
+  processingStatus: text().$type<'notProcessed' | 'processing' | 'processed' | 'failed'>().notNull().default('notProcessed'),
+  processedAt: isoTime(),
+  createdAt: isoNow(),
+  updatedAt: isoTime(),
 }, table => [
   index('attachments_folderId_idx').on(table.folderId),
   index('attachments_fileId_idx').on(table.fileId),

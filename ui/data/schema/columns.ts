@@ -12,6 +12,10 @@ export const boolean = () => integer({ mode: 'boolean' })
 export const time = () => text()
 export const createdAt = () => text().notNull().default(sql`CURRENT_TIMESTAMP`)
 
+/** "2026-01-31T12:00:00.000Z", for the tables whose times other parts of the program write in that form. */
+export const isoTime = () => text()
+export const isoNow = () => text().notNull().$defaultFn(() => new Date().toISOString())
+
 /** A folder of a library. */
 export function folderColumns() {
   return {

@@ -3,10 +3,12 @@ import type { ChatSplitExtras } from './chatSplitExtras.ts'
 import type { MessagePart, MessageVisibility } from './messageParts.ts'
 import type { ResponseMetricsInfo, StoredTextContent, TokenUsage, ToolCallTokensUsage } from './messageRecords.ts'
 import type { ModelInfo } from './modelInfo.ts'
+import type { ShadowPersonaSettings } from './personaRecords.ts'
 import type { AttachmentReference, ColorIcon, ContextShieldInfo, KnowledgeStacksInfo, LiveContextsInfo, PersonaInfo, RtdInfo, RTDSource, SystemPrompt, ToolsetsInfo, UserPersonaInfo } from './selections.ts'
 import { sql } from 'drizzle-orm'
 import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core'
-import { boolean, createdAt, id, json, time } from './columns.ts'
+import { toDatabaseTimestamp } from '../timestamps.ts'
+import { boolean, createdAt, id, isoTime, json, time } from './columns.ts'
 
 export const schemaConversationTexts = sqliteTable('conversationTexts', {
   id: id(),
@@ -16,10 +18,11 @@ export const schemaConversationTexts = sqliteTable('conversationTexts', {
   /** No reference: an archived conversation outlives its project. */
   projectId: text(),
   chatSplitsOrder: json<string[]>(),
-  shadowPersonaSettings: json<unknown>(),
+  shadowPersonaSettings: json<ShadowPersonaSettings>(),
   extras: json<Record<string, unknown>>(),
   archivedAt: time(),
-  lastActivityAt: time(),
+  /** Messages move it by triggers; a new conversation counts as active. */
+  lastActivityAt: time().$defaultFn(() => toDatabaseTimestamp(new Date())),
   createdAt: createdAt(),
 }, table => [
   index('conversationTexts_archivedAt_idx').on(table.archivedAt),
@@ -45,7 +48,7 @@ export const schemaConversationTextChatSplits = sqliteTable('conversationTextCha
   agentSessionId: text(),
   agentSessionSource: text(),
   workspacePath: text(),
-  agentSessionImportedAt: time(),
+  agentSessionImportedAt: isoTime(),
   extras: json<ChatSplitExtras>(),
   createdAt: createdAt(),
 }, table => [

@@ -1,4 +1,5 @@
 import type { AnySQLiteColumn } from 'drizzle-orm/sqlite-core'
+import type { KnowledgeStackComposeSettings, KnowledgeStackComposeStats, KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackFolderItem, KnowledgeStackItemStatus, KnowledgeStackNote, KnowledgeStackProject, KnowledgeStackQuerySettings, KnowledgeStackStatus, KnowledgeStackVectorInfo, KnowledgeStackWebLink, KnowledgeStackYouTubeLink } from './knowledgeRecords.ts'
 import { sql } from 'drizzle-orm'
 import { integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
 import { createdAt, folderColumns, id, json, time } from './columns.ts'
@@ -18,19 +19,19 @@ export const schemaKnowledgeStacks = sqliteTable('knowledgeStacks', {
   source: text().notNull().default('custom'),
   sortOrder: integer(),
   folderId: text(),
-  status: text().notNull().default('draft'),
-  files: json<unknown>(),
-  notes: json<unknown>(),
-  youTubeLinks: json<unknown>(),
-  webLinks: json<unknown>(),
-  conversations: json<unknown>(),
-  conversationProjects: json<unknown>(),
-  folders: json<unknown>(),
-  obsidianVaults: json<unknown>(),
-  composeStats: json<unknown>(),
-  composeSettings: json<unknown>(),
-  querySettings: json<unknown>(),
-  vectorInfo: json<unknown>(),
+  status: text().$type<KnowledgeStackStatus>().notNull().default('draft'),
+  files: json<KnowledgeStackFile[]>(),
+  notes: json<KnowledgeStackNote[]>(),
+  youTubeLinks: json<KnowledgeStackYouTubeLink[]>(),
+  webLinks: json<KnowledgeStackWebLink[]>(),
+  conversations: json<KnowledgeStackConversation[]>(),
+  conversationProjects: json<KnowledgeStackProject[]>(),
+  folders: json<KnowledgeStackFolderItem[]>(),
+  obsidianVaults: json<KnowledgeStackFolderItem[]>(),
+  composeStats: json<KnowledgeStackComposeStats>(),
+  composeSettings: json<KnowledgeStackComposeSettings>(),
+  querySettings: json<KnowledgeStackQuerySettings>(),
+  vectorInfo: json<KnowledgeStackVectorInfo>(),
   extras: json<Record<string, unknown>>(),
   createdAt: createdAt(),
   updatedAt: time().default(sql`CURRENT_TIMESTAMP`),
@@ -40,9 +41,10 @@ export type KnowledgeStackRow = typeof schemaKnowledgeStacks.$inferSelect
 export const schemaKnowledgeStackComposeProgress = sqliteTable('knowledgeStackComposeProgress', {
   id: id(),
   knowledgeStackId: text().notNull().references(() => schemaKnowledgeStacks.id, { onDelete: 'cascade' }),
+  /** The name of the list that holds the item, such as "files". */
   itemType: text().notNull(),
   itemId: text().notNull(),
-  processingStatus: text().notNull(),
+  processingStatus: text().$type<KnowledgeStackItemStatus>().notNull(),
   /** Last stored page of a PDF. */
   checkpointPage: integer(),
 }, table => [

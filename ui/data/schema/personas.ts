@@ -1,9 +1,12 @@
 import type { AnySQLiteColumn } from 'drizzle-orm/sqlite-core'
+import type { MessagePart } from './messageParts.ts'
+import type { ResponseMetricsInfo, StoredTextContent, TokenUsage } from './messageRecords.ts'
 import type { ModelInfo } from './modelInfo.ts'
+import type { FewShotPrompt, ShadowPersonaConfig, ShadowPersonaContextSnapshot, ShadowPersonaConversationSnapshot, UserPersonaMemory } from './personaRecords.ts'
 import type { AttachmentReference, ColorIcon, ContextShieldInfo, KnowledgeStacksInfo, LiveContextsInfo, RtdInfo, SystemPrompt, ToolsetsInfo } from './selections.ts'
 import { sql } from 'drizzle-orm'
 import { index, integer, primaryKey, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
-import { boolean, createdAt, folderColumns, id, json, time } from './columns.ts'
+import { boolean, createdAt, folderColumns, id, isoNow, json, time } from './columns.ts'
 
 export const schemaPersonaFolders = sqliteTable('personaFolders', {
   ...folderColumns(),
@@ -29,7 +32,7 @@ function personaColumns() {
     partialLiveContextsInfo: json<LiveContextsInfo>(),
     contextShieldInfo: json<ContextShieldInfo>(),
     partialModelInfo: json<ModelInfo>(),
-    fewShotPrompts: json<{ type: string, text: string }[]>(),
+    fewShotPrompts: json<FewShotPrompt[]>(),
   }
 }
 
@@ -87,12 +90,12 @@ export const schemaCrews = sqliteTable('crews', {
   name: text().notNull(),
   description: text(),
   colorIcon: json<ColorIcon>(),
-  responseMode: text().notNull().default('auto'),
-  executionMode: text().default('sequential'),
-  contextMode: text(),
+  responseMode: text().$type<'auto' | 'manual'>().notNull().default('auto'),
+  executionMode: text().$type<'sequential' | 'parallel'>().default('sequential'),
+  contextMode: text().$type<'independent' | 'contextual'>(),
   folderId: text().references(() => schemaCrewFolders.id, { onDelete: 'cascade' }),
-  createdAt: createdAt(),
-  updatedAt: time().notNull().default(sql`CURRENT_TIMESTAMP`),
+  createdAt: isoNow(),
+  updatedAt: isoNow(),
 }, table => [
   index('crews_folderId_idx').on(table.folderId),
 ])
@@ -104,16 +107,25 @@ export const schemaCrewPersonas = sqliteTable('crewPersonas', {
   personaId: text().notNull().references(() => schemaPersonas.id, { onDelete: 'cascade' }),
   stackRank: integer().notNull().default(0),
   shouldRespond: boolean().notNull().default(true),
-  createdAt: createdAt(),
+  createdAt: isoNow(),
 })
 export type CrewPersonaRow = typeof schemaCrewPersonas.$inferSelect
+
+export const shadowPersonaIndexes = {
+  queue: (table: Record<'conversationId', AnySQLiteColumn>) => [
+    index('shadowPersonaQueue_conversationId_idx').on(table.conversationId),
+  ],
+  outputs: (table: Record<'conversationId' | 'shadowPersonaId' | 'version', AnySQLiteColumn>) => [
+    index('shadowPersonaOutputs_conversationId_shadowPersonaId_version_idx').on(table.conversationId, table.shadowPersonaId, table.version),
+  ],
+}
 
 export const schemaShadowPersonas = sqliteTable('shadowPersonas', {
   id: id(),
   name: text().notNull(),
   description: text(),
   personaId: text().notNull(),
-  config: json<Record<string, unknown>>().notNull(),
+  config: json<ShadowPersonaConfig>().notNull(),
   extras: json<Record<string, unknown>>(),
 })
 export type ShadowPersonaRow = typeof schemaShadowPersonas.$inferSelect
@@ -124,16 +136,14 @@ export const schemaShadowPersonaQueue = sqliteTable('shadowPersonaQueue', {
   shadowPersonaId: text().notNull(),
   status: text().notNull(),
   priority: text().notNull(),
-  contextSnapshot: json<unknown>(),
-  conversationSnapshot: json<unknown>(),
-  processingMetadata: json<unknown>(),
+  contextSnapshot: json<ShadowPersonaContextSnapshot>(),
+  conversationSnapshot: json<ShadowPersonaConversationSnapshot>(),
+  processingMetadata: json<Record<string, unknown>>(),
   estimatedProcessingTimeMs: integer(),
   positionInQueue: integer(),
-  createdAt: createdAt(),
-  updatedAt: time().notNull().default(sql`CURRENT_TIMESTAMP`),
-}, table => [
-  index('shadowPersonaQueue_conversationId_idx').on(table.conversationId),
-])
+  createdAt: isoNow(),
+  updatedAt: isoNow(),
+}, shadowPersonaIndexes.queue)
 export type ShadowPersonaQueueRow = typeof schemaShadowPersonaQueue.$inferSelect
 
 export const schemaShadowPersonaOutputs = sqliteTable('shadowPersonaOutputs', {
@@ -141,11 +151,11 @@ export const schemaShadowPersonaOutputs = sqliteTable('shadowPersonaOutputs', {
   conversationId: text().notNull(),
   shadowPersonaId: text().notNull().references(() => schemaShadowPersonas.id, { onDelete: 'cascade' }),
   version: integer().notNull(),
-  content: json<unknown>(),
+  content: json<string | MessagePart[] | StoredTextContent>(),
   modelInfo: json<ModelInfo>(),
-  toolCalls: json<unknown>(),
-  completionTokensUsage: json<unknown>(),
-  responseMetricsInfo: json<unknown>(),
+  toolCalls: json<Record<string, unknown>[]>(),
+  completionTokensUsage: json<TokenUsage>(),
+  responseMetricsInfo: json<ResponseMetricsInfo>(),
   metadata: json<Record<string, unknown>>(),
   triggerMessageIds: json<string[]>(),
   processingTimeMs: integer(),
@@ -156,9 +166,7 @@ export const schemaShadowPersonaOutputs = sqliteTable('shadowPersonaOutputs', {
   liveContextResultsIds: json<string[]>(),
   attachments: json<AttachmentReference[]>(),
   createdAt: createdAt(),
-}, table => [
-  index('shadowPersonaOutputs_conversationId_shadowPersonaId_version_idx').on(table.conversationId, table.shadowPersonaId, table.version),
-])
+}, shadowPersonaIndexes.outputs)
 export type ShadowPersonaOutputRow = typeof schemaShadowPersonaOutputs.$inferSelect
 
 export const schemaUserPersonas = sqliteTable('userPersonas', {
@@ -168,7 +176,7 @@ export const schemaUserPersonas = sqliteTable('userPersonas', {
   avatarImageDataUrl: text(),
   avatarIconName: text(),
   activeVersionId: text(),
-  memories: json<unknown>(),
+  memories: json<UserPersonaMemory[]>(),
   createdAt: createdAt(),
   updatedAt: time().notNull().default(sql`CURRENT_TIMESTAMP`),
   folderId: text(),
@@ -185,7 +193,7 @@ export const schemaUserPersonaVersions = sqliteTable('userPersonaVersions', {
   description: text(),
   avatarImageDataUrl: text(),
   avatarIconName: text(),
-  memories: json<unknown>(),
+  memories: json<UserPersonaMemory[]>(),
   changelog: text(),
   createdAt: createdAt(),
   updatedAt: time().notNull().default(sql`CURRENT_TIMESTAMP`),

@@ -1,5 +1,6 @@
 import type { ModelInfo } from './modelInfo.ts'
 import type { ColorIcon } from './selections.ts'
+import type { TurnstileEntry } from './turnstileEntries.ts'
 import { sql } from 'drizzle-orm'
 import { index, integer, primaryKey, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
 import { boolean, createdAt, folderColumns, id, json, time } from './columns.ts'
@@ -90,7 +91,7 @@ export const schemaPromptsComparisons = sqliteTable('promptsComparisons', {
   promptId: text().notNull().references(() => schemaPromptsLibraryPrompts.id, { onDelete: 'cascade' }),
   firstRunId: text().notNull().references(() => schemaPromptsTestRuns.id, { onDelete: 'cascade' }),
   secondRunId: text().notNull().references(() => schemaPromptsTestRuns.id, { onDelete: 'cascade' }),
-  outcome: text().notNull(),
+  outcome: text().$type<'first' | 'second' | 'tie'>().notNull(),
   isBlind: boolean().notNull().default(false),
   createdAt: createdAt(),
 })
@@ -104,7 +105,7 @@ export type TurnstileFolderRow = typeof schemaTurnstileFolders.$inferSelect
 export const schemaTurnstiles = sqliteTable('turnstiles', {
   id: id(),
   name: text().notNull(),
-  entries: json<Record<string, unknown>[]>().notNull(),
+  entries: json<TurnstileEntry[]>().notNull(),
   description: text(),
   colorIcon: json<ColorIcon>(),
   folderId: text(),

@@ -1,3 +1,4 @@
+import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { ColorIcon } from './selections.ts'
 import { sql } from 'drizzle-orm'
 import { integer, sqliteTable, text } from 'drizzle-orm/sqlite-core'
@@ -23,7 +24,7 @@ export const schemaTools = sqliteTable('tools', {
   /** Name on the wire, not unique. */
   toolId: text().notNull(),
   name: text().notNull(),
-  config: json<Record<string, unknown>>().notNull(),
+  config: json<McpServerConfig>().notNull(),
   notes: text(),
   provider: text(),
   compatibility: json<unknown>(),
@@ -57,19 +58,32 @@ export const schemaToolsToToolsets = sqliteTable('toolsToToolsets', {
 })
 export type ToolToToolsetRow = typeof schemaToolsToToolsets.$inferSelect
 
+/** Stands for a toolset in the configuration that a tool has outside of all toolsets. Stored with users' data. */
+export const DEFAULT_TOOLSET_ID_FOR_TOOL_CONFIGS = '__VORN__TOOLSET__DEFAULT__'
+
 export const schemaToolConfigs = sqliteTable('toolConfigs', {
   id: id(),
   toolId: text().notNull().references(() => schemaTools.id, { onDelete: 'cascade' }),
   provider: text(),
   customArgs: text(),
   args: json<Record<string, string>>(),
-  env: json<Record<string, unknown>>(),
-  /** Id of a link, nothing, or the marker of a tool's default configuration. */
+  env: json<Record<string, string>>(),
+  /** Id of a link, nothing, or `DEFAULT_TOOLSET_ID_FOR_TOOL_CONFIGS`. */
   toolsToToolsetsId: text(),
   extras: json<Record<string, unknown>>(),
   createdAt: createdAt(),
 })
 export type ToolConfigRow = typeof schemaToolConfigs.$inferSelect
+
+/** What is asked, and what becomes of the answer. */
+export interface LiveContextPayload {
+  url: string
+  method?: 'get' | 'post'
+  headers?: Record<string, string> | null
+  body?: string | null
+  /** Text of a function body. */
+  processingFunction?: string | null
+}
 
 export const schemaLiveContexts = sqliteTable('liveContexts', {
   id: id(),
@@ -78,7 +92,7 @@ export const schemaLiveContexts = sqliteTable('liveContexts', {
   notes: text(),
   prompt: text(),
   colorIcon: json<ColorIcon>(),
-  payload: json<unknown>().notNull(),
+  payload: json<LiveContextPayload>().notNull(),
   folderId: text(),
   extras: json<Record<string, unknown>>(),
   createdAt: createdAt(),

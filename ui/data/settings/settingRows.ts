@@ -43,12 +43,12 @@ export function saveSettingValueByKey(key: string, value: string | null, isMaste
 }
 
 /**
- * Back to the defaults. Three things are no preferences and stay: the lock record, without which the
- * workspace's secrets could never be read again, the user's environments, and what belongs to the whole device.
+ * Back to the defaults. Some things are no preferences and stay: the lock record, without which the workspace's secrets
+ * could never be read again, the user's environments, the pinned conversations, and what belongs to the whole device.
  */
 export function deleteAllSettingRows(): Promise<Result<unknown>> {
   return Result.from(() => getWorkspaceDb().delete(schemaSettings).where(and(
-    notInArray(schemaSettings.key, [PASSPHRASE_META_KEY, SETTINGS_KEYS.ENVIRONMENTS, ...MASTER_SETTING_KEYS]),
+    notInArray(schemaSettings.key, [PASSPHRASE_META_KEY, SETTINGS_KEYS.ENVIRONMENTS, SETTINGS_KEYS.SIDEBAR_CONVERSATIONS, ...MASTER_SETTING_KEYS]),
     notLike(schemaSettings.key, `${PROMPT_OVERRIDE_KEY_PREFIX}%`),
   )))
 }

@@ -9,10 +9,14 @@ import { isNativeWorkspaceStorageAvailable } from '#ui/data/database/nativeDatab
 import { resolveWorkspaceStorageMode } from '#ui/data/database/openDatabaseBackend.ts'
 import { moveWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { moveOpfsDirectory, opfsDirectoryExists, removeOpfsDirectory } from '#ui/data/files/opfsFiles.ts'
-import { readWorkspaceTextFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { deleteWorkspaceFile, readWorkspaceTextFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { workspaceInsert } from '#ui/data/schema/rowSchemas.ts'
 
 /** Tells whose folder it is, for archives of it. */
 export const WORKSPACE_MARKER_FILE_NAME = 'vorn.workspace.json'
+
+const workspaceMarker = workspaceInsert.pick({ name: true, slug: true, colorIcon: true, extras: true })
+export type WorkspaceMarker = Pick<NewWorkspaceRow, 'name' | 'slug' | 'colorIcon' | 'extras'>
 
 const hasBrowserStorage = () => Boolean(globalThis.navigator?.storage?.getDirectory)
 
@@ -23,14 +27,16 @@ export async function workspaceFolderExists(slug: string): Promise<boolean> {
   return hasBrowserStorage() && opfsDirectoryExists(path)
 }
 
-export function writeWorkspaceMarker({ name, slug, colorIcon, extras }: Pick<NewWorkspaceRow, 'name' | 'slug' | 'colorIcon' | 'extras'>): Promise<void> {
-  return writeWorkspaceFile(`${fullWorkspacePath(slug)}/${WORKSPACE_MARKER_FILE_NAME}`, JSON.stringify({ name, slug, colorIcon, extras: extras ?? undefined }, null, 2))
+const markerPath = (slug: string) => `${fullWorkspacePath(slug)}/${WORKSPACE_MARKER_FILE_NAME}`
+
+export function writeWorkspaceMarker({ name, slug, colorIcon, extras }: WorkspaceMarker): Promise<void> {
+  return writeWorkspaceFile(markerPath(slug), JSON.stringify({ name, slug, colorIcon, extras: extras ?? undefined }, null, 2))
 }
 
 /** Nothing for a folder that is no workspace's. */
-export async function readWorkspaceMarkerSlug(folder: string): Promise<string | undefined> {
-  const marker = await Result.from(() => readWorkspaceTextFile(`${fullWorkspacePath(folder)}/${WORKSPACE_MARKER_FILE_NAME}`))
-  return marker.isOk ? (tryParseJson(marker.value) as { slug?: string } | null)?.slug : undefined
+export async function readWorkspaceMarker(folder: string): Promise<WorkspaceMarker | undefined> {
+  const text = await Result.from(() => readWorkspaceTextFile(markerPath(folder)))
+  return text.isOk ? workspaceMarker.safeParse(tryParseJson(text.value)).data : undefined
 }
 
 /** Queries of the workspace wait meanwhile and then go to the new place. */
@@ -48,9 +54,20 @@ export async function moveWorkspaceFolder(slug: string, newSlug: string): Promis
   })
 }
 
+/** What lies on a disk that is away cannot be deleted, and would come back with it. */
+export async function assertWorkspaceIsAtHand(slug: string): Promise<void> {
+  if (!isNativeWorkspaceStorageAvailable())
+    return
+  const { isCustom, available, workspacePath } = await globalThis.desktopApi!.sendAndReceive('workspaceStorage:locationGet', { slug })
+  if (isCustom && !available)
+    throw new Error(`Workspace location is unavailable: ${workspacePath}`)
+}
+
 /** From both storages: a copy that stays behind would open again under a new workspace of the same name. */
-export function deleteWorkspaceFolder(slug: string): Promise<void> {
+export async function deleteWorkspaceFolder(slug: string): Promise<void> {
   const path = fullWorkspacePath(slug)
+  // First: what may be left of the folder must not be taken for a workspace that the list has lost.
+  await Result.from(() => deleteWorkspaceFile(markerPath(slug)))
   return holdDatabase(fullWorkspaceDbPath(slug), async () => {
     if (isNativeWorkspaceStorageAvailable())
       await globalThis.desktopApi!.sendAndReceive('workspaceStorage:fileDelete', { path, recursive: true })

@@ -1,15 +1,18 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewWorkspaceRow } from './workspaceRows.ts'
+import { eq } from 'drizzle-orm'
 import { DEFAULT_VORN_WORKSPACE_ID, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
-import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
+import { logError, logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { openWorkspaceClient, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { listWorkspaceDirectory } from '#ui/data/files/workspaceFiles.ts'
+import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
+import { listWorkspaceDirectory, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
 import { forgetWorkspaceLockState, moveWorkspaceLockState } from '#ui/data/lock/workspaceLockState.ts'
 import { workspaceInsert, workspaceUpdate } from '#ui/data/schema/rowSchemas.ts'
-import { deleteWorkspaceFolder, moveWorkspaceFolder, readWorkspaceMarkerSlug, writeWorkspaceMarker } from './workspaceFolders.ts'
+import { schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { assertWorkspaceIsAtHand, deleteWorkspaceFolder, moveWorkspaceFolder, readWorkspaceMarker, writeWorkspaceMarker } from './workspaceFolders.ts'
 import { deleteWorkspaceRow, fetchWorkspaceById, fetchWorkspaceBySlug, insertWorkspaces, markWorkspaceActive, updateWorkspaceRow } from './workspaceRows.ts'
 import { deriveWorkspaceSlug } from './workspaceSlug.ts'
 
@@ -97,8 +100,7 @@ export function updateWorkspaceById(id: string, patch: WorkspacePatch): Promise<
       throw new Error(`Failed to find workspace id: ${id}`)
     }
     const isRenamed = id !== DEFAULT_VORN_WORKSPACE_ID && patch.name !== undefined && patch.name !== stored.name
-    const slug = isRenamed ? await deriveWorkspaceSlug(patch.name!, { ownSlug: stored.slug }) : stored.slug
-    await moveWorkspace(stored.slug, slug)
+    const slug = isRenamed ? await moveToName(stored.slug, patch.name!) : stored.slug
 
     const extras = stored.extras || patch.extras ? { ...stored.extras, ...patch.extras } : null
     const updated = await Result.from(() => updateWorkspaceRow(id, { ...patch, slug, extras }))
@@ -113,6 +115,21 @@ export function updateWorkspaceById(id: string, patch: WorkspacePatch): Promise<
   })
 }
 
+/** What systems answer when the new folder is there already. */
+const MAY_BE_TAKEN = /\b(?:EEXIST|ENOTEMPTY|ENOTDIR|EPERM)\b/
+const MOST_TRIES = 10
+
+/** Answers the new slug. Beside a folder of the user's choice may lie others, which show only when the move fails. */
+async function moveToName(ownSlug: string, name: string, refused: string[] = []): Promise<string> {
+  const slug = await deriveWorkspaceSlug(name, { ownSlug, refused })
+  const moved = await Result.from(() => moveWorkspace(ownSlug, slug))
+  if (moved.isOk)
+    return slug
+  if (!MAY_BE_TAKEN.test(moved.error.message) || refused.length === MOST_TRIES)
+    throw moved.error
+  return moveToName(ownSlug, name, [...refused, slug])
+}
+
 async function moveWorkspace(slug: string, newSlug: string): Promise<void> {
   if (slug === newSlug)
     return
@@ -121,20 +138,32 @@ async function moveWorkspace(slug: string, newSlug: string): Promise<void> {
 }
 
 /**
- * A rename moves the folder before the row names it. Where the program ended between the two,
- * the folder's marker still tells whose it is; without it the workspace would open empty.
+ * Brings the list and the folders together again; each folder's marker tells whose it is. A rename that broke off has moved
+ * the folder before the row names it, and the workspace would open empty. A list that was lost with the default workspace's
+ * file misses workspaces that lie whole on the disk; these are listed again and answered.
  */
-export async function finishBrokenRenames(workspaces: WorkspaceRow[]): Promise<void> {
+export async function matchWorkspaceFolders(workspaces: WorkspaceRow[]): Promise<WorkspaceRow[]> {
   const folders = (await listWorkspaceDirectory('workspaces')).map(({ name }) => name)
   const slugs = workspaces.map(({ slug }) => slug)
-  const missing = slugs.filter(slug => !folders.includes(slug))
-  if (missing.length === 0)
-    return
+  const found: NewWorkspaceRow[] = []
   for (const folder of folders.filter(name => !slugs.includes(name))) {
-    const slug = await readWorkspaceMarkerSlug(folder)
-    if (slug && missing.includes(slug))
-      await moveWorkspaceFolder(folder, slug)
+    const marker = await readWorkspaceMarker(folder)
+    if (marker && slugs.includes(marker.slug) && !folders.includes(marker.slug))
+      await moveWorkspaceFolder(folder, marker.slug)
+    else if (marker?.slug === folder && await workspaceFileExists(fullWorkspaceDbPath(folder)))
+      found.push({ ...marker, id: await readOwnId(folder, workspaces), isActive: false })
   }
+  if (found.length === 0)
+    return []
+  logNotice('Found workspaces that the list has lost', found.map(({ slug }) => slug))
+  return insertWorkspaces(found)
+}
+
+/** Copies of conversations name the workspace that they came from by its id, so it keeps the one that its own file knows. */
+async function readOwnId(slug: string, workspaces: WorkspaceRow[]): Promise<string> {
+  const own = await Result.from(() => withWorkspaceDatabase({ slug }, db => db.query.schemaWorkspaces.findFirst({ where: eq(schemaWorkspaces.slug, slug) })))
+  const id = own.isOk ? own.value?.id : undefined
+  return id && !workspaces.some(workspace => workspace.id === id) ? id : generateId()
 }
 
 /** The workspace must not be open. */
@@ -144,6 +173,7 @@ export function deleteWorkspace(id: string): Promise<Result<WorkspaceRow[]>> {
     const stored = await fetchWorkspaceById(id)
     if (!stored)
       throw new Error('Workspace not found')
+    await assertWorkspaceIsAtHand(stored.slug)
     const deleted = await deleteWorkspaceRow(id)
     if (deleted.length === 0)
       throw new Error('Failed to delete workspace')

@@ -70,9 +70,11 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
     if (loaded.isErr)
       return logError('Failed to fetch workspaces', loaded.error)
     workspaces.value = loaded.value
-    const renames = await Result.from(() => loaded.value.length > 1 ? operations.finishBrokenRenames(loaded.value) : undefined)
-    if (renames.isErr)
-      logWarn('Failed to look for folders of broken renames', renames.error)
+    const found = await Result.from(() => operations.matchWorkspaceFolders(loaded.value))
+    if (found.isOk)
+      workspaces.value.push(...found.value)
+    else
+      logWarn('Failed to compare the list of workspaces with their folders', found.error)
     const active = loaded.value.find(({ isActive }) => isActive) ?? find(DEFAULT_VORN_WORKSPACE_ID)
     if (!active)
       return
