@@ -18,7 +18,7 @@ export function useContextMenuRegistry() {
 
   function hideOtherMenus(except?: MenuRef): void {
     for (const menu of menus) {
-      if (menu === except || !menu.value)
+      if (menu === toRaw(except) || !menu.value)
         continue
       if (menu.value.hideImmediately)
         menu.value.hideImmediately()

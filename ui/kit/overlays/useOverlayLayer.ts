@@ -1,4 +1,4 @@
-import { onScopeDispose, watch } from 'vue'
+import { onScopeDispose, ref, watch } from 'vue'
 import { useOverlayStack } from '#ui/core/overlayStack.ts'
 
 interface OverlayLayerOptions {
@@ -11,6 +11,7 @@ interface OverlayLayerOptions {
 /** Holds an overlay's place in the stack while it is open; `content` keeps Escape from closing any but the top one. */
 export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true }: OverlayLayerOptions) {
   const { registerOverlay, unregisterOverlay, isTopOverlay } = useOverlayStack()
+  const opening = ref(0)
   let handle: ReturnType<typeof registerOverlay> | undefined
 
   function leave(): void {
@@ -26,6 +27,7 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
     leave()
     if (!open)
       return
+    opening.value++
     handle = registerOverlay({ name, type })
     menuButton = document.getElementById(document.activeElement?.closest('[role="menu"]')?.getAttribute('aria-labelledby') ?? '')
   }, { immediate: true })
@@ -34,19 +36,20 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
   const canEscape = (): boolean => handle !== undefined && isTopOverlay(handle) && closeOnEscape()
   return {
     canEscape,
+    /** The dialog's `key`: it keeps its place among the layers from its mounting, and what opens last has to lie on top. */
+    opening,
     /** For the `content` property of the control kit's dialogs. */
     content: {
       onEscapeKeyDown(event: KeyboardEvent) {
         if (!canEscape())
           event.preventDefault()
       },
-      // One starts in a field, not on the close button.
+      // One starts in a field, or where there is none on the overlay itself: not on the close button.
       onOpenAutoFocus(event: Event) {
-        const field = (event.target as HTMLElement).querySelector<HTMLElement>('[autofocus], [data-slot="body"] :is(input, textarea, [role="combobox"]):not(:disabled, [type="file"])')
-        if (!field)
-          return
+        const overlay = event.target as HTMLElement
         event.preventDefault()
-        field.focus()
+        const field = overlay.querySelector<HTMLElement>('[autofocus], [data-slot="body"] :is(input, textarea, [role="combobox"]):not(:disabled, [type="file"])')
+        ;(field ?? overlay).focus()
       },
       onCloseAutoFocus(event: Event) {
         if (!menuButton?.isConnected)

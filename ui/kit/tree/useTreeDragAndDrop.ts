@@ -1,5 +1,6 @@
 import type { DropTest, DropType } from './treeDrop.ts'
 import type { TreeNode } from './treeNodes.ts'
+import { useEventListener } from '@vueuse/core'
 import { reactive } from 'vue'
 import { canDrop, dropTypeAt, withoutDescendants } from './treeDrop.ts'
 
@@ -85,6 +86,9 @@ export function useTreeDragAndDrop<Node extends TreeNode>({
 }: TreeDragOptions<Node>) {
   const state = reactive(idle<Node>()) as DragState<Node>
   let markedRow: HTMLElement | undefined
+  /** The event of a drag tells only which row is dragged. */
+  let pressed: Element | null = null
+  useEventListener(document, 'pointerdown', event => (pressed = event.target as Element), { capture: true, passive: true })
 
   const rowOf = (node: Node): HTMLElement | null => document.querySelector<HTMLElement>(`[data-node-key="${CSS.escape(String(node.key))}"]`)
 
@@ -117,7 +121,7 @@ export function useTreeDragAndDrop<Node extends TreeNode>({
   function handleDragStart(event: DragEvent, node: Node): void {
     const selected = allowMultiDrag && isNodeSelected(node) ? getSelectedNodes() : []
     const nodes = selected.length > 1 ? selected : [node]
-    if ((event.target as Element).closest(CONTROLS) || !nodes.every(allowDrag)) {
+    if (pressed?.closest(CONTROLS) || !nodes.every(allowDrag)) {
       event.preventDefault()
       return
     }

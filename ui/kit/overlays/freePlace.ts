@@ -1,0 +1,18 @@
+import type { Box } from './popupPlacement.ts'
+
+const CONTROLS = 'button, a[href], input, textarea, select, summary, [contenteditable], [role="button"], [role="combobox"], [role="option"], [role="treeitem"]'
+
+const overlaps = (a: Box, b: Box): boolean => a.left < b.right && a.right > b.left && a.top < b.bottom && a.bottom > b.top
+
+/** The first of several places that covers none of the areas; the very first when there is none. */
+export function firstFreePlace(places: Box[], areas: Box[]): Box | undefined {
+  return places.find(place => !areas.some(area => overlaps(area, place))) ?? places[0]
+}
+
+/** Where the page has something to press or to write in, beside what lies in the element that looks for a place. */
+export function findControls(seeker: string): Box[] {
+  return [...document.querySelectorAll(CONTROLS)]
+    .filter(element => !element.closest(seeker))
+    .map(element => element.getBoundingClientRect())
+    .filter(({ width, height }) => width > 0 && height > 0)
+}

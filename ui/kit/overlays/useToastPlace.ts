@@ -1,0 +1,28 @@
+import type { useToast } from '@nuxt/ui/composables'
+import { watch } from 'vue'
+import { findControls, firstFreePlace } from './freePlace.ts'
+
+const MAX_WIDTH = 560
+/** Icon, button and edges. */
+const EXTRA_WIDTH = 72
+const CHARACTER = 7
+const LINE = 20
+const STEP = 8
+
+/** Lets messages appear in the middle, as high up as they cover no control. They are placed before they are drawn, so their size is estimated. */
+export function useToastPlace({ toasts }: Pick<ReturnType<typeof useToast>, 'toasts'>): void {
+  watch(() => toasts.value.at(-1), (toast) => {
+    if (!toast)
+      return
+    const screen = document.documentElement.clientWidth
+    const limit = Math.min(MAX_WIDTH, screen - 32)
+    const length = EXTRA_WIDTH + `${toast.title ?? ''} ${toast.description ?? ''}`.length * CHARACTER
+    const width = Math.min(length, limit)
+    const height = 16 + LINE * Math.ceil(length / limit)
+    const places = Array.from({ length: Math.max(1, Math.floor((window.innerHeight - height) / STEP)) }, (_, index) => {
+      const top = 4 + index * STEP
+      return { left: (screen - width) / 2 - STEP, right: (screen + width) / 2 + STEP, top, bottom: top + height }
+    })
+    document.documentElement.style.setProperty('--toast-top', `${firstFreePlace(places, findControls('[data-slot="viewport"]'))!.top}px`)
+  }, { flush: 'sync' })
+}
