@@ -1,74 +1,154 @@
-import type { ModelPurpose, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+// Written by scripts/updateModelFacts.ts.
 
-/**
- * Well-known models of the vendors, shown before a vendor was asked for its list.
- * What is not certain is left out. A model's reasoning efforts stand where they are resolved, by its name.
- */
-interface CatalogueVendor { id: string, models: ProviderModelEntry[] }
-
-function model(id: string, label: string, purposes: string, maxContextSize?: number): ProviderModelEntry {
-  const purpose = Object.fromEntries((purposes.split(' ') as ModelPurpose[]).map(name => [name, true]))
-  return { id, label, purpose, ...maxContextSize ? { maxContextSize } : {} }
+/** A well-known model. Purposes and efforts are words with blanks between them; what is not certain is left out. */
+export interface CatalogueModel {
+  id: string
+  label: string
+  purpose: string
+  efforts?: string
+  maxContextSize?: number
+  maxOutputTokens?: number
+  /** No longer offered, but still known where a server has it. */
+  isRetired?: boolean
 }
 
-const CHAT = 'text streaming tools'
-const SEEING = `${CHAT} vision`
-const THINKING = `${SEEING} coding thinking`
-
-const openai = [
-  model('gpt-5.2', 'GPT-5.2', THINKING, 400_000),
-  model('gpt-5.1', 'GPT-5.1', THINKING, 400_000),
-  model('gpt-5', 'GPT-5', THINKING, 400_000),
-  model('gpt-5-mini', 'GPT-5 mini', THINKING, 400_000),
-  model('gpt-5-nano', 'GPT-5 nano', THINKING, 400_000),
-  model('gpt-4.1', 'GPT-4.1', `${SEEING} coding`, 1_047_576),
-  model('gpt-4.1-mini', 'GPT-4.1 mini', `${SEEING} coding`, 1_047_576),
-  model('gpt-4.1-nano', 'GPT-4.1 nano', SEEING, 1_047_576),
-  model('gpt-4o', 'GPT-4o', SEEING, 128_000),
-  model('gpt-4o-mini', 'GPT-4o mini', SEEING, 128_000),
-  model('o3', 'o3', THINKING, 200_000),
-  model('o4-mini', 'o4-mini', THINKING, 200_000),
-  model('gpt-image-1', 'GPT Image 1', 'image'),
-  model('text-embedding-3-large', 'Text Embedding 3 Large', 'embedding', 8_192),
-  model('text-embedding-3-small', 'Text Embedding 3 Small', 'embedding', 8_192),
-]
-
-const anthropic = [
-  model('claude-opus-4-5-20251101', 'Claude Opus 4.5', THINKING, 200_000),
-  model('claude-sonnet-4-5-20250929', 'Claude Sonnet 4.5', THINKING, 200_000),
-  model('claude-haiku-4-5-20251001', 'Claude Haiku 4.5', THINKING, 200_000),
-  model('claude-opus-4-1-20250805', 'Claude Opus 4.1', THINKING, 200_000),
-]
-
-const googleGenerative = [
-  model('gemini-3-pro-preview', 'Gemini 3 Pro Preview', THINKING, 1_048_576),
-  model('gemini-2.5-pro', 'Gemini 2.5 Pro', THINKING, 1_048_576),
-  model('gemini-2.5-flash', 'Gemini 2.5 Flash', THINKING, 1_048_576),
-  model('gemini-2.5-flash-lite', 'Gemini 2.5 Flash-Lite', THINKING, 1_048_576),
-  model('gemini-2.5-flash-image', 'Gemini 2.5 Flash Image', 'image vision text'),
-  model('imagen-4.0-generate-001', 'Imagen 4', 'image'),
-  model('gemini-embedding-001', 'Gemini Embedding', 'embedding', 2_048),
-]
-
-const deepseek = [
-  model('deepseek-chat', 'DeepSeek Chat', `${CHAT} coding`, 128_000),
-  model('deepseek-reasoner', 'DeepSeek Reasoner', `${CHAT} coding thinking`, 128_000),
-]
-
-const groq = [
-  model('openai/gpt-oss-120b', 'GPT-OSS 120B', `${CHAT} coding thinking`, 131_072),
-  model('openai/gpt-oss-20b', 'GPT-OSS 20B', `${CHAT} coding thinking`, 131_072),
-  model('llama-3.3-70b-versatile', 'Llama 3.3 70B Versatile', CHAT, 131_072),
-  model('llama-3.1-8b-instant', 'Llama 3.1 8B Instant', CHAT, 131_072),
-]
-
-const xai = [
-  model('grok-4', 'Grok 4', THINKING, 256_000),
-  model('grok-code-fast-1', 'Grok Code Fast 1', `${CHAT} coding thinking`, 256_000),
-  model('grok-3', 'Grok 3', CHAT, 131_072),
-  model('grok-3-mini', 'Grok 3 mini', `${CHAT} thinking`, 131_072),
-]
-
-export const modelCatalogue: { providers: CatalogueVendor[] } = {
-  providers: Object.entries({ openai, anthropic, googleGenerative, deepseek, groq, xai }).map(([id, models]) => ({ id, models })),
+export const modelCatalogue: Record<string, CatalogueModel[]> = {
+  "openai": [
+    {"id":"gpt-6.2-astra","label":"GPT-6.2 Astra","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max"},
+    {"id":"gpt-6.2-sol","label":"GPT-6.2 Sol","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max"},
+    {"id":"gpt-6-astra","label":"GPT-6 Astra","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max","maxContextSize":1050000},
+    {"id":"gpt-6.1-sol","label":"GPT-6.1 Sol","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max","maxContextSize":1050000},
+    {"id":"gpt-6.1-terra","label":"GPT-6.1 Terra","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high xhigh max"},
+    {"id":"gpt-6-luna","label":"GPT-6 Luna","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high xhigh max","maxContextSize":1050000},
+    {"id":"gpt-6-sol","label":"GPT-6 Sol","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high xhigh max","maxContextSize":1050000},
+    {"id":"gpt-5.6","label":"GPT-5.6","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high xhigh max","maxContextSize":1050000},
+    {"id":"gpt-5.6-luna","label":"GPT-5.6 Luna","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high xhigh max","maxContextSize":1050000},
+    {"id":"gpt-5.6-sol","label":"GPT-5.6 Sol","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high xhigh max","maxContextSize":1050000},
+    {"id":"gpt-5.6-terra","label":"GPT-5.6 Terra","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high xhigh max","maxContextSize":1050000},
+    {"id":"gpt-5.5","label":"GPT-5.5","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high xhigh","maxContextSize":1000000},
+    {"id":"gpt-5.4-pro","label":"GPT-5.4 Pro","purpose":"text streaming tools vision coding thinking","efforts":"medium high xhigh","maxContextSize":1050000},
+    {"id":"gpt-5.4","label":"GPT-5.4","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high xhigh","maxContextSize":1050000},
+    {"id":"gpt-5.4-mini","label":"GPT-5.4 mini","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high xhigh","maxContextSize":400000},
+    {"id":"gpt-5.4-nano","label":"GPT-5.4 nano","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high xhigh","maxContextSize":400000},
+    {"id":"gpt-5.3-chat-latest","label":"GPT-5.3 Chat Latest","purpose":"text streaming tools vision coding thinking","efforts":"medium","maxContextSize":128000,"isRetired":true},
+    {"id":"gpt-5.2-pro","label":"GPT-5.2 Pro","purpose":"text streaming tools vision coding thinking","efforts":"medium high xhigh","maxContextSize":400000},
+    {"id":"gpt-5.2-chat-latest","label":"GPT-5.2 Chat Latest","purpose":"text streaming tools vision coding thinking","efforts":"medium","maxContextSize":400000,"isRetired":true},
+    {"id":"gpt-5.2","label":"GPT-5.2","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high xhigh","maxContextSize":400000},
+    {"id":"gpt-5.1-codex-mini","label":"GPT-5.1 Codex Mini","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high","maxContextSize":400000,"isRetired":true},
+    {"id":"gpt-5.1-codex","label":"GPT-5.1 Codex","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high","maxContextSize":400000,"isRetired":true},
+    {"id":"gpt-5.1-chat-latest","label":"GPT-5.1 Chat Latest","purpose":"text streaming tools vision coding thinking","efforts":"medium","maxContextSize":400000,"isRetired":true},
+    {"id":"gpt-5.1","label":"GPT-5.1","purpose":"text streaming tools vision coding thinking","efforts":"none low medium high","maxContextSize":400000},
+    {"id":"gpt-5-pro","label":"GPT-5 Pro","purpose":"text streaming tools vision coding thinking","efforts":"high","maxContextSize":400000},
+    {"id":"gpt-5","label":"GPT-5","purpose":"text streaming tools vision coding thinking","efforts":"minimal low medium high","maxContextSize":400000},
+    {"id":"gpt-5-mini","label":"GPT-5 mini","purpose":"text streaming tools vision coding thinking","efforts":"minimal low medium high","maxContextSize":400000},
+    {"id":"gpt-5-nano","label":"GPT-5 nano","purpose":"text streaming tools vision coding thinking","efforts":"minimal low medium high","maxContextSize":400000},
+    {"id":"gpt-5-codex","label":"GPT-5 Codex","purpose":"text streaming tools vision coding thinking","efforts":"low medium high","maxContextSize":400000,"isRetired":true},
+    {"id":"gpt-5-chat-latest","label":"GPT-5 Chat Latest","purpose":"text streaming vision","maxContextSize":400000,"isRetired":true},
+    {"id":"gpt-4.1","label":"GPT-4.1","purpose":"text streaming tools vision","maxContextSize":1000000},
+    {"id":"gpt-4.1-mini","label":"GPT-4.1 Mini","purpose":"text streaming tools vision","maxContextSize":1000000},
+    {"id":"gpt-4.1-nano","label":"GPT-4.1 Nano","purpose":"text streaming tools vision","maxContextSize":1000000,"isRetired":true},
+    {"id":"gpt-4o","label":"GPT-4o","purpose":"text streaming tools vision","maxContextSize":128000},
+    {"id":"gpt-4o-mini","label":"GPT-4o Mini","purpose":"text streaming tools vision","maxContextSize":128000},
+    {"id":"text-embedding-3-large","label":"Text Embedding 3 Large","purpose":"embedding","maxContextSize":8192},
+    {"id":"text-embedding-3-small","label":"Text Embedding 3 Small","purpose":"embedding","maxContextSize":8192},
+    {"id":"text-embedding-ada-002","label":"Text Embedding Ada 002","purpose":"embedding","maxContextSize":8192},
+    {"id":"gpt-image-2.6-flare","label":"GPT-Image 2.6 Flare","purpose":"image"},
+    {"id":"gpt-image-2.6-sunburst","label":"GPT-Image 2.6 Sunburst","purpose":"image"},
+    {"id":"gpt-image-2.5-flare","label":"GPT Image 2.5 Flare","purpose":"image"},
+    {"id":"gpt-image-2.5-sunburst","label":"GPT Image 2.5 Sunburst","purpose":"image"},
+    {"id":"gpt-image-2","label":"GPT Image 2","purpose":"image"},
+    {"id":"gpt-image-1.5","label":"GPT Image 1.5","purpose":"image","isRetired":true},
+    {"id":"gpt-image-1-mini","label":"GPT Image 1 Mini","purpose":"image","isRetired":true},
+    {"id":"gpt-image-1","label":"GPT Image 1","purpose":"image","isRetired":true},
+    {"id":"dall-e-3","label":"Dall E 3","purpose":"image","isRetired":true},
+    {"id":"dall-e-2","label":"Dall E 2","purpose":"image","isRetired":true},
+    {"id":"o1","label":"o1","purpose":"text streaming tools coding thinking","efforts":"low medium high","isRetired":true},
+    {"id":"o3","label":"o3","purpose":"text streaming tools coding thinking","efforts":"low medium high","isRetired":true},
+    {"id":"o3-mini","label":"o3 Mini","purpose":"text streaming tools coding thinking","efforts":"low medium high","isRetired":true},
+    {"id":"o4-mini","label":"o4 Mini","purpose":"text streaming tools coding thinking","efforts":"low medium high","isRetired":true},
+    {"id":"gpt-5.1-codex-max","label":"GPT-5.1 Codex Max","purpose":"text streaming tools coding thinking","efforts":"none low medium high xhigh","isRetired":true},
+    {"id":"gpt-5.2-codex","label":"GPT-5.2 Codex","purpose":"text streaming tools coding thinking","efforts":"low medium high xhigh","isRetired":true},
+    {"id":"gpt-5.3-codex","label":"GPT-5.3 Codex","purpose":"text streaming tools coding thinking","efforts":"none low medium high xhigh","isRetired":true},
+  ],
+  "anthropic": [
+    {"id":"claude-opus-5-5","label":"Claude Opus 5.5","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max","maxContextSize":1000000,"maxOutputTokens":128000},
+    {"id":"claude-opus-5","label":"Claude Opus 5","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max","maxContextSize":1000000,"maxOutputTokens":128000},
+    {"id":"claude-sonnet-5-5","label":"Claude Sonnet 5.5","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max","maxContextSize":1000000,"maxOutputTokens":128000},
+    {"id":"claude-sonnet-5","label":"Claude Sonnet 5","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max","maxContextSize":1000000,"maxOutputTokens":128000},
+    {"id":"claude-haiku-5-5","label":"Claude Haiku 5.5","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max","maxContextSize":1000000,"maxOutputTokens":128000},
+    {"id":"claude-fable-5-2","label":"Claude Fable 5.2","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max","maxOutputTokens":128000},
+    {"id":"claude-fable-5-1","label":"Claude Fable 5.1","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max","maxContextSize":1000000,"maxOutputTokens":128000},
+    {"id":"claude-fable-5","label":"Claude Fable 5","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max","maxContextSize":1000000,"maxOutputTokens":128000},
+    {"id":"claude-opus-4-8","label":"Claude Opus 4.8","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max","maxContextSize":1000000,"maxOutputTokens":128000},
+    {"id":"claude-opus-4-7","label":"Claude Opus 4.7","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh max","maxContextSize":1000000,"maxOutputTokens":128000},
+    {"id":"claude-opus-4-6","label":"Claude Opus 4.6","purpose":"text streaming tools vision coding thinking","efforts":"low medium high max","maxContextSize":1000000,"maxOutputTokens":128000},
+    {"id":"claude-sonnet-4-6","label":"Claude Sonnet 4.6","purpose":"text streaming tools vision coding thinking","efforts":"low medium high max","maxContextSize":1000000,"maxOutputTokens":128000},
+    {"id":"claude-opus-4-5","label":"Claude Opus 4.5","purpose":"text streaming tools vision coding thinking","efforts":"low medium high","maxContextSize":200000,"maxOutputTokens":64000},
+    {"id":"claude-haiku-4-5","label":"Claude Haiku 4.5","purpose":"text streaming tools vision coding thinking","maxContextSize":200000,"maxOutputTokens":64000},
+    {"id":"claude-sonnet-4-5","label":"Claude Sonnet 4.5","purpose":"text streaming tools vision coding thinking","maxContextSize":200000,"maxOutputTokens":64000},
+  ],
+  "googleGenerative": [
+    {"id":"gemini-nano-banana-3","label":"Gemini Nano Banana 3","purpose":"text streaming vision coding thinking image","efforts":"minimal medium high"},
+    {"id":"gemini-nano-banana-2.1","label":"Gemini Nano Banana 2.1","purpose":"text streaming tools vision coding thinking image","efforts":"minimal medium high"},
+    {"id":"gemini-4-argon","label":"Gemini 4 Argon","purpose":"text streaming tools vision coding thinking","efforts":"low medium high","maxContextSize":1048576},
+    {"id":"gemini-4-carbon","label":"Gemini 4 Carbon","purpose":"text streaming tools vision coding thinking","efforts":"low medium high"},
+    {"id":"gemini-4-hydrogen","label":"Gemini 4 Hydrogen","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh"},
+    {"id":"gemini-4-neon","label":"Gemini 4 Neon","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh"},
+    {"id":"gemini-3.8-flash","label":"Gemini 3.8 Flash","purpose":"text streaming tools vision coding thinking","efforts":"low medium high","maxContextSize":1000000},
+    {"id":"gemini-3.7-flash","label":"Gemini 3.7 Flash","purpose":"text streaming tools vision coding thinking","efforts":"low medium high","maxContextSize":1000000},
+    {"id":"gemini-3.6-flash","label":"Gemini 3.6 Flash","purpose":"text streaming tools vision coding thinking","efforts":"minimal low medium high","maxContextSize":1000000},
+    {"id":"gemini-3.5-flash","label":"Gemini 3.5 Flash","purpose":"text streaming tools vision coding thinking","efforts":"minimal low medium high","maxContextSize":1000000},
+    {"id":"gemini-3.5-flash-lite","label":"Gemini 3.5 Flash Lite","purpose":"text streaming tools vision coding thinking","efforts":"minimal low medium high","maxContextSize":1000000},
+    {"id":"gemini-3.1-pro-preview","label":"Gemini 3.1 Pro Preview","purpose":"text streaming tools vision coding thinking","efforts":"low medium high","maxContextSize":1048576},
+    {"id":"gemini-3.1-flash-image-preview","label":"Gemini 3.1 Flash Image Preview","purpose":"text streaming tools vision coding thinking","efforts":"minimal high","maxContextSize":1000000},
+    {"id":"gemini-3.1-flash-lite-preview","label":"Gemini 3.1 Flash Lite Preview","purpose":"text streaming tools vision coding thinking","efforts":"minimal low medium high","maxContextSize":1000000},
+    {"id":"gemini-3-pro-image-preview","label":"Gemini 3 Pro Image Preview","purpose":"text streaming tools vision coding thinking","efforts":"minimal low medium high","maxContextSize":1000000},
+    {"id":"gemini-3-flash-preview","label":"Gemini 3 Flash Preview","purpose":"text streaming tools vision coding thinking","efforts":"minimal low medium high","maxContextSize":1000000},
+    {"id":"gemini-2.5-pro","label":"Gemini 2.5 Pro","purpose":"text streaming tools vision coding thinking","efforts":"low medium high","maxContextSize":1048576},
+    {"id":"gemini-2.5-flash","label":"Gemini 2.5 Flash","purpose":"text streaming tools vision coding thinking","efforts":"minimal low medium high","maxContextSize":1048576},
+    {"id":"gemini-2.5-flash-lite","label":"Gemini 2.5 Flash Lite","purpose":"text streaming tools vision","maxContextSize":1000000},
+  ],
+  "deepseek": [
+    {"id":"deepseek-flash","label":"DeepSeek V4.1 Flash","purpose":"text streaming tools coding thinking","efforts":"low high max","maxContextSize":1000000},
+    {"id":"deepseek-v4-flash","label":"DeepSeek V4 Flash","purpose":"text streaming tools coding thinking","efforts":"low high max","maxContextSize":1000000},
+    {"id":"deepseek-v4-pro","label":"DeepSeek V4 Pro","purpose":"text streaming tools coding thinking","efforts":"low high max","maxContextSize":1000000},
+    {"id":"deepseek-v4-flash-vision-exp","label":"Deepseek V4 Flash Vision Exp","purpose":"text streaming tools vision coding thinking","efforts":"low high max","maxContextSize":1000000},
+  ],
+  "groq": [
+    {"id":"gemma2-9b-it","label":"Gemma 2 9B 8k","purpose":"text streaming tools"},
+    {"id":"llama-3.1-8b-instant","label":"Llama 3.1 8B Instant 128k","purpose":"text streaming tools"},
+    {"id":"llama-3.3-70b-versatile","label":"Llama 3.3 70B Versatile 128k","purpose":"text streaming tools"},
+    {"id":"deepseek-r1-distill-llama-70b","label":"DeepSeek R1 Distill Llama 70B","purpose":"text streaming tools","maxContextSize":131072},
+    {"id":"meta-llama/llama-4-maverick-17b-128e-instruct","label":"Llama 4 Maverick 17B 128E","purpose":"text streaming tools vision","maxContextSize":131072},
+    {"id":"meta-llama/llama-4-scout-17b-16e-instruct","label":"Llama 4 Scout (17Bx16E) 128k","purpose":"text streaming tools vision"},
+    {"id":"moonshotai/kimi-k2-instruct-0905","label":"Kimi K2 Instruct 0905","purpose":"text streaming tools","maxContextSize":131072},
+    {"id":"qwen/qwen3.6-27b","label":"Qwen3.6 27b","purpose":"text streaming tools coding thinking","efforts":"none default"},
+    {"id":"llama3-70b-8192","label":"Llama3 70b 8192","purpose":"text streaming tools"},
+    {"id":"llama3-8b-8192","label":"Llama3 8b 8192","purpose":"text streaming tools"},
+    {"id":"mixtral-8x7b-32768","label":"Mixtral 8x7b 32768","purpose":"text streaming tools"},
+    {"id":"qwen-qwq-32b","label":"Qwen Qwq 32b","purpose":"text streaming tools"},
+    {"id":"qwen-2.5-32b","label":"Qwen 2.5 32b","purpose":"text streaming tools"},
+    {"id":"deepseek-r1-distill-qwen-32b","label":"Deepseek R1 Distill Qwen 32b","purpose":"text streaming tools"},
+    {"id":"openai/gpt-oss-20b","label":"GPT-OSS 20b","purpose":"text streaming tools coding thinking","efforts":"low medium high","maxContextSize":131072},
+    {"id":"openai/gpt-oss-120b","label":"GPT-OSS 120b","purpose":"text streaming tools coding thinking","efforts":"low medium high","maxContextSize":131072},
+  ],
+  "xai": [
+    {"id":"grok-4.7","label":"Grok 4.7","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh","maxContextSize":500000},
+    {"id":"grok-4.6","label":"Grok 4.6","purpose":"text streaming tools vision coding thinking","efforts":"low medium high xhigh","maxContextSize":500000},
+    {"id":"grok-4.5","label":"Grok 4.5","purpose":"text streaming tools vision coding thinking","efforts":"low medium high","maxContextSize":500000},
+    {"id":"grok-4.20-reasoning","label":"Grok 4.20 Reasoning","purpose":"text streaming tools vision coding thinking"},
+    {"id":"grok-4.20-non-reasoning","label":"Grok 4.20 Non Reasoning","purpose":"text streaming tools vision"},
+    {"id":"grok-4-1-fast-reasoning","label":"Grok 4.1 Fast Reasoning","purpose":"text streaming tools vision coding thinking","maxContextSize":2000000},
+    {"id":"grok-4-1-fast-non-reasoning","label":"Grok 4.1 Fast Non-Reasoning","purpose":"text streaming tools vision","maxContextSize":2000000},
+    {"id":"grok-4-1","label":"Grok 4.1","purpose":"text streaming tools"},
+    {"id":"grok-4-fast-reasoning","label":"Grok 4 Fast Reasoning","purpose":"text streaming tools vision coding thinking","maxContextSize":2000000},
+    {"id":"grok-4-fast-non-reasoning","label":"Grok 4 Fast Non-Reasoning","purpose":"text streaming tools vision","maxContextSize":2000000},
+    {"id":"grok-code-fast-1","label":"Grok Code Fast 1","purpose":"text streaming tools coding thinking","maxContextSize":256000},
+    {"id":"grok-4","label":"Grok 4","purpose":"text streaming tools coding thinking","maxContextSize":256000},
+    {"id":"grok-3","label":"Grok 3","purpose":"text streaming tools","maxContextSize":131072},
+    {"id":"grok-3-mini","label":"Grok 3 Mini","purpose":"text streaming tools coding thinking","maxContextSize":131072},
+    {"id":"grok-imagine-image-2.0","label":"Grok Imagine Image 2.0","purpose":"image"},
+    {"id":"grok-imagine-image-pro","label":"Grok Imagine Image Pro","purpose":"image"},
+    {"id":"grok-imagine-image","label":"Grok Imagine Image","purpose":"image"},
+  ],
 }

@@ -11,6 +11,7 @@ export const models: Room = {
     { key: 'model-providers', order: 10, label: 'modelHub.languageModelsProviders.title', subtitle: 'modelHub.languageModelsProviders.subtitle', icon: 'tabler:apps', group: 'providersAndEngines', body: () => import('./providerList/ProvidersSettings.vue'), searchEntries: ['modelProviders'] },
     { key: 'model-squad', order: 10, label: 'modelSquad.title', icon: 'tabler:topology-star', group: 'models', body: () => import('./squadSettings/ModelSquadSettings.vue'), searchEntries: ['modelSquad'] },
   ],
+  squadTasks: ['iconFinder'],
   dialogs: [() => import('./ModelDialogs.vue')],
   startUp: {
     'icon finder': offerIconFinder,

@@ -40,9 +40,11 @@ export function convertNativeStream({ modelId: requestedModelId, convertResponse
   }
 
   function end(controller: Controller) {
-    if (!hasEnded)
-      controller.enqueue('data: [DONE]\n\n')
+    if (hasEnded)
+      return
     hasEnded = true
+    controller.enqueue('data: [DONE]\n\n')
+    controller.terminate()
   }
 
   function startToolCall(controller: Controller, { tool }: JsonRecord) {

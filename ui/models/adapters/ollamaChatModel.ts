@@ -221,6 +221,8 @@ function convertChunks(tools: LanguageModelV4CallOptions['tools']): TransformStr
       hasToolCalls = parser.finish(controller) === 'tool-calls' || hasToolCalls
       controller.enqueue({ type: 'response-metadata', modelId: chunk.model, timestamp: new Date(chunk.created_at) })
       controller.enqueue({ type: 'finish', usage: usageOf(chunk), finishReason: finishReasonOf(chunk.done_reason, hasToolCalls) })
+      // The server may keep the connection open.
+      controller.terminate()
     },
     flush(controller) {
       if (!hasEnded)

@@ -36,6 +36,8 @@ describe('think tags', () => {
     ['cut into letters', letters('<think>why</think>\nBecause 1 < 2'), ['text-start 1', ...twoReasonings, 'text-delta: \nBecause 1 < 2', 'text-end 1']],
     ['between texts, with blanks and capitals', ['So < THINK >w', 'hy</ think>', 'yes'], ['text-start 1', 'text-delta: So ', ...twoReasonings, 'text-delta: yes', 'text-end 1']],
     ['left open', ['<think>why'], ['text-start 1', ...twoReasonings, 'text-end 1']],
+    ['spoken of in code', ['Use `<think>` and `</think>`.\n```\n<think>x</think>\n```'], ['text-start 1', 'text-delta: Use `<think>` and `</think>`.\n```\n<think>x</think>\n```', 'text-end 1']],
+    ['never opened', letters('why</think>yes'), ['text-start 1', 'text-delta: why', 'reasoning-start reasoning-0', 'reasoning-end reasoning-0', 'text-delta: yes', 'text-end 1']],
     ['only begun', ['a <thi'], ['text-start 1', 'text-delta: a <thi', 'text-end 1']],
   ])('%s', async (_, deltas, events) => {
     expect(await stream(thinkTagReasoningMiddleware(), deltas)).toEqual(events)
@@ -45,6 +47,8 @@ describe('think tags', () => {
     const file = { type: 'source', sourceType: 'url', id: '1', url: 'x' } as const
     const { content } = await wrap(thinkTagReasoningMiddleware(), { content: [{ type: 'text', text: 'A<think>why</think>\n\nB' }, file] }).doGenerate(options)
     expect(content).toEqual([{ type: 'text', text: 'A' }, { type: 'reasoning', text: 'why' }, { type: 'text', text: 'B' }, file])
+    const unopened = await wrap(thinkTagReasoningMiddleware(), { content: [{ type: 'text', text: 'why</think>\nB' }] }).doGenerate(options)
+    expect(unopened.content).toEqual([{ type: 'reasoning', text: 'why' }, { type: 'text', text: 'B' }])
   })
 })
 

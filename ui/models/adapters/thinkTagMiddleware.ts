@@ -1,68 +1,134 @@
 import type { LanguageModelV4Content, LanguageModelV4StreamPart } from '@ai-sdk/provider'
 import type { LanguageModelMiddleware } from 'ai'
-import { splitReasoningFromText, THINK_TAG_NAMES } from '#ui/data/branches/reasoningText.ts'
+import { THINK_TAG_NAMES } from '#ui/data/branches/reasoningText.ts'
 
 const names = THINK_TAG_NAMES.join('|')
-const OPENING = new RegExp(`<\\s*(?:${names})\\s*>`, 'i')
+const TAG = new RegExp(`<\\s*(/?)\\s*(?:${names})\\s*>`, 'i')
 const CLOSING = new RegExp(`<\\s*/\\s*(?:${names})\\s*>`, 'i')
 
+/** Marks a reasoning that has already been sent as the text before it: the model left out its opening tag. */
+export const WAS_TEXT = { thinkTags: { wasText: true } }
+
 /** Where a tag may have begun at the end of a text that does not hold all of it yet. */
-function findTagBeginning(text: string, slash: '' | '/'): number {
+function findTagBeginning(text: string, isReasoning: boolean): number {
   const start = text.lastIndexOf('<')
   if (start === -1)
     return -1
   const beginning = text.slice(start).replace(/\s/g, '').toLowerCase()
-  return THINK_TAG_NAMES.some(name => `<${slash}${name}>`.startsWith(beginning)) ? start : -1
+  return THINK_TAG_NAMES.some(name => `</${name}>`.startsWith(beginning) || (!isReasoning && `<${name}>`.startsWith(beginning))) ? start : -1
 }
 
-interface TagState { buffer: string, isReasoning: boolean, reasoningIdCounter: number }
+/** Whether a text ends within code, where a tag is only spoken of. */
+function endsInCode(text: string): boolean {
+  const fences = text.match(/^ {0,3}(?:```|~~~)/gm)?.length ?? 0
+  return fences % 2 === 1 || (text.slice(text.lastIndexOf('\n') + 1).match(/`+/g)?.length ?? 0) % 2 === 1
+}
 
-type Controller = TransformStreamDefaultController<LanguageModelV4StreamPart>
+type Controller = Pick<TransformStreamDefaultController<LanguageModelV4StreamPart>, 'enqueue'>
 
-function processBuffer(state: TagState, textId: string, controller: Controller, isLast: boolean): void {
-  const reasoningId = () => `reasoning-${state.reasoningIdCounter}`
-  const send = (delta: string) => {
-    if (delta)
-      controller.enqueue(state.isReasoning ? { type: 'reasoning-delta', id: reasoningId(), delta } : { type: 'text-delta', id: textId, delta })
+/** Follows one text of a reply and tells its reasoning apart. */
+function createTagReader(textId: string) {
+  let buffer = ''
+  /** What was sent as text. */
+  let shown = ''
+  let isReasoning = false
+  let count = 0
+  const reasoningId = () => `reasoning-${count}`
+
+  function send(controller: Controller, delta: string) {
+    if (!delta)
+      return
+    if (!isReasoning)
+      shown += delta
+    controller.enqueue(isReasoning ? { type: 'reasoning-delta', id: reasoningId(), delta } : { type: 'text-delta', id: textId, delta })
   }
-  for (;;) {
-    const tag = (state.isReasoning ? CLOSING : OPENING).exec(state.buffer)
-    if (!tag)
-      break
-    send(state.buffer.slice(0, tag.index))
-    state.buffer = state.buffer.slice(tag.index + tag[0].length)
-    controller.enqueue({ type: state.isReasoning ? 'reasoning-end' : 'reasoning-start', id: reasoningId() })
-    if (state.isReasoning)
-      state.reasoningIdCounter++
-    state.isReasoning = !state.isReasoning
+
+  function switchOver(controller: Controller, isClosing: boolean) {
+    if (isReasoning !== isClosing) {
+      controller.enqueue({ type: 'reasoning-start', id: reasoningId(), providerMetadata: WAS_TEXT })
+      controller.enqueue({ type: 'reasoning-end', id: reasoningId() })
+      count++
+      return
+    }
+    controller.enqueue({ type: isReasoning ? 'reasoning-end' : 'reasoning-start', id: reasoningId() })
+    if (isReasoning)
+      count++
+    isReasoning = !isReasoning
   }
-  const held = isLast ? -1 : findTagBeginning(state.buffer, state.isReasoning ? '/' : '')
-  const end = held === -1 ? state.buffer.length : held
-  send(state.buffer.slice(0, end))
-  state.buffer = state.buffer.slice(end)
+
+  function read(controller: Controller, isLast: boolean) {
+    for (;;) {
+      const tag = (isReasoning ? CLOSING : TAG).exec(buffer)
+      if (!tag)
+        break
+      const isClosing = isReasoning || tag[1] === '/'
+      const isSpokenOf = !isReasoning && (endsInCode(shown + buffer.slice(0, tag.index)) || (isClosing && count > 0))
+      send(controller, buffer.slice(0, tag.index + (isSpokenOf ? tag[0].length : 0)))
+      buffer = buffer.slice(tag.index + tag[0].length)
+      if (!isSpokenOf)
+        switchOver(controller, isClosing)
+    }
+    const held = isLast ? -1 : findTagBeginning(buffer, isReasoning)
+    const end = held === -1 ? buffer.length : held
+    send(controller, buffer.slice(0, end))
+    buffer = buffer.slice(end)
+  }
+
+  return {
+    add(controller: Controller, delta: string) {
+      buffer += delta
+      read(controller, false)
+    },
+    end(controller: Controller) {
+      read(controller, true)
+      if (isReasoning)
+        controller.enqueue({ type: 'reasoning-end', id: reasoningId() })
+    },
+  }
 }
 
 function separateReasoning(): TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart> {
-  const states = new Map<string, TagState>()
+  const readers = new Map<string, ReturnType<typeof createTagReader>>()
   return new TransformStream({
     transform(part, controller) {
       if (part.type === 'text-delta') {
-        const state = states.get(part.id) ?? { buffer: '', isReasoning: false, reasoningIdCounter: 0 }
-        states.set(part.id, state)
-        state.buffer += part.delta
-        processBuffer(state, part.id, controller, false)
+        const reader = readers.get(part.id) ?? createTagReader(part.id)
+        readers.set(part.id, reader)
+        reader.add(controller, part.delta)
         return
       }
-      const state = part.type === 'text-end' && states.get(part.id)
-      if (state) {
-        processBuffer(state, part.id, controller, true)
-        if (state.isReasoning)
-          controller.enqueue({ type: 'reasoning-end', id: `reasoning-${state.reasoningIdCounter}` })
-        states.delete(part.id)
+      if (part.type === 'text-end') {
+        readers.get(part.id)?.end(controller)
+        readers.delete(part.id)
       }
       controller.enqueue(part)
     },
   })
+}
+
+/** A whole text in the pieces that a stream of it would have. */
+function splitWholeText(text: string): LanguageModelV4Content[] {
+  const pieces: { type: 'text' | 'reasoning', text: string }[] = []
+  const reader = createTagReader('')
+  const controller: Controller = {
+    enqueue(part) {
+      if (part?.type === 'reasoning-start' && part.providerMetadata === WAS_TEXT)
+        pieces.forEach(piece => piece.type = 'reasoning')
+      if (part?.type !== 'text-delta' && part?.type !== 'reasoning-delta')
+        return
+      const type = part.type === 'text-delta' ? 'text' : 'reasoning'
+      const last = pieces.at(-1)
+      if (last?.type === type)
+        last.text += part.delta
+      else
+        pieces.push({ type, text: part.delta })
+    },
+  }
+  reader.add(controller, text)
+  reader.end(controller)
+  if (pieces.length < 2)
+    return pieces
+  return pieces.filter(piece => piece.text.trim()).map(piece => ({ ...piece, text: piece.text.replace(/^\n+/, '') }))
 }
 
 /** Makes reasoning of what a model writes between think tags. */
@@ -71,11 +137,7 @@ export function thinkTagReasoningMiddleware(): LanguageModelMiddleware {
     specificationVersion: 'v4',
     async wrapGenerate({ doGenerate }) {
       const result = await doGenerate()
-      const content = result.content.flatMap((part): LanguageModelV4Content[] => {
-        const pieces = part.type === 'text' ? splitReasoningFromText(part.text) : []
-        return pieces.length > 0 ? pieces : [part]
-      })
-      return { ...result, content }
+      return { ...result, content: result.content.flatMap(part => part.type === 'text' ? splitWholeText(part.text) : [part]) }
     },
     async wrapStream({ doStream }) {
       const result = await doStream()

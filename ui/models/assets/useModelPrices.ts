@@ -1,13 +1,16 @@
 import { reactive, readonly } from 'vue'
 import { z } from 'zod'
-import { modelPrices as shippedPrices } from '#registries/modelPrices.ts'
+import { hasAddress } from '#shared/addresses.ts'
 import { logInfo, logWarn } from '#ui/core/log/log.ts'
 import { PRICES_ASSET } from '../modelConstants.ts'
+import { loadPriceLists } from '../usage/priceLists.ts'
 import { loadRemoteAsset, refreshRemoteAsset } from './remoteAssets.ts'
 
 const modelPrice = z.looseObject({
   input_cost_per_token: z.number().optional(),
   output_cost_per_token: z.number().optional(),
+  cache_read_input_token_cost: z.number().optional(),
+  cache_creation_input_token_cost: z.number().optional(),
   mode: z.string().optional(),
   supports_vision: z.boolean().optional(),
   supports_function_calling: z.boolean().optional(),
@@ -38,7 +41,9 @@ async function loadPrices(): Promise<ModelPrices> {
   state.isLoading = true
   state.error = undefined
   try {
-    const { data, source } = await loadRemoteAsset({ name: PRICES_ASSET })
+    await loadPriceLists()
+    // Without a place for newer prices, those that the program brought along are all there are.
+    const { data, source } = hasAddress('assets') ? await loadRemoteAsset({ name: PRICES_ASSET }) : { data: {}, source: 'bundled' }
     state.data = parsePrices(data)
     state.isLoaded = true
     logInfo(`Loaded model prices data from ${source}`)
@@ -46,8 +51,6 @@ async function loadPrices(): Promise<ModelPrices> {
   }
   catch (error) {
     state.error = error
-    // Costs can still be told; the next load asks for the current prices again.
-    state.data ??= shippedPrices
     logWarn('Failed to load model prices data:', error)
     throw error
   }
@@ -62,7 +65,7 @@ async function load(): Promise<ModelPrices> {
 }
 
 async function refresh(): Promise<boolean> {
-  if (wasRefreshed)
+  if (wasRefreshed || !hasAddress('assets'))
     return false
   wasRefreshed = true
   try {

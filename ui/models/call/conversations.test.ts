@@ -48,7 +48,7 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
   beforeAll(async () => {
     setActivePinia(createPinia())
     server = await startServer()
-    const models = ['m-ok', 'm-reason', 'm-tool', 'm-error', 'm-slow'].map(id => ({ id, label: id, purpose: { text: true, thinking: id === 'm-reason' } }))
+    const models = ['m-ok', 'm-reason', 'm-tool', 'm-error', 'm-slow', 'm-open'].map(id => ({ id, label: id, purpose: { text: true, thinking: id === 'm-reason' } }))
     provider = (await buildLanguageModelProvider({
       id: 'record',
       name: vendorId,
@@ -62,13 +62,13 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
   })
   afterAll(() => server.stop())
 
-  async function talk(modelId: string, options: { stopAfter?: 'abort' | 'stop' } = {}) {
+  async function talk(modelId: string, options: { stopAfter?: 'abort' | 'stop', prompt?: string } = {}) {
     const updates: StreamingMessageUpdate[] = []
     const canceller = new AbortController()
     const { start, isStreamingMessage } = useMessageStreaming()
-    const messages: ModelMessage[] = [{ role: 'system', content: 'Be brief' }, { role: 'user', content: 'Hello' }]
+    const messages: ModelMessage[] = [{ role: 'system', content: 'Be brief' }, { role: 'user', content: options.prompt ?? 'Hello' }]
     await start(messages, {
-      modelInfo: { id: modelId, providerId: 'record' },
+      modelInfo: { id: modelId, providerId: 'record', modelParams: { min_p: 0.1 }, advancedModelParams: { logit_bias: { ü: 1 } } },
       abortSignal: canceller.signal,
       extras: { toolsContext: { tools: modelId === 'm-tool' ? tools : {} } },
       onGenerate(update) {
@@ -94,6 +94,24 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
   it('tells the reasoning from the answer', async () => {
     const { last } = await talk('m-reason')
     expect(partsOf(last)).toEqual([['reasoning', 'First I look at the question.'], ['text', 'Here is the answer.']])
+  })
+
+  it.runIf(['openaiCompatible', 'ollamaRemote'].includes(vendorId))('takes for reasoning what only ends with a think tag', async () => {
+    const { last } = await talk('m-ok', { prompt: 'Hm </think> Hello' })
+    expect(partsOf(last)).toEqual([['reasoning', 'You said: Hm'], ['text', 'Hello']])
+  })
+
+  it('hands on parameters that only the vendor knows', async () => {
+    await talk('m-ok')
+    const { body, headers } = server.requests.at(-1)!
+    expect(JSON.stringify(body)).toMatch(/"min_p":0\.1.*"logit_bias":\{"ü":1\}/)
+    expect(JSON.stringify(headers)).not.toContain('logit')
+  })
+
+  it('ends with the last word, also where the connection stays open', async () => {
+    const { last } = await talk('m-open')
+    expect([last.status, ...partsOf(last)]).toEqual(['finishedStreaming', ['text', 'You said: Hello']])
+    await vi.waitFor(() => expect(server.requests.at(-1)!.wasCutOff).toBe(true))
   })
 
   it('calls a tool and goes on with its result', async () => {

@@ -1,5 +1,4 @@
 import { APICallError } from '@ai-sdk/provider'
-import { RetryError } from 'ai'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { normalizeError } from '#ui/core/log/normalizeError.ts'
@@ -29,26 +28,32 @@ const isFormatError = (error: unknown) => isNamed(error, 'AI_JSONParseError', 'A
 
 const textIn = (value: unknown) => typeof value === 'string' && value.trim() ? value.trim() : undefined
 
+/** Some servers give their reasons as a list, with the place of each. */
+function reasonsIn(detail: unknown): string | undefined {
+  const reasons = Array.isArray(detail) ? detail.map(({ loc, msg }: { loc?: unknown[], msg?: unknown }) => [loc?.slice(1).join('.'), textIn(msg)].filter(Boolean).join(': ')) : []
+  return textIn(reasons.filter(Boolean).join('; '))
+}
+
 /** What a provider says about a failure in a form that its adapter does not know. */
-function findExplanation(responseBody: string | undefined): string | undefined {
-  const body = tryParseJson(responseBody) as Record<string, any> | null
+export function findExplanation(answer: unknown): string | undefined {
+  const body = answer as Record<string, any> | null
   if (typeof body !== 'object')
     return undefined
-  return [body?.error?.message, body?.error, body?.message, body?.detail].map(textIn).find(text => text !== undefined)
+  return [body?.error?.message, body?.error, body?.message, body?.detail, reasonsIn(body?.detail)].map(textIn).find(text => text !== undefined)
 }
 
 function describeRefusal({ statusCode, responseBody, responseHeaders, message: ownMessage, cause }: APICallError): string {
   // Without a word of the provider the adapters repeat the name of the status.
-  const message = cause ? ownMessage : findExplanation(responseBody) ?? ownMessage
+  const message = cause ? ownMessage : findExplanation(tryParseJson(responseBody)) ?? ownMessage
   const said = withFullStop(message)
-  if (looksLikeWebPage(responseBody))
-    return t('modelCall.webPage')
   if (statusCode === 401 || statusCode === 403)
     return t('modelCall.refused', { said })
   if (statusCode === 429) {
     const seconds = secondsToWait(responseHeaders?.['retry-after'])
     return seconds ? t('modelCall.busyFor', { said, seconds }) : t('modelCall.busy', { said })
   }
+  if (looksLikeWebPage(responseBody))
+    return statusCode && statusCode >= 500 ? t('modelCall.unavailable', { status: statusCode }) : t('modelCall.webPage')
   if (statusCode === undefined)
     return t('modelCall.unreachable', { said })
   if (statusCode < 300 && cause)
@@ -62,7 +67,7 @@ function messageOf(error: unknown): string {
   if (isNamed(error, 'AI_LoadAPIKeyError', 'AI_LoadSettingError'))
     return t('modelCall.notSetUp')
   if (isFormatError(error))
-    return t('modelCall.unreadable')
+    return findExplanation((error as { value?: unknown }).value) ?? t('modelCall.unreadable')
   if (isNamed(error, 'AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError'))
     return t('modelCall.brokenOff')
   return normalizeError({ error, fallbackMessage: t('modelCall.failed') }).message
@@ -70,7 +75,7 @@ function messageOf(error: unknown): string {
 
 /** Whatever a model call failed with as an error whose message a person understands. */
 export function describeModelError(thrown: unknown): ModelCallError {
-  const error = RetryError.isInstance(thrown) ? thrown.lastError : thrown
+  const error = isNamed(thrown, 'AI_RetryError') ? (thrown as { lastError?: unknown }).lastError : thrown
   const { statusCode, responseBody, data } = (error ?? {}) as Partial<ModelCallError>
   return Object.assign(new Error(messageOf(error), { cause: error }), { statusCode, responseBody, data })
 }

@@ -1,8 +1,10 @@
 import type { LanguageModelV4, LanguageModelV4StreamPart } from '@ai-sdk/provider'
-import { setTimeout as wait } from 'node:timers/promises'
 import { wrapLanguageModel } from 'ai'
-import { expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { joinFastDeltasMiddleware } from './joinFastDeltas.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
 
 const piece = (delta: string, type: 'text-delta' | 'reasoning-delta' = 'text-delta'): LanguageModelV4StreamPart => ({ type, id: '1', delta })
 
@@ -27,12 +29,15 @@ it('joins what comes within one frame and keeps its order', async () => {
 it('passes a piece on while the model pauses, and nothing after the reader has gone', async () => {
   const reader = (await stream((async function* () {
     yield* [piece('a'), piece('b'), piece('c')]
-    await wait(10_000, undefined, { ref: false })
+    await new Promise(() => {})
   })())).getReader()
-  expect([(await reader.read()).value, (await reader.read()).value]).toEqual([piece('a'), piece('bc')])
+  expect((await reader.read()).value).toEqual(piece('a'))
+  const next = reader.read()
+  await vi.advanceTimersByTimeAsync(20)
+  expect((await next).value).toEqual(piece('bc'))
 
   const left = (await stream([piece('a'), piece('b')])).getReader()
   await left.read()
   await left.cancel()
-  await wait(40)
+  await vi.advanceTimersByTimeAsync(40)
 })

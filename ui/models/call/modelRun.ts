@@ -44,7 +44,7 @@ export function startResponseClock() {
 export function saveRunUsage({ call, modelInfo, usageSource }: ModelRun, { usage, timing, modelIdInResponse }: { usage?: TokenUsage, timing: ResponseTiming, modelIdInResponse?: string }): void {
   if (!usage)
     return
-  const { promptTokens, completionTokens, totalTokens } = usage
+  const { promptTokens, completionTokens, totalTokens, cacheReadInputTokens, cacheCreationInputTokens } = usage
   const providerType = call.provider.metadata.providerId
   void useInsightsLanguageModelUsageStore().saveInsightsLanguageModelUsage({
     providerId: modelInfo.providerId,
@@ -53,7 +53,7 @@ export function saveRunUsage({ call, modelInfo, usageSource }: ModelRun, { usage
     promptTokens,
     completionTokens,
     totalTokens,
-    ...useTokenCost().calculateCostFromTokens({ providerType, modelId: modelInfo.id, modelIdInResponse, promptTokens, completionTokens }),
+    ...useTokenCost().calculateCostFromTokens({ providerType, modelId: modelInfo.id, modelIdInResponse, promptTokens, completionTokens, cacheReadInputTokens, cacheCreationInputTokens }),
     ...timing,
     ...usageSource,
   })

@@ -9,6 +9,8 @@ import { applyNativeProviderTools } from '../providers/nativeProviderTools.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { addGeminiSearchTool } from '../thinking/geminiSearchTool.ts'
 import { buildCallParams, findRegistryModel, mergeModelParams } from './buildCallParams.ts'
+import { toClientSettings } from './clientSettings.ts'
+import { ignoreUnknownPiecesMiddleware } from './ignoreUnknownPieces.ts'
 import { joinFastDeltasMiddleware } from './joinFastDeltas.ts'
 import { refuseLongWaitsMiddleware } from './refuseLongWaits.ts'
 
@@ -16,11 +18,6 @@ type Tools = Record<string, Tool>
 
 /** How often a model may call tools and go on in one run. */
 const DEFAULT_STEP_LIMIT = 50
-
-const CLIENT_SETTINGS = ['maxOutputTokens', 'temperature', 'topP', 'topK', 'presencePenalty', 'frequencyPenalty', 'stopSequences', 'seed', 'maxRetries', 'providerOptions'] as const
-
-/** Advanced parameters are free text of the user: only what configures a call gets into it. */
-const pickSettings = (params: CallParams) => Object.fromEntries(CLIENT_SETTINGS.flatMap(name => params[name] === undefined ? [] : [[name, params[name]]]))
 
 const TOOL_CHOICES = ['auto', 'none', 'required'] as const
 
@@ -51,7 +48,7 @@ export interface PreparedModelCall {
   options: { model: LanguageModel, messages: ModelMessage[], allowSystemInMessages: true, onWarning: LogWarningsFunction }
 }
 
-interface ModelCallRequest {
+export interface ModelCallRequest {
   messages: ModelMessage[]
   modelInfo: ModelInfo
   tools?: Tools
@@ -80,9 +77,9 @@ export async function prepareModelCall({ messages, modelInfo, tools = {}, stepLi
     provider,
     isStreaming: findRegistryModel(provider, modelInfo.id)?.metadata.purpose?.streaming !== false,
     options: {
-      ...pickSettings(call.params),
+      ...toClientSettings(vendorId, call.params),
       ...hasTools ? toolSettings(allTools, call.params, stepLimit) : {},
-      model: typeof call.model === 'string' ? call.model : wrapLanguageModel({ model: call.model, middleware: [joinFastDeltasMiddleware, refuseLongWaitsMiddleware] }),
+      model: typeof call.model === 'string' ? call.model : wrapLanguageModel({ model: call.model, middleware: [joinFastDeltasMiddleware, ignoreUnknownPiecesMiddleware, refuseLongWaitsMiddleware] }),
       messages: call.messages,
       allowSystemInMessages: true,
       onWarning: ({ warnings }) => logDebug('The model call was adjusted', vendorId, modelInfo.id, warnings),

@@ -45,6 +45,11 @@ export async function readModelStream(run: ModelRun): Promise<void> {
         return false
       case 'reasoning-start': {
         noteToken()
+        if (event.providerMetadata?.thinkTags?.wasText) {
+          replyParts.turnTextIntoReasoning()
+          report('streamingReasoning')
+          return false
+        }
         const newPart = replyParts.startReasoning()
         replyParts.noteReasoningMetadata(event.providerMetadata)
         report('streamingReasoning', { newPart })

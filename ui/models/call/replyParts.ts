@@ -49,7 +49,7 @@ export function createReplyParts(existing: MessagePart[] = []) {
   const continuedText = last?.type === 'text' ? last : undefined
   let openText = continuedText
   let openReasoning: ReasoningPart | undefined
-  let reasoningStartedAt = 0
+  let startedAt = 0
   /** What each reasoning carried for sending it back to its provider. */
   const reasoningOutputs: ReasoningOutput[] = []
 
@@ -64,10 +64,13 @@ export function createReplyParts(existing: MessagePart[] = []) {
 
     addText(delta: string): { part: TextPart, partDelta: string } {
       const partDelta = sanitizeModelText(delta)
-      if (openText)
+      if (openText) {
         openText.text += partDelta
-      else
+      }
+      else {
+        startedAt = performance.now()
         parts.push(openText = { type: 'text', text: partDelta })
+      }
       return { part: openText, partDelta }
     },
 
@@ -75,8 +78,18 @@ export function createReplyParts(existing: MessagePart[] = []) {
       openText = undefined
     },
 
+    /** Some models leave out the mark with which their reasoning begins; only its end tells what the text was. */
+    turnTextIntoReasoning(): void {
+      const position = parts.findIndex(part => part === openText)
+      if (!openText || openText === continuedText)
+        return
+      parts[position] = { type: 'reasoning', text: openText.text, reasoningTimeInMs: performance.now() - startedAt }
+      reasoningOutputs.push({ text: openText.text })
+      openText = undefined
+    },
+
     startReasoning(): ReasoningPart {
-      reasoningStartedAt = performance.now()
+      startedAt = performance.now()
       // What follows the reasoning stands after it, but a continued text goes on also when the model thinks first.
       if (openText !== continuedText)
         openText = undefined
@@ -92,7 +105,7 @@ export function createReplyParts(existing: MessagePart[] = []) {
         return undefined
       const partDelta = sanitizeModelText(delta)
       openReasoning.text += partDelta
-      openReasoning.reasoningTimeInMs = performance.now() - reasoningStartedAt
+      openReasoning.reasoningTimeInMs = performance.now() - startedAt
       return { part: openReasoning, partDelta }
     },
 
@@ -100,7 +113,7 @@ export function createReplyParts(existing: MessagePart[] = []) {
       const part = openReasoning
       if (!part)
         return false
-      part.reasoningTimeInMs = performance.now() - reasoningStartedAt
+      part.reasoningTimeInMs = performance.now() - startedAt
       reasoningOutputs.at(-1)!.text = part.text
       openReasoning = undefined
       return true

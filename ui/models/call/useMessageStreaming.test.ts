@@ -67,6 +67,9 @@ describe('answers that are none', () => {
     ['an error with the status of a success', (_, response) => sendJson(response, { error: 'Unexpected endpoint (POST /chat)' }), /Unexpected endpoint/],
     ['a reason in an unusual form', (_, response) => sendJson(response, { detail: 'No such model' }, 400), /No such model/],
     ['a busy provider, without waiting for it', (_, response) => sendJson(response.setHeader('Retry-After', '40'), { error: { message: 'Slow down' } }, 429), /Slow down.*40 s/],
+    ['reasons in a list', (_, response) => sendJson(response, { detail: [{ loc: ['body', 'messages'], msg: 'Field required' }, { msg: 'No key' }] }, 422), /messages: Field required; No key/],
+    ['a web page of a gateway', (_, response) => response.writeHead(503, { 'Content-Type': 'text/html' }).end('<html>Sorry'), /not available.*503/],
+    ['an error in the middle of the stream', stream(`${begun}data: {"error":"CUDA out of memory"}\n\n`), /CUDA out of memory/],
     ['half a line of JSON', stream(`${begun}data: {"id":"1","cho\n\n`), /cannot be read/],
     ['a stream without its end mark', stream(begun), /broke off/],
   ])('reports %s as an error', async (_, answer, message) => {
@@ -74,6 +77,12 @@ describe('answers that are none', () => {
     const updates = await run('m-ok', { maxRetries: 1 })
     expect(updates.at(-1)).toMatchObject({ status: 'error', finishReason: 'error', error: { message: expect.stringMatching(message) }, stop: undefined })
     expect(updates.filter(({ status }) => status.startsWith('finished'))).toEqual([])
+  })
+
+  it('passes over a piece that it does not know', async () => {
+    const finished = `data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })}\n\n`
+    await connect(startStandIn(stream(`data: {"type":"hello"}\n\n${begun}${finished}data: {"id":"1","choices":null}\n\ndata: [DONE]\n\n`)))
+    expect((await run('m-ok')).at(-1)).toMatchObject({ status: 'finishedStreaming', parts: [{ text: 'Half' }] })
   })
 
   it('takes no half reply for a whole one from an adapter that does not notice', async () => {

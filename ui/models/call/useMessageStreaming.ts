@@ -5,13 +5,11 @@ import type { Report } from './modelRun.ts'
 import type { MessageStreamingExtras, StreamingMessageUpdate } from './streamingMessageUpdate.ts'
 import { shallowReadonly, shallowRef } from 'vue'
 import { generateId } from '#ui/core/generateId.ts'
-import { useKeyedState } from '#ui/core/keyedState.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { describeModelError } from './describeModelError.ts'
-import { prepareModelCall } from './prepareModelCall.ts'
-import { readModelStream } from './readModelStream.ts'
 import { createReplyParts } from './replyParts.ts'
-import { requestWholeReply } from './requestWholeReply.ts'
 import { isFinalStreamStatus } from './streamingMessageUpdate.ts'
+import { untilAborted } from './untilAborted.ts'
 
 export interface MessageStreamingOptions<Extras extends MessageStreamingExtras = MessageStreamingExtras> {
   modelInfo: ModelInfo
@@ -30,18 +28,11 @@ export interface MessageStreamingOptions<Extras extends MessageStreamingExtras =
   stepLimit?: number
 }
 
-/** Fails as soon as the signal fires, whatever the work is still waiting for. */
-function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  return Promise.race([work, new Promise<never>((_, reject) => {
-    signal.aborted ? reject(signal.reason) : signal.addEventListener('abort', () => reject(signal.reason), { once: true })
-  })])
-}
-
 const partsOf = (content: unknown) => Array.isArray(content) ? content as MessagePart[] : []
 
 /** Runs model calls, one at a time. Everyone with the same reference id sees whether one is running. */
 export function useMessageStreaming<Extras extends MessageStreamingExtras = MessageStreamingExtras>(refId: string = generateId()) {
-  const isStreamingMessage = useKeyedState(`is-streaming-message-${refId}`, () => false)
+  const isStreamingMessage = useStreamingFlag(refId)
   /** The latest report; from the first moment of a run it can stop it. */
   const streamingMessage = shallowRef<StreamingMessageUpdate<Extras>>()
 
@@ -68,10 +59,9 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
     isStreamingMessage.value = true
     streamingMessage.value = { refId, status: 'started', parts: [...replyParts.parts], extras, stop }
     try {
-      const call = await untilAborted(prepareModelCall({ messages, modelInfo, tools, stepLimit }), signal)
-      const run = { call, signal, replyParts, report, modelInfo, streamingNodeId: extras?.streamingNode?.id, usageSource: options.modelUsageSourceMetadata }
-      if (!signal.aborted)
-        await (call.isStreaming ? readModelStream(run) : requestWholeReply(run))
+      // The client library is large, and the page begins without it.
+      const { runModelCall } = await untilAborted(import('./runModelCall.ts'), signal)
+      await runModelCall({ messages, modelInfo, tools, stepLimit }, { signal, replyParts, report, modelInfo, streamingNodeId: extras?.streamingNode?.id, usageSource: options.modelUsageSourceMetadata })
     }
     catch (error) {
       if (!signal.aborted)

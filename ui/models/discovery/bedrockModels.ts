@@ -75,6 +75,6 @@ export async function fetchAmazonBedrockModels({ credentials, signal, fetchFn, e
   }
   catch (error) {
     logError('Error fetching models from Amazon Bedrock', error)
-    return []
+    throw error
   }
 }

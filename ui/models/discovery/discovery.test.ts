@@ -3,7 +3,7 @@ import type { ModelListRequest } from './modelListRequest.ts'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
 import { readBedrockModels } from './bedrockModels.ts'
-import { fetchAnthropicModels, fetchDeepSeekModels, fetchGoogleModels, fetchXaiModels } from './hostedVendorModels.ts'
+import { fetchAnthropicModels, fetchDeepSeekModels, fetchGoogleModels, fetchOpenAIModels, fetchXaiModels } from './hostedVendorModels.ts'
 import { inferModelPurposes } from './inferModelPurposes.ts'
 import { listProviderModels } from './listProviderModels.ts'
 import { fetchLmStudioModels } from './localServerModels.ts'
@@ -38,6 +38,13 @@ describe('the models of a vendor', () => {
     }, [
       { id: 'chat', label: 'chat', purpose: { text: true, streaming: true } },
       { id: 'embed', label: 'embed', purpose: { embedding: true, streaming: false }, maxContextSize: 512 },
+    ]],
+    ['OpenAI, without those that nobody can talk to', fetchOpenAIModels, {
+      '/v1/models': { data: ['gpt-6-sol', 'gpt-image-2', 'sora-2', 'tts-1', 'gpt-4o-transcribe', 'omni-moderation-latest', 'gpt-realtime'].map(id => ({ id })) },
+    }, [
+      { id: 'gpt-6-sol', label: 'gpt-6-sol', purpose: { text: true, streaming: true } },
+      { id: 'gpt-image-2', label: 'gpt-image-2', purpose: { image: true } },
+      { id: 'sora-2', label: 'sora-2', purpose: { video: true } },
     ]],
     ['Anthropic', fetchAnthropicModels, {
       '/v1/models': { data: [{ id: 'c', display_name: 'C\t1', capabilities: { thinking: { types: { adaptive: { supported: true } } } } }] },
@@ -77,6 +84,11 @@ describe('the models of a vendor', () => {
   ])('fail clearly on %s', async (_, answer, message) => {
     answers = { '/v1/models': answer }
     await expect(fetchOpenAICompatibleModels(request)).rejects.toThrow(message)
+  })
+
+  it.each([fetchAnthropicModels, fetchGoogleModels, fetchXaiModels])('are not said to be none when the vendor does not answer: %o', async (fetchModels) => {
+    answers = { '/v1/models': 503 }
+    await expect(fetchModels(request)).rejects.toThrow()
   })
 
   it('are asked for with the user\'s own header in place of ours', async () => {
@@ -119,6 +131,9 @@ it('lists an Ollama server by its older path, with the token out of the address'
 
 it.each([
   ['openai', 'gpt-5', { text: true, thinking: true, tools: true }],
+  ['openai', 'gpt-6.1-sol-2026-11-02', { text: true, thinking: true, tools: true, vision: true }],
+  ['openRouter', 'anthropic/claude-opus-5.5:beta', { thinking: true, tools: true, vision: true }],
+  ['amazonBedrock', 'eu.anthropic.claude-sonnet-4-5-20250929-v1:0', { thinking: true, tools: true }],
   ['openaiCompatible', 'my-embedder', { embedding: true, streaming: false }],
   ['openaiCompatible', 'plain', { text: true, streaming: true }],
 ])('knows what %s\'s model %s is for', (vendorId, id, expected) => {

@@ -2,14 +2,31 @@ import type { ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInf
 import type { ListedModel } from './listedModel.ts'
 import type { ModelListRequest } from './modelListRequest.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
-import { GOOGLE_VIDEO_MODEL, XAI_IMAGE_MODEL, XAI_VIDEO_MODEL } from '../modelConstants.ts'
+import { GOOGLE_VIDEO_MODEL, OPENAI_IMAGE_MODEL, XAI_IMAGE_MODEL, XAI_VIDEO_MODEL } from '../modelConstants.ts'
 import { combinePurposes, contextSizeFromModelMetadata, labelOf, listIn, recordIn, textIn, textsIn } from './listedModel.ts'
 import { findCatalogueModels } from './modelCatalogue.ts'
 import { bearer, requestJson, resolveListAddress } from './modelListRequest.ts'
+import { fetchOpenAICompatibleModels } from './openAICompatibleModels.ts'
 
 const isBlank = (token: string | null | undefined) => !token?.trim()
 const NAME_KEYS = ['display_name', 'title', 'name']
 const withSize = (maxContextSize: number | null | undefined) => maxContextSize ? { maxContextSize } : {}
+
+/** They speak, listen or watch over others; the list names them beside the models that one can talk to. */
+const NO_OPENAI_CHAT_MODEL = /moderation|whisper|tts|transcribe|realtime|gpt-(?:audio|live)|audio-preview|^(?:babbage|davinci)/
+
+function openAIPurpose(id: string): ModelPurposes | undefined {
+  if (OPENAI_IMAGE_MODEL.test(id))
+    return { image: true }
+  if (id.startsWith('sora'))
+    return { video: true }
+  return /embedding/.test(id) ? { embedding: true, streaming: false } : undefined
+}
+
+export async function fetchOpenAIModels(request: ModelListRequest): Promise<ProviderModelEntry[]> {
+  const models = await fetchOpenAICompatibleModels(request)
+  return models.filter(({ id }) => !NO_OPENAI_CHAT_MODEL.test(id)).map(model => ({ ...model, purpose: openAIPurpose(model.id) ?? model.purpose }))
+}
 
 function anthropicThinks(model: ListedModel): boolean {
   const thinking = recordIn(recordIn(model, 'capabilities'), 'thinking')
@@ -33,7 +50,7 @@ export async function fetchAnthropicModels({ endpoint, token, headers, modelsFet
   }
   catch (error) {
     logError('Error fetching models from Anthropic endpoint', error)
-    return []
+    throw error
   }
 }
 
@@ -70,7 +87,7 @@ export async function fetchGoogleModels({ endpoint, token, headers, modelsFetchP
   }
   catch (error) {
     logWarn('Error fetching models from Google endpoint', error)
-    return []
+    throw error
   }
 }
 
@@ -129,14 +146,17 @@ async function fetchXaiList(path: string, { endpoint, token, headers, signal, fe
   }
   catch (error) {
     logError(`Error fetching xAI models from ${path}`, error)
-    return []
+    throw error
   }
 }
 
 export async function fetchXaiModels(request: ModelListRequest): Promise<ProviderModelEntry[]> {
   if (isBlank(request.token))
     return []
-  const lists = await Promise.all(['language-models', 'image-generation-models', 'video-generation-models'].map(path => fetchXaiList(path, request)))
+  const answers = await Promise.allSettled(['language-models', 'image-generation-models', 'video-generation-models'].map(path => fetchXaiList(path, request)))
+  const lists = answers.flatMap(answer => answer.status === 'fulfilled' ? [answer.value] : [])
+  if (lists.length === 0)
+    throw (answers[0] as PromiseRejectedResult).reason
   const merged = new Map<string, ProviderModelEntry>()
   for (const entry of lists.flat()) {
     const earlier = merged.get(entry.id)

@@ -3,7 +3,7 @@ import type { ModelPrice, ModelPrices } from '../assets/useModelPrices.ts'
 import type { ModelPriceIndex } from './findModelPriceEntry.ts'
 import { useModelPrices } from '../assets/useModelPrices.ts'
 import { findModelPriceEntry, indexModelPrices } from './findModelPriceEntry.ts'
-import { effortsOf, findCatalogueModels } from './modelCatalogue.ts'
+import { effortsOf, findCataloguePurpose } from './modelCatalogue.ts'
 
 let indexed: { prices: ModelPrices, index: ModelPriceIndex } | undefined
 
@@ -41,18 +41,17 @@ const NAME_PATTERNS: [RegExp, ModelPurposes][] = [
   [/code|coding/, { coding: true }],
   [/tool|function|agents?/, { tools: true }],
   [/stream|turbo/, { streaming: true }],
-  [/think|reason|o1|o3|reflection|deep-think/, { thinking: true }],
+  [/think|(?<!non-)reason|o1|o3|reflection|deep-think/, { thinking: true }],
 ]
 
 /** Completes what the models are for by all that is known of them; nothing is taken away but streaming of embeddings. */
 export function inferModelPurposes(models: ProviderModelEntry[], vendorId: string): ProviderModelEntry[] {
-  const known = new Map(findCatalogueModels(vendorId).map(model => [model.id, model.purpose]))
   const prices = useModelPrices().getData()
   const index = indexOf(prices)
   return models.map((model) => {
     const purpose: ModelPurposes = { ...model.purpose }
     const efforts = effortsOf(vendorId, model)
-    Object.assign(purpose, known.get(model.id))
+    Object.assign(purpose, findCataloguePurpose(vendorId, model.id))
     addFromPrices(purpose, findModelPriceEntry(model.id, prices, index))
     const name = `${model.id} ${model.label}`.toLowerCase()
     for (const [pattern, found] of NAME_PATTERNS) {
@@ -61,6 +60,9 @@ export function inferModelPurposes(models: ProviderModelEntry[], vendorId: strin
     }
     if (efforts?.length)
       purpose.thinking = true
+    // The user or the vendor knows better.
+    if (model.purpose?.streaming === false)
+      purpose.streaming = false
     if (!Object.values(purpose).includes(true))
       Object.assign(purpose, { text: true, streaming: true })
     return { ...model, purpose, ...efforts ? { supportedReasoningEfforts: efforts } : {} }

@@ -9,6 +9,7 @@ import { Result } from '#ui/core/result.ts'
 import { LOCAL_LIST_TIMEOUT_MS, MLX_WAIT_WITH_STORED_MODELS_MS, MLX_WAIT_WITHOUT_MODELS_MS, OPENAI_IMAGE_MODEL } from '../modelConstants.ts'
 import { isOllamaCompatibleProvider, isZivuCliProxyProvider } from '../providers/providerKinds.ts'
 import { resolveSupportedReasoningEfforts } from '../thinking/supportedReasoningEfforts.ts'
+import { listOrRemember } from './lastLists.ts'
 import { recordIn, textIn } from './listedModel.ts'
 import { localEngines } from './localEngines.ts'
 import { readZivuModel, requestZivuModels } from './localServerModels.ts'
@@ -68,8 +69,13 @@ export function fetchMlxRemoteModels({ endpoint, ...request }: ModelListRequest)
 }
 
 async function listMlxRemote(provider: Provider): Promise<Listed[]> {
-  const models = await fetchMlxRemoteModels({ endpoint: requireEndpoint(provider), token: provider.credentials?.apiKey, signal: AbortSignal.timeout(LOCAL_LIST_TIMEOUT_MS) }).catch(() => [])
-  return models.map(model => withLogo({ ...model, label: model.id }, 'IconMLX'))
+  const endpoint = requireEndpoint(provider)
+  return listOrRemember({
+    recordId: provider.id,
+    endpoint,
+    list: async () => (await fetchMlxRemoteModels({ endpoint, token: provider.credentials?.apiKey, signal: AbortSignal.timeout(LOCAL_LIST_TIMEOUT_MS) })).map(model => withLogo({ ...model, label: model.id }, 'IconMLX')),
+    stored: () => storedEntries(provider).map(entry => withLogo(entry, 'IconMLX')),
+  })
 }
 
 function zivuEntry(model: ListedModel): Listed[] {
@@ -112,10 +118,15 @@ function ollamaDetails(model: ListedModel): Record<string, unknown> {
 async function listOllama(provider: Provider): Promise<Listed[]> {
   if (provider.providerId === 'vornLocal' && globalThis.desktopApi && !await localEngines()?.isLocalAIInstalled())
     return []
-  const fetched = await fetchOllamaModels(requireEndpoint(provider), provider.credentials?.apiKey)
-  return fetched.unwrap(({ models }) => models, () => []).flatMap((model) => {
-    const name = textIn(model, 'name', 'model')
-    return name ? [{ id: name, name, metadata: { ...findOllamaModelDetailsFromRegistry(name), details: ollamaDetails(model) } }] : []
+  const endpoint = requireEndpoint(provider)
+  return listOrRemember({
+    recordId: provider.id,
+    endpoint,
+    list: async () => (await fetchOllamaModels(endpoint, provider.credentials?.apiKey)).unwrap().models.flatMap((model) => {
+      const name = textIn(model, 'name', 'model')
+      return name ? [{ id: name, name, metadata: { ...findOllamaModelDetailsFromRegistry(name), details: ollamaDetails(model) } }] : []
+    }),
+    stored: () => storedEntries(provider).map(({ id }) => ({ id, name: id, metadata: findOllamaModelDetailsFromRegistry(id) })),
   })
 }
 
@@ -134,7 +145,7 @@ function list(provider: Provider): Listed[] | Promise<Listed[]> {
   return listStored(provider)
 }
 
-/** The models that a provider has now. Only a missing address is a failure; a server that does not answer has none. */
+/** The models that a provider has now. Only a missing address is a failure; a server that does not answer has those that it had before. */
 export function listProviderModels(provider: Provider): Promise<Result<RegistryModel[]>> {
   return Result.from(async () => (await list(provider)).map(model => ({ ...model, providerId: provider.id, providerSpecificId: `${provider.id}::${model.id}` })))
 }

@@ -1,3 +1,4 @@
+import type { CatalogueModel } from '#registries/modelCatalogue.ts'
 import type { ModelPurpose, ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '../providers/languageModelProvider.ts'
 import { modelCatalogue } from '#registries/modelCatalogue.ts'
@@ -17,18 +18,49 @@ export function effortsOf(vendorId: string, { id, supportedReasoningEfforts }: P
   return resolvesEfforts(vendorId) ? resolveSupportedReasoningEfforts(id, supportedReasoningEfforts) : supportedReasoningEfforts
 }
 
-/** The models of a vendor that are known without asking it. */
-export function findCatalogueModels(vendorId: string): ProviderModelEntry[] {
-  const models = modelCatalogue.providers.find(({ id }) => id === vendorId)?.models ?? []
-  return models.map((model) => {
-    const efforts = effortsOf(vendorId, model)
-    return { ...model, ...efforts ? { supportedReasoningEfforts: efforts } : {} }
-  })
+const purposesIn = (words: string): ModelPurposes => Object.fromEntries(words.split(' ').filter(Boolean).map(purpose => [purpose, true]))
+
+function toEntry(vendorId: string, { id, label, purpose, efforts, maxContextSize }: CatalogueModel): ProviderModelEntry {
+  // Elsewhere the efforts only say that a model thinks, which the user may see differently.
+  const supportedReasoningEfforts = effortsOf(vendorId, { id, supportedReasoningEfforts: vendorId === 'deepseek' ? efforts?.split(' ') : undefined })
+  return { id, label, purpose: purposesIn(purpose), ...supportedReasoningEfforts ? { supportedReasoningEfforts } : {}, ...maxContextSize ? { maxContextSize } : {} }
 }
+
+/** The models of a vendor that are known, and offered, without asking it. */
+export function findCatalogueModels(vendorId: string): ProviderModelEntry[] {
+  return (modelCatalogue[vendorId] ?? []).filter(({ isRetired }) => !isRetired).map(model => toEntry(vendorId, model))
+}
+
+/** Whose models a vendor sells beside its own. */
+const RESOLD: Record<string, string[]> = {
+  azure: ['openai'],
+  openaiCompatible: ['openai'],
+  amazonBedrock: ['anthropic'],
+  openRouter: ['openai', 'anthropic', 'googleGenerative', 'deepseek', 'xai'],
+}
+
+/** Vendors write the same name with dots or dashes, with their own before it and a date, version or variant behind it. */
+function bareNameOf(modelId: string): string {
+  const name = modelId.toLowerCase().split('/').at(-1)!.replace(/^.*anthropic\./, '').replace(/:.*$/, '')
+  return name.replace(/-v\d+$/, '').replace(/-(?:\d{8}|\d{4}-\d{2}-\d{2}|latest)$/, '').replaceAll('.', '-')
+}
+
+const byBareName = new Map(Object.entries(modelCatalogue).map(([vendorId, models]) => [vendorId, new Map(models.map(model => [bareNameOf(model.id), model]))]))
+
+/** What is known of a model, also of one that is no longer offered or sold by another vendor. */
+export function findCatalogueModel(vendorId: string, modelId: string): CatalogueModel | undefined {
+  const name = bareNameOf(modelId)
+  return [vendorId, ...RESOLD[vendorId] ?? []].map(maker => byBareName.get(maker)?.get(name)).find(model => model !== undefined)
+}
+
+export const findCataloguePurpose = (vendorId: string, modelId: string): ModelPurposes => purposesIn(findCatalogueModel(vendorId, modelId)?.purpose ?? '')
+
+const PROTOCOLS = ['openaiCompatible', 'vornHalyx']
 
 /** What a stored model entry of any vendor but the Ollama family shows. */
 export function findNonOllamaModelDetailsRegistry(vendorId: string, entry: ProviderModelEntry): ModelMetadata {
-  const known = findCatalogueModels(vendorId).find(({ id }) => id === entry.id)
+  const found = findCatalogueModel(vendorId, entry.id)
+  const known = found && toEntry(vendorId, found)
   const efforts = effortsOf(vendorId, { id: entry.id, supportedReasoningEfforts: entry.supportedReasoningEfforts ?? known?.supportedReasoningEfforts })
   return {
     label: entry.label || known?.label || known?.id || entry.id || 'Unknown',
@@ -38,7 +70,8 @@ export function findNonOllamaModelDetailsRegistry(vendorId: string, entry: Provi
     purpose: { ...entry.purpose ?? known?.purpose ?? { text: true, streaming: true }, ...efforts?.length ? { thinking: true } : {} },
     supportedReasoningEfforts: efforts,
     maxContextSize: entry.maxContextSize ?? known?.maxContextSize ?? null,
-    icon: VENDOR_LOOKS[vendorId]?.icon ?? null,
+    // The sign of a protocol tells nothing about a model; without a maker's its first letter stands for it.
+    icon: PROTOCOLS.includes(vendorId) ? findModelLogo(entry.id) ?? null : VENDOR_LOOKS[vendorId]?.icon ?? null,
   }
 }
 

@@ -38,9 +38,9 @@ it('changes one model and keeps the others as they are', async () => {
   await saveModelChanges(onSaved)
   expect(registry.written).toEqual([[
     { id: 'one', label: 'one', isCustom: false, purpose: { text: true }, useResponsesApi: false, chatTemplate: 'own' },
-    { id: 'two', label: 'Second', isCustom: true, purpose: { vision: true, text: true }, useResponsesApi: false, maxContextSize: 8192 },
+    { id: 'two', label: 'Second', isCustom: true, purpose: { streaming: false, vision: true, text: true }, useResponsesApi: false, maxContextSize: 8192 },
   ]])
-  expect(onSaved.mock.calls[0]![0].metadata.purpose).toEqual({ vision: true, text: true })
+  expect(onSaved.mock.calls[0]![0].metadata.purpose).toEqual({ streaming: false, vision: true, text: true })
   expect(isModelEditDialogVisible.value).toBe(false)
 })
 

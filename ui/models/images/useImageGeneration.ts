@@ -4,7 +4,7 @@ import type { MessageStreamingExtras, StreamingMessageUpdate } from '../call/str
 import { generateImage } from 'ai'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useKeyedState } from '#ui/core/keyedState.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { mergeModelParams } from '../call/buildCallParams.ts'
 import { describeModelError } from '../call/describeModelError.ts'
 import { parseProviderOptions, providerOptionsKeyFor } from '../call/modelParams.ts'
@@ -29,7 +29,7 @@ async function takesImages(model: ImageModel): Promise<boolean> {
 
 /** Makes pictures with a model's image side. The flag of the id is that of a model call: a split does one or the other. */
 export function useImageGeneration<Extras extends MessageStreamingExtras = MessageStreamingExtras>(requestId: string = generateId()) {
-  const isStreaming = useKeyedState(`is-streaming-message-${requestId}`, () => false)
+  const isStreaming = useStreamingFlag(requestId)
 
   async function requestImages(prompt: string, { modelInfo, contextImageDataUrls = [] }: ImageGenerationOptions<Extras>, abortSignal: AbortSignal) {
     const provider = useLanguageModelsRegistryStore().findLanguageModelProvider({ providerId: modelInfo.providerId })

@@ -1,3 +1,5 @@
+import { findCatalogueModel } from '../discovery/modelCatalogue.ts'
+
 /** The first group with a part of the model's id decides; the order matters. */
 const CLAUDE_LIMITS: [parts: string[], limit: number][] = [
   [['claude-opus-4-8', 'claude-opus-4-7', 'claude-fable-5', 'claude-sonnet-4-6', 'claude-opus-4-6'], 128_000],
@@ -9,7 +11,7 @@ const CLAUDE_LIMITS: [parts: string[], limit: number][] = [
 
 export function maxOutputTokensForClaudeModel(modelId: string): number | undefined {
   const id = modelId.toLowerCase()
-  return CLAUDE_LIMITS.find(([parts]) => parts.some(part => id.includes(part)))?.[1]
+  return CLAUDE_LIMITS.find(([parts]) => parts.some(part => id.includes(part)))?.[1] ?? findCatalogueModel('anthropic', id)?.maxOutputTokens
 }
 
 /** Without vendor, punctuation and case. */

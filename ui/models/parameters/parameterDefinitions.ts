@@ -98,13 +98,26 @@ const all = { ...common, ...context, ...sampling, ...localSampling, ...ollama }
 /** No parameter of the user's own may take one of these names. */
 export const isBuiltInParameter = (key: string): boolean => Object.hasOwn(all, key)
 
+/** What vendors refuse, or their adapters leave out. */
+const PENALTIES = ['presencePenalty', 'frequencyPenalty']
+const IGNORED: Record<string, string[]> = {
+  openai: ['topK', ...PENALTIES],
+  azure: ['topK'],
+  groq: ['topK'],
+  deepseek: ['topK', ...PENALTIES],
+  anthropic: PENALTIES,
+  amazonBedrock: PENALTIES,
+  xai: PENALTIES,
+}
+
 /** The parameters that a vendor heeds: those always in sight, and the rest. */
 export function parametersOf(vendorId: string | undefined): { common: Record<string, ParameterDefinition>, others: Record<string, ParameterDefinition> } {
   const isLlamaCpp = vendorId === 'llamacpp'
   const isOllama = isOllamaCompatibleProvider(vendorId)
   const { numCtx, truncationStrategy } = context as { numCtx: ParameterDefinition, truncationStrategy: ParameterDefinition }
+  const heeded = Object.fromEntries(Object.entries(sampling).filter(([key]) => !IGNORED[vendorId ?? '']?.includes(key)))
   return {
-    common: { ...common, numCtx: isLlamaCpp ? { ...numCtx, helperText: 'modelParams.helpers.numCtxLlamaCpp' } : numCtx },
-    others: { truncationStrategy, ...sampling, ...(isLlamaCpp || isOllama ? localSampling : {}), ...(isOllama ? ollama : {}) },
+    common: { ...common, ...(isOllama && { numCtx }), ...(isLlamaCpp && { numCtx: { ...numCtx, helperText: 'modelParams.helpers.numCtxLlamaCpp' } }) },
+    others: { ...(isLlamaCpp && { truncationStrategy }), ...heeded, ...((isLlamaCpp || isOllama) && localSampling), ...(isOllama && ollama) },
   }
 }

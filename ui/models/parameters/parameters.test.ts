@@ -37,6 +37,7 @@ it.each([
   ['us.anthropic.Claude-Opus-4-6-v1', 128_000],
   ['claude-3-5-haiku-latest', 8192],
   ['claude-3-haiku-20240307', 4096],
+  ['claude-opus-5-5', 128_000],
   ['gpt-4o', undefined],
 ])('knows how long a reply of %s can be', (modelId, limit) => {
   expect(maxOutputTokensForClaudeModel(modelId)).toBe(limit)

@@ -17,6 +17,7 @@ it.each([
   ['googleGenerative', 'gemini-2.5-pro', undefined, 'light moderate deep dynamic default'],
   ['googleGenerative', 'gemini-2.5-flash', undefined, 'no light moderate deep dynamic default'],
   ['googleGenerative', 'gemini-3.1-pro', undefined, 'light moderate deep default'],
+  ['googleGenerative', 'gemini-4-argon', undefined, 'light moderate deep default'],
   ['googleGenerative', 'gemini-4-pro', undefined, 'default'],
   ['anthropic', 'claude', undefined, 'no light moderate deep default'],
   ['deepseek', 'deepseek-v4', ['high', 'low', 'medium'], 'no deep light default'],
@@ -24,7 +25,9 @@ it.each([
   ['deepseek', 'deepseek-v4', undefined, 'no light deep max default'],
   ['groq', 'openai/gpt-oss-20b', undefined, 'light moderate deep default'],
   ['groq', 'qwen/qwen3-32b', undefined, 'no default'],
-  ['xai', 'grok', undefined, 'no light moderate deep default'],
+  ['xai', 'grok-4.7', undefined, 'light moderate deep very-deep default'],
+  ['xai', 'grok-4', undefined, 'default'],
+  ['lmStudio', 'qwen3', undefined, 'default'],
 ])('offers for %s %s with %j', (vendorId, modelId, advertisedEfforts, expected) => {
   expect(shorten(thinkingChoices({ vendorId, modelId, advertisedEfforts }))).toBe(expected)
 })

@@ -2,7 +2,7 @@ import type { ThinkingEffort } from '#ui/data/schema/modelInfo.ts'
 import type { ReasoningEffort } from '../thinking/supportedReasoningEfforts.ts'
 import { isOllamaCompatibleProvider, isZivuCliProxyProvider } from '../providers/providerKinds.ts'
 import { resolveGeminiThinkingLevels } from '../thinking/geminiThinkingLevels.ts'
-import { resolveSupportedReasoningEfforts } from '../thinking/supportedReasoningEfforts.ts'
+import { findCatalogueEfforts, resolveSupportedReasoningEfforts } from '../thinking/supportedReasoningEfforts.ts'
 
 interface ThinkingModel {
   vendorId: string
@@ -24,12 +24,10 @@ const BY_EFFORT: Record<ReasoningEffort, ThinkingEffort> = {
 }
 const GRADES: ThinkingEffort[] = ['light-thinking', 'moderate-thinking', 'deep-thinking']
 
-function openAIChoices({ vendorId, modelId, advertisedEfforts }: ThinkingModel): ThinkingEffort[] | undefined {
+function openAIChoices({ vendorId, modelId, advertisedEfforts }: ThinkingModel): ThinkingEffort[] {
   const efforts = resolveSupportedReasoningEfforts(modelId, advertisedEfforts)
   if (efforts)
     return efforts.map(effort => BY_EFFORT[effort])
-  if (isZivuCliProxyProvider(vendorId))
-    return undefined
   return vendorId === 'openai' ? ['no-thinking', 'minimal-thinking', ...GRADES, 'very-deep-thinking'] : ['no-thinking', ...GRADES]
 }
 
@@ -54,7 +52,8 @@ export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
   if (vendorId === 'llamacpp')
     return ['default-thinking', 'no-thinking']
 
-  let choices: ThinkingEffort[] | undefined
+  /** Other servers are told nothing. */
+  let choices: ThinkingEffort[] = []
   if (['openai', 'azure', 'openaiCompatible'].includes(vendorId) || isZivuCliProxyProvider(vendorId))
     choices = openAIChoices(model)
   else if (isOllamaCompatibleProvider(vendorId))
@@ -69,7 +68,9 @@ export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
     choices = ['no-thinking', ...(advertisedEfforts ?? ['low', 'high', 'max']).filter(effort => ['low', 'high', 'max'].includes(effort)).map(effort => BY_EFFORT[effort as ReasoningEffort])]
   else if (vendorId === 'groq')
     choices = groqChoices(model)
-  return [...(choices ?? ['no-thinking', ...GRADES]), 'default-thinking']
+  else if (vendorId === 'xai')
+    choices = findCatalogueEfforts(vendorId, modelId).map(effort => BY_EFFORT[effort])
+  return [...choices, 'default-thinking']
 }
 
 /** What stands in for an effort that the model does not offer. */

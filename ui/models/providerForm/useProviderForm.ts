@@ -124,8 +124,8 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
     return saved
   }
 
-  /** Answers whether the provider is saved. */
-  async function save({ isSilent = false } = {}): Promise<boolean> {
+  /** Answers whether the provider is saved. Of a provider that is asked again for its models, only the chosen ones are renewed. */
+  async function save({ isSilent = false, hasChosenModels = state.value.extras.hasChosenModels as boolean | undefined } = {}): Promise<boolean> {
     // The secrets of a locked workspace were not readable when the form opened; saving would blank them.
     if (lock.isWorkspaceLocked)
       return fail(t(`${TEXTS}.locked`))
@@ -139,7 +139,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
         name: name.trim() || definition.value.label,
         credentials: trimmed(credentials),
         models,
-        extras: isEditing ? extras : { ...extras, openaiCompatible: definition.value.openaiCompatible ?? false },
+        extras: { ...extras, ...(hasChosenModels !== undefined && { hasChosenModels }), ...(!isEditing && { openaiCompatible: definition.value.openaiCompatible ?? false }) },
       }
       const options = { providerSyncDetails: { action: 'sync' as const, selectedWorkspaces: toPlain(workspaces.value) } }
       const saved = isEditing

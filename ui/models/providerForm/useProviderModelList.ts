@@ -29,6 +29,8 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
   const environments = useEnvironmentsStore()
   const available = shallowRef<ProviderModelEntry[]>([])
   const isLoading = ref(false)
+  /** The list is the provider's own, and whole. */
+  const isComplete = ref(false)
   /** Why the last request brought nothing, for the user. */
   const problem = ref<string>()
 
@@ -60,12 +62,14 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
     request.abort()
     request = new AbortController()
     isLoading.value = false
+    isComplete.value = false
     problem.value = undefined
   }
 
   const customModels = () => chosen.value.filter(({ isCustom }) => isCustom)
 
   function show(models: ProviderModelEntry[], isFetched: boolean): void {
+    isComplete.value = isFetched
     // A model that was entered by hand may be listed as well.
     const distinct = [...new Map(models.map(model => [model.id, model])).values()]
     const complete = inferModelPurposes(distinct, definition.id).map(model => model.purpose?.text && model.purpose.streaming === undefined
@@ -144,5 +148,5 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
     chosen.value = chosen.value.filter(model => model.id !== id)
   }
 
-  return { available, isLoading, problem, fetchNow, addCustomModel, removeCustomModel }
+  return { available, isComplete, isLoading, problem, fetchNow, addCustomModel, removeCustomModel }
 }

@@ -79,9 +79,11 @@ export function useProviderActions() {
   async function refreshProviders(): Promise<void> {
     isRefreshing.value = true
     const refreshed = await registry.refreshLocalFetchableProviderModels()
+    await registry.ensureInferenceProvidersReady()
     isRefreshing.value = false
-    if (refreshed.isErr)
-      toast.add({ severity: 'error', summary: t(`${TEXTS}.refreshFailed`), detail: refreshed.error.message, life: 5000 })
+    const names = registry.findUnansweredProviders().map(({ name }) => name).join(', ')
+    if (names || refreshed.isErr)
+      toast.add({ severity: 'error', summary: t(`${TEXTS}.refreshFailed`), detail: names ? t(`${TEXTS}.noAnswer`, { names }) : refreshed.unwrap(() => '', ({ message }) => message), life: 5000 })
   }
 
   return { isTeamMember, isRefreshing, isFromCatalogue, confirmDeleteProvider, confirmLocalHalyxRemoval, setProviderVisibility, shareProviderToTeamCatalog, refreshProviders }

@@ -30,7 +30,7 @@ export function mergeRegistryModels({ factoryModels, recordModels, extras, model
         label: entry.label ?? label ?? '',
         purpose: { ...entry.purpose ?? model.metadata.purpose, ...supportedReasoningEfforts ? { thinking: supportedReasoningEfforts.length > 0 } : {} },
         useResponsesApi: entry.useResponsesApi ?? false,
-        maxContextSize: entry.maxContextSize ?? null,
+        maxContextSize: entry.maxContextSize ?? model.metadata.maxContextSize ?? null,
       },
     }
   })

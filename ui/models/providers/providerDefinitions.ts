@@ -1,7 +1,7 @@
 import type { ProviderCredentials } from '#ui/data/schema/modelInfo.ts'
 import type { ModelsFetchFn } from '../discovery/modelListRequest.ts'
 import { fetchAmazonBedrockModels } from '../discovery/bedrockModels.ts'
-import { fetchAnthropicModels, fetchDeepSeekModels, fetchGoogleModels, fetchXaiModels } from '../discovery/hostedVendorModels.ts'
+import { fetchAnthropicModels, fetchDeepSeekModels, fetchGoogleModels, fetchOpenAIModels, fetchXaiModels } from '../discovery/hostedVendorModels.ts'
 import { fetchLmStudioModels, fetchZivuCliProxyModels } from '../discovery/localServerModels.ts'
 import { fetchOpenAICompatibleModels } from '../discovery/openAICompatibleModels.ts'
 import { fetchOpenRouterModels } from '../discovery/openRouterModels.ts'
@@ -33,7 +33,7 @@ const withKey = { credentials: { apiKey: '' } }
 const withOptionalKey = { ...withKey, credentialRequirements: { apiKey: false } }
 
 const hosted = [
-  define('openai', { ...withKey, modelsEndpoint: 'https://api.openai.com/v1', modelsFetchFn: fetchOpenAICompatibleModels }),
+  define('openai', { ...withKey, modelsEndpoint: 'https://api.openai.com/v1', modelsFetchFn: fetchOpenAIModels }),
   define('anthropic', { ...withKey, modelsEndpoint: 'https://api.anthropic.com/v1', modelsFetchFn: fetchAnthropicModels }),
   define('googleGenerative', { ...withKey, modelsEndpoint: 'https://generativelanguage.googleapis.com/v1beta', modelsFetchFn: fetchGoogleModels }),
   define('azure', { ...withKey, extras: { resourceName: '', baseURL: '', apiVersion: '' } }),
@@ -51,8 +51,8 @@ const hosted = [
 const ownServers = [
   define('openaiCompatible', { ...withOptionalKey, openaiCompatible: true, extras: { inferenceEndpoint: '' }, modelsFetchFn: fetchOpenAICompatibleModels }),
   define('lmStudio', { ...withOptionalKey, openaiCompatible: true, extras: { inferenceEndpoint: 'http://127.0.0.1:1234/api/v1' }, modelsFetchFn: fetchLmStudioModels }),
-  define('ollamaRemote', { type: 'ollamaCompatible', extras: { inferenceEndpoint: 'http://127.0.0.1:11434' } }),
-  define('mlxRemote', { type: 'mlxCompatible', openaiCompatible: true, extras: { inferenceEndpoint: '' } }),
+  define('ollamaRemote', { ...withOptionalKey, type: 'ollamaCompatible', extras: { inferenceEndpoint: 'http://127.0.0.1:11434' } }),
+  define('mlxRemote', { ...withOptionalKey, type: 'mlxCompatible', openaiCompatible: true, extras: { inferenceEndpoint: '' } }),
   define('vornRemote', { type: 'ollamaCompatible', extras: { inferenceEndpoint: '' } }),
 ]
 

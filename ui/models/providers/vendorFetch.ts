@@ -1,4 +1,5 @@
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { endReplyAtLastWord } from './endReplyAtLastWord.ts'
 
 const ERROR_BODY = /^\s*\{\s*"error"\s*:\s*["{]/
 
@@ -16,12 +17,29 @@ async function withTrueStatus(response: Response): Promise<Response> {
   return hasFailed ? new Response(response.body, { status: 404, headers: response.headers }) : response
 }
 
+/** Carries parameters past the adapters, which know only their own; it never leaves the program. */
+const EXTRA_PARAMETERS = 'x-extra-parameters'
+
+/** What a call has to send along as a header for the vendor to get these parameters as they are. */
+export const extraParameterHeaders = (parameters: Record<string, unknown>): Record<string, string> => ({ [EXTRA_PARAMETERS]: encodeURIComponent(JSON.stringify(parameters)) })
+
+function unpackExtraParameters(init: RequestInit | undefined): RequestInit | undefined {
+  const headers = new Headers(init?.headers)
+  const packed = headers.get(EXTRA_PARAMETERS)
+  if (!packed)
+    return init
+  headers.delete(EXTRA_PARAMETERS)
+  const body = typeof init?.body === 'string' ? JSON.stringify({ ...JSON.parse(init.body), ...JSON.parse(decodeURIComponent(packed)) }) : init?.body
+  return { ...init, headers, body }
+}
+
 /** The `fetch` of one provider. What stands behind the "?" of its endpoint goes along with every request. */
 export function createVendorFetch(endpointQuery?: URLSearchParams): typeof fetch {
   const fetchFn = getDesktopFetch() ?? ((input, init) => fetch(input, init))
   return async (input, init) => {
     const url = new URL(input instanceof Request ? input.url : input)
     endpointQuery?.forEach((value, name) => url.searchParams.set(name, value))
-    return withTrueStatus(await fetchFn(input instanceof Request ? new Request(url, input) : url.href, init))
+    const response = await fetchFn(input instanceof Request ? new Request(url, input) : url.href, unpackExtraParameters(init))
+    return endReplyAtLastWord(await withTrueStatus(response), url.pathname)
   }
 }

@@ -98,7 +98,8 @@ async function ollama(connection: Connection): Promise<VendorProvider> {
 async function azure({ baseURL, apiKey, headers, fetch, extras }: Connection): Promise<VendorProvider> {
   const { createAzure } = await import('@ai-sdk/azure')
   const apiVersion = textOf(extras.apiVersion)
-  const settings = { baseURL: textOf(extras.baseURL) ?? baseURL, resourceName: textOf(extras.resourceName), apiKey, headers, fetch }
+  const address = textOf(extras.baseURL) ?? baseURL
+  const settings = { baseURL: address && withPath(address, '/openai'), resourceName: textOf(extras.resourceName), apiKey, headers, fetch }
   // Dated versions know models only as deployments, and the responses interface has none of them.
   const isDated = /^\d{4}-/.test(apiVersion ?? '')
   const chat = createAzure({ ...settings, apiVersion, useDeploymentBasedUrls: isDated })

@@ -23,6 +23,7 @@ export const modelPurposeIcon = (purpose: string): string | undefined => icons[p
 
 export const purposesOfRecord = (record: ModelPurposes | null | undefined): ModelPurpose[] => ALL_PURPOSES.filter(purpose => record?.[purpose])
 
+/** Streaming counts as given unless the record denies it. */
 export function recordOfPurposes(purposes: readonly ModelPurpose[]): ModelPurposes {
-  return Object.fromEntries(purposes.map(purpose => [purpose, true]))
+  return { streaming: false, ...Object.fromEntries(purposes.map(purpose => [purpose, true])) }
 }

@@ -1,5 +1,6 @@
 import { eq, sql } from 'drizzle-orm'
 import { tryParseJson } from '#ui/core/json.ts'
+import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import {
@@ -15,10 +16,10 @@ interface ProviderMove { sourceProviderId: string, targetProviderId: string }
 const tables = [schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTextProjects, schemaShadowPersonaOutputs]
 
 /** Lets everything that remembers a model of one provider record name another record, into which that one was folded. */
-export async function remapProviderReferences({ sourceProviderId, targetProviderId }: ProviderMove): Promise<void> {
+export async function remapProviderReferences({ sourceProviderId, targetProviderId }: ProviderMove): Promise<Result<unknown>> {
   if (sourceProviderId === targetProviderId)
-    return
-  await getWorkspaceDb().transaction(async (transaction) => {
+    return Result.ok()
+  return Result.from(() => getWorkspaceDb().transaction(async (transaction) => {
     for (const table of tables) {
       await transaction.update(table)
         .set({ modelInfo: sql`json_set(${table.modelInfo}, '$.providerId', ${targetProviderId})` })
@@ -29,5 +30,5 @@ export async function remapProviderReferences({ sourceProviderId, targetProvider
     const defaultModel = tryParseJson(row?.value) as { providerId?: string } | null
     if (defaultModel?.providerId === sourceProviderId)
       await transaction.update(schemaSettings).set({ value: JSON.stringify({ ...defaultModel, providerId: targetProviderId }) }).where(setting)
-  })
+  }))
 }

@@ -45,7 +45,9 @@ export async function copyProviderToWorkspaces(
       const lock = await readSecretsLock(database, fullWorkspaceDbPath(workspace.slug))
       if (lock.isConfigured && !lock.key)
         return copies.locked.push(workspace.name)
-      const earlier = await findCopy(database, origin, lock)
+      // A workspace that began with the providers of this one has them under their own ids.
+      const [inherited] = await database.select({ id: providers.id }).from(providers).where(eq(providers.id, id))
+      const earlier = await findCopy(database, origin, lock) ?? inherited
       const [row] = await encryptProviderSecrets([copy], lock)
       if (earlier)
         await database.update(providers).set(row!).where(eq(providers.id, earlier.id))

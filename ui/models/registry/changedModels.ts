@@ -56,5 +56,6 @@ export async function fetchChangedModels(record: ProviderRecord, substitute: Sub
   const available = inferModelPurposes([...fetched, ...custom], record.providerId).map(model =>
     model.purpose?.text ? { ...model, purpose: { ...model.purpose, streaming: model.purpose.streaming ?? true } } : model)
   const { availableModels } = mergeProviderModels({ availableModels: available, selectedModels: stored, preserveMissingSelectedModels: false, preferAvailableMediaPurpose: true })
-  return comparable(availableModels) === comparable(stored) ? undefined : availableModels
+  const wanted = current.extras?.hasChosenModels ? availableModels.filter(({ id }) => stored.some(model => model.id === id)) : availableModels
+  return wanted.length === 0 || comparable(wanted) === comparable(stored) ? undefined : wanted
 }

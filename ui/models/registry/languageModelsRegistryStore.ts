@@ -16,6 +16,7 @@ import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { repoFetchAllLanguageModelConfigs } from '#ui/data/modelConfigs/modelConfigRepository.ts'
 import { revokeHalyxAccessToken } from '#ui/data/workspaces/revokeHalyxAccessToken.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { isSilent } from '../discovery/lastLists.ts'
 import { HALYX_VENDOR_ID, HIDDEN_VENDORS, REGISTRY_FRESH_MS } from '../modelConstants.ts'
 import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
 import { saveLanguageModelConfig } from '../records/languageModelConfigs.ts'
@@ -91,7 +92,8 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     }
   }
 
-  const isFresh = () => lastLoad !== undefined && lastLoad.guard.isCurrent() && Date.now() - lastLoad.at < REGISTRY_FRESH_MS
+  /** A server that did not answer may do so by now. */
+  const isFresh = () => lastLoad !== undefined && !savedLanguageModelsProviders.value.some(({ id }) => isSilent(id)) && lastLoad.guard.isCurrent() && Date.now() - lastLoad.at < REGISTRY_FRESH_MS
 
   async function loadLanguageModels(force = false): Promise<void> {
     await workspaces.ensureLoaded()
@@ -118,7 +120,7 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
   /** Ends when there is a provider for every record, or for the one that is named. A renewal of what is known already holds nobody up. */
   async function ensureInferenceProvidersReady(providerId?: string): Promise<void> {
     const renewal = loadLanguageModels()
-    if (!lastLoad?.guard.isCurrent())
+    if (!lastLoad?.guard.isCurrent() || (providerId && isSilent(providerId)))
       await renewal
     await nextTick()
     await builds.whenReady(providerId)
@@ -187,7 +189,7 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
   }
 
   const changes = createProviderChanges({ saved: savedLanguageModelsProviders, reload: () => loadLanguageModels(true) })
-  const refreshModels = createModelsRefresh({ saved: savedLanguageModelsProviders, update: changes.updateLanguageModelProvider, reload: () => loadLanguageModels(true) })
+  const { refreshModels, hasFailed } = createModelsRefresh({ saved: savedLanguageModelsProviders, update: changes.updateLanguageModelProvider, reload: () => loadLanguageModels(true) })
 
   return {
     loadStatusState,
@@ -213,6 +215,8 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     updateLanguageModelLogo,
     getLanguageModelLogo,
     hasCustomModelLogo: (providerId: string, modelId: string) => getLanguageModelLogo(providerId, modelId) !== null,
+    /** Whose servers did not answer when they were last asked for their models. */
+    findUnansweredProviders: () => savedLanguageModelsProviders.value.filter(({ id }) => isSilent(id) || hasFailed(id)),
     async refreshLocalFetchableProviderModels({ reloadProviders = true } = {}) {
       if (reloadProviders)
         await loadLanguageModels(true)

@@ -51,8 +51,11 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
     }
   }
 
+  /** Ids of the records whose servers did not answer the last time. */
+  let unanswered: string[] = []
+
   /** Asks the servers close by again for their models. */
-  return async function refreshModels(isWanted: (vendorId: string) => boolean): Promise<Result<unknown>> {
+  async function refreshModels(isWanted: (vendorId: string) => boolean): Promise<Result<unknown>> {
     const guard = guardWorkspace()
     if (!guard)
       return Result.err(new WorkspaceChangedError('being refreshed'))
@@ -60,9 +63,12 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
     const refreshed = await Promise.all(records.map(record => Result.from(() => refreshOne(record, guard))))
     if (!guard.isCurrent())
       return Result.err(new Error('The active workspace changed while provider models were refreshing.'))
+    unanswered = records.filter((_, position) => refreshed[position]!.isErr).map(({ id }) => id)
     refreshed.forEach(result => result.isErr && logError('Failed to refresh provider models', result.error))
     if (refreshed.some(result => result.isOk && result.value))
       await reload()
     return refreshed.find((result, position) => result.isErr && records[position]!.providerId === HALYX_VENDOR_ID) ?? Result.ok()
   }
+
+  return { refreshModels, hasFailed: (id: string) => unanswered.includes(id) }
 }

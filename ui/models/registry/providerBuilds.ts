@@ -3,6 +3,7 @@ import type { LanguageModelProvider } from '../providers/languageModelProvider.t
 import type { ProviderRecord } from '../records/providerRecord.ts'
 import { computed, ref, shallowRef } from 'vue'
 import { logWarn } from '#ui/core/log/log.ts'
+import { isSilent } from '../discovery/lastLists.ts'
 import { buildLanguageModelProvider } from '../providers/buildLanguageModelProvider.ts'
 import { placeholderProvider } from './placeholderProvider.ts'
 
@@ -47,7 +48,7 @@ export function createProviderBuilds() {
     for (const record of records) {
       const logos = modelLogos[record.id]
       const made = JSON.stringify([record, logos, environment])
-      const isRenewal = builds.get(record.id)?.made === made
+      const isRenewal = builds.get(record.id)?.made === made && !isSilent(record.id)
       running.value++
       const building = build(record, logos, envVars).then((provider) => {
         running.value--

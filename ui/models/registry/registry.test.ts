@@ -144,6 +144,29 @@ describe('the registry of models', () => {
   })
 })
 
+it('renews of a server close by only the models that the user has chosen', async () => {
+  const { registry } = await openRegistry({ ...own(), extras: { ...own().extras, hasChosenModels: true }, models: [{ id: 'gone', label: 'Gone' }, { id: 'm-ok', label: 'Good' }] })
+  await registry.refreshLocalFetchableProviderModels()
+  expect((await fetchLanguageModelProviders()).unwrap()[0]!.models!.map(({ id }) => id)).toEqual(['m-ok'])
+})
+
+it('asks a server again that did not answer, and keeps its models when it falls silent', async () => {
+  const answer = { models: [{ name: 'qwen3:4b' }] }
+  let isUp = false
+  const server = await startStandIn((_, response) => isUp ? response.end(JSON.stringify(answer)) : response.destroy())
+  const { registry, ids: [id] } = await openRegistry({ name: 'Late', providerId: 'ollamaRemote', extras: { inferenceEndpoint: server.address } })
+  const names = () => registry.findLanguageModelProvider({ providerId: id! })?.models.map(model => model.name)
+  expect(names()).toEqual([])
+  isUp = true
+  await registry.ensureInferenceProvidersReady(id)
+  expect(names()).toEqual(['qwen3:4b'])
+  isUp = false
+  await registry.loadLanguageModels(true)
+  await registry.ensureInferenceProvidersReady(id)
+  expect(names()).toEqual(['qwen3:4b'])
+  await server.stop()
+})
+
 it('keeps what the user changes while a server close by is asked for its models', async () => {
   let answer: (() => void) | undefined
   const slow = await startStandIn((_, response) => answer = () => response.end('{"data":[{"id":"new"}]}'))

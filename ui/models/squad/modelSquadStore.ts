@@ -23,6 +23,13 @@ export const MODEL_SQUAD_TASKS = [
 ] as const
 
 export type ModelSquadTask = typeof MODEL_SQUAD_TASKS[number]
+declare module '#ui/core/room.ts' {
+  interface Room {
+    /** Background work of the room that can have a model of its own. */
+    squadTasks?: ModelSquadTask[]
+  }
+}
+
 export interface ModelSquadAssignment { task: ModelSquadTask, modelInfo: ModelInfo }
 
 /** Which model does which of the background tasks. */

@@ -1,5 +1,6 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ModelSquadAssignment, ModelSquadTask } from '../squad/modelSquadStore.ts'
+import { additions } from '#ui/core/room.ts'
 import { MODEL_SQUAD_TASKS } from '../squad/modelSquadStore.ts'
 
 export const SQUAD_TASK_ICONS: Record<ModelSquadTask, string> = {
@@ -19,11 +20,17 @@ export const SQUAD_TASK_ICONS: Record<ModelSquadTask, string> = {
 
 export interface SquadRow { task: ModelSquadTask, name: string, modelInfo?: ModelInfo | null }
 
-/** Every task by name, with its model when it has one. */
+/** The tasks that a room does, by name, with their models when they have one. */
 export function buildSquadRows(assignments: ModelSquadAssignment[], nameOf: (task: ModelSquadTask) => string): SquadRow[] {
-  return MODEL_SQUAD_TASKS
+  const done = additions('squadTasks')
+  return MODEL_SQUAD_TASKS.filter(task => done.includes(task))
     .map(task => ({ task, name: nameOf(task), modelInfo: assignments.find(assignment => assignment.task === task)?.modelInfo }))
     .sort((one, other) => one.name.localeCompare(other.name, undefined, { numeric: true, sensitivity: 'base' }))
+}
+
+/** What is stored for tasks that no room does yet, and stays for them. */
+export function findDormantAssignments(assignments: ModelSquadAssignment[]): ModelSquadAssignment[] {
+  return assignments.filter(({ task }) => MODEL_SQUAD_TASKS.includes(task) && !additions('squadTasks').includes(task))
 }
 
 export const assignmentsOf = (rows: SquadRow[]): ModelSquadAssignment[] => rows.flatMap(({ task, modelInfo }) => modelInfo ? [{ task, modelInfo }] : [])

@@ -1,7 +1,8 @@
 import type { ModelSquadAssignment } from '../squad/modelSquadStore.ts'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { Result } from '#ui/core/result.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
 import { useSquadRows } from './useSquadRows.ts'
 
 const store = vi.hoisted(() => ({ stored: [] as unknown[] | undefined, saves: [] as { assignments: { task: string }[], end: (isOk?: boolean) => Promise<void> }[] }))
@@ -23,17 +24,20 @@ vi.mock('../squad/modelSquadStore.ts', async original => ({
 
 const model = (id: string) => ({ id, providerId: 'lab' })
 
+let closeRoom: () => void
 beforeEach(() => {
-  store.stored = [{ task: 'iconFinder', modelInfo: model('small') }, { task: 'retired', modelInfo: model('old') }]
+  closeRoom = openRoomForTest({ squadTasks: ['iconFinder', 'piiScrubbing'] })
+  store.stored = [{ task: 'iconFinder', modelInfo: model('small') }, { task: 'retired', modelInfo: model('old') }, { task: 'skillsStudio', modelInfo: model('later') }]
   store.saves = []
 })
+afterEach(() => closeRoom())
 
 it('saves changes one after the other, the last state last', async () => {
   const scope = effectScope()
   const { rows, load, assign } = scope.run(useSquadRows)!
   await load()
   const row = (task: string) => rows.value.find(other => other.task === task)!
-  expect(rows.value).toHaveLength(12)
+  expect(rows.value).toHaveLength(2)
 
   assign(row('iconFinder'), model('small'))
   expect(store.saves).toHaveLength(0)
@@ -43,7 +47,7 @@ it('saves changes one after the other, the last state last', async () => {
   assign(row('iconFinder'), null)
   expect(store.saves).toHaveLength(1)
   await store.saves[0]!.end()
-  expect(store.saves.map(({ assignments }) => assignments.map(({ task }) => task))).toEqual([['iconFinder'], ['piiScrubbing']])
+  expect(store.saves.map(({ assignments }) => assignments.map(({ task }) => task))).toEqual([['iconFinder', 'skillsStudio'], ['piiScrubbing', 'skillsStudio']])
 
   // What failed is tried again when the page is left.
   await store.saves[1]!.end(false)

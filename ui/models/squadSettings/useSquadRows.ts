@@ -1,10 +1,11 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { ModelSquadAssignment } from '../squad/modelSquadStore.ts'
 import type { SquadRow } from './squadTasks.ts'
 import { onScopeDispose, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useModelSquadStore } from '../squad/modelSquadStore.ts'
-import { assignmentsOf, buildSquadRows } from './squadTasks.ts'
+import { assignmentsOf, buildSquadRows, findDormantAssignments } from './squadTasks.ts'
 
 /** The assignments of all tasks; every change is saved at once, one save after the other. */
 export function useSquadRows() {
@@ -16,14 +17,16 @@ export function useSquadRows() {
   const hasFailed = ref(false)
   const isSaving = ref(false)
   let lastSaved = '[]'
+  let dormant: ModelSquadAssignment[] = []
 
-  const current = () => JSON.stringify(assignmentsOf(rows.value))
+  const current = () => JSON.stringify([...assignmentsOf(rows.value), ...dormant])
 
   async function load(): Promise<void> {
     const stored = await store.readModelSquadAssignments()
     hasFailed.value = stored.isErr
     if (stored.isErr)
       return
+    dormant = findDormantAssignments(stored.value)
     rows.value = buildSquadRows(stored.value, task => t(`modelSquad.tasks.${task}`))
     lastSaved = current()
     isLoading.value = false

@@ -3,7 +3,7 @@ import type { CallParams } from '../call/modelParams.ts'
 import type { ReasoningEffort } from './supportedReasoningEfforts.ts'
 import { providerOptionsKeyFor } from '../call/modelParams.ts'
 import { resolveGeminiThinkingLevels } from './geminiThinkingLevels.ts'
-import { resolveSupportedReasoningEfforts } from './supportedReasoningEfforts.ts'
+import { findCatalogueEfforts, resolveSupportedReasoningEfforts } from './supportedReasoningEfforts.ts'
 
 interface ThinkingRequest {
   /** The vendor id, not the id of the provider's record. */
@@ -160,6 +160,11 @@ function groq({ modelId, effort }: Choice): Options {
   return reasoningEffort ? { reasoningEffort } : {}
 }
 
+function xai({ modelId, effort }: Choice): Options {
+  const reasoningEffort = findCatalogueEfforts('xai', modelId).find(known => known === OPENAI_EFFORTS[effort])
+  return reasoningEffort ? { reasoningEffort } : {}
+}
+
 const ollama = ({ effort }: Choice): Options => effort === 'no-thinking' ? { think: false } : {}
 
 const RULES: Record<string, (choice: Choice) => Options> = {
@@ -178,6 +183,7 @@ const RULES: Record<string, (choice: Choice) => Options> = {
   openRouter,
   deepseek: deepSeek,
   groq,
+  xai,
 }
 
 /** The parameters with the user's one choice of thinking in the words of the vendor. */

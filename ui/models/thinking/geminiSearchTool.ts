@@ -1,6 +1,5 @@
 import type { Tool } from 'ai'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
-import { google } from '@ai-sdk/google'
 
 type Tools = Record<string, Tool>
 interface SearchToolFactory { googleSearch?: (options: object) => Tool }
@@ -9,7 +8,7 @@ interface SearchToolFactory { googleSearch?: (options: object) => Tool }
 export function addGeminiSearchTool({ tools, provider, isWanted }: { tools: Tools, provider: LanguageModelProvider, isWanted: boolean }): Tools {
   if (!isWanted || provider.metadata.providerId !== 'googleGenerative' || 'google_search' in tools)
     return tools
-  const factories = () => [google.tools, provider.metadata.extras?.providerTools, provider.metadata.coreInferenceProvider()] as (SearchToolFactory | undefined)[]
+  const factories = () => [provider.metadata.extras?.providerTools, provider.metadata.coreInferenceProvider()] as (SearchToolFactory | undefined)[]
   const search = factories().find(factory => factory?.googleSearch)?.googleSearch?.({})
   return search ? { ...tools, google_search: search } : tools
 }

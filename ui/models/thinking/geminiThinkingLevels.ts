@@ -1,3 +1,6 @@
+import { findCatalogueEfforts } from './supportedReasoningEfforts.ts'
+
+const LEVELS: string[] = ['minimal', 'low', 'medium', 'high']
 export type GeminiThinkingLevel = 'minimal' | 'low' | 'medium' | 'high'
 
 export interface GeminiThinkingLevels {
@@ -23,5 +26,6 @@ export function resolveGeminiThinkingLevels(modelId: string): GeminiThinkingLeve
     return undefined
   const family = generation === 3 && FAMILIES.find(({ names, previewOnly = [] }) =>
     names.some(known => belongsTo(name, known)) || (name.includes('preview') && previewOnly.some(known => belongsTo(name, known))))
-  return family ? { supportedThinkingLevels: [...family.levels], minimumSupportedThinkingLevel: family.levels[0] } : { supportedThinkingLevels: [] }
+  const levels = family ? family.levels : findCatalogueEfforts('googleGenerative', name).filter((effort): effort is GeminiThinkingLevel => LEVELS.includes(effort))
+  return { supportedThinkingLevels: [...levels], ...levels[0] ? { minimumSupportedThinkingLevel: levels[0] } : {} }
 }

@@ -1,26 +1,15 @@
+import { modelCatalogue } from '#registries/modelCatalogue.ts'
+
 /** How much a model may think, as vendors and model lists call it, from least to most. */
 export const REASONING_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const
 
 export type ReasoningEffort = typeof REASONING_EFFORTS[number]
 
+const effortsIn = (text: string) => REASONING_EFFORTS.filter(effort => text.split(' ').includes(effort))
+
 /** By model name; a version or date may follow the name. */
 const EFFORTS_BY_MODEL: Record<string, ReasoningEffort[]> = {
-  'o1': ['low', 'medium', 'high'],
-  'o3': ['low', 'medium', 'high'],
-  'o3-mini': ['low', 'medium', 'high'],
-  'o4-mini': ['low', 'medium', 'high'],
-  'gpt-5': ['minimal', 'low', 'medium', 'high'],
-  'gpt-5-mini': ['minimal', 'low', 'medium', 'high'],
-  'gpt-5-nano': ['minimal', 'low', 'medium', 'high'],
-  'gpt-5-codex': ['low', 'medium', 'high'],
-  'gpt-5-pro': ['high'],
-  'gpt-5.1': ['none', 'low', 'medium', 'high'],
-  'gpt-5.1-codex': ['low', 'medium', 'high'],
-  'gpt-5.1-codex-mini': ['low', 'medium', 'high'],
-  'gpt-5.1-codex-max': ['low', 'medium', 'high', 'xhigh'],
-  'gpt-5.2': ['none', 'low', 'medium', 'high', 'xhigh'],
-  'gpt-5.2-codex': ['low', 'medium', 'high', 'xhigh'],
-  'gpt-5.2-pro': ['medium', 'high', 'xhigh'],
+  ...Object.fromEntries(modelCatalogue.openai!.flatMap(({ id, efforts }) => efforts ? [[id, effortsIn(efforts)]] : [])),
   'gpt-oss': ['low', 'medium', 'high'],
 }
 
@@ -40,4 +29,10 @@ export function resolveSupportedReasoningEfforts(modelId: string, advertised?: r
   const name = lastSegmentOf(modelId)
   const known = LONGEST_FIRST.find(key => name === key || (name.startsWith(key) && VERSION_SUFFIX.test(name.slice(key.length))))
   return known ? [...EFFORTS_BY_MODEL[known]!] : undefined
+}
+
+/** The efforts that a vendor's own catalogue names for one of its models. */
+export function findCatalogueEfforts(vendorId: string, modelId: string): ReasoningEffort[] {
+  const name = lastSegmentOf(modelId)
+  return effortsIn(modelCatalogue[vendorId]?.find(({ id }) => id === name)?.efforts ?? '')
 }

@@ -40,6 +40,8 @@ describe('a thinking level in the words of the vendor', () => {
     ['groq', 'qwen/qwen3-32b', 'dynamic-thinking', { groq: { reasoningEffort: 'default' } }],
     ['groq', 'openai/gpt-oss-20b', 'no-thinking', undefined],
     ['xai', 'grok-4', 'deep-thinking', undefined],
+    ['xai', 'grok-4.7', 'deep-thinking', { xai: { reasoningEffort: 'high' } }],
+    ['openai', 'gpt-6.1-sol', 'no-thinking', { openai: always }],
   ])('%s %s %s', (descriptiveProviderId, modelId, thinkingEffort, providerOptions, { supported, isAdaptive, display } = {}) => {
     const params = applyThinkingConfig({ descriptiveProviderId, modelId, thinkingConfig: { thinkingEffort, thinkingDisplay: display }, params: {}, supportedReasoningEfforts: supported, supportsAdaptiveThinking: isAdaptive })
     expect(params.providerOptions).toEqual(providerOptions)

@@ -67,4 +67,22 @@ describe('prices', () => {
     expect(costOf({ providerType: 'vornLocal', modelId: 'gpt-5' })).toBe(0)
     expect(prices.getModelPrice('constructor')).toBeNull()
   })
+
+  it.each([
+    ['azure', 'my-deployment', 'gpt-5.4-2026-03-05', true],
+    ['amazonBedrock', 'eu.anthropic.claude-opus-4-6-v1:0', undefined, true],
+    ['openRouter', 'anthropic/claude-opus-5.5', 'claude-opus-5-5', true],
+    ['groq', 'openai/gpt-oss-120b', undefined, true],
+    ['googleGenerative', 'gemini-3.8-flash', undefined, true],
+    ['deepseek', 'deepseek-v4-pro', undefined, true],
+    ['openaiCompatible', 'gpt-oss-20b', undefined, false],
+    ['openai', 'gpt-imaginary', undefined, false],
+  ])('of %s are known by the names that it uses: %s', (providerType, modelId, modelIdInResponse, isKnown) => {
+    expect(costOf({ providerType, modelId, modelIdInResponse }) > 0).toBe(isKnown)
+  })
+
+  it('take less for what comes out of the prompt cache', () => {
+    const cost = useTokenCost().calculateCostFromTokens({ providerType: 'anthropic', modelId: 'claude-sonnet-4-5', promptTokens: 6025, completionTokens: 100, cacheReadInputTokens: 5000 })
+    expect(cost.totalCostInUSD).toBeCloseTo((1025 * 3 + 5000 * 0.3 + 100 * 15) / 1e6, 8)
+  })
 })

@@ -1,6 +1,8 @@
+import type { TokenPrice } from './priceLists.ts'
 import { logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { useModelPrices } from '../assets/useModelPrices.ts'
 import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
+import { arePriceListsLoaded, findListPrice } from './priceLists.ts'
 
 /** What stands before a vendor's models in the prices. */
 const PRICE_KEY_PREFIXES: Record<string, string> = {
@@ -18,10 +20,14 @@ interface TokenCostRequest {
   modelId: string
   /** Vendors may answer with a dated version of the model that was asked for. */
   modelIdInResponse?: string
+  /** Those of the cache are among them. */
   promptTokens: number
   completionTokens: number
+  cacheReadInputTokens?: number
+  cacheCreationInputTokens?: number
 }
 
+/** All 0 means that the cost is not known: whoever shows it then shows none. */
 export interface TokenCost { inputCostInUSD: number, outputCostInUSD: number, totalCostInUSD: number }
 
 const FREE: TokenCost = { inputCostInUSD: 0, outputCostInUSD: 0, totalCostInUSD: 0 }
@@ -29,23 +35,34 @@ const FREE: TokenCost = { inputCostInUSD: 0, outputCostInUSD: 0, totalCostInUSD:
 export function useTokenCost() {
   const prices = useModelPrices()
 
-  function calculateCostFromTokens({ providerType, modelId, modelIdInResponse, promptTokens, completionTokens }: TokenCostRequest): TokenCost {
+  /** Newer prices count before those that the program brought along. */
+  function findPrice(providerType: string, modelId: string | undefined): TokenPrice | undefined {
+    if (!modelId)
+      return undefined
+    const current = prices.getModelPrice(`${PRICE_KEY_PREFIXES[providerType] ?? ''}${modelId}`)
+    return current
+      ? { input: current.input_cost_per_token ?? 0, output: current.output_cost_per_token ?? 0, cacheRead: current.cache_read_input_token_cost, cacheWrite: current.cache_creation_input_token_cost }
+      : findListPrice(providerType, modelId)
+  }
+
+  function calculateCostFromTokens({ providerType, modelId, modelIdInResponse, promptTokens, completionTokens, cacheReadInputTokens = 0, cacheCreationInputTokens = 0 }: TokenCostRequest): TokenCost {
     if (isOllamaCompatibleProvider(providerType)) {
       logNotice(`Ignoring token cost calculation for provider ${providerType}. Provider not supported.`)
       return { ...FREE }
     }
-    if (!prices.getData()) {
+    if (!prices.getData() && !arePriceListsLoaded()) {
       logWarn('Model prices data not loaded yet, cannot calculate cost')
       return { ...FREE }
     }
     logInfo(`Calculating token cost for model ${modelId} from ${providerType}`)
-    const priceOf = (id: string | undefined) => id ? prices.getModelPrice(`${PRICE_KEY_PREFIXES[providerType] ?? ''}${id}`) : null
     // The prices do not list every dated version that a vendor answers with.
-    const price = (providerType === 'openRouter' ? null : priceOf(modelIdInResponse)) ?? priceOf(modelId)
-    if (!price?.input_cost_per_token || !price.output_cost_per_token)
+    const price = (providerType === 'openRouter' ? undefined : findPrice(providerType, modelIdInResponse)) ?? findPrice(providerType, modelId)
+    if (!price?.input || !price.output)
       return { ...FREE }
-    const inputCostInUSD = promptTokens * price.input_cost_per_token
-    const outputCostInUSD = completionTokens * price.output_cost_per_token
+    const { input, output, cacheRead = input, cacheWrite = input } = price
+    const newTokens = Math.max(0, promptTokens - cacheReadInputTokens - cacheCreationInputTokens)
+    const inputCostInUSD = newTokens * input + cacheReadInputTokens * cacheRead + cacheCreationInputTokens * cacheWrite
+    const outputCostInUSD = completionTokens * output
     return { inputCostInUSD, outputCostInUSD, totalCostInUSD: inputCostInUSD + outputCostInUSD }
   }
 

@@ -1,0 +1,13 @@
+import type { ModelRun } from './modelRun.ts'
+import type { ModelCallRequest } from './prepareModelCall.ts'
+import { prepareModelCall } from './prepareModelCall.ts'
+import { readModelStream } from './readModelStream.ts'
+import { requestWholeReply } from './requestWholeReply.ts'
+import { untilAborted } from './untilAborted.ts'
+
+/** Asks the model in the way that it answers. Everything that needs the client library lies behind this file. */
+export async function runModelCall(request: ModelCallRequest, run: Omit<ModelRun, 'call'>): Promise<void> {
+  const call = await untilAborted(prepareModelCall(request), run.signal)
+  if (!run.signal.aborted)
+    await (call.isStreaming ? readModelStream({ ...run, call }) : requestWholeReply({ ...run, call }))
+}

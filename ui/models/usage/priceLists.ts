@@ -1,0 +1,39 @@
+import type { PriceLine } from '#registries/modelPrices.ts'
+
+/** US dollars for a token. */
+export interface TokenPrice { input: number, output: number, cacheRead?: number, cacheWrite?: number }
+
+/** Whose price lists count for a vendor, the first that knows a model. */
+const LISTS: Record<string, string[]> = {
+  openai: ['openai'],
+  azure: ['azure', 'openai', 'anthropic', 'deepseek', 'x-ai'],
+  anthropic: ['anthropic'],
+  googleGenerative: ['google'],
+  amazonBedrock: ['aws'],
+  openRouter: ['openrouter'],
+  deepseek: ['deepseek'],
+  groq: ['groq'],
+  xai: ['x-ai'],
+}
+
+let lists: Record<string, Record<string, PriceLine>> | undefined
+
+/** They are large, and nothing needs them before the first reply. */
+export async function loadPriceLists(): Promise<void> {
+  lists ??= (await import('#registries/modelPrices.ts')).modelPrices
+}
+
+export const arePriceListsLoaded = (): boolean => lists !== undefined
+
+function findLine(list: Record<string, PriceLine>, modelId: string): PriceLine | undefined {
+  return Object.hasOwn(list, modelId) ? list[modelId] : Object.values(list).find(([pattern]) => typeof pattern === 'string' && new RegExp(pattern, 'i').test(modelId))
+}
+
+/** What a vendor takes for a model; nothing when that is not known. */
+export function findListPrice(vendorId: string, modelId: string): TokenPrice | undefined {
+  const line = LISTS[vendorId]?.map(name => findLine(lists?.[name] ?? {}, modelId)).find(found => found !== undefined)
+  if (!line)
+    return undefined
+  const [input, output, cacheRead, cacheWrite] = (typeof line[0] === 'string' ? line.slice(1) : line).map(price => price === null ? undefined : Number(price) / 1e6)
+  return { input: input ?? 0, output: output ?? 0, cacheRead, cacheWrite }
+}
