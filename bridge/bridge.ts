@@ -1,10 +1,13 @@
 import type { BridgeSettings } from '#shared/bridgeSettings.ts'
 import type { DesktopApi } from '#shared/desktopApi.ts'
 import { BRIDGE_SOCKET_PATH } from '#shared/bridgeFrames.ts'
+import { ACTIVE_PAGE_CHANNELS } from '#shared/channels/shell.ts'
+import { silenceBrowserKeys } from './browserKeys.ts'
 import { openConnection } from './connection.ts'
 import { createEventListeners } from './eventListeners.ts'
 import { askForPath } from './heldFiles.ts'
 import { sendLinksOutside } from './outsideLinks.ts'
+import { createPageKey } from './pageKey.ts'
 import { createPairing } from './pairing.ts'
 
 /** Puts `desktopApi` into the page, before the page's own scripts run. */
@@ -14,8 +17,13 @@ export function startBridge({ flags, origin, key, hasSpellCheck, isOwnWindow }: 
     return
 
   const events = createEventListeners()
-  const query = key ? `?key=${encodeURIComponent(key)}` : ''
-  const connection = openConnection({ address: `ws://${location.host}${BRIDGE_SOCKET_PATH}${query}`, onEvent: events.emit })
+  const pageKey = key ? { current: () => key, accepted() {}, refused() {} } : createPageKey()
+  const connection = openConnection({
+    address: () => `//${location.host}${BRIDGE_SOCKET_PATH}?key=${encodeURIComponent(pageKey.current())}`,
+    onEvent: events.emit,
+    onAccepted: pageKey.accepted,
+    onRefused: pageKey.refused,
+  })
   const { request } = connection
 
   const api: DesktopApi = {
@@ -25,6 +33,7 @@ export function startBridge({ flags, origin, key, hasSpellCheck, isOwnWindow }: 
     sendAndReceive: (channel, ...args) => request(channel, args) as Promise<never>,
     get: channel => request(channel, []) as Promise<never>,
     ...flags,
+    isOwnWindow,
     openDialog: (method, options) => api.sendAndReceive('openDialog', method, options),
     // Other browsers tell nobody where a file lies.
     getPathForFile: async file => isOwnWindow ? askForPath(file, reference => api.sendAndReceive('window:pathOfFile', reference)) : '',
@@ -38,14 +47,20 @@ export function startBridge({ flags, origin, key, hasSpellCheck, isOwnWindow }: 
     onSsoStatusChanged: callback => api.on('sso-status-changed', (_, status) => callback(status)),
   }
   globalThis.desktopApi = api
+  // At once, so that a page that brings a new key is ahead of those that waited for one. The UI asks again.
+  api.sendAndReceive(ACTIVE_PAGE_CHANNELS.TAKE, { takesOver: false }).catch(() => {})
 
   api.on('spellcheckSettingChanged', (_, { enabled }) => setSpellCheck(enabled))
   if (!hasSpellCheck)
     document.addEventListener('DOMContentLoaded', () => setSpellCheck(false))
-  if (isOwnWindow)
-    sendLinksOutside(address => void api.sendAndReceive('window:openLink', address))
-  else
-    hideKey()
+  sendLinksOutside({ isOwnWindow, openLink: isOwnWindow ? openWithSystem : address => window.open(address, '_blank', 'noopener') })
+  if (isOwnWindow && flags.isPackaged)
+    silenceBrowserKeys()
+
+  function openWithSystem(address: string) {
+    // Without the desktop process the user still gets the address.
+    api.sendAndReceive('window:openLink', address).catch(() => events.emit('linkNotOpened', { address }))
+  }
 }
 
 function setSpellCheck(enabled: boolean) {
@@ -53,13 +68,4 @@ function setSpellCheck(enabled: boolean) {
     document.documentElement.removeAttribute('spellcheck')
   else
     document.documentElement.spellcheck = false
-}
-
-/** The key has done its work with this page; it need not stay in the address and the history. */
-function hideKey() {
-  const address = new URL(location.href)
-  if (!address.searchParams.has('key'))
-    return
-  address.searchParams.delete('key')
-  history.replaceState(history.state, '', address)
 }

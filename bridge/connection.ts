@@ -9,44 +9,59 @@ interface PendingRequest {
 }
 
 interface ConnectionOptions {
-  address: string
+  /** Of the socket, without its scheme. */
+  address: () => string
+  onAccepted: () => void
+  /** The desktop process does not take the key, most likely because it was started anew. */
+  onRefused: () => void
   onEvent: (channel: string, payload: unknown) => void
 }
 
 /** Speaks with the desktop process. What is said before the socket is open waits for it, in order. */
-export function openConnection({ address, onEvent }: ConnectionOptions) {
+export function openConnection({ address, onEvent, onAccepted, onRefused }: ConnectionOptions) {
   const pending = new Map<number, PendingRequest>()
   let waiting: (string | Uint8Array<ArrayBuffer>)[] = []
   let lastId = 0
-  let isLost = false
+  let state: 'open' | 'lost' | 'refused' = 'open'
   let { socket, codec } = connect()
 
+  function enter(next: typeof state) {
+    if (next !== state)
+      onEvent('desktopConnectionChanged', { isOpen: next === 'open', isRefused: next === 'refused' })
+    state = next
+  }
+
   function connect() {
-    const opened = new WebSocket(address)
+    const tried = address()
+    const opened = new WebSocket(`ws:${tried}`)
+    let hasOpened = false
     const openedCodec = createFrameCodec<PageFrame, DesktopFrame>({ sendMessage, copyBytes: true })
     opened.binaryType = 'arraybuffer'
     opened.onopen = () => {
-      if (isLost)
-        onEvent('desktopConnectionChanged', { isOpen: true })
-      isLost = false
+      hasOpened = true
+      // What listeners send now goes ahead of what was waiting.
+      enter('open')
       for (const message of waiting)
         opened.send(message)
       waiting = []
+      onAccepted()
     }
     opened.onmessage = ({ data }) => {
       const frame = openedCodec.receive(typeof data === 'string' ? data : new Uint8Array(data as ArrayBuffer))
       if (frame)
         accept(frame)
     }
-    opened.onclose = () => {
+    opened.onclose = async () => {
+      // A socket does not tell why it never opened.
+      const isRefused = !hasOpened && await fetch(`http:${tried}`).then(({ status }) => status === 403, () => false)
+      if (isRefused)
+        onRefused()
       // The desktop process may or may not have served them: the callers must know, not wait.
       waiting = []
       for (const request of pending.values())
-        request.reject(new Error('The connection to the desktop process was lost'))
+        request.reject(isRefused ? new DOMException('The desktop process does not know this page', 'NotAllowedError') : new Error('The connection to the desktop process was lost'))
       pending.clear()
-      if (!isLost)
-        onEvent('desktopConnectionChanged', { isOpen: false })
-      isLost = true
+      enter(isRefused ? 'refused' : 'lost')
       setTimeout(() => ({ socket, codec } = connect()), RECONNECT_MS)
     }
     return { socket: opened, codec: openedCodec }

@@ -1,27 +1,48 @@
-/** A page of the program's window never opens a window of its own: web addresses go to the system's browser. */
-export function sendLinksOutside(openLink: (address: string) => void) {
-  function open(address: string | URL | undefined) {
+interface OutsideLinksOptions {
+  openLink: (address: string) => void
+  /** The program's own window has no others beside it; a browser opens its windows by itself. */
+  isOwnWindow: boolean
+}
+
+/** A link that leads away never takes the place of the program. Diagrams have links too. */
+export function sendLinksOutside({ openLink, isOwnWindow }: OutsideLinksOptions) {
+  function findOutside(address: string | URL | undefined): string | undefined {
     const target = URL.parse(String(address ?? ''), location.href)
-    if (target && /^https?:$/.test(target.protocol) && target.origin !== location.origin)
-      openLink(target.href)
+    return target && /^https?:$/.test(target.protocol) && target.origin !== location.origin ? target.href : undefined
   }
 
-  window.open = (address) => {
-    open(address)
-    return null
+  function open(address: string | URL | undefined) {
+    const outside = findOutside(address)
+    if (outside)
+      openLink(outside)
   }
 
   function followLink(event: MouseEvent) {
-    const link = event.composedPath().find(node => node instanceof HTMLAnchorElement && node.href) as HTMLAnchorElement | undefined
-    if (!link || link.hasAttribute('download') || event.defaultPrevented || event.button === 2)
+    const link = event.composedPath().map(readLink).find(found => found?.address)
+    if (!link || link.isDownload || event.defaultPrevented || event.button === 2)
       return
     const asksForWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || !['', '_self', '_top', '_parent'].includes(link.target)
-    if (!asksForWindow)
+    if (asksForWindow ? !isOwnWindow : !findOutside(link.address))
       return
     event.preventDefault()
-    open(link.href)
+    open(link.address)
+  }
+
+  if (isOwnWindow) {
+    window.open = (address) => {
+      open(address)
+      return null
+    }
   }
   // On the window, behind the page's own listeners, so that they may deal with the click first.
   window.addEventListener('click', followLink)
   window.addEventListener('auxclick', followLink)
+}
+
+function readLink(node: EventTarget): { address: string, target: string, isDownload: boolean } | undefined {
+  if (node instanceof HTMLAnchorElement)
+    return { address: node.href, target: node.target, isDownload: node.hasAttribute('download') }
+  if (node instanceof SVGAElement)
+    return { address: node.href.baseVal, target: node.target.baseVal, isDownload: false }
+  return undefined
 }

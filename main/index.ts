@@ -1,17 +1,17 @@
 import type { DesktopArea } from './shell/channelRegistry.ts'
 import { overrideAddresses } from '#shared/addresses.ts'
-import { APP_LIFECYCLE_IPC_CHANNELS } from '#shared/channels/shell.ts'
 import { createHost } from './host/createHost.ts'
 import { createChannelRegistry } from './shell/channelRegistry.ts'
 import { configsStore } from './shell/configStore.ts'
 import { createDeepLinks } from './shell/deepLinks.ts'
 import { createGlobalShortcutArea } from './shell/globalShortcut.ts'
-import { desktopFlags, isDev, isMac, shellName, userDataPath } from './shell/identity.ts'
+import { desktopFlags, isDev, isMac, isServedByDevServer, shellName, userDataPath } from './shell/identity.ts'
 import { configureDesktopLogger, createDesktopLogger } from './shell/log/desktopLogger.ts'
 import { createMainWindow } from './shell/mainWindow.ts'
 import { createMenuArea } from './shell/menuArea.ts'
 import { buildMenuTemplate } from './shell/menuTemplate.ts'
 import { createNetworkBridgeArea } from './shell/networkBridge.ts'
+import { createLinkOpener } from './shell/outsideLinks.ts'
 import { startPageServer, WINDOW_ORIGIN } from './shell/pageServer.ts'
 import { createShellArea } from './shell/shellArea.ts'
 import { createShutdown } from './shell/shutdown.ts'
@@ -29,7 +29,7 @@ const log = createDesktopLogger()
 // The terminal that read our output may be gone; the program goes on.
 for (const stream of [process.stdout, process.stderr]) {
   stream.on('error', (error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EPIPE')
+    if (error.code !== 'EPIPE' && error.code !== 'EIO')
       throw error
   })
 }
@@ -42,39 +42,37 @@ async function start() {
   const store = configsStore
   const channels = createChannelRegistry()
   const pages = await startPageServer({ channels, store, log })
-  const { notifyToWindow } = pages
+  const { notifyToWindow, addressWithKey } = pages
   const host = await createHost({ name: shellName, userDataPath, uiOrigin: WINDOW_ORIGIN, uiPort: pages.port, log })
 
-  if (!isDev && !await host.takeInstanceLock()) {
+  // Each development server has a data folder of its own, and its program starts anew with each change.
+  const greeting = isServedByDevServer ? undefined : await host.takeInstanceLock(addressWithKey)
+  if (greeting !== undefined) {
     log.info('Another instance is already running. Exiting this instance.')
+    if (!host.hasDisplay && greeting)
+      console.log(`ZideZarezi is already running at ${greeting}`)
     process.exit()
   }
 
-  const window = createMainWindow({ host, store, log, address: `${WINDOW_ORIGIN}/`, bridgeScript: pages.windowScript, onClosed: () => isMac || quit() })
-  const globalShortcut = createGlobalShortcutArea({ shortcuts: host.shortcuts, store, log, toggleWindow: () => void window.toggle() })
+  const openLink = createLinkOpener({ openAddress: host.openAddress, notifyToWindow, log })
+  const window = createMainWindow({ host, store, log, address: `${WINDOW_ORIGIN}/`, openLink, bridgeScript: pages.windowScript, onClosed: () => isMac || quit() })
   const deepLinks = createDeepLinks()
 
-  // Every subsystem plugs in here.
+  // Every area plugs in here.
   const areas: DesktopArea[] = [
-    createShellArea({ host, store, log, window, notifyToWindow, confirmQuit, restart }),
-    createMenuArea({ template: buildMenuTemplate({ isMac, isDev, name: shellName }), window, notifyToWindow, openAddress: host.openAddress, quit }),
+    createShellArea({ store, log, window, notifyToWindow, openLink, restart }),
+    createMenuArea({ template: buildMenuTemplate({ isMac, isDev, name: shellName }), window, notifyToWindow, openLink, quit }),
     createNetworkBridgeArea({ log }),
     createSystemArea({ host, log }),
     createWorkspaceStorageArea({ userDataPath, log }),
-    globalShortcut,
+    createGlobalShortcutArea({ shortcuts: host.shortcuts, store, log, toggleWindow: () => void window.toggle() }),
   ]
   for (const area of areas)
     area.register(channels)
 
   const shutdown = createShutdown({
     log,
-    askPage() {
-      const isWindowGone = host.hasDisplay && !window.current()
-      const asks = !isDev && !isWindowGone && pages.hasPage()
-      if (asks)
-        notifyToWindow(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT, undefined)
-      return asks
-    },
+    restPage: async () => isDev ? undefined : pages.restPage(),
     releaseShortcuts: host.shortcuts.unregisterAll,
     removeChannels: () => areas.forEach(area => area.unregister(channels)),
     stops: areas.map(area => () => area.stop?.()),
@@ -88,16 +86,17 @@ async function start() {
   function quit() {
     void shutdown.quit()
   }
-  function confirmQuit() {
-    shutdown.confirmPage()
-  }
   function restart() {
-    host.relaunchAfterExit()
+    // The script that started us does it again in the same terminal, with the same key.
+    if (process.send)
+      process.send({ key: pages.key })
+    else
+      host.relaunchAfterExit()
     quit()
   }
 
-  process.on('SIGTERM', quit)
-  process.on('SIGINT', quit)
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'])
+    process.on(signal, quit)
   host.onDeepLink(deepLinks.open)
   deepLinks.openFromArguments(process.argv)
   host.onSecondLaunch((args) => {
@@ -111,9 +110,9 @@ async function start() {
   if (host.hasDisplay)
     await window.open()
   else
-    console.log(`ZideZarezi is ready at ${pages.addressWithKey}`)
-  await globalShortcut.registerStored()
-  await Promise.all(areas.map(area => area.init?.()))
+    console.log(`ZideZarezi is ready at ${addressWithKey}`)
+  for (const { status, reason } of await Promise.allSettled(areas.map(async area => area.init?.())) as PromiseRejectedResult[])
+    status === 'rejected' && log.error('A part of the program could not start:', reason)
 }
 
 start().catch((error: Error) => {

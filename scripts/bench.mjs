@@ -1,7 +1,7 @@
 import { buildPages, installPackages, run } from './prepare.mjs'
 import { ensureSystemPackages, FOR_TESTS } from './systemPackages.mjs'
 
-installPackages()
 ensureSystemPackages(FOR_TESTS)
+installPackages()
 buildPages()
 run('node', ['test/bench/run.ts', ...process.argv.slice(2)]).on('exit', code => process.exit(code ?? 0))

@@ -11,19 +11,22 @@ const binaries = join(root, 'node_modules', '.bin')
 const isWindows = process.platform === 'win32'
 
 /** The environment in which our own Node and the packages' commands are found first. */
-const env = { ...process.env, PATH: binaries + delimiter + process.env.PATH }
+const withOwnCommands = env => ({ ...env, PATH: binaries + delimiter + process.env.PATH })
 
-/** Installs the packages when the list of them has changed since the last time. */
+const hasCommand = name => existsSync(join(binaries, isWindows ? `${name}.cmd` : name))
+
+/** Installs the packages when the list of them has changed since the last time, or when some are missing. */
 export function installPackages() {
   const lock = createHash('sha256').update(readFileSync(join(root, 'package-lock.json'))).digest('hex')
   const stamp = join(root, 'node_modules', '.installed')
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock)
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock && hasCommand('vite'))
     return
   console.log('Installing packages (about a minute) …')
-  const { status } = spawnSync('npm', ['ci', '--loglevel=error', '--no-audit', '--no-fund'], { cwd: root, stdio: ['ignore', 'ignore', 'inherit'], shell: isWindows })
+  // The pages are built here, so the development packages are needed whatever NODE_ENV says.
+  const { status } = spawnSync('npm', ['ci', '--include=dev', '--include=optional', '--loglevel=error', '--no-audit', '--no-fund'], { cwd: root, stdio: ['ignore', 'ignore', 'inherit'], shell: isWindows })
   if (status !== 0)
     process.exit(status ?? 1)
-  if (!existsSync(join(binaries, isWindows ? 'node.cmd' : 'node'))) {
+  if (!hasCommand('node')) {
     console.log(`There is no Node runtime among the packages for ${process.platform} on ${process.arch}; please install Node 26.`)
     process.exit(1)
   }
@@ -46,17 +49,32 @@ export function buildPages() {
   if (existsSync(page) && Math.max(...sources.map(newestChange)) < statSync(page).mtimeMs)
     return
   console.log('Building the pages …')
-  const { status, stdout, stderr } = spawnSync('vite', ['build', '--logLevel', 'error'], { cwd: root, env, encoding: 'utf8', shell: isWindows })
+  const { status, stdout, stderr } = spawnSync('vite', ['build', '--logLevel', 'error'], { cwd: root, env: withOwnCommands(process.env), encoding: 'utf8', shell: isWindows })
   if (status !== 0) {
     console.log(stdout + stderr)
     process.exit(status ?? 1)
   }
 }
 
+const running = new Set()
+
+/** What ends this process ends its children, in order. */
+function passOnEnd() {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+    process.on(signal, () => running.forEach(child => child.kill(signal)))
+
+  // When npm alone is killed, nobody tells us: we only get another parent.
+  const { ppid } = process
+  if (process.env.npm_lifecycle_event && !isWindows)
+    setInterval(() => process.ppid === ppid || running.forEach(child => child.kill('SIGTERM')), 1000).unref()
+}
+
 /** Runs a command of ours in the project's folder; it gets the signals that end this process. */
 export function run(command, args = [], options = {}) {
-  const child = spawn(command, args, { cwd: root, stdio: 'inherit', shell: isWindows, ...options, env: { ...env, ...options.env } })
-  for (const signal of ['SIGINT', 'SIGTERM'])
-    process.on(signal, () => child.kill(signal))
+  if (process.listenerCount('SIGTERM') === 0)
+    passOnEnd()
+  const child = spawn(command, args, { cwd: root, stdio: 'inherit', shell: isWindows, ...options, env: withOwnCommands({ ...process.env, ...options.env }) })
+  running.add(child)
+  child.on('exit', () => running.delete(child))
   return child
 }

@@ -2,9 +2,10 @@ import { spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
-/** Commands that the program or its tests start, with the Debian package that brings each. */
-export const FOR_THE_WINDOW = { chromium: 'chromium' }
-export const FOR_TESTS = { ...FOR_THE_WINDOW, Xvfb: 'xvfb', openbox: 'openbox', unzip: 'unzip' }
+/** Libraries and commands that the program or its tests need, with the Debian package that brings each. */
+export const FOR_THE_PROGRAM = { 'libatomic.so.1': 'libatomic1' }
+export const FOR_THE_WINDOW = { ...FOR_THE_PROGRAM, chromium: 'chromium' }
+export const FOR_TESTS = { ...FOR_THE_WINDOW, Xvfb: 'xvfb', openbox: 'openbox', unzip: 'unzip', ps: 'procps' }
 
 /** Any of these serves in place of Chromium. */
 const OTHER_BROWSERS = ['google-chrome', 'google-chrome-stable', 'chromium-browser', 'microsoft-edge', 'brave-browser']
@@ -21,7 +22,15 @@ function isOnPath(command) {
   })
 }
 
+/** Without the system's list of libraries nobody can tell, and the library counts as there. */
+function hasLibrary(name) {
+  const { stdout } = spawnSync('ldconfig', ['-p'], { encoding: 'utf8', env: { ...process.env, PATH: `${process.env.PATH}:/sbin:/usr/sbin` } })
+  return !stdout || stdout.includes(name)
+}
+
 function isMissing(command) {
+  if (command.includes('.so'))
+    return !hasLibrary(command)
   if (command === 'chromium' && (process.env.ZIDEZAREZI_BROWSER || OTHER_BROWSERS.some(isOnPath)))
     return false
   return !isOnPath(command)
@@ -36,6 +45,9 @@ export function ensureSystemPackages(commands) {
     return
   if (!existsSync('/usr/bin/apt-get') || process.getuid?.() !== 0) {
     console.log(`Please install: ${packages.join(' ')} (on Debian and Ubuntu: sudo apt install ${packages.join(' ')})`)
+    // Without a library not even the installation succeeds.
+    if (packages.includes('libatomic1'))
+      process.exit(1)
     return
   }
   console.log(`Installing ${packages.join(', ')} …`)

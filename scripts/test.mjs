@@ -4,9 +4,15 @@ import { join } from 'node:path'
 import { buildPages, installPackages, run } from './prepare.mjs'
 import { ensureSystemPackages, FOR_TESTS } from './systemPackages.mjs'
 
-installPackages()
 ensureSystemPackages(FOR_TESTS)
+installPackages()
 buildPages()
+
+const isTerminal = process.stdout.isTTY
+if (!isTerminal) {
+  delete process.env.FORCE_COLOR
+  process.env.NO_COLOR = '1'
+}
 
 /** Runs a check in the background; what it prints is shown once it has ended. */
 function check(name, command, args) {
@@ -22,8 +28,9 @@ function check(name, command, args) {
   })
 }
 
-const reports = mkdtempSync(join(tmpdir(), 'zidezarezi-report-'))
-const reportFile = join(reports, 'tests.json')
+const folder = mkdtempSync(join(tmpdir(), 'zidezarezi-tests-'))
+const countsFile = join(folder, 'counts.json')
+const reporters = ['--reporter=./scripts/testReporter.ts', ...isTerminal ? ['--reporter=dot'] : []]
 
 console.log('Checking format, types, imports and tests …')
 const checks = Promise.all([
@@ -32,21 +39,20 @@ const checks = Promise.all([
   check('imports', 'npm', ['run', '--silent', 'lint:imports']),
 ])
 const exitCode = await new Promise((resolve) => {
-  run('vitest', ['run', '--reporter=dot', '--reporter=json', `--outputFile.json=${reportFile}`, ...process.argv.slice(2)]).on('exit', resolve)
+  run('vitest', ['run', ...reporters, ...process.argv.slice(2)], { env: { TEST_COUNTS: countsFile } }).on('exit', resolve)
 })
 const outcomes = await checks
 
 let passed = outcomes.filter(Boolean).length
 let failed = outcomes.length - passed
 try {
-  const report = JSON.parse(readFileSync(reportFile, 'utf8'))
-  passed += report.numPassedTests
-  // A file that breaks off before its tests counts as one of them.
-  failed += Math.max(report.numFailedTests, exitCode === 0 ? 0 : 1)
+  const tests = JSON.parse(readFileSync(countsFile, 'utf8'))
+  passed += tests.passed
+  failed += Math.max(tests.failed, exitCode === 0 ? 0 : 1)
 }
 catch {
   failed += 1
 }
-rmSync(reports, { recursive: true, force: true })
+rmSync(folder, { recursive: true, force: true })
 console.log(`${passed} passed, ${failed} failed`)
 process.exit(failed > 0 ? 1 : 0)

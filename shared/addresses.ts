@@ -11,6 +11,8 @@ const addresses = {
   accountApi: 'https://account.zidezarezi.example/api',
   /** The handbook that the Help menu opens. */
   documentation: 'https://docs.zidezarezi.example',
+  /** Where one gets the server product. */
+  halyx: 'https://halyx.zidezarezi.example',
   /** The program in a browser. */
   webApp: 'https://app.zidezarezi.example',
 }
@@ -30,6 +32,9 @@ let overrides: AddressOverrides = {}
 export function overrideAddresses(next: AddressOverrides): void {
   overrides = next
 }
+
+/** False for a service that does not exist yet: its address only holds the place. */
+export const hasAddress = (name: AddressName): boolean => !URL.parse(addressOf(name))?.hostname.endsWith('.example')
 
 /** The service's base address, without a slash at its end. */
 export const addressOf = (name: AddressName): string => (overrides[name] ?? addresses[name]).replace(/\/+$/, '')

@@ -6,8 +6,8 @@ export interface BridgeSettings {
   hasSpellCheck: boolean
   /** The program's own window, not a browser that the user opened. */
   isOwnWindow: boolean
-  /** The only origin whose pages get the bridge; absent when only such pages can ask for the script. */
+  /** The only origin whose pages get the bridge; absent when only our own pages load the script. */
   origin?: string
-  /** Absent when the browser holds the key as a cookie. */
+  /** Absent in other browsers, whose pages take it from their address. */
   key?: string
 }

@@ -32,6 +32,8 @@ export interface DesktopPairing {
 
 /** The one object through which the page reaches the desktop process. The web build has none. */
 export interface DesktopApi extends DesktopFlags {
+  /** The page is in the program's own window, not in a browser that the user opened. */
+  isOwnWindow: boolean
   /** A listener is subscribed once; subscribing it again moves it behind the others. */
   on: <C extends EventChannel>(channel: C, listener: (event: unknown, payload: Events[C]) => void) => void
   /** Without a listener all of the channel go, the bridge's own too. */

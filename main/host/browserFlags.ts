@@ -35,6 +35,8 @@ export function browserFlags({ profilePath, name, uiOrigin, uiPort, hasWebSecuri
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
+    // A busy frame with somebody else's scripts must not hold up the page.
+    '--enable-features=IsolateSandboxedIframes',
     '--disable-features=Translate,MediaRouter,OptimizationHints',
     // Else the browser may ask for the keyring's password before it shows anything.
     '--password-store=basic',

@@ -1,8 +1,12 @@
 import type { Browser } from 'puppeteer-core'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { browserFlags } from './browserFlags.ts'
 import { findBrowser } from './browserLookup.ts'
+
+/** A browser that hangs must not keep the program from ending. */
+const CLOSE_LIMIT_MS = 5000
 
 export interface BrowserSurroundings {
   name: string
@@ -42,6 +46,12 @@ export async function startBrowser({ window, userDataPath, ...surroundings }: St
     handleSIGTERM: false,
     handleSIGHUP: false,
   })
+}
+
+export async function closeBrowser(browser: Browser): Promise<void> {
+  const hasEnded = browser.close().then(() => true, () => false)
+  if (!await Promise.race([hasEnded, wait(CLOSE_LIMIT_MS, false, { ref: false })]))
+    browser.process()?.kill('SIGKILL')
 }
 
 /** Some of the browser's habits can only be set in its profile. */

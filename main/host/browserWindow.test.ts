@@ -45,7 +45,6 @@ beforeAll(async () => {
     userDataPath: folder,
     uiOrigin: UI_ORIGIN,
     uiPort: port,
-    openAddress: address => opened.push(address),
     window: {
       address: `${UI_ORIGIN}/`,
       script: 'globalThis.bridge = true',
@@ -56,6 +55,7 @@ beforeAll(async () => {
       hasWebSecurity: true,
       hasSpellCheck: true,
       isAlwaysOnTop: true,
+      openLink: address => opened.push(address),
       rewriteResponseHeaders: (_, headers) => [...headers, { name: 'access-control-allow-origin', value: '*' }],
     },
   })
@@ -106,10 +106,20 @@ describe('the browser window', () => {
     const page = await mainPage()
     const read = 'hadScriptFirst + " " + typeof bridge'
     await vi.waitFor(async () => expect(await Promise.all(page.frames().map(frame => frame.evaluate(read)))).toEqual(['boolean boolean', 'undefined undefined', 'undefined undefined']))
-    await page.goto(`http://127.0.0.1:${port}/elsewhere`)
-    expect(await page.evaluate(read)).toBe('undefined undefined')
-    await page.goto(`${UI_ORIGIN}/`)
-    expect(await page.evaluate(read)).toBe('boolean boolean')
+  })
+
+  it('never leaves its own address, neither forwards nor back', async () => {
+    const page = await mainPage()
+    await page.evaluate(address => void (location.href = address), `http://127.0.0.1:${port}/elsewhere`)
+    await vi.waitFor(() => expect(opened.splice(0)).toEqual([`http://127.0.0.1:${port}/elsewhere`]))
+    await page.evaluate('history.back()')
+    await wait(300)
+    expect(await page.evaluate('location.href')).toBe(`${UI_ORIGIN}/`)
+  })
+
+  it('may read the clipboard without asking', async () => {
+    const page = await mainPage()
+    expect(await page.evaluate('navigator.permissions.query({ name: "clipboard-read" }).then(({ state }) => state)')).toBe('granted')
   })
 
   it('changes the headers of other servers\' responses, in workers too, and lets bodies stream', async () => {

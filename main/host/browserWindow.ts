@@ -5,17 +5,16 @@ import type { HostWindow, WindowOptions } from './host.ts'
 import type { OwnPageOptions } from './ownPage.ts'
 import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
-import { startBrowser } from './browserProcess.ts'
+import { closeBrowser, startBrowser } from './browserProcess.ts'
 import { findDesktopWindow } from './desktopWindows.ts'
 import { refuseNewWindows } from './newWindows.ts'
+import { stayOnOwnAddress } from './ownAddress.ts'
 import { openOwnPage } from './ownPage.ts'
 import { watchResponseHeaders } from './responseHeaders.ts'
 import { watchBounds } from './windowBounds.ts'
 
 interface BrowserWindowOptions extends BrowserSurroundings {
   window: WindowOptions
-  /** Web addresses for which the page wanted a window of its own. */
-  openAddress: (address: string) => void
 }
 
 export interface BrowserWindow extends HostWindow {
@@ -24,7 +23,7 @@ export interface BrowserWindow extends HostWindow {
   openPage: (options: OwnPageOptions) => Promise<Page>
 }
 
-export async function openBrowserWindow({ window: options, openAddress, ...surroundings }: BrowserWindowOptions): Promise<BrowserWindow> {
+export async function openBrowserWindow({ window: options, ...surroundings }: BrowserWindowOptions): Promise<BrowserWindow> {
   const browser = await startBrowser({ ...surroundings, window: options })
   const [page] = await browser.pages()
   if (!page)
@@ -46,7 +45,7 @@ export async function openBrowserWindow({ window: options, openAddress, ...surro
     bounds.stop()
     void desktopWindow?.then(found => found?.close())
     // Hidden pages alone would keep it alive.
-    void browser.close().catch(() => {})
+    void closeBrowser(browser)
     for (const listener of closedListeners)
       listener()
   }
@@ -70,17 +69,24 @@ export async function openBrowserWindow({ window: options, openAddress, ...surro
 
   async function load(page: Page) {
     await session.send('Page.enable')
-    refuseNewWindows({ page, pageSession: session, ownAddresses, openAddress })
+    refuseNewWindows({ page, pageSession: session, ownAddresses, openAddress: options.openLink })
     const script = options.script + (options.icon ? await iconScript(options.icon) : '')
     await session.send('Page.addScriptToEvaluateOnNewDocument', { source: guardScript(script, new URL(options.address).origin) })
     if (options.rewriteResponseHeaders)
       await watchResponseHeaders(session, surroundings.uiOrigin, options.rewriteResponseHeaders)
+    await stayOnOwnAddress({ page, origin: surroundings.uiOrigin, openLink: options.openLink })
+    // The menu's "Paste" reads the clipboard, for which the browser would first ask the user.
+    await session.send('Browser.setPermission', { origin: surroundings.uiOrigin, permission: { name: 'clipboard-read' }, setting: 'granted' })
     await bounds.read()
     if (options.isMaximized)
       await bounds.setState('maximized')
+    const hasArrived = new Promise(resolve => session.once('Page.frameNavigated', resolve))
     const { errorText } = await session.send('Page.navigate', { url: options.address })
     if (errorText)
       throw new Error(`The window cannot load ${options.address}: ${errorText}`)
+    // Else "back" would lead to the empty page that the browser began with.
+    await hasArrived
+    await session.send('Page.resetNavigationHistory')
     if (options.isAlwaysOnTop)
       await setAlwaysOnTop(true)
   }
@@ -89,7 +95,7 @@ export async function openBrowserWindow({ window: options, openAddress, ...surro
     await load(page)
   }
   catch (error) {
-    await browser.close()
+    await closeBrowser(browser)
     throw error
   }
 
@@ -115,7 +121,7 @@ export async function openBrowserWindow({ window: options, openAddress, ...surro
     onStateChange: bounds.onChange,
     onClosed: listener => void closedListeners.add(listener),
     async close() {
-      await browser.close()
+      await closeBrowser(browser)
       onGone()
     },
   }

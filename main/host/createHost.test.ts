@@ -1,6 +1,7 @@
+import type { WindowOptions } from './host.ts'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
@@ -30,6 +31,19 @@ async function putCommand(name: string, exitCode = 0) {
 }
 
 describe('the host', () => {
+  it('closes the data folder to other users, also one that is there already', async () => {
+    await chmod(folder, 0o755)
+    await create()
+    expect((await stat(folder)).mode & 0o777).toBe(0o700)
+  })
+
+  it('names a display that does not answer', async () => {
+    vi.stubEnv('ZIDEZAREZI_HEADLESS', '')
+    vi.stubEnv('DISPLAY', ':4711')
+    vi.stubEnv('WAYLAND_DISPLAY', '')
+    await expect((await create()).openWindow({} as WindowOptions)).rejects.toThrow('The display ":4711" does not answer')
+  })
+
   it('loads outside pages without a display, but opens no windows and dialogs', async () => {
     const host = await create()
     const server = createServer((_, response) => response.end('read me')).listen(0, '127.0.0.1')
@@ -60,9 +74,9 @@ describe('the host', () => {
     expect(await arguments_()).toBe('default\nzidezarezi-vorn.desktop\nx-scheme-handler/vorn\n')
     expect(await readFile(join(folder, 'applications', 'zidezarezi-vorn.desktop'), 'utf8')).toContain(`Exec="${process.execPath}" `)
 
-    expect(await first.takeInstanceLock()).toBe(true)
+    expect(await first.takeInstanceLock('come in')).toBeUndefined()
     vi.spyOn(process, 'argv', 'get').mockReturnValue(['node', 'index.ts', 'vorn://callback?code=1', '--flag'])
-    expect(await second.takeInstanceLock()).toBe(false)
+    expect(await second.takeInstanceLock('')).toBe('come in')
     vi.restoreAllMocks()
     await vi.waitFor(() => expect(onDeepLink.mock.calls).toEqual([['vorn://callback?code=1']]))
     expect(onSecondLaunch.mock.calls).toEqual([[['--flag']]])

@@ -2,6 +2,7 @@ import type { Browser } from 'puppeteer-core'
 import type { BrowserWindow } from './browserWindow.ts'
 import type { Host } from './host.ts'
 import type { OwnPageOptions } from './ownPage.ts'
+import { access, chmod, constants, mkdir } from 'node:fs/promises'
 import { createGlobalShortcuts } from './globalShortcuts.ts'
 import { createInstanceLock } from './instanceLock.ts'
 import { relaunchAfterExit } from './relaunch.ts'
@@ -19,6 +20,7 @@ interface HostOptions {
 /** The heavy parts are loaded when they are first asked for. */
 export async function createHost({ log, ...surroundings }: HostOptions): Promise<Host> {
   const { name, userDataPath } = surroundings
+  await prepareDataFolder(userDataPath, log)
   const hasDisplay = canShowWindows(process.platform, process.env)
   const schemes = new Set<string>()
   const secondLaunchListeners = new Set<(args: string[]) => void>()
@@ -60,7 +62,8 @@ export async function createHost({ log, ...surroundings }: HostOptions): Promise
   async function closeInvisibleBrowser() {
     const closing = invisibleBrowser
     invisibleBrowser = undefined
-    await closing?.then(browser => browser.close()).catch(() => {})
+    const { closeBrowser } = await import('./browserProcess.ts')
+    await closing?.then(closeBrowser).catch(() => {})
   }
 
   return {
@@ -69,13 +72,14 @@ export async function createHost({ log, ...surroundings }: HostOptions): Promise
       if (!hasDisplay)
         throw new Error('There is no display for a window.')
       const { openBrowserWindow } = await import('./browserWindow.ts')
-      return window = await openBrowserWindow({
-        ...surroundings,
-        window: options,
-        openAddress: address => void openAddress(address).catch(error => log.warn('The system\'s browser could not be opened:', error)),
-      })
+      try {
+        return window = await openBrowserWindow({ ...surroundings, window: options })
+      }
+      catch (error) {
+        throw await isDisplayDead() ? new Error(`The display "${process.env.DISPLAY}" does not answer. Name another one in DISPLAY, or set ZIDEZAREZI_HEADLESS=1 to use the program in a browser.`) : error
+      }
     },
-    takeInstanceLock: () => lock.take(process.argv.slice(2)),
+    takeInstanceLock: greeting => lock.take(process.argv.slice(2), greeting),
     onSecondLaunch: listener => void secondLaunchListeners.add(listener),
     onDeepLink: listener => void deepLinkListeners.add(listener),
     async registerDeepLinks(scheme) {
@@ -127,6 +131,28 @@ export async function createHost({ log, ...surroundings }: HostOptions): Promise
       lock.stop()
     },
   }
+}
+
+/** Nothing that the program does can be kept without it, and it holds what no other user may read. */
+async function prepareDataFolder(path: string, log: HostOptions['log']) {
+  try {
+    await mkdir(path, { recursive: true, mode: 0o700 })
+    await access(path, constants.W_OK)
+  }
+  catch (error) {
+    throw new Error(`The folder for your data cannot be written: ${path} (${(error as Error).message})`)
+  }
+  // Some file systems know no owners.
+  await chmod(path, 0o700).catch(error => log.warn(`Other users of this machine may be able to read ${path}:`, error))
+}
+
+async function isDisplayDead(): Promise<boolean> {
+  if (process.platform !== 'linux' || !process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+    return false
+  const { connectToXServer } = await import('./xServer.ts')
+  const server = await connectToXServer()
+  server?.client.close()
+  return !server
 }
 
 export function canShowWindows(platform: string, env: Record<string, string | undefined>): boolean {

@@ -33,7 +33,7 @@ describe('global shortcuts', () => {
   it('act on their key, whatever locks are on, until they are released', async () => {
     const shortcuts = createGlobalShortcuts()
     const action = vi.fn()
-    expect(await shortcuts.register('CommandOrControl+Shift+k', action)).toBe(true)
+    expect(await shortcuts.register('CommandOrControl+Shift+k', action)).toBe('registered')
     const [control, shift, numLock, k] = [0xFFE3, 0xFFE1, 0xFF7F, 0x6B] as const
     await press(control, shift, k)
     await vi.waitFor(() => expect(action).toHaveBeenCalledTimes(1))
@@ -43,20 +43,20 @@ describe('global shortcuts', () => {
     await press(control, k)
     await shortcuts.unregisterAll()
     await press(control, shift, k)
-    expect(await shortcuts.register('CommandOrControl+Shift+Space', action)).toBe(true)
+    expect(await shortcuts.register('CommandOrControl+Shift+Space', action)).toBe('registered')
     expect(action).toHaveBeenCalledTimes(2)
     shortcuts.stop()
   })
 
   it('are refused while another program holds the key', async () => {
     const [ours, theirs] = [createGlobalShortcuts(), createGlobalShortcuts()]
-    expect(await theirs.register('CommandOrControl+Shift+Up', () => {})).toBe(true)
-    expect(await ours.register('CommandOrControl+Shift+Up', () => {})).toBe(false)
+    expect(await theirs.register('CommandOrControl+Shift+Up', () => {})).toBe('registered')
+    expect(await ours.register('CommandOrControl+Shift+Up', () => {})).toBe('taken')
     await theirs.unregister('CommandOrControl+Shift+Up')
-    expect(await ours.register('CommandOrControl+Shift+Up', () => {})).toBe(true)
+    expect(await ours.register('CommandOrControl+Shift+Up', () => {})).toBe('registered')
     // The window manager's own key for a window's menu.
-    expect(await ours.register('Alt+Space', () => {})).toBe(false)
-    expect(await ours.register('Alt+NoSuchKey', () => {})).toBe(false)
+    expect(await ours.register('Alt+Space', () => {})).toBe('taken')
+    expect(await ours.register('Alt+NoSuchKey', () => {})).toBe('impossible')
     ours.stop()
     theirs.stop()
   })

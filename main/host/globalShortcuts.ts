@@ -59,12 +59,14 @@ export function createGlobalShortcuts(): GlobalShortcuts & { stop: () => void } 
       const accelerator = parseAccelerator(text, process.platform)
       const server = accelerator && await (connecting ??= connect())
       if (!server)
-        return false
+        return 'impossible'
       const key = await findKeyCode(server, accelerator.key)
+      if (!key)
+        return 'impossible'
       const grab = { key, modifiers: modifierMask(accelerator), action }
       const isHeld = [...grabs.values()].some(other => other.key === key && other.modifiers === grab.modifiers)
-      if (!key || isHeld)
-        return false
+      if (isHeld)
+        return 'taken'
       try {
         for (const locks of LOCK_STATES)
           await answer(reply => server.client.GrabKey(server.root, false, grab.modifiers | locks, key, 1, 1, reply))
@@ -72,10 +74,10 @@ export function createGlobalShortcuts(): GlobalShortcuts & { stop: () => void } 
       catch {
         // Another program holds it, at least with one of the locks.
         await release(server, grab)
-        return false
+        return 'taken'
       }
       grabs.set(text, grab)
-      return true
+      return 'registered'
     },
     unregister,
     unregisterAll: async () => void await Promise.all([...grabs.keys()].map(unregister)),

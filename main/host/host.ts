@@ -6,8 +6,11 @@ export interface Host {
   /** False on a server or in a container: the page is then opened by hand in any browser. */
   hasDisplay: boolean
   openWindow: (options: WindowOptions) => Promise<HostWindow>
-  /** False when another running instance holds the data folder; its `onSecondLaunch` then gets our arguments. */
-  takeInstanceLock: () => Promise<boolean>
+  /**
+   * Nothing when the data folder is ours now. When another running instance holds it, that one's
+   * greeting; its `onSecondLaunch` then gets our arguments.
+   */
+  takeInstanceLock: (greeting: string) => Promise<string | undefined>
   onSecondLaunch: (listener: (args: string[]) => void) => void
   /** Addresses of a registered scheme, opened elsewhere in the system; `onSecondLaunch` does not get them as well. */
   onDeepLink: (listener: (address: string) => void) => void
@@ -15,8 +18,8 @@ export interface Host {
   displays: () => Promise<Display[]>
   showOpenDialog: (options: OpenDialogOptions) => Promise<OpenDialogResult>
   shortcuts: GlobalShortcuts
-  /** "", "DIRECT" or "PROXY host:port; …" for this address. */
-  resolveProxy: (address: string) => Promise<string>
+  /** "DIRECT" or "PROXY host:port" for this address; nothing when the system leaves it to the environment. */
+  resolveProxy: (address: string) => Promise<string | undefined>
   encryption: StringEncryption
   openAddress: (address: string) => Promise<void>
   /** Answers the reason when it cannot be opened, else empty text. */
@@ -43,6 +46,8 @@ export interface WindowOptions {
   hasWebSecurity: boolean
   hasSpellCheck: boolean
   icon?: string
+  /** Gets the web addresses for which the page wanted to leave its own or to open a window. */
+  openLink: (address: string) => void
   /** Changes the response headers that the page gets; nothing: leave the response alone. */
   rewriteResponseHeaders?: (address: string, headers: HeaderEntry[]) => HeaderEntry[] | undefined
 }
@@ -89,9 +94,11 @@ export interface OpenDialogOptions {
 }
 export interface OpenDialogResult { canceled: boolean, filePaths: string[] }
 
+/** "taken": another program or another shortcut of ours holds it. "impossible": this system cannot give it to anyone. */
+export type ShortcutOutcome = 'registered' | 'taken' | 'impossible'
+
 export interface GlobalShortcuts {
-  /** False when the shortcut cannot be had, for instance because another program holds it. */
-  register: (accelerator: string, action: () => void) => Promise<boolean>
+  register: (accelerator: string, action: () => void) => Promise<ShortcutOutcome>
   unregister: (accelerator: string) => Promise<void>
   unregisterAll: () => Promise<void>
 }

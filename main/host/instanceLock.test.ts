@@ -21,7 +21,7 @@ afterEach(async () => {
 async function startOwner(): Promise<{ process: ChildProcess, hasLock: boolean }> {
   const script = `
     const { createInstanceLock } = await import(${JSON.stringify(join(import.meta.dirname, 'instanceLock.ts'))})
-    console.log(await createInstanceLock({ userDataPath: ${JSON.stringify(userDataPath)}, onSecondLaunch() {} }).take([]))
+    console.log(await createInstanceLock({ userDataPath: ${JSON.stringify(userDataPath)}, onSecondLaunch() {} }).take([]) === undefined)
     setInterval(() => {}, 1000)`
   const process = spawn(globalThis.process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
   owners.push(process)
@@ -33,11 +33,11 @@ it('gives the arguments of a second launch to the owner', async () => {
   const onSecondLaunch = vi.fn()
   const owner = createInstanceLock({ userDataPath, onSecondLaunch })
   const second = createInstanceLock({ userDataPath, onSecondLaunch() {} })
-  expect(await owner.take([])).toBe(true)
-  expect(await second.take(['vorn://a?b=1', 'ü\n'])).toBe(false)
+  expect(await owner.take([], 'come in')).toBeUndefined()
+  expect(await second.take(['vorn://a?b=1', 'ü\n'])).toBe('come in')
   expect(onSecondLaunch.mock.calls).toEqual([[['vorn://a?b=1', 'ü\n']]])
   owner.stop()
-  expect(await second.take([])).toBe(true)
+  expect(await second.take([])).toBeUndefined()
   second.stop()
 })
 

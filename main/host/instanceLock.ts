@@ -1,6 +1,6 @@
 import type { Server, Socket } from 'node:net'
 import { createHash } from 'node:crypto'
-import { access, constants, mkdir, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -18,24 +18,28 @@ interface InstanceLockOptions {
   onSecondLaunch: (args: string[]) => void
 }
 
+/** What a running instance answers to a later start. */
+interface Owner { id: string, greeting: string }
+
 /** One running instance owns the data folder; later ones hand it their arguments. */
 export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLockOptions) {
   const path = lockAddress(userDataPath, process.platform)
   const id = crypto.randomUUID()
   let server: Server | undefined
 
-  async function take(args: string[]): Promise<boolean> {
+  /** Nothing when the folder is ours now, else the greeting of the instance that has it. */
+  async function take(args: string[], greeting = ''): Promise<string | undefined> {
     if (server)
-      return true
-    await assertWritable()
+      return undefined
     for (let attempt = 0; attempt < 5; attempt++) {
-      const started = await listen(path, socket => receive(socket, id, onSecondLaunch))
+      const started = await listen(path, socket => receive(socket, `${id}\n${greeting}`, onSecondLaunch))
       if (started && (attempt === 0 || await stillOwns())) {
         server = started
-        return true
+        return undefined
       }
-      if (await handOver(path, args) !== undefined)
-        return false
+      const owner = await handOver(path, args)
+      if (owner)
+        return owner.greeting
       // Its owner was killed and could not remove it.
       if (process.platform !== 'win32')
         await rm(path, { force: true })
@@ -43,22 +47,11 @@ export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLoc
     throw new Error(`The lock of the data folder can neither be taken nor asked: ${path}`)
   }
 
-  /** Nothing that the program does can be kept otherwise. */
-  async function assertWritable(): Promise<void> {
-    try {
-      await mkdir(userDataPath, { recursive: true })
-      await access(userDataPath, constants.W_OK)
-    }
-    catch (error) {
-      throw new Error(`The folder for your data cannot be written: ${userDataPath} (${(error as Error).message})`)
-    }
-  }
-
   /** Two starters may both have removed the dead socket; the later one's is the one that counts. */
   async function stillOwns(): Promise<boolean> {
     await wait(RECOVERY_PAUSE)
     // The loser leaves its server open: closing it would remove the winner's socket.
-    return await handOver(path, undefined) === id
+    return (await handOver(path, undefined))?.id === id
   }
 
   return {
@@ -84,7 +77,7 @@ function listen(address: string, onConnection: (socket: Socket) => void): Promis
   })
 }
 
-function receive(socket: Socket, id: string, onSecondLaunch: (args: string[]) => void) {
+function receive(socket: Socket, answer: string, onSecondLaunch: (args: string[]) => void) {
   let text = ''
   socket.setEncoding('utf8')
   socket.on('error', () => socket.destroy())
@@ -94,7 +87,7 @@ function receive(socket: Socket, id: string, onSecondLaunch: (args: string[]) =>
       return socket.destroy()
     if (!text.endsWith('\n'))
       return
-    socket.end(id)
+    socket.end(answer)
     const args = readArguments(text)
     if (args)
       onSecondLaunch(args)
@@ -111,17 +104,20 @@ function readArguments(text: string): string[] | undefined {
   }
 }
 
-/** The owner's id; empty when it is too busy to answer; nothing when there is no owner. */
-function handOver(path: string, args: string[] | undefined): Promise<string | undefined> {
+/** Both texts are empty when the owner is too busy to answer; nothing when there is no owner. */
+function handOver(path: string, args: string[] | undefined): Promise<Owner | undefined> {
   return new Promise((resolve) => {
-    let owner = ''
+    let answer = ''
     const socket = createConnection(path)
     socket.setEncoding('utf8')
     socket.setTimeout(ANSWER_TIMEOUT, () => socket.destroy())
     socket.once('connect', () => {
       socket.write(`${JSON.stringify(args ?? null)}\n`)
-      socket.on('data', part => owner += String(part))
-      socket.once('close', () => resolve(owner))
+      socket.on('data', part => answer += String(part))
+      socket.once('close', () => {
+        const [id = '', greeting = ''] = answer.split('\n')
+        resolve({ id, greeting })
+      })
     })
     socket.on('error', () => resolve(undefined))
   })

@@ -61,5 +61,5 @@ async function open(target: string) {
   if (code === undefined)
     throw new Error('The command "xdg-open" is missing: install the package xdg-utils.')
   if (code !== 0)
-    throw new Error(`The system has no program that opens ${target}`)
+    throw new Error('The system has no program that opens this')
 }

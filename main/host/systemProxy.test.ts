@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { chooseProxy, parseGnomeSettings, parseMacSettings, parseWindowsSettings, settingsFromEnvironment } from './systemProxy.ts'
+import { chooseProxy, parseGnomeSettings, parseMacSettings, parseWindowsSettings } from './systemProxy.ts'
 
 const gnome = `org.gnome.system.proxy ignore-hosts ['localhost', '*.intern']
 org.gnome.system.proxy mode 'manual'
@@ -36,10 +36,7 @@ describe('the system proxy', () => {
     ['on Windows, by scheme', parseWindowsSettings(windows('http=a:1;https=b:2')), 'https://web.example', 'PROXY b:2'],
     ['on Windows, for a name without dots', parseWindowsSettings(windows('proxy:8080')), 'http://wiki', 'DIRECT'],
     ['on Windows, switched off', parseWindowsSettings(windows('proxy:8080', '0x0')), 'https://web.example', 'DIRECT'],
-    ['of the environment', settingsFromEnvironment({ HTTPS_PROXY: 'http://user:pass@proxy:3128' }), 'https://web.example', 'PROXY proxy:3128'],
-    ['of the environment, for all', settingsFromEnvironment({ all_proxy: 'socks5://socks.example' }), 'https://web.example', 'SOCKS5 socks.example:1080'],
-    ['of the environment, for an exception', settingsFromEnvironment({ https_proxy: 'http://proxy:3128', no_proxy: '.example, other' }), 'https://web.example', 'DIRECT'],
-    ['never for this machine', settingsFromEnvironment({ http_proxy: 'http://proxy:3128' }), 'http://127.0.0.1:11434', 'DIRECT'],
+    ['never for this machine', parseWindowsSettings(windows('proxy:8080')), 'http://127.0.0.1:11434', 'DIRECT'],
   ])('%s', (_, settings, address, expected) => {
     expect(chooseProxy(address, settings!)).toBe(expected)
   })

@@ -9,9 +9,10 @@ export interface ProxySettings {
   bypass: string[]
 }
 
-/** "DIRECT" or "PROXY host:port", the way that the system's settings lead to this address. */
-export async function resolveSystemProxy(address: string): Promise<string> {
-  return chooseProxy(address, await readSystemSettings() ?? settingsFromEnvironment(process.env))
+/** "DIRECT" or "PROXY host:port", the way that the system's settings lead to this address. Nothing when it has none of its own. */
+export async function resolveSystemProxy(address: string): Promise<string | undefined> {
+  const settings = await readSystemSettings()
+  return settings && chooseProxy(address, settings)
 }
 
 async function readSystemSettings(): Promise<ProxySettings | undefined> {
@@ -45,21 +46,6 @@ function isBypassed(hostname: string, rule: string): boolean {
   const name = rule.toLowerCase().replace(/^\./, '')
   return hostname === name || hostname.endsWith(`.${name}`)
 }
-
-export function settingsFromEnvironment(env: Record<string, string | undefined>): ProxySettings {
-  const read = (name: string) => URL.parse(env[name] || env[name.toUpperCase()] || '')
-  const settings: ProxySettings = { bypass: splitList(env.no_proxy || env.NO_PROXY) }
-  for (const [scheme, proxy] of [['http', read('http_proxy')], ['https', read('https_proxy')]] as const) {
-    const chosen = proxy ?? read('all_proxy')
-    if (chosen?.protocol.startsWith('socks'))
-      settings.socks ??= withPort(chosen, 1080)
-    else if (chosen)
-      settings[scheme] = withPort(chosen, chosen.protocol === 'https:' ? 443 : 80)
-  }
-  return settings
-}
-
-const withPort = ({ hostname, port }: URL, usual: number) => `${hostname}:${port || usual}`
 
 /** Nothing unless the user set proxies by hand: other desktops keep theirs in the environment. */
 export function parseGnomeSettings(text: string): ProxySettings | undefined {

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import type { DesktopFrame, PageFrame } from '#shared/bridgeFrames.ts'
-import type { Caller, ChannelRouter, NotifyToWindow } from './channelRegistry.ts'
+import type { Caller, ChannelRouter } from './channelRegistry.ts'
 import { WebSocket, WebSocketServer } from 'ws'
 import { createFrameCodec, PIECE_SIZE } from '#shared/bridgeFrames.ts'
 
@@ -16,7 +16,7 @@ interface BridgeServerOptions {
 /** Speaks with the pages over their sockets. Who may connect is decided before `accept`. */
 export function createBridgeServer({ channels, log }: BridgeServerOptions) {
   const server = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: PIECE_SIZE })
-  const pages = new Map<WebSocket, Caller>()
+  const sockets = new Set<WebSocket>()
 
   function attach(socket: WebSocket) {
     const codec = createFrameCodec<DesktopFrame, PageFrame>({ sendMessage: message => socket.send(message) })
@@ -49,7 +49,7 @@ export function createBridgeServer({ channels, log }: BridgeServerOptions) {
       if (frame[0] === 'request')
         void answer(frame[1], frame[2], frame[3])
       else
-        channels.deliver(frame[1], frame[2])
+        channels.deliver(caller, frame[1], frame[2])
     }
 
     socket.on('message', (data, isBinary) => {
@@ -64,23 +64,16 @@ export function createBridgeServer({ channels, log }: BridgeServerOptions) {
     })
     socket.on('error', error => log.error('The page\'s connection failed', error))
     socket.on('close', () => {
-      pages.delete(socket)
+      sockets.delete(socket)
       closing.abort()
     })
-    pages.set(socket, caller)
-  }
-
-  const notify: NotifyToWindow = (channel, payload) => {
-    for (const page of pages.values())
-      page.send(channel, payload)
+    sockets.add(socket)
   }
 
   return {
     accept: (request: IncomingMessage, socket: Duplex, head: Buffer) => server.handleUpgrade(request, socket, head, attach),
-    notify,
-    hasPage: () => pages.size > 0,
     stop() {
-      for (const socket of pages.keys())
+      for (const socket of sockets)
         socket.terminate()
       server.close()
     },

@@ -46,7 +46,7 @@ export interface DesktopArea {
 export interface ChannelRouter {
   /** The handler's value or promise; throws when the channel has no handler. */
   answer: (caller: Caller, channel: string, args: unknown[]) => unknown
-  deliver: (channel: string, args: unknown[]) => void
+  deliver: (caller: Caller, channel: string, args: unknown[]) => void
 }
 
 export function handleAll(channels: ChannelRegistry, handlers: RequestHandlers) {
@@ -84,7 +84,7 @@ export function createChannelRegistry(): ChannelRegistry & ChannelRouter {
         throw new Error(`No handler registered for "${channel}"`)
       return handler(caller, ...args)
     },
-    deliver(channel, args) {
+    deliver(_caller, channel, args) {
       for (const listener of listeners.get(channel) ?? [])
         listener(...args)
     },

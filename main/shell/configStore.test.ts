@@ -46,3 +46,10 @@ it.each([['half a file', '{"windowAlwaysOnTop": tr'], ['no record', '[1]']])('st
   expect(readFileSync(join(folder, copy), 'utf8')).toBe(damaged)
   expect(log.warn).toHaveBeenCalledOnce()
 })
+
+it('takes a value of the wrong kind for a missing one', () => {
+  writeFileSync(path, '{"globalToggleShortcut": 42, "mcp": null}')
+  const store = reopen()
+  expect([store.get('globalToggleShortcut', ''), store.get('mcp', {}), store.get('mcp.port', 1)]).toEqual(['', {}, 1])
+  expect(store.get('globalToggleShortcut')).toBe(42)
+})

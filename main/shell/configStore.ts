@@ -8,6 +8,7 @@ type Settings = Record<string, unknown>
 /** The settings of the shell and of the desktop services. A key with dots is a path into nested records. */
 export interface ConfigStore {
   get: {
+    /** A stored value of another kind than the fallback counts as none. */
     <T>(key: string, fallback: T): T
     (key: string): unknown
   }
@@ -22,7 +23,10 @@ interface ConfigStoreOptions {
 }
 
 export function createConfigStore({ path, log }: ConfigStoreOptions): ConfigStore {
-  let settings = readSettings()
+  let settings: Settings | undefined
+
+  /** Read with the first question, when the log is open and can tell of a damaged file. */
+  const all = () => settings ??= readSettings()
 
   function readSettings(): Settings {
     let text: string
@@ -60,25 +64,25 @@ export function createConfigStore({ path, log }: ConfigStoreOptions): ConfigStor
   function write() {
     mkdirSync(dirname(path), { recursive: true })
     const unfinished = `${path}.new`
-    writeFileSync(unfinished, JSON.stringify(settings, null, 2), { mode: 0o600, flush: true })
+    writeFileSync(unfinished, JSON.stringify(all(), null, 2), { mode: 0o600, flush: true })
     renameSync(unfinished, path)
   }
 
   function get(key: string, fallback?: unknown) {
-    let value: unknown = settings
+    let value: unknown = all()
     for (const name of key.split('.')) {
       if (!isRecord(value) || !Object.hasOwn(value, name))
         return fallback
       value = value[name]
     }
-    return structuredClone(value)
+    return fallback === undefined || fallback === null || kindOf(value) === kindOf(fallback) ? structuredClone(value) : fallback
   }
 
   /** The record that holds the last name of the key. */
   function findParent(key: string, create: boolean): { parent: Settings, name: string } | undefined {
     const names = key.split('.')
     const name = names.pop()!
-    let parent = settings
+    let parent = all()
     for (const step of names) {
       const next = Object.hasOwn(parent, step) ? parent[step] : undefined
       if (isRecord(next)) {
@@ -118,5 +122,7 @@ export function createConfigStore({ path, log }: ConfigStoreOptions): ConfigStor
 function isRecord(value: unknown): value is Settings {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
+
+const kindOf = (value: unknown) => Array.isArray(value) ? 'list' : value === null ? 'nothing' : typeof value
 
 export const configsStore = createConfigStore({ path: join(userDataPath, 'Gifnoc.nosj'), log: createDesktopLogger() })

@@ -1,8 +1,8 @@
+import type { Caller } from './channelRegistry.ts'
 import type { ConfigStore } from './configStore.ts'
 import { expect, it, vi } from 'vitest'
 import { createChannelRegistry } from './channelRegistry.ts'
 import { createGlobalShortcutArea } from './globalShortcut.ts'
-import { silentPage } from './silentPage.ts'
 
 function setUp(stored: string | undefined, takenByOthers: string[]) {
   const settings = new Map<string, unknown>(stored ? [['globalToggleShortcut', stored]] : [])
@@ -11,9 +11,11 @@ function setUp(stored: string | undefined, takenByOthers: string[]) {
     shortcuts: {
       async register(accelerator) {
         if (takenByOthers.includes(accelerator) || held.has(accelerator))
-          return false
+          return 'taken'
+        if (accelerator === 'Hyper+k')
+          return 'impossible'
         held.add(accelerator)
-        return true
+        return 'registered'
       },
       unregister: async accelerator => void held.delete(accelerator),
       unregisterAll: async () => held.clear(),
@@ -28,19 +30,19 @@ function setUp(stored: string | undefined, takenByOthers: string[]) {
   })
   const channels = createChannelRegistry()
   area.register(channels)
-  const caller = silentPage()
   return {
     area,
     held,
     stored: () => settings.get('globalToggleShortcut'),
-    ask: (channel: string, ...args: unknown[]) => channels.answer(caller, channel, args),
+    ask: (channel: string, ...args: unknown[]) => channels.answer({} as Caller, channel, args),
   }
 }
 
 it('falls back to the previous shortcut when the new one cannot be had', async () => {
   const { area, held, stored, ask } = setUp('Alt+Space', ['Alt+k'])
-  expect(await area.registerStored()).toBe(true)
+  await area.init!()
   expect(await ask('globalShortcut:update', 'Alt+k')).toEqual({ success: false, error: 'Shortcut already in use by another application' })
+  expect(await ask('globalShortcut:update', 'Hyper+k')).toEqual({ success: false, error: expect.not.stringContaining('another application') })
   expect([...held]).toEqual(['Alt+Space'])
   expect(ask('globalShortcut:getCurrent')).toBe('Alt+Space')
   expect(stored()).toBe('Alt+Space')
@@ -48,7 +50,7 @@ it('falls back to the previous shortcut when the new one cannot be had', async (
 
 it('keeps a shortcut that was refused at start for the next one', async () => {
   const { area, stored, ask } = setUp('Alt+k', ['Alt+k'])
-  expect(await area.registerStored()).toBe(false)
+  await area.init!()
   expect(ask('globalShortcut:getCurrent')).toBeNull()
   expect(stored()).toBe('Alt+k')
   await ask('globalShortcut:update', '')

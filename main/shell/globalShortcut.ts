@@ -1,4 +1,4 @@
-import type { GlobalShortcuts } from '#main/host/host.ts'
+import type { GlobalShortcuts, ShortcutOutcome } from '#main/host/host.ts'
 import type { SuccessRecord } from '#shared/channels/statusResult.ts'
 import type { DesktopArea } from './channelRegistry.ts'
 import type { ConfigStore } from './configStore.ts'
@@ -14,7 +14,7 @@ interface GlobalShortcutOptions {
 }
 
 /** The one key combination that shows or hides the window from anywhere in the system. */
-export function createGlobalShortcutArea({ shortcuts, store, log, toggleWindow }: GlobalShortcutOptions): DesktopArea & { registerStored: () => Promise<boolean> } {
+export function createGlobalShortcutArea({ shortcuts, store, log, toggleWindow }: GlobalShortcutOptions): DesktopArea {
   let current: string | undefined
 
   async function release() {
@@ -25,26 +25,22 @@ export function createGlobalShortcutArea({ shortcuts, store, log, toggleWindow }
     return previous
   }
 
-  async function take(accelerator: string): Promise<boolean> {
-    const taken = await shortcuts.register(accelerator, toggleWindow)
-    if (taken)
+  async function take(accelerator: string): Promise<ShortcutOutcome> {
+    const outcome = await shortcuts.register(accelerator, toggleWindow)
+    if (outcome === 'registered')
       current = accelerator
-    return taken
+    return outcome
   }
 
-  async function registerStored(): Promise<boolean> {
+  async function registerStored(): Promise<void> {
     const accelerator = store.get(STORE_KEY, '')
     await release()
-    if (!accelerator) {
-      log.debug('No global shortcut configured; skipping registration')
-      return true
-    }
-    const taken = await take(accelerator)
-    if (taken)
+    if (!accelerator)
+      return log.debug('No global shortcut configured; skipping registration')
+    if (await take(accelerator) === 'registered')
       log.info(`Global shortcut ${accelerator} registered successfully`)
     else
       log.error(`Global shortcut registration failed for ${accelerator}`)
-    return taken
   }
 
   async function update(accelerator?: string | null): Promise<SuccessRecord> {
@@ -54,11 +50,12 @@ export function createGlobalShortcutArea({ shortcuts, store, log, toggleWindow }
       log.info('Global shortcut cleared')
       return { success: true }
     }
-    if (!await take(accelerator)) {
+    const outcome = await take(accelerator)
+    if (outcome !== 'registered') {
       log.error(`Failed to register global shortcut: ${accelerator}`)
       if (previous)
         await take(previous)
-      return { success: false, error: 'Shortcut already in use by another application' }
+      return { success: false, error: outcome === 'taken' ? 'Shortcut already in use by another application' : 'This system cannot give the program such a shortcut' }
     }
     store.set(STORE_KEY, accelerator)
     log.info(`Global shortcut updated to: ${accelerator}`)
@@ -69,7 +66,7 @@ export function createGlobalShortcutArea({ shortcuts, store, log, toggleWindow }
   let lastUpdate: Promise<unknown> = Promise.resolve()
 
   return {
-    registerStored,
+    init: registerStored,
     register(channels) {
       channels.handle('globalShortcut:update', (accelerator) => {
         const updated = lastUpdate.then(() => update(accelerator))

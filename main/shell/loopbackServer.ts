@@ -22,8 +22,8 @@ interface LoopbackServerOptions {
 }
 
 /**
- * Serves the UI to this machine and opens the bridge to those who hold the key: the program's own
- * window shows it when it connects, any other browser keeps it in a cookie after the first visit.
+ * Serves the UI to this machine and opens the bridge to the pages that show the key. No browser gets
+ * it as a cookie, since it would send that to every other server of this machine too.
  */
 export async function startLoopbackServer({ preferredPort, key, answerPage, bridgeScript, acceptSocket }: LoopbackServerOptions) {
   const server = createServer((request, response) => {
@@ -37,8 +37,6 @@ export async function startLoopbackServer({ preferredPort, key, answerPage, brid
       socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n')
   })
   const port = await listen()
-  // Browsers send cookies to every port of a host, so each running copy needs a name of its own.
-  const cookieName = `zidezarezi-${port}`
 
   async function listen(): Promise<number> {
     for (let candidate = preferredPort; ; candidate++) {
@@ -63,7 +61,7 @@ export async function startLoopbackServer({ preferredPort, key, answerPage, brid
     return pathname === BRIDGE_SOCKET_PATH
       && isOwnHost(request)
       && origin === `http://${host}`
-      && (isKey(searchParams.get('key')) || isKey(readCookie(request)))
+      && isKey(searchParams.get('key'))
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
@@ -73,31 +71,17 @@ export async function startLoopbackServer({ preferredPort, key, answerPage, brid
     if (request.method !== 'GET' && request.method !== 'HEAD')
       return write(response, { status: 405, headers: {}, body: '' })
 
-    const showsKey = isKey(searchParams.get('key'))
-    const holdsKey = showsKey || isKey(readCookie(request))
-    if (pathname === BRIDGE_SCRIPT_PATH)
-      return write(response, await answerBridgeScript(request, holdsKey))
+    if (pathname === BRIDGE_SOCKET_PATH)
+      return write(response, { status: isKey(searchParams.get('key')) ? 204 : 403, headers: {}, body: '' })
+    if (pathname === BRIDGE_SCRIPT_PATH) {
+      const headers = { 'Content-Type': 'text/javascript; charset=utf-8', 'Cache-Control': 'no-store', 'Cross-Origin-Resource-Policy': 'same-origin' }
+      return write(response, { status: 200, headers, body: await bridgeScript() })
+    }
 
     const page = await answerPage(pathname, search)
-    if (holdsKey && page.headers['Content-Type']?.startsWith('text/html'))
+    if (page.headers['Content-Type']?.startsWith('text/html'))
       page.body = withBridgeScript(page.body)
-    if (showsKey)
-      page.headers['Set-Cookie'] = `${cookieName}=${key}; Path=/; HttpOnly; SameSite=Strict`
     write(response, page)
-  }
-
-  async function answerBridgeScript(request: IncomingMessage, holdsKey: boolean): Promise<UiAnswer> {
-    // A page on another port is the same site to the browser and would send our cookie along.
-    const isOwnPage = ['same-origin', undefined].includes(request.headers['sec-fetch-site'] as string | undefined)
-    if (!holdsKey || !isOwnPage)
-      return { status: 404, headers: {}, body: 'Not Found' }
-    const headers = { 'Content-Type': 'text/javascript; charset=utf-8', 'Cache-Control': 'no-store', 'Cross-Origin-Resource-Policy': 'same-origin' }
-    return { status: 200, headers, body: await bridgeScript() }
-  }
-
-  function readCookie(request: IncomingMessage): string | undefined {
-    const prefix = `${cookieName}=`
-    return request.headers.cookie?.split('; ').find(cookie => cookie.startsWith(prefix))?.slice(prefix.length)
   }
 
   function isKey(shown: string | null | undefined): boolean {

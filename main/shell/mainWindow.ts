@@ -11,12 +11,13 @@ interface MainWindowOptions {
   store: ConfigStore
   log: Pick<DesktopLogger, 'warn' | 'error'>
   address: string
+  openLink: (address: string) => Promise<void>
   bridgeScript: (options: { hasSpellCheck: boolean }) => Promise<string>
   onClosed: () => void
 }
 
 /** The program's one window. It can be closed and opened again while the process lives. */
-export function createMainWindow({ host, store, log, address, bridgeScript, onClosed }: MainWindowOptions) {
+export function createMainWindow({ host, store, log, address, openLink, bridgeScript, onClosed }: MainWindowOptions) {
   let current: HostWindow | undefined
   let opening: Promise<HostWindow> | undefined
 
@@ -35,10 +36,11 @@ export function createMainWindow({ host, store, log, address, bridgeScript, onCl
       hasWebSecurity: !isWebSecurityDisabled,
       hasSpellCheck,
       icon: findIcon(),
+      openLink: address => void openLink(address),
       rewriteResponseHeaders: openResponseToPage,
     })
     current = window
-    watchMainWindowState(window, store)
+    watchMainWindowState({ window, store, log })
     window.onClosed(() => {
       current = undefined
       onClosed()

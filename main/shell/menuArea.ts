@@ -9,12 +9,12 @@ interface MenuAreaOptions {
   template: MenuTemplate
   window: MainWindow
   notifyToWindow: NotifyToWindow
-  openAddress: (address: string) => Promise<void>
+  openLink: (address: string) => Promise<void>
   quit: () => void
 }
 
 /** Gives the page its menu bar and does what the page cannot do itself. */
-export function createMenuArea({ template, window, notifyToWindow, openAddress, quit }: MenuAreaOptions): DesktopArea {
+export function createMenuArea({ template, window, notifyToWindow, openLink, quit }: MenuAreaOptions): DesktopArea {
   const commands: Record<MenuCommandId, () => void | Promise<void>> = {
     'mode:normal': () => notifyToWindow('onRequestModeChange', { mode: 'normal' }),
     'mode:zen': () => notifyToWindow('onRequestModeChange', { mode: 'zen' }),
@@ -25,7 +25,7 @@ export function createMenuArea({ template, window, notifyToWindow, openAddress, 
     'openDocumentation': () => {
       const address = new URL(addressOf('documentation'))
       address.searchParams.set('ref', 'app_help')
-      return openAddress(address.href)
+      return openLink(address.href)
     },
   }
 

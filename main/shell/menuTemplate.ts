@@ -1,4 +1,5 @@
 import type { MenuItem, MenuRole, MenuTemplate } from '#shared/channels/menu.ts'
+import { hasAddress } from '#shared/addresses.ts'
 
 const separator: MenuItem = { kind: 'separator' }
 
@@ -38,24 +39,24 @@ export function buildMenuTemplate({ isMac, isDev, name }: MenuOptions): MenuTemp
     command('fontSize:decrease', 'Decrease Font Size', 'Ctrl+Shift+,'),
     command('fontSize:reset', 'Reset Font Size', 'Ctrl+Shift+0'),
   ]
-  const help: MenuTemplate[number] = { role: 'help', items: [command('openDocumentation', 'Browse Vorn Studio Docs')] }
+  const help: MenuTemplate = hasAddress('documentation') ? [{ role: 'help', items: [command('openDocumentation', 'Browse Vorn Studio Docs')] }] : []
 
   if (!isMac) {
     return [
-      { label: 'File', items: [role('quit')] },
+      { label: 'File', items: [role('quit', 'Ctrl+Q')] },
       { label: 'Edit', items: [role('undo'), role('redo'), separator, role('cut'), role('copy'), role('paste'), role('delete'), separator, role('selectAll')] },
       { label: 'View', items: view },
       { label: 'Window', items: [role('minimize'), role('zoom'), role('close', 'Ctrl+Shift+W')] },
-      help,
+      ...help,
     ]
   }
   const speech: MenuItem = { kind: 'submenu', label: 'Speech', items: [role('startSpeaking'), role('stopSpeaking')] }
   return [
-    { label: name, items: [role('about'), separator, role('services'), separator, role('hide', 'Cmd+H'), role('hideothers', 'Cmd+Shift+H'), separator, role('quit')] },
+    { label: name, items: [role('about'), separator, role('services'), separator, role('hide', 'Cmd+H'), role('hideothers', 'Cmd+Shift+H'), separator, role('quit', 'Cmd+Q')] },
     { label: 'File', items: [role('close', 'Cmd+Shift+W')] },
     { label: 'Edit', items: [role('undo'), role('redo'), separator, role('cut'), role('copy'), role('paste'), role('pasteAndMatchStyle'), role('delete'), role('selectAll'), separator, speech] },
     { label: 'View', items: view },
     { label: 'Window', items: [role('minimize'), role('zoom'), separator, role('front'), separator] },
-    help,
+    ...help,
   ]
 }

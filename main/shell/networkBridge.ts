@@ -26,7 +26,7 @@ export function createNetworkBridgeArea({ log }: { log: Pick<DesktopLogger, 'err
         headers,
         signal: AbortSignal.any([controller.signal, caller.gone]),
         cache: headers?._cache as RequestInit['cache'],
-        body: body === undefined ? undefined : Buffer.from(body, 'base64'),
+        body,
       })
     }
     catch (error) {
@@ -44,7 +44,7 @@ export function createNetworkBridgeArea({ log }: { log: Pick<DesktopLogger, 'err
     try {
       for await (const piece of response.body ?? []) {
         if (piece.length > 0)
-          caller.send(channels.chunk, { chunk: Buffer.from(piece).toString('base64') })
+          caller.send(channels.chunk, { chunk: piece })
         await caller.drained()
       }
       caller.send(channels.done, {})

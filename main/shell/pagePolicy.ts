@@ -20,7 +20,7 @@ const contentSecurityPolicy = [
 
 /** With these two the page may share memory between its threads. */
 export const isolationHeaders = {
-  'Cross-Origin-Embedder-Policy': 'require-corp',
+  'Cross-Origin-Embedder-Policy': 'credentialless',
   'Cross-Origin-Opener-Policy': 'same-origin',
 }
 

@@ -4,6 +4,7 @@ import type { ConfigStore } from './configStore.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
 import { randomBytes } from 'node:crypto'
 import { basename, dirname, join } from 'node:path'
+import { createActivePage } from './activePage.ts'
 import { makeBridgeScript } from './bridgeScript.ts'
 import { createBridgeServer } from './bridgeServer.ts'
 import { answerFromDevServer } from './devServerPages.ts'
@@ -25,8 +26,11 @@ interface PageServerOptions {
 
 /** Serves the UI and connects its pages with the channels, for those who hold this start's key. */
 export async function startPageServer({ channels, store, log }: PageServerOptions) {
-  const key = randomBytes(32).toString('base64url')
-  const bridge = createBridgeServer({ channels, log })
+  // After a restart that the program made itself, its pages find it again.
+  const key = process.env.ZIDEZAREZI_KEY || randomBytes(32).toString('base64url')
+  delete process.env.ZIDEZAREZI_KEY
+  const activePage = createActivePage(channels)
+  const bridge = createBridgeServer({ channels: activePage.router, log })
   const uiFolder = join(applicationFolder, 'dist', 'ui')
 
   function makeScript(settings: Pick<BridgeSettings, 'isOwnWindow' | 'origin' | 'key'>) {
@@ -49,8 +53,9 @@ export async function startPageServer({ channels, store, log }: PageServerOption
 
   return {
     port: server.port,
-    notifyToWindow: bridge.notify,
-    hasPage: bridge.hasPage,
+    key,
+    notifyToWindow: activePage.notify,
+    restPage: activePage.rest,
     windowScript: () => makeScript({ isOwnWindow: true, origin: WINDOW_ORIGIN, key }),
     /** For a person who opens the program in a browser of their own. */
     addressWithKey: `http://localhost:${server.port}/?key=${key}`,

@@ -1,25 +1,22 @@
-import type { Host } from '#main/host/host.ts'
 import type { DesktopArea, NotifyToWindow, RequestHandlers } from './channelRegistry.ts'
 import type { ConfigStore } from './configStore.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
 import type { MainWindow } from './mainWindow.ts'
 import { stat } from 'node:fs/promises'
-import { APP_LIFECYCLE_IPC_CHANNELS } from '#shared/channels/shell.ts'
 import { handleAll, removeAll } from './channelRegistry.ts'
 import { whoAmI } from './whoAmI.ts'
 
 interface ShellAreaOptions {
-  host: Host
   store: ConfigStore
   log: Pick<DesktopLogger, 'error'>
   window: MainWindow
   notifyToWindow: NotifyToWindow
-  confirmQuit: () => void
+  openLink: (address: string) => Promise<void>
   restart: () => void
 }
 
 /** The switches and questions that the shell answers itself. */
-export function createShellArea({ host, store, log, window, notifyToWindow, confirmQuit, restart }: ShellAreaOptions): DesktopArea {
+export function createShellArea({ store, log, window, notifyToWindow, openLink, restart }: ShellAreaOptions): DesktopArea {
   const handlers: RequestHandlers = {
     'getWhoAmI': () => whoAmI('local'),
     'isDirectory': async function (path) {
@@ -53,21 +50,12 @@ export function createShellArea({ host, store, log, window, notifyToWindow, conf
       await window.current()?.setAlwaysOnTop(enabled)
       return { success: true, enabled }
     },
-    'window:openLink': async function (address) {
-      if (/^https?:$/.test(URL.parse(address)?.protocol ?? ''))
-        await host.openAddress(address)
-    },
+    'window:openLink': openLink,
     'window:pathOfFile': fileReference => window.current()?.pathOfFile(fileReference) ?? '',
   }
 
   return {
-    register(channels) {
-      handleAll(channels, handlers)
-      channels.listen(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT_ACK, confirmQuit)
-    },
-    unregister(channels) {
-      removeAll(channels, handlers)
-      channels.removeListeners(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT_ACK)
-    },
+    register: channels => handleAll(channels, handlers),
+    unregister: channels => removeAll(channels, handlers),
   }
 }

@@ -4,15 +4,12 @@ import { createShutdown } from './shutdown.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-function setUp({ hasPage = true } = {}) {
+function setUp() {
   const steps: string[] = []
   const step = (name: string) => () => void steps.push(name)
   const shutdown = createShutdown({
     log: { info: () => {} },
-    askPage: () => {
-      steps.push('ask')
-      return hasPage
-    },
+    restPage: () => new Promise(resolve => setTimeout(() => resolve(step('rest')()), 100)),
     releaseShortcuts: async () => step('shortcuts')(),
     removeChannels: step('channels'),
     stops: [
@@ -27,22 +24,7 @@ function setUp({ hasPage = true } = {}) {
 it('lets the page come to rest before its channels go, and ends once for two requests', async () => {
   const { steps, shutdown } = setUp()
   const quits = Promise.all([shutdown.quit(), shutdown.quit()])
-  await vi.advanceTimersByTimeAsync(1000)
-  expect(steps).toEqual(['ask'])
-  shutdown.confirmPage()
-  await vi.advanceTimersByTimeAsync(100)
+  await vi.advanceTimersByTimeAsync(200)
   await quits
-  expect(steps).toEqual(['ask', 'shortcuts', 'channels', 'stopped', 'exit'])
-})
-
-it.each([
-  ['a page that never answers', true, 5100],
-  ['no page', false, 100],
-])('with %s it does not wait longer than it must', async (_, hasPage, time) => {
-  const { steps, shutdown } = setUp({ hasPage })
-  void shutdown.quit()
-  await vi.advanceTimersByTimeAsync(time - 1)
-  expect(steps).not.toContain('exit')
-  await vi.advanceTimersByTimeAsync(1)
-  expect(steps).toContain('exit')
+  expect(steps).toEqual(['rest', 'shortcuts', 'channels', 'stopped', 'exit'])
 })

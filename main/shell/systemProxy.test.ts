@@ -15,6 +15,12 @@ it.each([
   expect(proxies).toEqual(address ? { HTTP_PROXY: address, HTTPS_PROXY: address, http_proxy: address, https_proxy: address } : {})
 })
 
+it('keeps the environment\'s own proxies, with their passwords, where the system has no settings', async () => {
+  const env: Record<string, string | undefined> = { HTTPS_PROXY: 'http://user:pass@proxy:3128', ALL_PROXY: 'socks5://socks:1080' }
+  await applySystemProxy({ resolveProxy: async () => undefined, probeAddress: '', env, log: { debug: vi.fn(), info: vi.fn(), warn: vi.fn() } })
+  expect(env).toEqual({ HTTPS_PROXY: 'http://user:pass@proxy:3128', ALL_PROXY: 'socks5://socks:1080', http_proxy: 'socks5://socks:1080', HTTP_PROXY: 'socks5://socks:1080' })
+})
+
 it.each([
   ['another kind of proxy', async () => 'HTTPS secure.local:443'],
   ['a system that cannot tell', async () => { throw new Error('no settings') }],

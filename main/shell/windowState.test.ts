@@ -3,7 +3,10 @@ import type { ConfigStore } from './configStore.ts'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { getInitialMainWindowState, isWindowBoundsVisible, watchMainWindowState } from './windowState.ts'
 
-const displays = [{ workArea: { x: 0, y: 0, width: 1920, height: 1040 } }, { workArea: { x: 1920, y: 0, width: 1920, height: 1080 } }]
+const displays = [
+  { workArea: { x: 0, y: 0, width: 1920, height: 1400 }, isPrimary: true },
+  { workArea: { x: 1920, y: 0, width: 1920, height: 1080 }, isPrimary: false },
+]
 
 describe('where the window opens', () => {
   it.each([
@@ -15,6 +18,11 @@ describe('where the window opens', () => {
   ])('%s', (_, stored, expected) => {
     const store = { get: () => stored } as unknown as ConfigStore
     expect(getInitialMainWindowState(store, displays)).toEqual(expected)
+  })
+
+  it('is never larger than the screen at first', () => {
+    const small = [{ workArea: { x: 0, y: 30, width: 1366, height: 738 }, isPrimary: true }]
+    expect(getInitialMainWindowState({ get: () => undefined } as unknown as ConfigStore, small)).toEqual({ x: 0, y: 30, width: 1366, height: 738, isMaximized: false })
   })
 
   it('does not add up what lies on two displays', () => {
@@ -38,8 +46,10 @@ describe('what is kept of the window', () => {
       onStateChange: (listener: () => void) => listeners.change = listener,
       onClosed: (listener: () => void) => listeners.close = listener,
     } as unknown as HostWindow
-    watchMainWindowState(window, { set: (_: string, value: unknown) => void saved.push(value) } as unknown as ConfigStore)
-    return { state, saved, change: () => listeners.change!(), close: () => listeners.close!() }
+    const store = { set: vi.fn((_: string, value: unknown) => void saved.push(value)) }
+    const log = { warn: vi.fn() }
+    watchMainWindowState({ window, store: store as unknown as ConfigStore, log })
+    return { state, saved, store, log, change: () => listeners.change!(), close: () => listeners.close!() }
   }
 
   it('writes once after many changes, and at once when the window closes', async () => {
@@ -64,5 +74,15 @@ describe('what is kept of the window', () => {
     await change()
     close()
     expect(saved).toEqual([])
+  })
+
+  it('survives a disk on which nothing can be saved', async () => {
+    const { store, log, change } = openWindow()
+    store.set.mockImplementation(() => {
+      throw new Error('ENOSPC')
+    })
+    await change()
+    await vi.advanceTimersByTimeAsync(250)
+    expect(log.warn).toHaveBeenCalledOnce()
   })
 })

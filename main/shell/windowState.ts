@@ -1,5 +1,6 @@
 import type { Display, HostWindow, Rectangle, WindowState } from '#main/host/host.ts'
 import type { ConfigStore } from './configStore.ts'
+import type { DesktopLogger } from './log/desktopLogger.ts'
 
 export const DEFAULT_MAIN_WINDOW_WIDTH = 1680
 export const DEFAULT_MAIN_WINDOW_HEIGHT = 1280
@@ -18,14 +19,22 @@ interface MainWindowState {
   isMaximized: boolean
 }
 
-export function getInitialMainWindowState(store: ConfigStore, displays: Pick<Display, 'workArea'>[]): MainWindowState {
+export function getInitialMainWindowState(store: ConfigStore, displays: Pick<Display, 'workArea' | 'isPrimary'>[]): MainWindowState {
   const stored = readStoredState(store.get(STORE_KEY))
   if (!stored)
-    return { width: DEFAULT_MAIN_WINDOW_WIDTH, height: DEFAULT_MAIN_WINDOW_HEIGHT, isMaximized: false }
+    return firstState(displays.find(({ isPrimary }) => isPrimary)?.workArea)
   const { x, y, ...size } = stored
   if (x === undefined || y === undefined || !isWindowBoundsVisible({ x, y, ...size }, displays))
     return size
   return stored
+}
+
+/** Not every desktop makes a window smaller that is larger than its screen. */
+function firstState(workArea: Rectangle | undefined): MainWindowState {
+  const usual = { width: DEFAULT_MAIN_WINDOW_WIDTH, height: DEFAULT_MAIN_WINDOW_HEIGHT, isMaximized: false }
+  if (!workArea || (workArea.width >= usual.width && workArea.height >= usual.height))
+    return usual
+  return { ...usual, x: workArea.x, y: workArea.y, width: Math.min(usual.width, workArea.width), height: Math.min(usual.height, workArea.height) }
 }
 
 function readStoredState(stored: unknown): MainWindowState | undefined {
@@ -58,8 +67,10 @@ export function isWindowBoundsVisible(bounds: Rectangle, displays: Pick<Display,
   })
 }
 
+interface WatchOptions { window: HostWindow, store: ConfigStore, log: Pick<DesktopLogger, 'warn'> }
+
 /** Saves the window's bounds shortly after they change, and at once when the window closes. */
-export function watchMainWindowState(window: HostWindow, store: ConfigStore) {
+export function watchMainWindowState({ window, store, log }: WatchOptions) {
   let timer: NodeJS.Timeout | undefined
   // A closed window can no longer be asked, so the last answer is kept.
   let latest: WindowState | undefined
@@ -69,7 +80,12 @@ export function watchMainWindowState(window: HostWindow, store: ConfigStore) {
     if (!latest || latest.isMinimized || latest.isFullScreen)
       return
     const { normalBounds: { x, y, width, height }, isMaximized } = latest
-    store.set(STORE_KEY, { x, y, width, height, isMaximized })
+    try {
+      store.set(STORE_KEY, { x, y, width, height, isMaximized })
+    }
+    catch (error) {
+      log.warn('The window\'s place could not be saved:', error)
+    }
   }
 
   async function read() {

@@ -1,22 +1,21 @@
 import type { WorkspaceLocationInfo } from '#shared/channels/workspaceStorage.ts'
-import type { DatabaseConnections } from './databaseConnections.ts'
+import type { Databases } from './databases.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { randomUUID } from 'node:crypto'
 import { access, constants, cp, mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
-import { isSoundDatabase } from './databaseConnections.ts'
 import { DATABASE_FILE_NAME, holdsWorkspace } from './storageFiles.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 import { validateCustomParentPath } from './workspaceLocations.ts'
 
 interface RelocationOptions {
   locations: WorkspaceLocations
-  connections: DatabaseConnections
+  databases: Databases
   log: { warn: (...args: unknown[]) => void }
 }
 
 /** Moves a workspace's folder: copy beside the target, verify, rename, record, and only then remove the old one. */
-export function createRelocation({ locations, connections, log }: RelocationOptions) {
+export function createRelocation({ locations, databases, log }: RelocationOptions) {
   async function relocateWorkspace({ slug: slugArgument, parentPath }: { slug: string, parentPath: string }): Promise<WorkspaceLocationInfo> {
     const slug = normalizeWorkspaceSlug(slugArgument)
     return locations.withLock([slug], async () => {
@@ -32,12 +31,14 @@ export function createRelocation({ locations, connections, log }: RelocationOpti
         throw new Error(`Workspace destination already exists: ${destination}`)
       await mkdir(parent, { recursive: true })
       await access(parent, constants.R_OK | constants.W_OK)
-      connections.closeBelow(`workspaces/${slug}`)
+      await databases.closeBelow(`workspaces/${slug}`)
 
       await removeUnfinished(parent, slug)
       const staging = unfinishedPath(parent, slug)
       try {
-        await copyVerified(current, staging)
+        await cp(current, staging, { recursive: true, force: false, errorOnExist: true })
+        if (!await databases.isSound(join(staging, DATABASE_FILE_NAME)))
+          throw new Error('Workspace database verification failed')
         // From here on the end of the process would leave a second whole workspace behind.
         await locations.noteLeftover(slug, destination)
         await rename(staging, destination)
@@ -94,10 +95,4 @@ const unfinishedPath = (parent: string, slug: string) => join(parent, unfinished
 async function removeUnfinished(parent: string, slug: string): Promise<void> {
   const names = (await readdir(parent)).filter(name => name.startsWith(unfinishedName(slug)))
   await Promise.all(names.map(name => rm(join(parent, name), { recursive: true, force: true })))
-}
-
-async function copyVerified(source: string, staging: string): Promise<void> {
-  await cp(source, staging, { recursive: true, force: false, errorOnExist: true })
-  if (!isSoundDatabase(join(staging, DATABASE_FILE_NAME)))
-    throw new Error('Workspace database verification failed')
 }

@@ -1,5 +1,5 @@
 import type { BinaryPayload, NativeStorageEntry } from '#shared/channels/workspaceStorage.ts'
-import type { DatabaseConnections } from './databaseConnections.ts'
+import type { Databases } from './databases.ts'
 import type { ResolveStoragePath } from './resolveStoragePath.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { copyFile, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
@@ -10,7 +10,7 @@ import { decodeWindowsPathSegment, ensureRelativeStoragePath, slugOfPath } from 
 interface StorageFilesOptions {
   storageRoot: string
   locations: WorkspaceLocations
-  connections: DatabaseConnections
+  databases: Databases
   resolvePath: ResolveStoragePath
   log: { error: (...args: unknown[]) => void }
   platform?: NodeJS.Platform
@@ -19,7 +19,7 @@ interface StorageFilesOptions {
 export const DATABASE_FILE_NAME = 'vorn.cloud.db'
 
 /** The files below the storage root and in the workspaces' folders, by their logical paths. */
-export function createStorageFiles({ storageRoot, locations, connections, resolvePath, log, platform = process.platform }: StorageFilesOptions) {
+export function createStorageFiles({ storageRoot, locations, databases, resolvePath, log, platform = process.platform }: StorageFilesOptions) {
   const displayName = (name: string) => platform === 'win32' ? decodeWindowsPathSegment(name) : name
 
   async function exists(path: string): Promise<boolean> {
@@ -83,7 +83,7 @@ export function createStorageFiles({ storageRoot, locations, connections, resolv
   async function removeAllWorkspaces(): Promise<void> {
     if (locations.isAnyLocked())
       throw new Error('A workspace storage operation is already in progress')
-    connections.closeBelow('workspaces')
+    await databases.closeBelow('workspaces')
     const folders = locations.customFolders().map(({ folder }) => folder)
     // An unplugged disk must refuse the whole deletion, not leave half of it done.
     await Promise.all(folders.map(statAvailable))
@@ -97,7 +97,10 @@ export function createStorageFiles({ storageRoot, locations, connections, resolv
 
   async function removeWorkspace(slug: string, recursive: boolean): Promise<void> {
     const folder = resolvePath(`workspaces/${slug}`)
-    connections.closeBelow(`workspaces/${slug}`)
+    // Its data would come back with their disk, in no list and in the way of a new workspace.
+    if (locations.isCustom(slug))
+      locations.assertAvailable(slug)
+    await databases.closeBelow(`workspaces/${slug}`)
     // A folder of the user's own choice is only deleted when it is a workspace's.
     if (!locations.isCustom(slug) || await holdsWorkspace(folder))
       await removeTarget(folder, recursive)
@@ -123,7 +126,7 @@ export function createStorageFiles({ storageRoot, locations, connections, resolv
       const from = locations.folderOf(slug)
       const customParent = locations.isCustom(slug) ? locations.parentOf(slug) : undefined
       const to = join(customParent ?? locations.parentOf(newSlug), newSlug)
-      connections.closeBelow(`workspaces/${slug}`)
+      await databases.closeBelow(`workspaces/${slug}`)
       await mkdir(dirname(to), { recursive: true })
       await rename(from, to)
       if (!customParent)

@@ -5,6 +5,8 @@ import { access, constants, mkdir, readdir, readFile, rename, rm, writeFile } fr
 import { isAbsolute, join, parse, resolve } from 'node:path'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 
+export const DEFAULT_WORKSPACE_SLUG = 'default'
+
 interface WorkspaceLocation { parentPath: string }
 type StoredLocation = Partial<WorkspaceLocation & { leftover: string }> | null
 
@@ -124,10 +126,15 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
       throw new Error('Workspace storage operation is already in progress')
   }
 
-  /** An unplugged disk must not be taken for a new workspace: its data would seem lost, and be hidden behind an empty folder. */
+  /**
+   * A folder that is away must not be taken for a new workspace: its data would seem lost, and be hidden behind
+   * an empty one. Only the default workspace comes into being by itself.
+   */
   function assertAvailable(slug: string): void {
     const folder = folderOf(slug)
-    if (locations.has(slug) && !configured.has(slug) && !existsSync(folder))
+    if (existsSync(folder))
+      configured.delete(slug)
+    else if (slug !== DEFAULT_WORKSPACE_SLUG && !configured.has(slug))
       throw new Error(`Workspace location is unavailable: ${folder}`)
   }
 

@@ -1,19 +1,18 @@
 import type { WorkspaceStorageRequests } from '#shared/channels/workspaceStorage.ts'
 import type { Caller, ChannelRegistry, DesktopArea } from '../shell/channelRegistry.ts'
+import type { ThreadLog } from '../threads/threadService.ts'
 import { join } from 'node:path'
 import { normalizeBinaryPayload } from './binaryPayload.ts'
-import { createDatabaseConnections } from './databaseConnections.ts'
+import { createDatabases } from './databases.ts'
 import { createRelocation } from './relocation.ts'
 import { createStoragePathResolver } from './resolveStoragePath.ts'
-import { runBatch, runStatement } from './statements.ts'
 import { createStorageFiles } from './storageFiles.ts'
 import { ensureRelativeStoragePath } from './storagePaths.ts'
-import { createTransactionTurns } from './transactionTurns.ts'
 import { createWorkspaceLocations } from './workspaceLocations.ts'
 
 interface WorkspaceStorageOptions {
   userDataPath: string
-  log: { warn: (...args: unknown[]) => void, error: (...args: unknown[]) => void }
+  log: ThreadLog
 }
 
 type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...args: Parameters<WorkspaceStorageRequests[C]>) => ReturnType<WorkspaceStorageRequests[C]> | Promise<ReturnType<WorkspaceStorageRequests[C]>> }
@@ -25,19 +24,17 @@ export function createWorkspaceStorageArea({ userDataPath, log }: WorkspaceStora
   const storageRoot = join(userDataPath, 'data')
   const locations = createWorkspaceLocations({ storageRoot, log })
   const resolvePath = createStoragePathResolver({ storageRoot, locations })
-  const connections = createDatabaseConnections({ resolvePath, assertAvailable: locations.assertAvailable, log })
-  const files = createStorageFiles({ storageRoot, locations, connections, resolvePath, log })
-  const { relocateWorkspace, removeLeftovers } = createRelocation({ locations, connections, log })
-  const inTurn = createTransactionTurns({ log })
-  const openerOf = (dbPath: string) => () => connections.get(ensureRelativeStoragePath(dbPath))
+  const databases = createDatabases({ resolvePath, assertAvailable: locations.assertAvailable, log })
+  const files = createStorageFiles({ storageRoot, locations, databases, resolvePath, log })
+  const { relocateWorkspace, removeLeftovers } = createRelocation({ locations, databases, log })
 
   const handlers: Handlers = {
-    'workspaceStorage:dbQuery': (caller, { dbPath, ...statement }) => inTurn(caller, openerOf(dbPath), db => runStatement(db, statement)),
-    'workspaceStorage:dbBatch': (caller, { dbPath, statements }) => inTurn(caller, openerOf(dbPath), db => runBatch(db, statements)),
-    'workspaceStorage:dbImport': async (_, { dbPath, data }) => ({ ...done, path: await connections.replaceFile(ensureRelativeStoragePath(dbPath), normalizeBinaryPayload(data)) }),
-    'workspaceStorage:dbExport': (_, { dbPath }) => connections.exportFile(ensureRelativeStoragePath(dbPath)),
-    'workspaceStorage:dbDelete': (_, { dbPath }) => connections.deleteFile(ensureRelativeStoragePath(dbPath)).then(() => done),
-    'workspaceStorage:dbInfo': (_, { dbPath }) => connections.info(ensureRelativeStoragePath(dbPath)),
+    'workspaceStorage:dbQuery': (caller, { dbPath, ...statement }) => databases.query(caller, ensureRelativeStoragePath(dbPath), statement),
+    'workspaceStorage:dbBatch': (caller, { dbPath, statements }) => databases.batch(caller, ensureRelativeStoragePath(dbPath), statements),
+    'workspaceStorage:dbImport': async (_, { dbPath, data }) => ({ ...done, path: await databases.replaceFile(ensureRelativeStoragePath(dbPath), normalizeBinaryPayload(data)) }),
+    'workspaceStorage:dbExport': (_, { dbPath }) => databases.exportFile(ensureRelativeStoragePath(dbPath)),
+    'workspaceStorage:dbDelete': (_, { dbPath }) => databases.deleteFile(ensureRelativeStoragePath(dbPath)).then(() => done),
+    'workspaceStorage:dbInfo': (_, { dbPath }) => databases.info(ensureRelativeStoragePath(dbPath)),
     'workspaceStorage:exists': (_, { path }) => files.exists(path),
     'workspaceStorage:resolvePath': (_, { path }) => resolvePath(path),
     'workspaceStorage:fileRead': (_, request) => files.read(request),
@@ -54,6 +51,7 @@ export function createWorkspaceStorageArea({ userDataPath, log }: WorkspaceStora
   }
 
   function register(channels: ChannelRegistry): void {
+    databases.start()
     for (const channel of Object.keys(handlers) as (keyof Handlers)[]) {
       const handler = handlers[channel] as (caller: Caller, request: unknown) => never
       // The first requests wait for the locations; from then on they are there at once.
@@ -66,8 +64,7 @@ export function createWorkspaceStorageArea({ userDataPath, log }: WorkspaceStora
   function unregister(channels: ChannelRegistry): void {
     for (const channel of Object.keys(handlers) as (keyof Handlers)[])
       channels.removeHandler(channel)
-    connections.closeAll()
   }
 
-  return { register, unregister, init: removeLeftovers }
+  return { register, unregister, init: removeLeftovers, stop: databases.stop }
 }

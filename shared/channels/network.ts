@@ -9,8 +9,8 @@ export interface DesktopNetworkRequest {
   method: string
   /** Lower-case names. An entry `_cache` gives the cache mode. */
   headers: Record<string, string>
-  /** The whole body in base64; absent when there is none. */
-  body?: string
+  /** The whole body; absent when there is none. */
+  body?: Uint8Array
 }
 
 export interface DesktopNetworkResponseMeta {
@@ -45,8 +45,8 @@ export interface NetworkMessages {
 }
 
 export interface NetworkEvents {
-  /** The next piece of the body in base64, never empty. */
-  [chunk: ResponseChannel<'chunk'>]: { chunk: string }
+  /** The next piece of the body, never empty. */
+  [chunk: ResponseChannel<'chunk'>]: { chunk: Uint8Array }
   [done: ResponseChannel<'done'>]: Record<string, never>
   [error: ResponseChannel<'error'>]: { message: string }
 }

@@ -5,6 +5,12 @@ export const APP_LIFECYCLE_IPC_CHANNELS = {
   BEFORE_QUIT_ACK: 'appLifecycle:beforeQuitAck',
 } as const
 
+/** The program is used in one page at a time. */
+export const ACTIVE_PAGE_CHANNELS = {
+  TAKE: 'activePage:take',
+  LOST: 'activePage:lost',
+} as const
+
 export interface WhoAmIInfo {
   name: string
   version: string
@@ -25,6 +31,8 @@ export interface OpenDialogOptions {
 export interface OpenDialogResult { canceled: boolean, filePaths: string[] }
 
 export interface ShellRequests {
+  /** Must be asked first: a page that is not the active one gets no other answers. False when another one is. */
+  [ACTIVE_PAGE_CHANNELS.TAKE]: (options: { takesOver: boolean }) => boolean
   'getWhoAmI': () => WhoAmIInfo
   'openDialog': (method: 'showOpenDialog', options?: OpenDialogOptions) => OpenDialogResult
   'isDirectory': (path: string) => boolean
@@ -46,8 +54,17 @@ export interface ShellMessages {
 }
 
 export interface ShellEvents {
+  /** The program ends, or another page takes over: open work must be stored now. */
   [APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT]: undefined
+  /** Another page is active now. */
+  [ACTIVE_PAGE_CHANNELS.LOST]: undefined
+  /** The system could not open a link of the page. */
+  linkNotOpened: { address: string }
   spellcheckSettingChanged: { enabled: boolean }
   /** The page's own side of the bridge raises it when the desktop process goes and comes back. */
-  desktopConnectionChanged: { isOpen: boolean }
+  desktopConnectionChanged: {
+    isOpen: boolean
+    /** The program runs, but was started anew and asks for another key. */
+    isRefused?: boolean
+  }
 }

@@ -8,6 +8,8 @@ export interface NativeStatement {
   /** By position. */
   params?: unknown[]
   method?: StatementMethod
+  /** It belongs to the transaction that the page has begun, and fails when that is gone. */
+  isInTransaction?: boolean
 }
 
 /** Rows are arrays of column values in select order. */

@@ -28,7 +28,6 @@ describe('who gets the bridge', () => {
     ['another host name', { headers: { Host: 'evil.example' } }],
     ['a page of another site', { headers: { Origin: 'https://evil.example' } }],
     ['a page of another local server', { headers: { Origin: 'http://localhost:1' } }],
-    ['the cookie of another copy of the program', { query: '', headers: { Cookie: `zidezarezi-1=${key}` } }],
   ])('refuses %s and tells nothing', async (_, options) => {
     const { port } = await start()
     const [, response] = await once(connect({ port, ...options }), 'unexpected-response')
@@ -36,25 +35,14 @@ describe('who gets the bridge', () => {
     expect(await response.toArray()).toEqual([])
   })
 
-  it('lets a browser in that was opened with the key, also after a reload', async () => {
-    const { port, channels } = await start({ uiFolder: await makeUi() })
-    channels.handle(echo, (...args: unknown[]) => args as never)
-
-    const stranger = await get(port, '/')
-    expect(stranger.body).not.toContain('desktop-bridge.js')
-    expect((await get(port, '/desktop-bridge.js')).status).toBe(404)
-
-    const first = await get(port, `/settings?key=${key}`)
-    const cookie = first.headers['set-cookie']![0]!.split(';')[0]!
-    expect(first.headers['set-cookie']![0]).toMatch(/HttpOnly; SameSite=Strict/)
-    const reloaded = await get(port, '/settings', { Cookie: cookie })
-    expect(reloaded.body).toMatch(/<head><script src="\/desktop-bridge.js">/)
-    expect((await get(port, '/desktop-bridge.js', { Cookie: cookie })).body).toBe('the bridge script')
-    // A page of another local server is the same site and brings the cookie.
-    expect((await get(port, '/desktop-bridge.js', { 'Cookie': cookie, 'Sec-Fetch-Site': 'same-site' })).status).toBe(404)
-
-    const page = await openPage({ port, query: '', headers: { Cookie: cookie } })
-    expect(await page.request(echo, 1)).toEqual([1])
+  it('gives the page to anyone and the key to nobody, not even as a cookie', async () => {
+    const { port } = await start({ uiFolder: await makeUi() })
+    const page = await get(port, `/settings?key=${key}`)
+    expect(page.body).toMatch(/<head><script src="\/desktop-bridge.js">/)
+    expect(page.headers['set-cookie']).toBeUndefined()
+    expect((await get(port, '/desktop-bridge.js')).headers['cross-origin-resource-policy']).toBe('same-origin')
+    expect((await get(port, `/desktop-bridge?key=${key}`)).status).toBe(204)
+    expect((await get(port, '/desktop-bridge?key=old')).status).toBe(403)
   })
 
   it('takes the next port when its own is taken', async () => {
@@ -153,7 +141,7 @@ describe('the files of the UI', () => {
     expect(answer.status).toBe(status)
     expect(answer.body).toContain(body)
     const isolation = [answer.headers['cross-origin-embedder-policy'], answer.headers['cross-origin-opener-policy']]
-    expect(isolation).toEqual(status === 200 ? ['require-corp', 'same-origin'] : [undefined, undefined])
+    expect(isolation).toEqual(status === 200 ? ['credentialless', 'same-origin'] : [undefined, undefined])
   })
 
   it('refuses a foreign host name', async () => {
@@ -176,5 +164,5 @@ async function makeUi(): Promise<string> {
 async function get(port: number, path: string, headers: Record<string, string> = {}) {
   const sent = request({ host: '127.0.0.1', port, path, headers: { Host: `localhost:${port}`, ...headers } }).end()
   const [response] = await once(sent, 'response')
-  return { status: response.statusCode, headers: response.headers as Record<string, string | undefined> & { 'set-cookie'?: string[] }, body: (await response.toArray()).join('') }
+  return { status: response.statusCode, headers: response.headers as Record<string, string | undefined>, body: (await response.toArray()).join('') }
 }

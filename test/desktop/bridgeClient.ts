@@ -1,4 +1,5 @@
 import type { Duplex } from 'node:stream'
+import type { Caller, NotifyToWindow } from '#main/shell/channelRegistry.ts'
 import type { DesktopFrame, PageFrame } from '#shared/bridgeFrames.ts'
 import { once } from 'node:events'
 import { join } from 'node:path'
@@ -14,7 +15,18 @@ export const key = 'the-key-of-this-start'
 /** The real server and bridge, with the handlers that a test registers. */
 export async function startBridge({ uiFolder = join(import.meta.dirname, 'missing'), preferredPort = 0, bridgeScript = async () => 'the bridge script' } = {}) {
   const channels = createChannelRegistry()
-  const bridge = createBridgeServer({ channels, log: { error: () => {} } })
+  const pages = new Set<Caller>()
+  const bridge = createBridgeServer({
+    channels: {
+      ...channels,
+      answer(page, channel, args) {
+        pages.add(page)
+        return channels.answer(page, channel, args)
+      },
+    },
+    log: { error: () => {} },
+  })
+  const notify: NotifyToWindow = (channel, payload) => pages.forEach(page => page.send(channel, payload))
   const sockets = new Set<Duplex>()
   const server = await startLoopbackServer({
     preferredPort,
@@ -29,7 +41,7 @@ export async function startBridge({ uiFolder = join(import.meta.dirname, 'missin
   })
   return {
     channels,
-    notify: bridge.notify,
+    notify,
     port: server.port,
     /** As a sleeping machine does it; answers how many there were. */
     dropPages() {

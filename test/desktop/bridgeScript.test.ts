@@ -59,18 +59,44 @@ it('is there before the page begins, survives a reload and leaves no key behind'
   }
 })
 
-it('stays away from frames and from other sites that the window wanders to', async () => {
+it('stays away from frames', async () => {
   await openOwnWindow()
   expect(await page.evaluate('typeof desktopApi')).toBe('object')
   await page.evaluate(() => document.body.append(Object.assign(document.createElement('iframe'), { src: location.href, name: 'inner' })))
   await vi.waitFor(async () => expect(await page.frame('inner')?.evaluate('document.body?.childElementCount')).toBe(1))
   expect(await page.frame('inner')!.evaluate('typeof desktopApi')).toBe('undefined')
+})
+
+it('connects no page without the key, until another page of the browser brings it', async () => {
+  await page.goto(`${origin}/?key=of-an-earlier-start`)
+  const ask = () => page.evaluate(channel => desktopApi!.get(channel).then(() => 'answered', (error: Error) => error.name), echo)
+  expect(await ask()).toBe('NotAllowedError')
+  const other = await page.context().newPage()
+  await other.goto(`${origin}/?key=${key}`)
+  await other.evaluate(channel => desktopApi!.get(channel), echo)
+  await vi.waitFor(async () => expect(await ask()).toBe('answered'))
+  // Another local server is another origin, though the same host.
   await page.goto(`http://127.0.0.1:${bridge.port}/`)
-  expect(await page.evaluate('typeof desktopApi')).toBe('undefined')
+  expect(await ask()).toBe('NotAllowedError')
+})
+
+it.each([
+  ['<a href="https://outside.example/a">a</a>', 'https://outside.example/a'],
+  ['<svg xmlns:xlink="http://www.w3.org/1999/xlink"><a xlink:href="https://outside.example/b"><text y="20">b</text></a></svg>', 'https://outside.example/b'],
+])('never lets a link without a target take the place of the program: %s', async (html, address) => {
+  const opened: string[] = []
+  bridge.channels.removeHandler('window:openLink')
+  bridge.channels.handle('window:openLink', address => void opened.push(address))
+  await openOwnWindow()
+  await page.evaluate((html) => { document.body.innerHTML = html }, html)
+  await page.click('a')
+  await vi.waitFor(() => expect(opened).toEqual([address]))
+  expect(page.url()).toBe(`${origin}/`)
 })
 
 it('sends links that want a window of their own to the system\'s browser', async () => {
   const opened: string[] = []
+  bridge.channels.removeHandler('window:openLink')
   bridge.channels.handle('window:openLink', address => void opened.push(address))
   await openOwnWindow()
   await page.click('a')

@@ -59,13 +59,13 @@ async function eventsOf(requestId: string) {
   await vi.waitFor(() => expect(page.events.some(([channel]) => channel === done || channel === error)).toBe(true), 5000)
   const own = page.events.filter(([channel]) => [chunk, done, error].includes(channel as never))
   return {
-    body: own.filter(([channel]) => channel === chunk).map(([, payload]) => Buffer.from((payload as { chunk: string }).chunk, 'base64').toString()),
+    body: own.filter(([channel]) => channel === chunk).map(([, payload]) => Buffer.from((payload as { chunk: Uint8Array }).chunk).toString()),
     end: own.filter(([channel]) => channel !== chunk).map(([channel]) => channel === done ? 'done' : 'error'),
   }
 }
 
 it('streams an answer piece by piece, an error status included', async () => {
-  const answer = await fetchThrough({ requestId: 'a', url: `${site}/`, method: 'POST', headers: { 'x-key': 'k' }, body: Buffer.from('first').toString('base64') })
+  const answer = await fetchThrough({ requestId: 'a', url: `${site}/`, method: 'POST', headers: { 'x-key': 'k' }, body: Buffer.from('first') })
   expect(answer).toMatchObject({ status: 404, headers: expect.arrayContaining([['x-method', 'POST'], ['x-key', 'k']]) })
   expect(await eventsOf('a')).toEqual({ body: ['first', ' second'], end: ['done'] })
 })

@@ -1,10 +1,11 @@
-import type { Host, HostWindow } from '#main/host/host.ts'
+import type { HostWindow } from '#main/host/host.ts'
 import type { MainWindow } from '#main/shell/mainWindow.ts'
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createConfigStore } from '#main/shell/configStore.ts'
+import { createLinkOpener } from '#main/shell/outsideLinks.ts'
 import { createShellArea } from '#main/shell/shellArea.ts'
 import { openPage, startBridge } from './bridgeClient.ts'
 
@@ -23,12 +24,11 @@ beforeEach(async () => {
   store = createConfigStore({ path: join(mkdtempSync(join(tmpdir(), 'zidezarezi-config-')), 'Gifnoc.nosj'), log })
   bridge = await startBridge()
   createShellArea({
-    host: { openAddress } as unknown as Host,
     store,
     log,
     window: { current: () => window } as unknown as MainWindow,
     notifyToWindow: bridge.notify,
-    confirmQuit: () => {},
+    openLink: createLinkOpener({ openAddress, notifyToWindow: bridge.notify, log }),
     restart: () => {},
   }).register(bridge.channels)
   page = await openPage(bridge)
@@ -68,4 +68,8 @@ it('opens web addresses outside and nothing else', async () => {
   for (const address of ['https://outside.example/', 'file:///etc/passwd', 'javascript:alert(1)', 'not an address'])
     await page.request('window:openLink', address)
   expect(openAddress.mock.calls).toEqual([['https://outside.example/']])
+  expect(page.events).toEqual([])
+  openAddress.mockRejectedValueOnce(new Error('no browser'))
+  await page.request('window:openLink', 'https://outside.example/')
+  expect(page.events).toEqual([['linkNotOpened', { address: 'https://outside.example/' }]])
 })

@@ -6,8 +6,8 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
-import { silentPage } from '#main/shell/silentPage.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { silentPage } from './silentPage.ts'
 
 const D = 'workspaces/t1/vorn.cloud.db'
 
@@ -17,11 +17,12 @@ async function start<T>(userDataPath: string, work: (query: (sql: string) => Pro
   const area = createWorkspaceStorageArea({ userDataPath, log: console })
   area.register(channels)
   const page = silentPage()
+  await channels.answer(page, 'workspaceStorage:dirCreate', [{ path: 'workspaces/t1' }])
   try {
     return await work(async sql => (await channels.answer(page, 'workspaceStorage:dbQuery', [{ dbPath: D, sql }]) as { rows: any[][] }).rows)
   }
   finally {
-    area.unregister(channels)
+    await area.stop!()
   }
 }
 

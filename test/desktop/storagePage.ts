@@ -3,8 +3,8 @@ import { mkdtempSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
-import { silentPage } from '#main/shell/silentPage.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { silentPage } from './silentPage.ts'
 
 /** Gives this process the desktop's workspace storage on a fresh folder, as a page has it. Answers the folder. */
 export function openStoragePage(): string {

@@ -1,6 +1,6 @@
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
-import { silentPage } from '#main/shell/silentPage.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { silentPage } from './silentPage.ts'
 
 /** The storage in a process of its own, which does one request after another until it is killed. */
 const [userDataPath, job, parentPath] = process.argv.slice(2)

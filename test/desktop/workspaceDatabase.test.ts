@@ -4,10 +4,10 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
-import { silentPage } from '#main/shell/silentPage.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
-import { getActiveWorkspaceDbHandle, getMasterWorkspaceDb, getWorkspaceDb, isWorkspaceDbHandleCurrent, moveWorkspaceDatabase, openMasterDatabase, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
+import { getActiveWorkspaceDbHandle, getMasterWorkspaceDb, getWorkspaceDb, isWorkspaceDbHandleCurrent, moveWorkspaceDatabase, openMasterDatabase, openWorkspaceClient, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTexts, schemaSettings, schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { silentPage } from './silentPage.ts'
 
 let userDataPath: string
 
@@ -29,6 +29,10 @@ it('switches between the workspaces\' files, and follows one that is renamed', a
   await getWorkspaceDb().insert(schemaSettings).values({ key: 'appearance.custom', value: 'mine' })
   await getWorkspaceDb().insert(schemaConversationTexts).values({ title: 'At home' })
 
+  await expect(switchWorkspaceDatabase('workspaces/work/vorn.cloud.db')).rejects.toThrow('location is unavailable')
+  expect(readdirSync(join(userDataPath, 'data/workspaces'))).toEqual(['default'])
+
+  await openWorkspaceClient('workspaces/work/vorn.cloud.db', [], work)
   await switchWorkspaceDatabase('workspaces/work/vorn.cloud.db', ['settings'])
   const settingKeys = (await getWorkspaceDb().select().from(schemaSettings)).map(({ key }) => key)
   expect(settingKeys).toContain('appearance.custom')

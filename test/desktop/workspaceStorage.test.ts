@@ -1,11 +1,13 @@
 import type { Caller } from '#main/shell/channelRegistry.ts'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
-import { silentPage } from '#main/shell/silentPage.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { silentPage } from './silentPage.ts'
 
 const D = 'workspaces/t1/vorn.cloud.db'
 let userDataPath: string
@@ -14,15 +16,16 @@ let call: ReturnType<typeof callFrom>
 
 function openStorage(userDataPath: string) {
   const channels = createChannelRegistry()
-  const log = { warn: vi.fn(), error: vi.fn() }
+  const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
   createWorkspaceStorageArea({ userDataPath, log }).register(channels)
   return (page: Caller) => async (action: string, request: unknown): Promise<any> => channels.answer(page, `workspaceStorage:${action}`, [request])
 }
 
-beforeEach(() => {
+beforeEach(async () => {
   userDataPath = mkdtempSync(join(homedir(), 'storage-'))
   callFrom = openStorage(userDataPath)
   call = callFrom(silentPage())
+  await call('dirCreate', { path: 'workspaces/t1' })
 })
 
 const query = (sql: string, method = 'all', params: unknown[] = []) => call('dbQuery', { dbPath: D, sql, method, params })
@@ -65,12 +68,16 @@ describe('a transaction over several requests', () => {
     expect((await query('SELECT x FROM a')).rows).toEqual([[2]])
   })
 
-  it('ends when its page was reloaded before the commit', async () => {
-    await query('begin', 'run')
-    await query('INSERT INTO a VALUES (1)')
-    const reloaded = callFrom(silentPage())
-    await reloaded('dbQuery', { dbPath: D, sql: 'INSERT INTO a VALUES (2)' })
-    expect((await reloaded('dbQuery', { dbPath: D, sql: 'SELECT x FROM a' })).rows).toEqual([[2]])
+  it('ends with the connection of its page, and what still comes of it is not stored', async () => {
+    const page = new AbortController()
+    const lost = callFrom({ ...silentPage(), gone: page.signal })
+    await lost('dbQuery', { dbPath: D, sql: 'begin', method: 'run' })
+    await lost('dbQuery', { dbPath: D, sql: 'INSERT INTO a VALUES (1)', isInTransaction: true })
+    page.abort()
+    await query('INSERT INTO a VALUES (2)')
+    const again = callFrom(silentPage())
+    await expect(again('dbQuery', { dbPath: D, sql: 'INSERT INTO a VALUES (3)', isInTransaction: true })).rejects.toThrow('rolled back')
+    expect((await query('SELECT x FROM a')).rows).toEqual([[2]])
   })
 })
 
@@ -97,17 +104,47 @@ describe('whole files', () => {
   it('replaces a database in one step and keeps a damaged one aside', async () => {
     await query('CREATE TABLE a(x)')
     await query('INSERT INTO a VALUES (7)')
+    await query('INSERT INTO a VALUES (?)', 'run', [new Uint8Array(2 << 20)])
+    await query('DELETE FROM a WHERE x != 7')
     const { data } = await call('dbExport', { dbPath: D })
     await query('DELETE FROM a')
     await call('dbImport', { dbPath: D, data })
     expect((await query('SELECT x FROM a')).rows).toEqual([[7]])
 
     await call('dbImport', { dbPath: D, data: new Uint8Array(100).fill(1) })
-    await expect(query('SELECT x FROM a')).rejects.toThrow('not a database')
+    await expect(query('SELECT x FROM a')).rejects.toThrow(`not a database: ${join(userDataPath, 'data', D)}`)
     await call('dbImport', { dbPath: D, data })
     expect((await query('SELECT x FROM a')).rows).toEqual([[7]])
     expect(readdirSync(join(userDataPath, 'data/workspaces/t1')).some(name => name.includes('.damaged-'))).toBe(true)
   })
+})
+
+it('waits while another program holds the file', async () => {
+  await query('CREATE TABLE a(x)')
+  const backup = new DatabaseSync(join(userDataPath, 'data', D))
+  backup.exec('BEGIN IMMEDIATE')
+  setTimeout(() => backup.close(), 100)
+  await query('INSERT INTO a VALUES (1)')
+  expect((await query('SELECT x FROM a')).rows).toEqual([[1]])
+})
+
+it('fails instead of writing to a file that was removed, and makes no new one', async () => {
+  await query('CREATE TABLE a(x)')
+  const folder = join(userDataPath, 'data')
+  renameSync(folder, `${folder}-away`)
+  await sleep(1100)
+  await expect(query('INSERT INTO a VALUES (1)')).rejects.toThrow('removed while it was in use')
+  expect(existsSync(folder)).toBe(false)
+  renameSync(`${folder}-away`, folder)
+  await query('INSERT INTO a VALUES (2)')
+  expect((await query('SELECT x FROM a')).rows).toEqual([[2]])
+})
+
+it.skipIf(process.platform === 'win32')('hides its folders from the machine\'s other users', async () => {
+  const folder = join(userDataPath, 'data/workspaces/t1')
+  chmodSync(folder, 0o755)
+  await query('SELECT 1')
+  expect(statSync(folder).mode & 0o777).toBe(0o700)
 })
 
 it('keeps no older version of a value on the disk after a crash', async () => {
@@ -152,6 +189,7 @@ describe('a workspace in a folder of its own', () => {
     call = openStorage(userDataPath)(silentPage())
     renameSync(parentPath, `${parentPath}-unplugged`)
     await expect(query('SELECT x FROM a')).rejects.toThrow(`Workspace location is unavailable: ${join(parentPath, 't1')}`)
+    await expect(call('fileDelete', { path: 'workspaces/t1', recursive: true })).rejects.toThrow('unavailable')
     expect(existsSync(parentPath)).toBe(false)
     renameSync(`${parentPath}-unplugged`, parentPath)
     expect((await query('SELECT x FROM a')).rows).toEqual([])

@@ -1,11 +1,12 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { eq } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
-import { getWorkspaceDb, MASTER_DB_PATH, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
+import { getMasterWorkspaceDb, getWorkspaceDb, MASTER_DB_PATH, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { configureWorkspacePassphrase, isWorkspaceUnlocked } from '#ui/data/lock/workspaceLock.ts'
-import { schemaConversationTexts, schemaLanguageModelsProviders } from '#ui/data/schema/schema.ts'
+import { schemaConversationTexts, schemaLanguageModelsProviders, schemaWorkspaces } from '#ui/data/schema/schema.ts'
 import { fetchActiveWorkspace } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { openStoragePage } from './storagePage.ts'
@@ -77,6 +78,40 @@ describe('workspaces', () => {
     await useWorkspacesStore().switchWorkspace(half.id)
     expect(await titles()).toEqual(['not lost'])
     expect(readdirSync(workspacesFolder)).not.toContain('whole')
+  })
+
+  it('are listed again when the list was lost with the default one, unless they were deleted', async () => {
+    const lost = await open('Lost')
+    await write('still there')
+    await useWorkspacesStore().switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
+    await getMasterWorkspaceDb().delete(schemaWorkspaces).where(eq(schemaWorkspaces.id, lost.id))
+    mkdirSync(join(workspacesFolder, 'deleted'))
+    writeFileSync(join(workspacesFolder, 'deleted/vorn.cloud.db'), 'left by a failed deletion')
+
+    setActivePinia(createPinia())
+    const store = useWorkspacesStore()
+    await store.ensureLoaded()
+    expect(store.workspaces.find(({ slug }) => slug === 'lost')).toMatchObject({ id: lost.id, name: 'Lost' })
+    expect(store.workspaces.some(({ slug }) => slug === 'deleted')).toBe(false)
+    await store.switchWorkspace(lost.id)
+    expect(await titles()).toEqual(['still there'])
+  })
+
+  it('on a disk of the user\'s get a folder name that is free there, and stay while the disk is away', async () => {
+    const storageParentPath = join(workspacesFolder, '../../disk')
+    mkdirSync(join(storageParentPath, 'photos/2026'), { recursive: true })
+    const store = useWorkspacesStore()
+    const pictures = (await store.createWorkspaceAndSwitch({ name: 'Pictures', storageParentPath })).unwrap()
+    await write('kept')
+    expect((await store.updateWorkspace(pictures.id, { name: 'Photos' })).unwrap()).toMatchObject({ name: 'Photos', slug: 'photos-2' })
+    expect(await titles()).toEqual(['kept'])
+
+    await store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
+    renameSync(storageParentPath, `${storageParentPath}-unplugged`)
+    expect((await store.deleteWorkspace(pictures.id))?.isErr).toBe(true)
+    renameSync(`${storageParentPath}-unplugged`, storageParentPath)
+    await store.switchWorkspace(pictures.id)
+    expect(await titles()).toEqual(['kept'])
   })
 
   it('keep their name and data when the folder cannot be moved', async () => {

@@ -30,10 +30,11 @@ export function consoleLine(scope: string | undefined, args: unknown[]): string 
   return text && scope ? `${scope}: ${text}` : text
 }
 
-function write(fileLevel: FileLevel, consoleLevel: ConsoleLevel, scope?: string): LogLine {
+/** Without a level for the console, lines go to the file alone. */
+function write(scope: string | undefined, fileLevel: FileLevel, consoleLevel?: ConsoleLevel): LogLine {
   return (...args) => {
     file.write(fileLevel, scope, args)
-    const line = consoleLine(scope, args)
+    const line = consoleLevel && consoleLine(scope, args)
     if (line && (consoleLevel !== 'debug' || showsDebug))
       console[consoleLevel](line)
   }
@@ -42,12 +43,25 @@ function write(fileLevel: FileLevel, consoleLevel: ConsoleLevel, scope?: string)
 /** Writes to the log file and echoes to the console. */
 export function createDesktopLogger(scope?: string): DesktopLogger {
   return {
-    error: write('error', 'error', scope),
-    warn: write('warn', 'warn', scope),
-    info: write('info', 'info', scope),
-    verbose: write('verbose', 'debug', scope),
-    debug: write('debug', 'debug', scope),
-    silly: write('silly', 'debug', scope),
-    log: write('info', 'info', scope),
+    error: write(scope, 'error', 'error'),
+    warn: write(scope, 'warn', 'warn'),
+    info: write(scope, 'info', 'info'),
+    verbose: write(scope, 'verbose', 'debug'),
+    debug: write(scope, 'debug', 'debug'),
+    silly: write(scope, 'silly', 'debug'),
+    log: write(scope, 'info', 'info'),
+  }
+}
+
+/** For areas that write much: their lines go to the log file alone. */
+export function createFileLogger(scope: string): DesktopLogger {
+  return {
+    error: write(scope, 'error'),
+    warn: write(scope, 'warn'),
+    info: write(scope, 'info'),
+    verbose: write(scope, 'verbose'),
+    debug: write(scope, 'debug'),
+    silly: write(scope, 'silly'),
+    log: write(scope, 'info'),
   }
 }

@@ -17,7 +17,7 @@ export function createLogFile() {
 
   function open(newPath: string): void {
     try {
-      mkdirSync(dirname(newPath), { recursive: true })
+      mkdirSync(dirname(newPath), { recursive: true, mode: 0o700 })
       size = statSync(newPath, { throwIfNoEntry: false })?.size ?? 0
       path = newPath
     }
@@ -32,6 +32,9 @@ export function createLogFile() {
     const text = formatWithOptions({ colors: false, depth: 6 }, ...args)
     const line = `[${new Date().toISOString()}] [${level}] ${scope ? `(${scope}) ` : ''}${text}\n`
     try {
+      // The log's viewer may have emptied it meanwhile.
+      if (size > SIZE_LIMIT)
+        size = statSync(path, { throwIfNoEntry: false })?.size ?? 0
       if (size > SIZE_LIMIT) {
         renameSync(path, `${path}.old`)
         size = 0

@@ -1,4 +1,4 @@
-import type { Caller } from './channelRegistry.ts'
+import type { Caller } from '#main/shell/channelRegistry.ts'
 
-/** A page for tests, which asks and reads no events. */
+/** A page that asks and reads no events. */
 export const silentPage = (): Caller => ({ send: () => {}, drained: async () => {}, gone: new AbortController().signal })

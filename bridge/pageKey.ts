@@ -1,0 +1,20 @@
+const STORAGE_NAME = 'zidezarezi-key'
+
+/**
+ * The key with which a page in any browser reaches the desktop process. It comes with the first address,
+ * where it must not stay, and is kept where only pages of this origin can read it.
+ */
+export function createPageKey() {
+  const address = new URL(location.href)
+  let shown = address.searchParams.get('key')
+  if (shown !== null) {
+    address.searchParams.delete('key')
+    history.replaceState(history.state, '', address)
+  }
+  return {
+    /** Another page may have brought a newer one. */
+    current: () => shown ?? localStorage.getItem(STORAGE_NAME) ?? '',
+    accepted: () => void (shown && localStorage.setItem(STORAGE_NAME, shown)),
+    refused: () => { shown = null },
+  }
+}

@@ -1,0 +1,24 @@
+import type { Host } from '#main/host/host.ts'
+import type { NotifyToWindow } from './channelRegistry.ts'
+import type { DesktopLogger } from './log/desktopLogger.ts'
+
+interface OutsideLinksOptions {
+  openAddress: Host['openAddress']
+  notifyToWindow: NotifyToWindow
+  log: Pick<DesktopLogger, 'warn'>
+}
+
+/** Opens web addresses in the system's browser. When it has none, the page tells the user. */
+export function createLinkOpener({ openAddress, notifyToWindow, log }: OutsideLinksOptions) {
+  return async function openLink(address: string): Promise<void> {
+    if (!/^https?:$/.test(URL.parse(address)?.protocol ?? ''))
+      return
+    try {
+      await openAddress(address)
+    }
+    catch (error) {
+      log.warn('A link could not be opened:', (error as Error).message)
+      notifyToWindow('linkNotOpened', { address })
+    }
+  }
+}

@@ -1,0 +1,142 @@
+import type { NativeStatement, NativeStatementResult } from '#shared/channels/workspaceStorage.ts'
+import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
+import { accessSync, constants, readFileSync, statfsSync, statSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { createConnectionPool } from './connectionPool.ts'
+import { runBatch, runStatement } from './statements.ts'
+import { createTransactionTurns } from './transactionTurns.ts'
+
+/** An answer, and whether a transaction is open after it. */
+interface Settled<T> { result: T, isInTransaction: boolean }
+
+/** What the thread does with database files. Pages are known by a number. */
+export interface DatabaseFunctions {
+  query: (path: string, page: number, statement: NativeStatement) => Settled<NativeStatementResult>
+  batch: (path: string, page: number, statements: NativeStatement[]) => Settled<NativeStatementResult[]>
+  /** The whole database, also while it is in use. */
+  read: (path: string) => Uint8Array
+  isSound: (path: string) => boolean
+  /** Ends what the page has left open. */
+  leave: (page: number) => void
+  close: (path: string) => void
+}
+
+/** Another program may hold the file for a moment, as backups do. */
+const LOCKED_MS = 5000
+const FILE_CHECK_MS = 1000
+
+export function createService({ log }: ThreadSurroundings): ThreadService<DatabaseFunctions> {
+  const pool = createConnectionPool(openDatabase)
+  const turns = createTransactionTurns({ log })
+  const files = new Map<string, { id: number, checkedAt: number }>()
+
+  /** SQLite goes on writing to a file that was deleted, and would make a new one after a pause. */
+  function get(path: string): DatabaseSync {
+    const known = files.get(path)
+    if (known && Date.now() - known.checkedAt < FILE_CHECK_MS)
+      return pool.get(path)
+    const id = statSync(path, { throwIfNoEntry: false })?.ino
+    if (known && id === undefined)
+      throw new Error(`The database was removed while it was in use: ${path}`)
+    if (known && id !== known.id)
+      pool.close(path)
+    const db = pool.get(path)
+    files.set(path, { id: id ?? statSync(path).ino, checkedAt: Date.now() })
+    return db
+  }
+
+  function openDatabase(path: string): DatabaseSync {
+    const db = new DatabaseSync(path, { timeout: LOCKED_MS })
+    try {
+      db.exec('PRAGMA journal_mode = WAL')
+      db.exec('PRAGMA foreign_keys = ON')
+      // In WAL mode "normal" keeps the file whole after a crash and does not wait for the disk at every commit.
+      db.exec('PRAGMA synchronous = NORMAL')
+    }
+    catch (error) {
+      db.close()
+      // SQLite says only that it cannot open the file; this names a folder that cannot be written.
+      accessSync(dirname(path), constants.W_OK)
+      throw error
+    }
+    foldWriteAheadLog(db, path)
+    return db
+  }
+
+  /** After a crash the log still holds older pages, and in them secrets that were encrypted since. */
+  function foldWriteAheadLog(db: DatabaseSync, path: string): void {
+    try {
+      db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+    }
+    catch (error) {
+      log.warn('Failed to fold in the write-ahead log', path, error)
+    }
+  }
+
+  async function run<T>(path: string, page: number, isContinued: boolean, work: (db: DatabaseSync) => T): Promise<Settled<T>> {
+    try {
+      return await turns.take(page, isContinued, () => get(path), db => ({ result: work(db), isInTransaction: db.isTransaction }))
+    }
+    catch (error) {
+      throw explain(error as Error, path)
+    }
+  }
+
+  return {
+    query: (path, page, statement) => run(path, page, statement.isInTransaction ?? false, db => runStatement(db, statement)),
+    batch: (path, page, statements) => run(path, page, false, db => runBatch(db, statements)),
+    read(path) {
+      try {
+        return readOnly(path, db => db.serialize())
+      }
+      catch {
+        // Even a damaged file is worth keeping.
+        return readFileSync(path)
+      }
+    },
+    isSound(path) {
+      try {
+        return readOnly(path, db => db.prepare('PRAGMA quick_check(1)').get()?.quick_check === 'ok')
+      }
+      catch {
+        return false
+      }
+    },
+    leave: page => turns.leave(page, pool.all()),
+    close(path) {
+      files.delete(path)
+      pool.close(path)
+    },
+    stop: pool.closeAll,
+  }
+}
+
+/** For work on the whole file, also while it is in use. */
+function readOnly<T>(path: string, work: (db: DatabaseSync) => T): T {
+  const db = new DatabaseSync(path, { readOnly: true, timeout: LOCKED_MS })
+  try {
+    return work(db)
+  }
+  finally {
+    db.close()
+  }
+}
+
+/** SQLite's codes for an unreadable, a full and a damaged file. */
+const [IO_ERROR, CORRUPT, FULL, NO_DATABASE] = [10, 11, 13, 26]
+
+/** Adds which file is meant, and that the disk is full: of that SQLite often says only "disk I/O error". */
+function explain(error: Error & { errcode?: number }, path: string): Error {
+  const code = (error.errcode ?? 0) & 0xFF
+  if (code === CORRUPT || code === FULL || code === NO_DATABASE)
+    return new Error(`${error.message}: ${path}`)
+  if (code === IO_ERROR && isDiskFull(dirname(path)))
+    return new Error(`${error.message}, because the disk is full: ${path}`)
+  return error
+}
+
+function isDiskFull(folder: string): boolean {
+  const { bavail, bsize } = statfsSync(folder)
+  return bavail * bsize < 1 << 20
+}

@@ -1,0 +1,187 @@
+import type { NativeDbInfo, NativeStatement, NativeStatementResult } from '#shared/channels/workspaceStorage.ts'
+import type { Caller } from '../shell/channelRegistry.ts'
+import type { ThreadLog } from '../threads/threadService.ts'
+import type { DatabaseFunctions } from './databaseService.ts'
+import { randomUUID } from 'node:crypto'
+import { chmodSync, mkdirSync } from 'node:fs'
+import { mkdir, open, rename, rm, stat } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
+import { createThread } from '../threads/thread.ts'
+import { createQuickReads } from './quickReads.ts'
+import { slugOfPath } from './storagePaths.ts'
+import { DEFAULT_WORKSPACE_SLUG } from './workspaceLocations.ts'
+
+interface DatabasesOptions {
+  /** File path of a logical path; throws when the path may not be used now. */
+  resolvePath: (logicalPath: string) => string
+  /** Throws when the workspace's folder is not there. */
+  assertAvailable: (slug: string) => void
+  log: ThreadLog
+}
+
+interface OpenDatabase {
+  path: string
+  /** The thread has opened it, and no transaction is open. */
+  isAtRest: boolean
+  /** Statements on their way that may change something. */
+  writes: number
+}
+
+export type Databases = ReturnType<typeof createDatabases>
+
+const COMPANIONS = ['-wal', '-shm', '-journal']
+
+const isRead = (sql: string) => /^\s*select\b/i.test(sql) || (/^\s*with\b/i.test(sql) && !/\b(?:insert|update|delete|replace)\b/i.test(sql))
+
+/** The databases by their logical paths. Threads do the work, so that no statement holds up what else the process does. */
+export function createDatabases({ resolvePath, assertAvailable, log }: DatabasesOptions) {
+  const newThread = () => createThread<DatabaseFunctions>({ module: new URL('./databaseService.ts', import.meta.url), settings: undefined, log })
+  /** A long search in a workspace does not hold up the settings of the device. */
+  const threads = { device: newThread(), workspaces: newThread() }
+  const quickReads = createQuickReads()
+  const databases = new Map<string, OpenDatabase>()
+  const pages = new WeakMap<Caller, number>()
+  let lastPage = 0
+
+  const threadOf = (logicalPath: string) => slugOfPath(logicalPath) === DEFAULT_WORKSPACE_SLUG ? threads.device : threads.workspaces
+
+  function numberOf(caller: Caller): number {
+    const known = pages.get(caller)
+    if (known !== undefined)
+      return known
+    const page = ++lastPage
+    pages.set(caller, page)
+    caller.gone.addEventListener('abort', () => {
+      for (const logicalPath of databases.keys())
+        void threadOf(logicalPath).ask('leave', page).catch(error => log.warn('Failed to end the work of a page', error))
+    })
+    return page
+  }
+
+  function find(logicalPath: string): OpenDatabase {
+    const known = databases.get(logicalPath)
+    if (known)
+      return known
+    const path = resolvePath(logicalPath)
+    const slug = slugOfPath(logicalPath)
+    if (slug)
+      assertAvailable(slug)
+    makePrivateFolder(dirname(path))
+    const database = { path, isAtRest: false, writes: 0 }
+    databases.set(logicalPath, database)
+    return database
+  }
+
+  async function settle<T>(database: OpenDatabase, isWrite: boolean, answer: Promise<{ result: T, isInTransaction: boolean }>): Promise<T> {
+    database.writes += Number(isWrite)
+    try {
+      const { result, isInTransaction } = await answer
+      database.isAtRest = !isInTransaction
+      return result
+    }
+    finally {
+      database.writes -= Number(isWrite)
+    }
+  }
+
+  function query(caller: Caller, logicalPath: string, statement: NativeStatement): NativeStatementResult | Promise<NativeStatementResult> {
+    const database = find(logicalPath)
+    const reads = isRead(statement.sql)
+    const quick = reads && database.isAtRest && database.writes === 0 ? quickReads.answer(database.path, statement) : undefined
+    return quick ?? settle(database, !reads, threadOf(logicalPath).ask('query', database.path, numberOf(caller), statement))
+  }
+
+  function batch(caller: Caller, logicalPath: string, statements: NativeStatement[]): Promise<NativeStatementResult[]> {
+    const database = find(logicalPath)
+    return settle(database, true, threadOf(logicalPath).ask('batch', database.path, numberOf(caller), statements))
+  }
+
+  async function close(logicalPath: string): Promise<void> {
+    const database = databases.get(logicalPath)
+    if (!database)
+      return
+    databases.delete(logicalPath)
+    quickReads.close(database.path)
+    await threadOf(logicalPath).ask('close', database.path).catch(error => log.warn('Failed to close a database', logicalPath, error))
+  }
+
+  async function closeBelow(folder: string): Promise<void> {
+    await Promise.all([...databases.keys()].filter(path => path.startsWith(`${folder}/`)).map(close))
+  }
+
+  const isSound = (path: string) => threads.workspaces.ask('isSound', path)
+
+  /** True when the file is there but SQLite cannot vouch for it. */
+  async function isDamaged(path: string): Promise<boolean> {
+    const size = await stat(path).then(file => file.size, () => 0)
+    return size > 0 && !await isSound(path)
+  }
+
+  /** Replaces the whole file in one step; a failed write leaves the old one. */
+  async function replaceFile(logicalPath: string, bytes: Uint8Array): Promise<string> {
+    const path = resolvePath(logicalPath)
+    const newPath = `${path}.${randomUUID()}.new`
+    try {
+      await mkdir(dirname(path), { recursive: true, mode: 0o700 })
+      const file = await open(newPath, 'w')
+      try {
+        await file.writeFile(bytes)
+        await file.sync()
+      }
+      finally {
+        await file.close()
+      }
+      await close(logicalPath)
+      if (await isDamaged(path))
+        await rename(path, `${path}.damaged-${Date.now()}`)
+      await removeCompanions(path)
+      await rename(newPath, path)
+    }
+    catch (error) {
+      await rm(newPath, { force: true })
+      throw error
+    }
+    return path
+  }
+
+  async function exportFile(logicalPath: string): Promise<{ name: string, data: Uint8Array }> {
+    const path = resolvePath(logicalPath)
+    return { name: basename(path), data: await threadOf(logicalPath).ask('read', path) }
+  }
+
+  async function deleteFile(logicalPath: string): Promise<void> {
+    const path = resolvePath(logicalPath)
+    await close(logicalPath)
+    await removeCompanions(path)
+    await rm(path, { force: true })
+  }
+
+  async function info(logicalPath: string): Promise<NativeDbInfo> {
+    const databasePath = resolvePath(logicalPath)
+    const size = await stat(databasePath).then(file => file.size, () => undefined)
+    return { databasePath, databaseSizeBytes: size ?? 0, persisted: size !== undefined, storageType: 'native' }
+  }
+
+  async function stop(): Promise<void> {
+    quickReads.closeAll()
+    databases.clear()
+    await Promise.all(Object.values(threads).map(thread => thread.stop()))
+  }
+
+  return { start: threads.device.start, query, batch, closeBelow, isSound, replaceFile, exportFile, deleteFile, info, stop }
+}
+
+/** Other users of the machine may not read what lies there. */
+function makePrivateFolder(folder: string): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  try {
+    chmodSync(folder, 0o700)
+  }
+  catch {
+    // Some disks know no rights, and a shared folder may belong to someone else.
+  }
+}
+
+async function removeCompanions(path: string): Promise<void> {
+  await Promise.all(COMPANIONS.map(ending => rm(path + ending, { force: true })))
+}

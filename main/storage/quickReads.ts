@@ -1,0 +1,50 @@
+import type { NativeStatement, NativeStatementResult } from '#shared/channels/workspaceStorage.ts'
+import { DatabaseSync } from 'node:sqlite'
+import { createConnectionPool } from './connectionPool.ts'
+import { runStatement } from './statements.ts'
+
+/** A text that once took longer is left to the thread. */
+const QUICK_MS = 5
+const KNOWN_TEXTS = 500
+
+/**
+ * Answers the many small questions of a page, those that find their rows by an index, on a connection of its own:
+ * the way to a thread and back would take longer than they do. Everything else is left to the thread.
+ */
+export function createQuickReads() {
+  const pool = createConnectionPool(path => new DatabaseSync(path, { readOnly: true }))
+  const known = new WeakMap<DatabaseSync, Map<string, boolean>>()
+
+  function isQuick(db: DatabaseSync, sql: string): boolean {
+    const texts = known.get(db) ?? new Map<string, boolean>()
+    known.set(db, texts)
+    const isKnown = texts.get(sql)
+    if (isKnown !== undefined)
+      return isKnown
+    if (texts.size > KNOWN_TEXTS)
+      texts.clear()
+    const steps = db.prepare(`EXPLAIN QUERY PLAN ${sql}`).all()
+    const findsByIndex = steps.every(({ detail }) => !/^SCAN\b/.test(String(detail)))
+    texts.set(sql, findsByIndex)
+    return findsByIndex
+  }
+
+  function answer(path: string, statement: NativeStatement): NativeStatementResult | undefined {
+    try {
+      const db = pool.get(path)
+      if (!isQuick(db, statement.sql))
+        return undefined
+      const start = performance.now()
+      const result = runStatement(db, statement)
+      if (performance.now() - start > QUICK_MS)
+        known.get(db)?.set(statement.sql, false)
+      return result
+    }
+    catch {
+      // The thread asks again, with more patience, and says what is wrong.
+      return undefined
+    }
+  }
+
+  return { answer, close: pool.close, closeAll: pool.closeAll }
+}

@@ -1,0 +1,31 @@
+import type { ThreadMessage, ThreadRequest, ThreadStart } from './threadMessages.ts'
+import type { ThreadLog, ThreadService, ThreadSurroundings } from './threadService.ts'
+import { format } from 'node:util'
+import { parentPort, workerData } from 'node:worker_threads'
+import { overrideAddresses, readAddressOverrides } from '#shared/addresses.ts'
+import { findMovableMemory } from './threadMessages.ts'
+
+/** Runs in the thread: loads its module and answers with what that offers. */
+type CreateService = (surroundings: ThreadSurroundings<unknown>) => ThreadService<Record<string, (...args: unknown[]) => unknown>>
+
+const send = (message: ThreadMessage) => parentPort!.postMessage(message, findMovableMemory(message))
+const writer = (level: keyof ThreadLog) => (...args: unknown[]) => send(['log', level, format(...args)])
+const log: ThreadLog = { debug: writer('debug'), info: writer('info'), warn: writer('warn'), error: writer('error') }
+
+process.on('unhandledRejection', reason => log.error('A task failed unnoticed:', reason))
+overrideAddresses(readAddressOverrides(process.env))
+
+const { module, settings } = workerData as ThreadStart
+const { createService } = await import(module) as { createService: CreateService }
+const service = createService({ settings, log, notifyToWindow: (channel, payload) => send(['event', channel, payload as never]) })
+
+parentPort!.on('message', async ([id, name, args]: ThreadRequest) => {
+  try {
+    const value = name === 'stop' ? service.stop?.() : service[name]!(...args)
+    // What is there at once is sent at once, so that answers keep the order of their questions.
+    send(['answer', id, value instanceof Promise ? await value : value])
+  }
+  catch (error) {
+    send(['failure', id, error instanceof Error ? error.message : String(error)])
+  }
+})

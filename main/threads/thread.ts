@@ -1,0 +1,101 @@
+import type { RequestChannel } from '#shared/channels/channels.ts'
+import type { DesktopArea, NotifyToWindow, RequestHandler } from '../shell/channelRegistry.ts'
+import type { ThreadMessage, ThreadRequest, ThreadStart } from './threadMessages.ts'
+import type { ThreadLog } from './threadService.ts'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
+import { findMovableMemory } from './threadMessages.ts'
+
+/** How long a service may take to bring its work to rest. */
+const STOP_MS = 3000
+
+export interface ThreadOptions<Settings = undefined> {
+  /** The file that exports `createService`, as `new URL('./stackService.ts', import.meta.url)`. */
+  module: URL
+  /** What the service has to know; it gets a copy. */
+  settings: Settings
+  log: ThreadLog
+  notifyToWindow?: NotifyToWindow
+}
+
+export interface Thread<Functions> {
+  /** Calls a function of the service. Bytes of a megabyte and more are moved there: the caller has them no longer. */
+  ask: <Name extends keyof Functions & string>(name: Name, ...args: ArgsOf<Functions[Name]>) => Promise<AnswerOf<Functions[Name]>>
+  /** Starts it ahead of the first call, which then need not wait. */
+  start: () => void
+  stop: () => Promise<void>
+}
+
+type ArgsOf<Function> = Function extends (...args: infer Args) => unknown ? Args : never
+type AnswerOf<Function> = Function extends (...args: never) => infer Answer ? Awaited<Answer> : never
+
+/**
+ * Runs a service in a thread of its own, where its long work holds up nothing else. Its calls begin
+ * in the order in which they were made. The first one starts the thread, and the next one after it broke.
+ */
+export function createThread<Functions, Settings = undefined>({ module, settings, log, notifyToWindow }: ThreadOptions<Settings>): Thread<Functions> {
+  const waiting = new Map<number, { resolve: (value: never) => void, reject: (error: Error) => void }>()
+  let worker: Worker | undefined
+  let lastId = 0
+
+  function receive(message: ThreadMessage): void {
+    if (message[0] === 'log')
+      return log[message[1]](message[2])
+    if (message[0] === 'event')
+      return notifyToWindow?.(message[1], message[2])
+    const call = waiting.get(message[1])
+    waiting.delete(message[1])
+    if (message[0] === 'answer')
+      call?.resolve(message[2] as never)
+    else
+      call?.reject(new Error(message[2]))
+  }
+
+  function startWorker(): Worker {
+    const started = new Worker(new URL('./threadStart.mjs', import.meta.url), { workerData: { module: module.href, settings } satisfies ThreadStart })
+    let reason = new Error('The work was ended')
+    started.on('message', receive)
+    started.on('error', (error: Error) => {
+      log.error(`The thread of ${module.pathname} broke:`, error)
+      reason = error
+    })
+    started.on('exit', () => {
+      if (worker === started)
+        worker = undefined
+      waiting.forEach(({ reject }) => reject(reason))
+      waiting.clear()
+    })
+    return started
+  }
+
+  function call(name: string, args: unknown[]): Promise<never> {
+    return new Promise((resolve, reject) => {
+      const id = ++lastId
+      worker ??= startWorker()
+      worker.postMessage([id, name, args] satisfies ThreadRequest, findMovableMemory(args))
+      waiting.set(id, { resolve, reject })
+    })
+  }
+
+  return {
+    ask: (name, ...args) => call(name, args),
+    start: () => void (worker ??= startWorker()),
+    async stop() {
+      if (!worker)
+        return
+      await Promise.race([call('stop', []), sleep(STOP_MS, undefined, { ref: false })])
+        .catch(error => log.warn(`The thread of ${module.pathname} did not end properly:`, error))
+      await worker?.terminate()
+    },
+  }
+}
+
+/** An area whose channels are answered in a thread. */
+export function createThreadArea<Requests, Settings = undefined>({ channels: names, ...options }: ThreadOptions<Settings> & { channels: (keyof Requests & RequestChannel)[] }): DesktopArea {
+  const { ask, stop } = createThread<Requests, Settings>(options)
+  return {
+    register: channels => names.forEach(name => channels.handle(name, ((...args: never) => ask(name, ...args)) as RequestHandler<typeof name>)),
+    unregister: channels => names.forEach(channels.removeHandler),
+    stop,
+  }
+}

@@ -1,0 +1,44 @@
+import type { Reporter, TestCase, TestModule } from 'vitest/node'
+import { writeFileSync } from 'node:fs'
+import { relative } from 'node:path'
+import { stripVTControlCharacters } from 'node:util'
+
+type TestError = Parameters<NonNullable<Reporter['onTestRunEnd']>>[1][number]
+
+/** Says in one line what failed where. */
+function describeFailure(module: TestModule, name: string, errors: readonly TestError[]): string {
+  const [error] = errors
+  const line = error?.stacks?.find(({ file }) => file === module.moduleId)?.line
+  const reason = stripVTControlCharacters(error?.message ?? 'failed').split('\n', 1)[0]
+  return `✗ ${relative(process.cwd(), module.moduleId)}${line ? `:${line}` : ''} ${name}: ${reason}`
+}
+
+/** Writes the counts for `npm test` and, where nobody watches a terminal, one line for each failed test. */
+export default class TestReporter implements Reporter {
+  onTestCaseResult(test: TestCase): void {
+    const { state, errors } = test.result()
+    if (state === 'failed' && !process.stdout.isTTY)
+      console.log(describeFailure(test.module, test.fullName, errors))
+  }
+
+  onTestRunEnd(modules: readonly TestModule[], unhandledErrors: readonly TestError[]): void {
+    let passed = 0
+    let failed = unhandledErrors.length
+    for (const module of modules) {
+      for (const test of module.children.allTests()) {
+        const { state } = test.result()
+        passed += state === 'passed' ? 1 : 0
+        failed += state === 'failed' ? 1 : 0
+      }
+      // A file that breaks off before its tests counts as one of them.
+      if (module.errors().length > 0) {
+        failed++
+        console.log(describeFailure(module, 'The file', module.errors()))
+      }
+    }
+    for (const { message } of unhandledErrors)
+      console.log(`✗ Outside of any test: ${stripVTControlCharacters(message).split('\n', 1)[0]}`)
+    if (process.env.TEST_COUNTS)
+      writeFileSync(process.env.TEST_COUNTS, JSON.stringify({ passed, failed }))
+  }
+}

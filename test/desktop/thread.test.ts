@@ -1,0 +1,53 @@
+import type { TestFunctions } from './threadTestService.ts'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { createThread, createThreadArea } from '#main/threads/thread.ts'
+import { silentPage } from './silentPage.ts'
+
+const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
+const notifyToWindow = vi.fn()
+const options = { module: new URL('./threadTestService.ts', import.meta.url), settings: { first: 'one' }, log, notifyToWindow }
+const openThread = () => createThread<TestFunctions, typeof options.settings>(options)
+
+beforeEach(() => void vi.clearAllMocks())
+
+it('answers an area\'s channels in order, with its failures and events, until it is stopped', async () => {
+  const channels = createChannelRegistry()
+  const area = createThreadArea<TestFunctions, typeof options.settings>({ ...options, channels: ['test:list', 'test:add', 'test:slow'] as never })
+  area.register(channels)
+  const ask = async (channel: string, ...args: unknown[]) => channels.answer(silentPage(), channel, args)
+
+  const late = expect(ask('test:slow')).rejects.toThrow('ended')
+  expect(await Promise.all([ask('test:add', 'two'), ask('test:add', 'three'), ask('test:list')])).toEqual([2, 3, ['one', 'two', 'three']])
+  await expect(ask('test:add')).rejects.toThrow('There is nothing to add')
+  expect(notifyToWindow.mock.calls).toEqual([['linkNotOpened', { address: 'two' }], ['linkNotOpened', { address: 'three' }]])
+
+  area.unregister(channels)
+  await area.stop!()
+  await late
+  expect(log.info).toHaveBeenCalledWith('Thread 1 ends with 3 items')
+  await expect(ask('test:list')).rejects.toThrow('No handler')
+})
+
+it('moves large bytes both ways, and small ones leave their neighbours alone', async () => {
+  const { ask, stop } = openThread()
+  const large = new Uint8Array(3 << 20).fill(7)
+  const small = new Uint8Array([1, 2, 3, 4]).subarray(1, 3)
+  await ask('test:add', { large, small })
+  expect(large.byteLength).toBe(0)
+  expect(small).toEqual(new Uint8Array([2, 3]))
+  const [, sent] = await ask('test:list') as [string, { large: Uint8Array, small: Uint8Array }]
+  expect([sent.large.byteLength, sent.large.at(-1), sent.small]).toEqual([3 << 20, 7, small])
+  await expect(ask('test:list')).rejects.toThrow('detached')
+  await stop()
+})
+
+it('fails what runs when it breaks, and starts anew for the next call', async () => {
+  const { ask, stop } = openThread()
+  const running = expect(ask('test:slow')).rejects.toThrow('broken')
+  await ask('test:break')
+  await running
+  expect(log.error).toHaveBeenCalled()
+  expect(await ask('test:list')).toEqual(['one'])
+  await stop()
+})

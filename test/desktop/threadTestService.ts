@@ -1,0 +1,28 @@
+import type { ThreadService, ThreadSurroundings } from '#main/threads/threadService.ts'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { threadId } from 'node:worker_threads'
+
+export interface TestFunctions {
+  'test:list': () => unknown[]
+  'test:add': (item: unknown) => number
+  'test:slow': () => Promise<string>
+  'test:break': () => void
+}
+
+export function createService({ settings, log, notifyToWindow }: ThreadSurroundings<{ first: string }>): ThreadService<TestFunctions> {
+  const items: unknown[] = [settings.first]
+  return {
+    'test:list': () => items,
+    'test:add': (item) => {
+      if (item === undefined)
+        throw new Error('There is nothing to add')
+      notifyToWindow('linkNotOpened', { address: String(item) })
+      return items.push(item)
+    },
+    'test:slow': () => sleep(10_000, 'late'),
+    'test:break': () => void setImmediate(() => {
+      throw new Error('broken')
+    }),
+    'stop': () => log.info('Thread %d ends with %d items', threadId > 0 ? 1 : 0, items.length),
+  }
+}
