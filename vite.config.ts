@@ -7,7 +7,7 @@ import { kit } from './ui/kit/theme/kit.ts'
 /** The page's own database needs shared memory, which browsers give only to isolated pages. */
 const isolation = {
   'Cross-Origin-Opener-Policy': 'same-origin',
-  'Cross-Origin-Embedder-Policy': 'require-corp',
+  'Cross-Origin-Embedder-Policy': 'credentialless',
 }
 
 const projectRoot = fileURLToPath(new URL('.', import.meta.url))
@@ -27,6 +27,8 @@ export default defineConfig({
   server: { headers: isolation },
   preview: { headers: isolation },
   worker: { format: 'es' },
+  // Its form for browsers asks the document, which workers do not have.
+  resolve: { alias: { 'decode-named-character-reference': `${projectRoot}node_modules/decode-named-character-reference/index.js` } },
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   build: {
     outDir: `${projectRoot}/dist/ui`,

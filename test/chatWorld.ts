@@ -1,8 +1,10 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { vi } from 'vitest'
+import { chat } from '#ui/chat/room.ts'
 import { useSplitSending } from '#ui/chat/send/useSplitSending.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
@@ -18,6 +20,7 @@ export async function startChatWorld() {
   for (const level of ['debug', 'info', 'warn'] as const)
     vi.spyOn(console, level).mockImplementation(() => {})
   const provider = await startOpenAICompatible()
+  const closeRoom = openRoomForTest(chat)
   await openTestWorkspaceDb()
   setActivePinia(createPinia())
   await useWorkspacesStore().ensureLoaded()
@@ -46,7 +49,10 @@ export async function startChatWorld() {
   }
 
   return {
-    stop: provider.stop,
+    async stop() {
+      closeRoom()
+      await provider.stop()
+    },
     /** What the model was asked, without the requests for a title. */
     chatRequests: () => requests().filter(body => !isTitleRequest(body)),
     titleRequests: () => requests().filter(isTitleRequest),

@@ -4,6 +4,7 @@ import { createApp } from 'vue'
 import { createRouter, createWebHistory } from 'vue-router'
 import { overrideAddresses } from '#shared/addresses.ts'
 import App from './App.vue'
+import { enterProgram, listenForSuccessors } from './core/activePage.ts'
 import { useAppearanceStore } from './core/appearance/appearanceStore.ts'
 import { i18n } from './core/i18n/i18n.ts'
 import { logError } from './core/log/log.ts'
@@ -11,6 +12,7 @@ import { listenForQuit } from './core/onBeforeQuit.ts'
 import { installDialogResize } from './core/plugins/dialogResize.ts'
 import { installGlobalShortcuts } from './core/plugins/globalShortcuts.ts'
 import { listenForMenuRequests } from './core/plugins/menuRequests.ts'
+import { listenForUnopenedLinks } from './core/plugins/unopenedLinks.ts'
 import { additions } from './core/room.ts'
 import { routesOf } from './core/routes.ts'
 import { useSettingsStore } from './core/settings/settingsStore.ts'
@@ -20,10 +22,24 @@ import { useWorkspacesStore } from './data/workspaces/workspacesStore.ts'
 import { kitPlugin } from './kit/kitPlugin.ts'
 import { openRooms } from './rooms.ts'
 import StartFailure from './StartFailure.vue'
+import WaitingRoom from './WaitingRoom.vue'
 import './kit/theme/main.css'
+
+/** Nothing is read or written before this page is the one that uses the program. */
+async function waitUntilAdmitted(): Promise<void> {
+  const admission = await enterProgram({ takesOver: false })
+  if (admission !== 'active') {
+    await new Promise<void>((resolve) => {
+      const room = createApp(WaitingRoom, { isRefused: admission === 'refused', onEntered: () => resolve(room.unmount()) }).use(i18n)
+      room.mount('#app')
+    })
+  }
+  listenForSuccessors()
+}
 
 async function start(): Promise<void> {
   overrideAddresses(globalThis.desktopApi?.addresses ?? {})
+  await waitUntilAdmitted()
   const app = createApp(App).use(createPinia()).use(i18n).use(ui).use(kitPlugin)
   listenForQuit()
   // Nearly every start shows a conversation: its code comes while the database opens.
@@ -40,6 +56,7 @@ async function start(): Promise<void> {
   const router = createRouter({ history: createWebHistory(), routes: routesOf(additions('pages')) })
   installGlobalShortcuts(router)
   listenForMenuRequests()
+  listenForUnopenedLinks()
   app.onUnmount(installDialogResize())
   app.use(router).mount('#app')
 

@@ -51,25 +51,25 @@ it('keeps a workspace in the browser\'s private files', async () => {
     const titles = async () => (await client.getDatabase().select().from(schemaConversationTexts)).map(({ title }) => title)
     const reloaded = await titles()
     const copy = await client.getDatabaseFile()
-    await client.resetDb()
+    await client.deleteDatabaseFile()
+    await client.runMigration()
     const emptied = await titles()
-    const isImported = await client.importDb(copy)
+    await client.overwriteDatabaseFile(copy)
     const restored = await titles()
     await client.overwriteDatabaseFile(new Uint8Array(5000).fill(1))
     const damaged = await titles().catch((error: Error) => String(error.cause ?? error))
-    await client.importDb(copy)
+    await client.overwriteDatabaseFile(copy)
     const folder = await (await (await navigator.storage.getDirectory()).getDirectoryHandle('workspaces')).getDirectoryHandle('web')
     const names: string[] = []
     for await (const name of folder.keys())
       names.push(name.replace(/\d+$/, ''))
     const header = new TextDecoder().decode((await copy.arrayBuffer()).slice(0, 15))
-    return { header, reloaded, emptied, isImported, restored, damaged, repaired: await titles(), names: names.sort(), info: await client.getDatabaseInfo() }
+    return { header, reloaded, emptied, restored, damaged, repaired: await titles(), names: names.sort(), info: await client.getDatabaseInfo() }
   })
   expect(files).toMatchObject({
     header: 'SQLite format 3',
     reloaded: ['Greek'],
     emptied: [],
-    isImported: true,
     restored: ['Greek'],
     damaged: expect.stringContaining('not a database'),
     repaired: ['Greek'],

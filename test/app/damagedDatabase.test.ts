@@ -14,7 +14,6 @@ it('says that the database is damaged, and leaves it as it is', async () => {
 
   const program = await startProgram({ home })
   onTestFinished(program.quit)
-  await program.page.getByText('file is not a database').waitFor()
-  await program.page.getByText(join(home, '.config/ZideZarezi')).waitFor()
+  await program.page.getByText(`file is not a database: ${file}`).waitFor()
   expect(await readFile(file, 'utf8')).toBe(damaged)
 })

@@ -53,15 +53,16 @@ describe('a reply that streams', () => {
   })
 })
 
-it('folds its code at the end without losing the place of who reads in it', async () => {
+it('keeps its code open at the end, under the eyes of who reads in it', async () => {
   const long = (word: string) => `${word}\n`.repeat(100)
   await show(reply('a', `\`\`\`js\n${long('code()')}\`\`\`\n\n${long('After.\n')}`, { extras: { isStreaming: true } }))
   await page.getByText('After.').first().waitFor()
   await page.locator('.overflow-y-thin').evaluate(list => list.scrollTo(0, 1000))
+  const place = () => page.getByText('After.').first().evaluate(text => text.getBoundingClientRect().top)
+  const before = await place()
   await page.evaluate(() => (globalThis as unknown as MessagesPage).changeMessage('a', { extras: { isStreaming: false } }))
-  const bar = page.getByRole('button', { name: 'Show JavaScript Code' })
-  await bar.waitFor()
-  await expect.poll(() => bar.evaluate(button => Math.abs(button.getBoundingClientRect().top))).toBeLessThan(20)
+  await page.locator('[data-code-content] span[style]').first().waitFor()
+  expect(Math.abs(await place() - before)).toBeLessThan(2)
 })
 
 describe('words that are markup', () => {
@@ -70,6 +71,7 @@ describe('words that are markup', () => {
     await show({ id: 'u', visibility: 'hidden', content: text(markup), children: [
       reply('a', `Said.[1]\n\n\`\`\`${markup.replaceAll(' ', '/')}\ncode\n\`\`\``, { extras: { sources: [{ url: 'https://x.invalid', siteName: markup, title: markup, snippet: markup }] } }),
     ] })
+    await page.getByRole('button', { name: 'Toggle code visibility' }).click()
     for (const selector of ['.vorn-code-collapsed-button', '.border-dashed', '.source-citation']) {
       await message('a').locator(selector).hover()
       await expect.poll(() => page.locator('[role=tooltip], [role=dialog]').textContent()).toContain('onerror')
@@ -92,7 +94,7 @@ describe('editing', () => {
 
   it('keeps the draft when it could not be saved as a branch, and says why', async () => {
     await show({ id: 'u', content: text('Hi') })
-    await message('u').hover()
+    await message('u').getByText('Hi').hover()
     await message('u').getByRole('button', { name: 'Extra Actions' }).click()
     await page.getByRole('menuitem', { name: 'Edit as Branch' }).click()
     await page.fill('textarea', 'Hello')
@@ -105,10 +107,9 @@ describe('editing', () => {
 describe('code', () => {
   const block = (code: string) => `\`\`\`js\n${code}\n\`\`\``
 
-  it('has its colours when it is opened, and after an edit', async () => {
+  it('has its colours, also after an edit', async () => {
     const colours = () => message('a').locator('[data-code-content] span[style]').count()
     await show(reply('a', block('const a = 1')))
-    await page.getByRole('button', { name: 'Show JavaScript Code' }).click()
     await expect.poll(colours).toBeGreaterThan(1)
     await page.evaluate(text => (globalThis as unknown as MessagesPage).changeMessage('a', { content: [{ type: 'text', text }] }), block('let b = 2 // more'))
     await expect.poll(() => message('a').locator('[data-code-content]').textContent()).toContain('let b')
@@ -130,7 +131,7 @@ it('keeps a source open that was clicked, until the next click', async () => {
 
 it('asks before it deletes, unless Shift is held', async () => {
   await show({ id: 'u', content: text('Hi') })
-  await message('u').hover()
+  await message('u').getByText('Hi').hover()
   const button = message('u').getByRole('button', { name: 'Delete Message' })
   await button.click()
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()

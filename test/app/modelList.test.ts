@@ -27,5 +27,5 @@ it('a model is pinned and renamed by keyboard alone', async () => {
   await dialog.getByLabel('Label').fill('Renamed')
   await press('Enter')
   await dialog.waitFor({ state: 'detached' })
-  await expect.poll(() => page.getByRole('option').allTextContents()).toEqual(['RenamedStand-in', 'first', 'Renamed', 'third'])
+  await expect.poll(() => page.getByRole('option').locator('[title]').allTextContents()).toEqual(['Renamed', 'first', 'Renamed', 'third'])
 })

@@ -1,70 +1,101 @@
 import type { ChildProcess } from 'node:child_process'
-import type { Browser } from 'playwright-core'
-import { spawn } from 'node:child_process'
+import type { Browser, Page } from 'playwright-core'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { chromium } from 'playwright-core'
 import { build } from 'vite'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
+import { findBrowser } from '#main/host/browserLookup.ts'
+import { makeHome, readAddress, spawnProgram } from './startProgram.ts'
 
 const root = join(import.meta.dirname, '..', '..')
-let home: string
-let browser: Browser
 const programs: ChildProcess[] = []
+let home: Awaited<ReturnType<typeof makeHome>>
+let browser: Browser
 
 beforeAll(async () => {
   if (!existsSync(join(root, 'dist', 'ui', 'index.html')))
     await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'error' })
-  home = await mkdtemp(join(tmpdir(), 'zidezarezi-home-'))
-  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] })
+  browser = await chromium.launch({ executablePath: findBrowser() })
+})
+afterAll(() => browser?.close())
+
+beforeEach(async () => {
+  home = await makeHome()
+})
+afterEach(async () => {
+  for (const program of programs.splice(0)) {
+    if (program.exitCode === null && program.kill('SIGTERM'))
+      await once(program, 'exit')
+  }
+  await home.remove()
 })
 
-afterAll(async () => {
-  programs.forEach(program => program.kill('SIGKILL'))
-  await browser?.close()
-  await rm(home, { recursive: true, force: true })
-})
-
-/** As a person starts it on a machine without a display. */
-function start() {
-  const env = { ...process.env, HOME: home, XDG_CONFIG_HOME: '', DISPLAY: '', WAYLAND_DISPLAY: '', NODE_ENV: 'production' }
-  const program = spawn(process.execPath, ['main/index.ts'], { cwd: root, env, stdio: ['ignore', 'pipe', 'inherit'] })
+function start(script?: string) {
+  const program = spawnProgram({ home: home.home, script })
   programs.push(program)
   return program
 }
 
-async function readAddress(program: ChildProcess): Promise<string> {
-  for await (const line of createInterface({ input: program.stdout! })) {
-    const [, address] = /^ZideZarezi is ready at (http:\/\/localhost:\d+\/\?key=\S+)$/.exec(line) ?? []
-    if (address)
-      return address
-  }
-  throw new Error('The program ended without telling its address')
-}
+const composer = (page: Page) => page.getByPlaceholder('Write a message')
 
 it('serves its window to a browser, keeps settings and ends in order', async () => {
   const program = start()
   const page = await browser.newPage()
   const errors: string[] = []
   page.on('console', message => message.type() === 'error' && errors.push(message.text()))
-  await page.goto(await readAddress(program))
+  const address = await readAddress(program)
+  await page.goto(address)
+  await composer(page).waitFor()
   const { name, appData } = await page.evaluate(() => desktopApi!.get('getWhoAmI'))
   expect(name).toBe('ZideZarezi')
   expect(await page.evaluate('crossOriginIsolated')).toBe(true)
   await page.evaluate(() => desktopApi!.sendAndReceive('window:setAlwaysOnTop', { enabled: true }))
 
-  // The second launch leaves at once and lets the first one live.
-  const [code] = await once(start(), 'exit')
-  expect(code).toBe(0)
+  // The second launch tells where the first one is, leaves at once and lets it live.
+  const second = start()
+  expect(await readAddress(second)).toBe(address)
+  expect(await once(second, 'exit')).toEqual([0, null])
   expect(await page.evaluate(() => desktopApi!.get('window:getAlwaysOnTop'))).toBe(true)
   expect(errors).toEqual([])
 
-  program.kill('SIGTERM')
+  program.kill('SIGHUP')
   expect(await once(program, 'exit')).toEqual([0, null])
   expect(JSON.parse(await readFile(join(appData.dataPath!, 'Gifnoc.nosj'), 'utf8'))).toEqual({ windowAlwaysOnTop: true })
   expect(await readFile(appData.logsPath!, 'utf8')).toContain('Another instance is already running. Exiting this instance.')
+})
+
+it('is used in one page at a time, and in none without its key', async () => {
+  const context = await browser.newContext()
+  const address = await readAddress(start())
+  const stranger = await context.newPage()
+  await stranger.goto(new URL(address).origin)
+  await stranger.getByText('This page has no key to the program').waitFor()
+  expect(await stranger.evaluate(async () => Array.fromAsync((await navigator.storage.getDirectory()).keys()))).toEqual([])
+
+  const first = await context.newPage()
+  await first.goto(address)
+  await composer(first).waitFor()
+  // The same browser has the key now.
+  await stranger.getByText('The program is open in another window').waitFor()
+  await stranger.getByRole('button', { name: 'Use It Here' }).click()
+  await composer(stranger).waitFor()
+  await first.getByRole('button', { name: 'Use It Here' }).waitFor()
+  await context.close()
+})
+
+it('comes back to its open page after a restart', async () => {
+  const context = await browser.newContext()
+  const page = await context.newPage()
+  await page.goto(await readAddress(start('scripts/start.mjs')))
+  await composer(page).waitFor()
+  await page.evaluate(() => {
+    document.body.dataset.age = 'old'
+    void desktopApi!.get('restartApp')
+  })
+  await page.locator('body:not([data-age])').waitFor()
+  await composer(page).waitFor()
+  await context.close()
 })

@@ -71,15 +71,10 @@ it('keeps the key of a provider from the disk, and a locked workspace from chang
     await form.getByRole('button', { name: 'Save Provider' }).click()
     await page.getByText('Failed to update Provider').last().waitFor()
 
-    await form.getByRole('link', { name: 'Unlock' }).click()
+    await form.getByLabel('Passphrase').fill(PASSPHRASE)
+    await page.keyboard.press('Enter')
     // The form came without the secrets: it must not be there to be saved once they can be read.
     await form.waitFor({ state: 'detached' })
-    await page.locator('[data-settings-search-id="general.workspace-lock"] button').click()
-    await page.getByRole('menuitem', { name: 'Unlock' }).click()
-    await page.getByRole('dialog').locator('input').fill(PASSPHRASE)
-    await page.keyboard.press('Enter')
-    await form.waitFor({ state: 'detached' })
-    await open(page, 'Model Providers')
     await editProvider(page)
     await expect.poll(() => form.getByLabel('API Key').inputValue()).toBe(KEY)
     expect(await form.getByLabel('Provider Name').inputValue()).toBe('OpenAI Compatible')

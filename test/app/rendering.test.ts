@@ -29,8 +29,8 @@ describe('a hostile reply', () => {
     await show(`${markdown}\n\nThe answer.`)
     for (const target of await page.locator('.prose :is(button, a, summary, .node)').all()) {
       await target.dispatchEvent('mouseover')
+      await target.focus()
       await target.dispatchEvent('click')
-      await target.focus().catch(() => {})
     }
     expect(await prose().textContent()).toContain('The answer.')
     expect(await page.evaluate(() => ({

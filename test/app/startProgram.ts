@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process'
 import type { Browser, Page } from 'playwright-core'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -27,23 +28,42 @@ export async function makeHome(): Promise<{ home: string, remove: () => Promise<
   return { home, remove: () => rm(home, { recursive: true, force: true, maxRetries: 5 }) }
 }
 
-/** Starts the built program as a person does on a machine without a display, and opens the address that it prints. */
-export async function startProgram({ home, viewport = { width: 1440, height: 900 }, env = {} }: { home: string, viewport?: { width: number, height: number }, env?: Record<string, string> }): Promise<RunningProgram> {
-  const begin = performance.now()
-  const program = spawn(process.execPath, ['main/index.ts'], {
+interface ProcessOptions {
+  home: string
+  env?: Record<string, string>
+  /** What the machine's Node runs. */
+  script?: string
+}
+
+/** Starts the built program as a person does on a machine without a display. */
+export function spawnProgram({ home, env, script = 'main/index.ts' }: ProcessOptions): ChildProcess {
+  return spawn(process.execPath, [script], {
     cwd: root,
     env: { ...process.env, HOME: home, XDG_CONFIG_HOME: join(home, '.config'), DISPLAY: '', WAYLAND_DISPLAY: '', NODE_ENV: 'production', ...env },
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', 'pipe'],
   })
-  let address: string | undefined
-  for await (const line of createInterface({ input: program.stdout })) {
-    address = /^ZideZarezi is ready at (\S+)$/.exec(line)?.[1]
-    if (address)
-      break
+}
+
+/** The next address that the program prints. What it said instead is the reason when it ends without one. */
+export async function readAddress({ stdout, stderr }: ChildProcess): Promise<string> {
+  let output = ''
+  stderr!.on('data', text => output += text)
+  for await (const line of createInterface({ input: stdout! })) {
+    const address = /^ZideZarezi is (?:ready|already running) at (\S+)$/.exec(line)?.[1]
+    if (address) {
+      stdout!.resume()
+      return address
+    }
+    output += `${line}\n`
   }
-  if (!address)
-    throw new Error('The program ended without telling its address')
-  program.stdout.resume()
+  throw new Error(`The program ended without telling its address:\n${output}`)
+}
+
+/** Starts the program and opens the address that it prints. */
+export async function startProgram({ home, viewport = { width: 1440, height: 900 }, env }: ProcessOptions & { viewport?: { width: number, height: number } }): Promise<RunningProgram> {
+  const begin = performance.now()
+  const program = spawnProgram({ home, env })
+  const address = await readAddress(program)
   const startTime = performance.now() - begin
 
   const browser = await chromium.launch({ executablePath: findBrowser() })

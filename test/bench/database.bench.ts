@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { DatabaseSync } from 'node:sqlite'
 import { WebSocket, WebSocketServer } from 'ws'
 import { runStatement } from '#main/storage/statements.ts'
@@ -15,6 +16,8 @@ import { prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 const CONVERSATIONS = 1250
 const MESSAGES_EACH = 40
 const D = 'workspaces/bench/vorn.cloud.db'
+/** Reads every message, as a search without an index does. */
+const SEARCH: NativeStatement = { sql: `SELECT count(*) FROM conversationTextMessages a, conversationTextMessages b WHERE a.id = b.branchParentId AND a.content LIKE '%no such words%'` }
 const READ: NativeStatement = { sql: 'SELECT id, role, content, createdAt FROM conversationTextMessages WHERE chatSplitId = ? ORDER BY createdAt, id LIMIT 1', params: ['s7'], method: 'all' }
 
 /** 50,000 messages, each the answer to the one before. */
@@ -42,6 +45,15 @@ async function median(rounds: number, work: (round: number) => unknown): Promise
     times.push(performance.now() - start)
   }
   return times.sort((a, b) => a - b)[Math.floor(rounds / 2)]!
+}
+
+/** The longest time in milliseconds in which nothing else in this process had its turn. */
+async function longestHoldUp(work: () => Promise<unknown>): Promise<number> {
+  const delays = monitorEventLoopDelay({ resolution: 1 })
+  delays.enable()
+  await work()
+  delays.disable()
+  return delays.max / 1e6
 }
 
 async function openEcho() {
@@ -96,10 +108,12 @@ export default async function (): Promise<BenchRow[]> {
     overBridge.push(await median(1001, () => page.request('workspaceStorage:dbQuery', { dbPath: D, ...READ })))
     bareEcho.push(await median(1001, () => echo.trip(message)))
   }
+  const throughThread = await median(1001, () => page.request('workspaceStorage:dbQuery', { dbPath: D, sql: 'UPDATE conversationTexts SET title = title WHERE id = \'c7\'', method: 'run' }))
+  const heldUp = await longestHoldUp(() => page.request('workspaceStorage:dbQuery', { dbPath: D, ...SEARCH }))
   const direct = await median(1001, () => runStatement(db, READ))
   echo.close()
   page.close()
-  area.unregister(bridge.channels)
+  await area.stop!()
   await bridge.stop()
   db.close()
   rmSync(userDataPath, { recursive: true, force: true })
@@ -110,5 +124,7 @@ export default async function (): Promise<BenchRow[]> {
     { name: 'database: change one message', value: update, unit: 'ms', limit: 5 },
     { name: 'database: delete a conversation of 40 messages', value: remove, unit: 'ms', limit: 50 },
     { name: 'database: query over the bridge', value: Math.min(...overBridge) * 1000, unit: 'µs', limit: (2 * Math.min(...bareEcho) + direct) * 1000 },
+    { name: 'database: change over the bridge', value: throughThread * 1000, unit: 'µs' },
+    { name: 'database: others wait for a search', value: heldUp, unit: 'ms', limit: 50 },
   ]
 }

@@ -43,6 +43,8 @@ async function answer(body: any, response: ServerResponse): Promise<void> {
   const sendEvent = startEvents(response)
   const send = (event: object) => sendEvent(event, (event as { type: string }).type)
   send({ type: 'message_start', message: { id: 'msg_1', model: body.model, role: 'assistant', content: [], usage: { input_tokens: usageOf('').promptTokens, output_tokens: 0 } } })
+  // Vendors add kinds of events that no adapter knows yet.
+  send({ type: 'vendor_news' })
   let text = ''
   let stopReason = 'end_turn'
   for await (const block of speakInBlocks(readMessagesRequest(body))) {

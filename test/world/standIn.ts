@@ -35,6 +35,11 @@ async function readBody(request: IncomingMessage): Promise<unknown> {
   }
 }
 
+/** The model `m-open` says everything, but its server does not hang up. */
+function keepOpen(response: ServerResponse): void {
+  response.end = ((lastWords?: string) => lastWords ? response.write(lastWords) : response) as never
+}
+
 /** A server on this machine that plays an outside service. Browsers may call it from any page. */
 export async function startStandIn(answer: Answer, port = 0): Promise<StandIn> {
   const requests: RecordedRequest[] = []
@@ -51,6 +56,8 @@ export async function startStandIn(answer: Answer, port = 0): Promise<StandIn> {
     response.on('close', () => {
       recorded.wasCutOff = !response.writableFinished
     })
+    if (`${recorded.path} ${recorded.body?.model}`.includes('m-open'))
+      keepOpen(response)
     await answer(recorded, response)
   })
   server.listen(port, '127.0.0.1')

@@ -1,7 +1,37 @@
 import type { Room } from '#ui/core/room.ts'
+import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
+import './composer/composerAdditions.ts'
 
 /** Conversations: their page, the splits in it, and all that a prompt goes through. */
 export const chat: Room = {
   name: 'chat',
+  conversationKinds: [
+    { id: 'conversation', storedType: null, order: 10, icon: 'tabler:message-circle', label: 'studio3.conversation.create.newConversation' },
+    // It has an entry of its own, which also ends it.
+    { id: 'vapor', storedType: CONVERSATION_TEXT_TYPE_VAPOR, order: 20, flag: 'isVapor', mnemonic: 'v', icon: 'tabler:droplet' },
+  ],
+  squadTasks: ['autoTitleGeneration', 'contextShieldSummaryGeneration'],
   pages: [{ path: '/c/t/:conversationId', layout: 'shell', page: () => import('./page/ConversationPage.vue') }],
+  composer: [
+    { id: 'model-selector', order: 10, group: 'model', defaultVisible: true, button: () => import('./composer/addOns/ModelAddOn.vue') },
+    {
+      id: 'system-prompt',
+      order: 30,
+      group: 'model',
+      defaultVisible: false,
+      button: () => import('./composer/addOns/SystemPromptAddOn.vue'),
+      menuEntry: { label: 'systemPrompt', icon: 'tabler:robot-face' },
+      dialog: () => import('./messages/systemPrompt/SystemPromptDrawer.vue'),
+    },
+    {
+      id: 'sticky-prompt',
+      order: 100,
+      group: 'model',
+      defaultVisible: false,
+      button: () => import('./composer/addOns/StickyPromptMenu.vue'),
+      menuEntry: { label: 'stickyPrompt.title', icon: 'tabler:pin' },
+      dialog: () => import('./composer/addOns/StickyPromptDialog.vue'),
+    },
+  ],
+  composerStrips: [{ place: 'above', order: 90, component: () => import('./composer/addOns/StickyPromptPanel.vue') }],
 }

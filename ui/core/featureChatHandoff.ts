@@ -6,7 +6,8 @@ export const ONBOARDING_PERSONA_HANDOFF_STORAGE_KEY = 'vorn.onboardingPersonaId'
 
 /** What a studio tells the conversation that it opens. */
 export interface FeatureChatHandoff {
-  conversationKind?: 'agentMode' | 'crewMode' | 'personaMode'
+  /** `handoffKind` of the kind of conversation; without it a plain chat opens. */
+  conversationKind?: string
   personaId?: string
   crewId?: string
   knowledgeStackId?: string
@@ -15,7 +16,7 @@ export interface FeatureChatHandoff {
   /** Put into the prompt field. */
   promptText?: string
   slashCommandName?: string
-  turnstile?: { entries: unknown[], fallbackModelInfo?: unknown }
+  turnstile?: { entries: unknown[], fallbackModelInfo?: unknown, userInputVariables?: Record<string, unknown> }
 }
 
 const keyOf = (conversationId?: string) => conversationId ? `${FEATURE_CHAT_HANDOFF_STORAGE_KEY}.${conversationId}` : FEATURE_CHAT_HANDOFF_STORAGE_KEY

@@ -52,7 +52,7 @@ export const SYMBOLS = {
   BUS_MESSAGES: {
     SIDEBAR_DBL_CLICK: bus<MouseEvent>('SIDEBAR_DBL_CLICK'),
     SYNC_ATTACHMENTS: bus<SyncMessage & { attachments: { id: string, isSelected: true }[], firstSync: boolean }>('SYNC_ATTACHMENTS'),
-    SYNC_PERSONA: bus<SyncMessage & { personaId: string | null }>('SYNC_PERSONA'),
+    SYNC_PERSONA: bus<SyncMessage & { personaId: string | null, personaInfo?: unknown }>('SYNC_PERSONA'),
     SYNC_USER_PERSONA: bus<SyncMessage & { userPersonaInfo: unknown }>('SYNC_USER_PERSONA'),
     SYNC_PROMPT: bus<SyncPromptMessage>('SYNC_PROMPT'),
     SYNC_SEND_TO_ENTER: bus<ScopedSyncMessage & { isEnabled: boolean, modifier: SendModifier }>('SYNC_SEND_TO_ENTER'),

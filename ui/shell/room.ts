@@ -8,6 +8,7 @@ import { registerPinnedConversations, runAutoArchive } from '#ui/data/conversati
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { settingsPages } from './settings/settingsPages.ts'
 import { useSidebarConversationsStore } from './sidebar/sidebarConversationsStore.ts'
+import '#ui/chat/page/pageAdditions.ts'
 
 /** The conversation that was open last, or a new one. */
 async function startingRoute() {
@@ -45,6 +46,7 @@ export const shell: Room = {
     { key: 'log-viewer', order: 60, label: 'logViewer.title', icon: 'tabler:file-text', group: 'app', isDesktopOnly: true, isWide: true, body: () => import('./logs/LogViewerContent.vue'), searchEntries: ['logViewer'] },
   ],
   footer: [{ id: 'settings', order: 1000, label: 'settings.title', icon: 'tabler:settings', route: '/settings/general' }],
+  answers: { projectPath: () => import('./sidebar/ProjectPath.vue') },
   dialogs: [
     () => import('./workspaces/WorkspaceTrayForm.vue'),
     () => import('./sidebar/ShellProjectEditorDrawer.vue'),

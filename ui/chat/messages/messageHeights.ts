@@ -13,8 +13,13 @@ export function rememberMessageHeight(id: string, height: number): void {
     known.set(id, height)
 }
 
-export function estimatedMessageHeight({ content }: MessageNode): number {
-  return FRAME_HEIGHT + LINE_HEIGHT * Math.ceil(getMessageContentText(content).length / LINE_LENGTH)
+function estimatedMessageHeight({ content }: MessageNode): number {
+  const text = getMessageContentText(content)
+  let lines = 1
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1))
+    lines++
+  // Full lines and short ones: blank lines stand for the space between blocks.
+  return FRAME_HEIGHT + LINE_HEIGHT * Math.ceil(Math.max(lines * 0.8, lines / 2 + text.length / LINE_LENGTH))
 }
 
 /** How high a message was, or about how high it will be. */

@@ -10,7 +10,7 @@ const STICK_TIMES_MS = [100, 300, 700, 1400, 2200, 2800]
 const LEAVING_KEYS = ['ArrowUp', 'PageUp', 'Home', ' ']
 
 /** Keeps a message list at its end while replies come in, until the user scrolls up, and leaves it alone during a jump to a message. */
-export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLElement | null>>) {
+export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLElement | null>>, returnToPlace: (list: HTMLElement) => boolean = () => false) {
   const isAtTop = ref(true)
   const isAtBottom = ref(true)
   const hasScrollbar = ref(false)
@@ -22,7 +22,8 @@ export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLEleme
 
   function measure(): void {
     const list = scrollContainer.value
-    if (!list)
+    // A list that does not show has no size and no place.
+    if (!list?.clientHeight)
       return
     const { scrollTop, scrollHeight, clientHeight } = list
     isAtTop.value = scrollTop <= 0
@@ -122,6 +123,8 @@ export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLEleme
     })
     if (pendingChatNavigation())
       beginNavigation()
+    else if (returnToPlace(list))
+      stopFollowingBottom()
     else
       stickToBottomFor()
   }, { flush: 'post', immediate: true })

@@ -1,39 +1,52 @@
 import { computed, watch } from 'vue'
-import { onBeforeRouteLeave, useRoute, useRouter } from 'vue-router'
+import { useRoute, useRouter } from 'vue-router'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { conversationIdOfPath, conversationRoute } from '#ui/core/conversationRoute.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 
 const textOf = (value: unknown) => typeof value === 'string' && value ? value : undefined
 
-/** Opens the conversation that the address names, and gives a new one its address once it is saved. */
+/** The new conversation that was begun last, by the address that began it: who comes back from another page finds it as it was. */
+let begun: { address: string, conversationId: string } | undefined
+
+/** Opens the conversation that the address names, and gives a new one its address once it is saved. It stays while other pages are open. */
 export function useConversationOfRoute() {
   const route = useRoute()
   const router = useRouter()
   const session = useActiveTextConversationSession()
+  const projects = useConversationTextProjectsStore()
+  const isBegunHere = () => begun?.address === route.fullPath && begun.conversationId === session.activeConversation.id
 
-  watch(() => route.fullPath, async (fullPath) => {
-    if (!route.path.startsWith('/c/t/'))
+  watch(() => route.fullPath, async (address) => {
+    if (!route.path.startsWith('/c/t/') || isBegunHere())
       return
     const id = conversationIdOfPath(route.path)
     if (session.activeConversation.isVapor && id !== session.activeConversation.id)
       await session.reset()
+    await projects.ensureLoaded()
     // The user may have gone on meanwhile.
-    if (route.fullPath !== fullPath)
+    if (route.fullPath !== address)
       return
     await session.loadConversation({
       conversationTextId: id,
-      projectId: textOf(route.query.project),
+      projectId: textOf(route.query.project) ?? projects.defaultProjectId ?? undefined,
       presetId: textOf(route.query.preset),
       conversationTypeMnemonic: textOf(route.query.t),
     })
+    if (!id && route.fullPath === address)
+      begun = { address, conversationId: session.activeConversation.id }
   }, { immediate: true })
 
   const savedId = computed(() => session.activeConversation.isTransient ? undefined : session.activeConversation.id)
   watch(savedId, (id) => {
-    if (id && !conversationIdOfPath(route.path))
-      void router.replace(conversationRoute({ cid: id }))
-  })
+    if (!id || conversationIdOfPath(route.path) || !isBegunHere())
+      return
+    // A vapor conversation is gone once it was left: then its address has to tell what it was.
+    const { isVapor } = session.activeConversation
+    begun = undefined
+    void router.replace(conversationRoute({ cid: id, query: isVapor ? { t: kindOfFlags(session.activeConversation)?.mnemonic } : undefined }))
+  }, { immediate: true })
 
-  onBeforeRouteLeave(() => void session.reset())
   return session
 }

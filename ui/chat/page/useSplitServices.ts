@@ -30,7 +30,7 @@ export function useSplitServices(splitId: string, split: SplitSending, { streamS
   provide(SPLIT_SERVICES.SAVE_USER_MESSAGE_AS_BRANCH, branches.saveUserMessageAsBranch)
   provide(SPLIT_SERVICES.SAVE_ASSISTANT_MESSAGE_AS_BRANCH, branches.saveAssistantMessageAsBranch)
   provide(SPLIT_SERVICES.TAKE_SNAPSHOT_OF_ASSISTANT_MESSAGE_ARGS, steps.takeSnapshotOfAssistantMessageArgs)
-  provide(SPLIT_SERVICES.BACKFILL_AND_SEND_MESSAGE_TO_ASSISTANT, step => steps.backfillAndSendMessageToAssistant(step as TurnstileStep))
+  provide(SPLIT_SERVICES.BACKFILL_AND_SEND_MESSAGE_TO_ASSISTANT, (step, lifecycle) => steps.backfillAndSendMessageToAssistant(step as TurnstileStep, lifecycle))
   provide(SPLIT_SERVICES.STREAM_ONE_OFF_MESSAGE, streamSplitOneOffMessage)
   provide(SPLIT_SERVICES.UPDATE_MESSAGE_ATTACHMENTS, split.tree.updateMessageAttachments)
   provide(SPLIT_SERVICES.UPDATE_MESSAGE_NODE, split.tree.updateMessageNode)

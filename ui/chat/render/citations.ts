@@ -3,8 +3,8 @@ import type { Root } from 'mdast'
 import type { VFile } from 'vfile'
 import type { CitationSource } from './markdownOptions.ts'
 import { SKIP, visit } from 'unist-util-visit'
-import { t } from '#ui/core/i18n/i18n.ts'
 import { addClass, hasClass } from './elementClasses.ts'
+import { renderingText } from './renderingTexts.ts'
 
 const ITEM = String.raw`\s*(?:[Ss]ource\s*)?\d+`
 const MARKER = new RegExp(String.raw`\[(${ITEM}(?:\s*,${ITEM})*)\s*\]`, 'g')
@@ -45,7 +45,7 @@ function citationLink({ url, siteName, title }: CitationSource, number: string):
     type: 'link',
     url: url || '#',
     data: { hProperties: { className: ['source-citation'], href: url || '#' } },
-    children: [{ type: 'text', value: siteName || title || t('rendering.source', { number }) }],
+    children: [{ type: 'text', value: siteName || title || renderingText('source', { number }) }],
   }
 }
 

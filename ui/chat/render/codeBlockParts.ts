@@ -1,6 +1,6 @@
 import type { Element, ElementContent, Properties } from 'hast'
-import { t } from '#ui/core/i18n/i18n.ts'
 import { codeLanguageDisplayName } from './codeLanguageNames.ts'
+import { renderingText } from './renderingTexts.ts'
 
 export function element(tagName: string, properties: Properties, ...children: (ElementContent | string)[]): Element {
   return {
@@ -30,22 +30,22 @@ const CHECK = 'M5 12l5 5L20 7'
 const SHEETS = 'M9 9h11v11H9zM15 5V4H4v11h1'
 
 export function buildCodeCopyButton(): Element {
-  const label = t('rendering.copyCode')
+  const label = renderingText('copyCode')
   return element('button', { type: 'button', className: ['copy-code-button'], ariaLabel: label, title: label, dataHint: label }, icon('copied', CHECK), icon('copy', SHEETS))
 }
 
 export function buildCodeCollapseToggle(): Element {
-  const label = t('rendering.toggleCode')
+  const label = renderingText('toggleCode')
   // Views find the toggle by this label, whatever the language.
   return element('button', { type: 'button', className: ['toggle-code-button'], ariaLabel: 'Toggle code visibility', title: label, dataHint: label }, icon('chevron', CHEVRON))
 }
 
 /** What stands for a block while its code is hidden. */
 export function buildCodeCollapsedBar(language: string, isVisible: boolean): Element {
-  const label = language ? t('rendering.showLanguageCode', { language: codeLanguageDisplayName(language) }) : t('rendering.showCode')
+  const label = language ? renderingText('showLanguageCode', { language: codeLanguageDisplayName(language) }) : renderingText('showCode')
   return element('div', { className: ['vorn-code-collapsed-bar'], dataCollapsedBar: '1', style: isVisible ? 'display: flex;' : 'display: none;' }, element(
     'button',
-    { type: 'button', className: ['vorn-code-collapsed-button'], dataHint: `${label} ${t('rendering.copyOnAltClick')}` },
+    { type: 'button', className: ['vorn-code-collapsed-button'], dataHint: `${label} ${renderingText('copyOnAltClick')}` },
     icon('brackets', BRACKETS),
     element('span', { className: ['vorn-code-collapsed-label'] }, label),
   ))

@@ -1,14 +1,13 @@
 import type { Element, ElementContent, Root } from 'hast'
 import type { VFile } from 'vfile'
 import type { HighlightedCode } from '#workers/highlightCode.ts'
-import type { CodeBlockHighlight, RenderContext } from './markdownOptions.ts'
-import { toHtml } from 'hast-util-to-html'
+import type { RenderContext } from './markdownOptions.ts'
 import { toString } from 'hast-util-to-string'
 import { visitParents } from 'unist-util-visit-parents'
 import { logWarn } from '#ui/core/log/log.ts'
 import { buildCodeCollapsedBar, buildCodeTopBar, element } from './codeBlockParts.ts'
-import { highlightCode, lazyHighlightDefaults } from './codeHighlighter.ts'
 import { classesOf, hasClass } from './elementClasses.ts'
+import { lazyHighlightDefaults } from './lazyHighlightDefaults.ts'
 
 const LANGUAGE = 'language-'
 
@@ -21,8 +20,10 @@ export function languageOfCode(code: Element): string {
   return classesOf(code).find(name => name.startsWith(LANGUAGE) && name.length > LANGUAGE.length)?.slice(LANGUAGE.length) ?? ''
 }
 
+/** Beside the page there is nothing to hold up. */
 async function tryHighlight(code: string, language: string, theme: string): Promise<HighlightedCode | undefined> {
   try {
+    const { highlightCode } = await import('#workers/highlightCode.ts')
     return await highlightCode({ code, language, theme })
   }
   catch (error) {
@@ -30,10 +31,10 @@ async function tryHighlight(code: string, language: string, theme: string): Prom
   }
 }
 
-interface CodeBlock { code: string, language: string, highlighted?: HighlightedCode, isCollapsed?: boolean }
+export interface CodeBlock { code: string, language: string, highlighted?: HighlightedCode, isCollapsed?: boolean }
 
 /** The `pre` of a block: its bar, then the code in one element of its own. */
-function buildPre({ code, language, highlighted, isCollapsed }: CodeBlock): Element {
+export function buildPre({ code, language, highlighted, isCollapsed }: CodeBlock): Element {
   const lines: ElementContent[] = highlighted?.lines ?? [{ type: 'text', value: code }]
   const content = element('div', { className: ['overflow-x-thin', 'scrollbar-thin', 'p-4'], dataCodeContent: 'true', style: isCollapsed ? 'display: none;' : undefined }, ...lines)
   const style = [highlighted?.style, isCollapsed && 'display: none;'].filter(Boolean).join(';')
@@ -55,7 +56,7 @@ const hasError = (pre: Element) => pre.children.some(child => child.type === 'el
 /** Gives every block of code its frame, bar and buttons, and its colours when they are wanted. */
 export function codeBlocksStep({ isHighlighted, isCollapsed }: { isHighlighted: boolean, isCollapsed: boolean }) {
   return async (tree: Root, file: VFile): Promise<void> => {
-    const { codeTheme, disableCodeHighlight, isStreaming } = file.data.render as RenderContext
+    const { codeTheme, disableCodeHighlight, isStreaming, isCodeOpen } = file.data.render as RenderContext
     const found: { pre: Element, code: Element, frame: Element, siblings: ElementContent[] }[] = []
     visitParents(tree, 'element', (pre, ancestors) => {
       const code = pre.tagName === 'pre' && codeOfPre(pre)
@@ -76,7 +77,7 @@ export function codeBlocksStep({ isHighlighted, isCollapsed }: { isHighlighted: 
       if (mayHighlight && block.language && block.code.length <= lazyHighlightDefaults.maxBlockCharsHighlight)
         block.highlighted = await tryHighlight(block.code, block.language, codeTheme)
       // What is being written, or went wrong, has to be seen without opening the block.
-      block.isCollapsed = isCollapsed && !isStreaming && !hasError(pre)
+      block.isCollapsed = isCollapsed && !isCodeOpen && !isStreaming && !hasError(pre)
       const next = buildPre(block)
       if (hasError(pre)) {
         next.properties.className = [...classesOf(next), 'relative']
@@ -85,13 +86,4 @@ export function codeBlocksStep({ isHighlighted, isCollapsed }: { isHighlighted: 
       siblings[siblings.indexOf(frame)] = element('div', { className: ['vorn-code-container', 'relative', 'my-2'] }, buildCodeCollapsedBar(block.language, block.isCollapsed), next)
     }
   }
-}
-
-/** One block for a view that highlights what comes into sight. Without a theme, or a highlighter, the code is only escaped. */
-export async function highlightCodeBlock({ code, lang = '', theme }: { code: string, lang?: string, theme?: string }): Promise<CodeBlockHighlight> {
-  const highlighted = theme && await tryHighlight(code, lang, theme)
-  if (highlighted)
-    return { html: toHtml(buildPre({ code, language: lang.trim().toLowerCase() || 'text', highlighted })), isFallback: false }
-  const content = element('div', { dataCodeContent: 'true' }, code)
-  return { html: toHtml(element('pre', { className: ['shiki'] }, element('code', { className: lang ? [LANGUAGE + lang] : [] }, content))), isFallback: true }
 }

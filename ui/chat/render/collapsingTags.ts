@@ -3,8 +3,8 @@ import type { Html, Paragraph, Parents, Root, RootContent } from 'mdast'
 import { toString } from 'mdast-util-to-string'
 import { SKIP, visit } from 'unist-util-visit'
 import { humanizeKey } from '#ui/core/humanizeKey.ts'
-import { t } from '#ui/core/i18n/i18n.ts'
 import { element } from './codeBlockParts.ts'
+import { renderingText } from './renderingTexts.ts'
 import { buildToolCallCard } from './toolCallCard.ts'
 
 interface CollapsingTag { label?: () => string, isCode?: boolean }
@@ -12,11 +12,11 @@ interface CollapsingTag { label?: () => string, isCode?: boolean }
 /** Blocks that models wrap in tags of these names fold away under a label. */
 const TAGS: Record<string, CollapsingTag> = {
   toolcall: {},
-  toolresult: { label: () => t('rendering.toolResult'), isCode: true },
-  thinking: { label: () => t('rendering.thinking') },
-  think: { label: () => t('rendering.thinking') },
-  reflection: { label: () => t('rendering.reflection') },
-  scratchpad: { label: () => t('rendering.scratchpad') },
+  toolresult: { label: () => renderingText('toolResult'), isCode: true },
+  thinking: { label: () => renderingText('thinking') },
+  think: { label: () => renderingText('thinking') },
+  reflection: { label: () => renderingText('reflection') },
+  scratchpad: { label: () => renderingText('scratchpad') },
 }
 export const COLLAPSING_TAG_NAMES = Object.keys(TAGS)
 

@@ -1,6 +1,23 @@
-/** What a selection holds that reads differently from how it stands on the page. */
-const SPECIAL = '.katex, .vorn-code-container, .file-link[data-file-name]'
-const ADDED = '.shiki-pre-topbar, .vorn-code-collapsed-bar, button'
+/** What reads differently from how it stands on the page. */
+const SPECIAL = '.katex, .vorn-code-container, .file-link[data-file-name], .remote-picture'
+const ADDED = '.shiki-pre-topbar, .vorn-code-collapsed-bar, .mermaid-error-badge'
+
+/** Turns a copy of rendered text into what one pastes: formulas as their source, where the page has them twice, whole paths, and the code that is folded away. */
+export function makeReadable(content: Element): void {
+  content.querySelectorAll(ADDED).forEach(element => element.remove())
+  content.querySelectorAll('.katex').forEach((formula) => {
+    const display = formula.closest('.katex-display')
+    const sign = display ? '$$' : '$'
+    ;(display ?? formula).replaceWith(`${sign}${formula.querySelector('annotation')?.textContent ?? formula.textContent}${sign}`)
+  })
+  content.querySelectorAll<HTMLElement>('.file-link[data-file-name]').forEach((file) => {
+    const { fileName = '', filePathRaw } = file.dataset
+    if (filePathRaw && file.textContent.startsWith(fileName))
+      file.textContent = filePathRaw
+  })
+  content.querySelectorAll<HTMLElement>('.remote-picture').forEach(({ dataset }, index, pictures) => pictures[index]!.replaceWith(dataset.alt || dataset.picture!))
+  content.querySelectorAll<HTMLElement>('pre, [data-code-content]').forEach(element => element.style.removeProperty('display'))
+}
 
 /** What is selected, with whole formulas. */
 function selectedContent(selection: Selection): HTMLElement {
@@ -18,7 +35,6 @@ function selectedContent(selection: Selection): HTMLElement {
   return content
 }
 
-/** Copied text has formulas as their source, where the page has them twice, whole paths, and the code that is folded away. */
 export function copySelectedText(event: ClipboardEvent): void {
   const selection = getSelection()
   if (!event.clipboardData || event.defaultPrevented || !selection || selection.isCollapsed || event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement)
@@ -26,13 +42,7 @@ export function copySelectedText(event: ClipboardEvent): void {
   const content = selectedContent(selection)
   if (!content.querySelector(SPECIAL))
     return
-  content.querySelectorAll(ADDED).forEach(element => element.remove())
-  content.querySelectorAll('.katex').forEach((formula) => {
-    const sign = formula.closest('.katex-display') ? '$$' : '$'
-    formula.replaceWith(`${sign}${formula.querySelector('annotation')?.textContent ?? formula.textContent}${sign}`)
-  })
-  content.querySelectorAll<HTMLElement>('.file-link[data-file-name]').forEach(file => file.textContent = file.dataset.filePathRaw ?? file.textContent)
-  content.querySelectorAll('pre, [data-code-content]').forEach(element => element.removeAttribute('style'))
+  makeReadable(content)
   // Only what is laid out has its line breaks.
   content.className = 'prose fixed top-0 -left-full'
   document.body.append(content)

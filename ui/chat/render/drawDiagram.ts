@@ -1,5 +1,9 @@
+import type { Element, Root } from 'hast'
 import type { MermaidConfig } from 'mermaid'
 import mermaid from 'mermaid'
+import rehypeParse from 'rehype-parse'
+import { unified } from 'unified'
+import { SKIP, visit } from 'unist-util-visit'
 
 const settings: MermaidConfig = {
   startOnLoad: false,
@@ -9,41 +13,26 @@ const settings: MermaidConfig = {
   secure: ['secure', 'securityLevel', 'startOnLoad', 'maxTextSize', 'maxEdges', 'suppressErrorRendering', 'themeCSS', 'themeVariables', 'fontFamily', 'altFontFamily', 'dompurifyConfig'],
 }
 
+/** All that drawings are made of. Pictures are not among them: they would be fetched from anywhere. */
+const SHAPES = new Set('svg g path rect circle ellipse line polyline polygon text tspan title desc defs marker clipPath linearGradient radialGradient stop pattern a animate animateTransform animateMotion'.split(' '))
+
+const parser = unified().use(rehypeParse, { fragment: true }).freeze()
 let count = 0
 
-/** Keeps the rules for this one picture, so that nothing in it can dress the page. */
-function confineStyles(svg: string, id: string): string {
-  const holder = document.createElement('template')
-  holder.innerHTML = svg
-  for (const style of holder.content.querySelectorAll('style')) {
-    const sheet = new CSSStyleSheet()
-    sheet.replaceSync(style.textContent)
-    const isOwn = (rule: CSSRule) => rule instanceof CSSKeyframesRule
-      || (rule instanceof CSSStyleRule && rule.selectorText.split(',').every(selector => selector.trim().startsWith(`#${id}`)))
-    style.textContent = [...sheet.cssRules].filter(isOwn).map(rule => rule.cssText).join('\n')
-  }
-  return holder.innerHTML
-}
-
-/** Drawing takes long, and a conversation is shown again and again. The last ones drawn stay. */
-const drawn = new Map<string, string>()
-const KEPT = 100
-
-/** A diagram as SVG text. Throws when its text cannot be read. */
-export async function drawDiagram(text: string): Promise<string> {
-  const theme = document.documentElement.classList.contains('dark') ? 'dark' : 'default'
-  // Labels are measured before they stand on the page, so "inherit" would not do.
-  const { fontFamily } = getComputedStyle(document.body)
-  const key = `${theme} ${fontFamily} ${text}`
-  let picture = drawn.get(key)
-  if (picture === undefined) {
-    mermaid.initialize({ ...settings, theme, fontFamily })
-    const id = `diagram-${++count}`
-    picture = confineStyles((await mermaid.render(id, text)).svg, id)
-  }
-  drawn.delete(key)
-  drawn.set(key, picture)
-  if (drawn.size > KEPT)
-    drawn.delete(drawn.keys().next().value!)
-  return picture
+/** A diagram as the page can show it. Throws when its text cannot be read. */
+export async function drawDiagram(text: string, { isDark = false, fontFamily }: { isDark?: boolean, fontFamily?: string }): Promise<Element> {
+  mermaid.initialize({ ...settings, theme: isDark ? 'dark' : 'default', fontFamily })
+  const { svg } = await mermaid.render(`diagram-${++count}`, text)
+  const drawing: Root = parser.parse(svg)
+  visit(drawing, 'element', (node, index, parent) => {
+    for (const [name, value] of Object.entries(node.properties)) {
+      if (/url\((?!["']?#)/i.test(String(value)))
+        delete node.properties[name]
+    }
+    if (SHAPES.has(node.tagName) || !parent || index === undefined)
+      return
+    parent.children.splice(index, 1)
+    return [SKIP, index]
+  })
+  return drawing.children.find(node => node.type === 'element')!
 }

@@ -9,13 +9,13 @@ import { findFileMentions, hasFileShape, isWebAddress, lastSegment, splitFilePat
 
 const CHECKS_AT_ONCE = 4
 
-function buildFileLink({ path, line }: FilePath, raw: string, classes: string[] = []): Element {
+/** `label`: what the text says. Where links open the file, its name is enough. */
+function buildFileLink({ path, line }: FilePath, raw: string, label: ElementContent[] | undefined, classes: string[] = []): Element {
   const name = lastSegment(path)
   return element(
     'code',
     { className: [...classes, 'file-link'], dataFilePath: path, dataFilePathRaw: raw, dataFileName: name },
-    name,
-    ...line ? [element('span', { className: ['fl-line'] }, `:${line}`)] : [],
+    ...label ?? [name, ...line ? [element('span', { className: ['fl-line'] }, `:${line}`)] : []],
   )
 }
 
@@ -46,7 +46,7 @@ export function fileLinksStep() {
       if (!parent || parentTag === 'pre' || parentTag === 'code')
         return
       if (node.type === 'text') {
-        const pieces = linkMentions(node.value)
+        const pieces = linkMentions(node.value, fileLinks !== undefined)
         if (!pieces)
           return
         const index = parent.children.indexOf(node)
@@ -69,14 +69,14 @@ export function fileLinksStep() {
       const classes = node.tagName === 'code' ? classesOf(node) : []
       const next = directories.has(file.path)
         ? buildDirectoryLink(file.path, raw, node, classes)
-        : hasFileShape(file.path) && buildFileLink(file, raw, classes)
+        : hasFileShape(file.path) && buildFileLink(file, raw, fileLinks ? undefined : node.children, classes)
       if (next)
         parent.children[parent.children.indexOf(node)] = next
     }
   }
 }
 
-function linkMentions(text: string): ElementContent[] | undefined {
+function linkMentions(text: string, isShort: boolean): ElementContent[] | undefined {
   const mentions = findFileMentions(text)
   if (mentions.length === 0)
     return
@@ -84,7 +84,7 @@ function linkMentions(text: string): ElementContent[] | undefined {
   const pieces = mentions.flatMap(({ mention, start }): ElementContent[] => {
     const before = text.slice(end, start)
     end = start + mention.length
-    return [{ type: 'text', value: before }, buildFileLink(splitFilePath(mention)!, mention)]
+    return [{ type: 'text', value: before }, buildFileLink(splitFilePath(mention)!, mention, isShort ? undefined : [{ type: 'text', value: mention }])]
   })
   return [...pieces, { type: 'text', value: text.slice(end) }]
 }

@@ -1,4 +1,6 @@
-/** How links to files are told apart in one render. */
+import type { RenderingTexts } from './renderingTexts.ts'
+
+/** How links to files are told apart in one render, by a view that opens them. */
 export interface FileLinkContext {
   isDirectory?: (target: { filePath: string }) => Promise<boolean>
   /** Whether the address is a page of the program itself. */
@@ -11,6 +13,10 @@ export interface RenderMarkdownOptions {
   fileLinks?: FileLinkContext
   /** The text still grows: no highlighting, no diagrams, no questions to the desktop. */
   isStreaming?: boolean
+  /** A person typed it: line breaks, indentation and tags stay as they are. */
+  isPrompt?: boolean
+  /** Code starts open, whatever the settings say. */
+  isCodeOpen?: boolean
 }
 
 /** Where a statement comes from. Citation number n means the n-th of a message's sources. */
@@ -32,9 +38,30 @@ export interface CodeBlockHighlight {
 export interface RenderContext extends RenderMarkdownOptions {
   codeTheme: string
   sources: readonly CitationSource[]
+  /** How diagrams are drawn. */
+  isDark?: boolean
+  fontFamily?: string
 }
+
+/** A diagram whose text cannot be read. */
+export interface BrokenDiagram { diagram: string, reason: string }
+
+export interface MarkdownRequest extends RenderContext {
+  markdown: string
+  modules: readonly string[]
+  /** Dollar signs open no formulas. */
+  isDollarText: boolean
+  texts: RenderingTexts
+}
+
+export interface RenderedMarkdown {
+  html: string
+  brokenDiagrams: BrokenDiagram[]
+}
+
 declare module 'vfile' {
   interface DataMap {
     render: RenderContext
+    brokenDiagrams: BrokenDiagram[]
   }
 }

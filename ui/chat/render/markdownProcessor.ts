@@ -8,15 +8,19 @@ import remarkMath from 'remark-math'
 import remarkParse from 'remark-parse'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
-import { EXIT, visit } from 'unist-util-visit'
+import { visit } from 'unist-util-visit'
 import { citationAnchorsStep, citationMarkersStep } from './citations.ts'
 import { codeBlocksStep } from './codeBlocks.ts'
 import { collapsingTagsStep } from './collapsingTags.ts'
+import { definitionsStep } from './definitionsStep.ts'
 import { diagramStep } from './diagramStep.ts'
 import { directionStep } from './directionStep.ts'
 import { fileLinksStep } from './fileLinks.ts'
+import { escapeOtherTags } from './htmlTags.ts'
 import { linkToggleStep, tableScrollStep } from './links.ts'
 import { mathStep } from './mathStep.ts'
+import { picturesStep } from './picturesStep.ts'
+import { promptStep, promptSyntax, resolveStandIns } from './promptStep.ts'
 import { MARKDOWN_SANITIZE_SCHEMA } from './sanitizeSchema.ts'
 
 /** Parsing raw HTML rebuilds the whole tree: only where there is some. */
@@ -24,21 +28,26 @@ function rawHtmlStep() {
   const parse = rehypeRaw({ tagfilter: true })
   return (tree: Root, file: VFile): Root => {
     let hasRaw = false
-    visit(tree, 'raw', () => {
+    visit(tree, 'raw', (node) => {
       hasRaw = true
-      return EXIT
+      node.value = escapeOtherTags(node.value)
     })
     return hasRaw ? parse(tree, file) : tree
   }
 }
 
+const nothing = () => undefined
+
 /** The chain from markdown to HTML for the chosen rendering modules. What one render needs beside the text is its file's `data.render`. */
-export function createMarkdownProcessor(modules: ReadonlySet<string>) {
-  const step = <T>(module: string, plugin: T): T | (() => undefined) => modules.has(module) ? plugin : () => undefined
+export function createMarkdownProcessor(modules: ReadonlySet<string>, isPrompt = false) {
+  const step = <T>(module: string, plugin: T): T | (() => undefined) => modules.has(module) ? plugin : nothing
   return unified()
     .use(remarkParse)
+    .use(isPrompt ? promptSyntax : nothing)
     .use(step('math', remarkMath))
-    .use(step('gfm', remarkGfm))
+    // One tilde means "about".
+    .use(step('gfm', remarkGfm), { singleTilde: false })
+    .use(isPrompt ? promptStep : definitionsStep)
     .use(step('citations', citationMarkersStep))
     .use(step('collapse', collapsingTagsStep))
     // The sanitiser gives ids their prefix.
@@ -47,6 +56,7 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>) {
     .use(step('fileLinks', fileLinksStep))
     .use(rehypeSanitize, MARKDOWN_SANITIZE_SCHEMA)
     // From here on only our own markup joins in.
+    .use(picturesStep)
     .use(tableScrollStep)
     .use(directionStep)
     .use(linkToggleStep, { isEnabled: modules.has('links') })
@@ -55,7 +65,7 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>) {
     .use(step('mermaid', diagramStep))
     .use(codeBlocksStep, { isHighlighted: modules.has('code'), isCollapsed: modules.has('codeCollapse') })
     .use(function () {
-      this.compiler = tree => toHtml(tree as Root, { allowDangerousHtml: true })
+      this.compiler = tree => resolveStandIns(toHtml(tree as Root, { allowDangerousHtml: true }))
     })
     .freeze()
 }

@@ -1,9 +1,9 @@
 import type { Element, Parents, Root } from 'hast'
 import { toString } from 'hast-util-to-string'
 import { visitParents } from 'unist-util-visit-parents'
-import { t } from '#ui/core/i18n/i18n.ts'
 import { element } from './codeBlockParts.ts'
 import { hasClass } from './elementClasses.ts'
+import { renderingText } from './renderingTexts.ts'
 
 /** Sets formulas. One that cannot be read stays as it was written, with a note. */
 export function mathStep() {
@@ -13,9 +13,10 @@ export function mathStep() {
       const parent = ancestors.at(-1)!
       if (code.tagName !== 'code')
         return
-      if (hasClass(code, 'math-display') && parent.type === 'element' && parent.tagName === 'pre')
+      const isInPre = parent.type === 'element' && parent.tagName === 'pre'
+      if (isInPre && (hasClass(code, 'math-display') || hasClass(code, 'language-math')))
         found.push({ code, node: parent, parent: ancestors.at(-2)! })
-      else if (hasClass(code, 'math-inline') || hasClass(code, 'math-display') || hasClass(code, 'language-math'))
+      else if (hasClass(code, 'math-inline') || hasClass(code, 'math-display'))
         found.push({ code, node: code, parent })
     })
     if (found.length === 0)
@@ -24,14 +25,14 @@ export function mathStep() {
     const { typesetMath } = await import('./typesetMath.ts')
     for (const { code, node, parent } of found) {
       const formula = toString(code)
-      const isDisplay = hasClass(code, 'math-display')
+      const isDisplay = node !== code || hasClass(code, 'math-display')
       let next: Parents['children'][number]
       try {
         next = { type: 'raw', value: typesetMath(formula, isDisplay) } as never
       }
       catch (error) {
         const reason = error instanceof Error ? error.message : undefined
-        next = element(isDisplay ? 'p' : 'span', { className: ['math-error'], title: reason }, element('code', {}, formula), element('span', { className: ['math-error-note'] }, t('rendering.formulaError')))
+        next = element(isDisplay ? 'p' : 'span', { className: ['math-error'], title: reason }, element('code', {}, formula), element('span', { className: ['math-error-note'] }, renderingText('formulaError')))
       }
       parent.children[parent.children.indexOf(node)] = next as never
     }

@@ -1,25 +1,10 @@
-const FENCE = / {0,3}(?:`{3,}|~{3,})/y
-const TICKS = /`+/y
+import type { Range } from './codeRanges.ts'
+import { findCodeRanges } from './codeRanges.ts'
+import { DOLLAR } from './promptStep.ts'
 
 function matchAt(pattern: RegExp, text: string, at: number): string | undefined {
   pattern.lastIndex = at
   return pattern.exec(text)?.[0]
-}
-
-/** End of the fenced code that begins at this line start, or undefined. */
-function endOfFence(text: string, at: number): number | undefined {
-  const marker = matchAt(FENCE, text, at)?.trim()
-  if (!marker)
-    return
-  const close = new RegExp(`^ {0,3}${marker[0]}{${marker.length},}[^\\S\\n]*$`, 'gm')
-  close.lastIndex = (text.indexOf('\n', at) + 1) || text.length
-  return close.test(text) ? close.lastIndex : text.length
-}
-
-function endOfInlineCode(text: string, at: number): number | undefined {
-  const ticks = matchAt(TICKS, text, at)!
-  const close = text.indexOf(ticks, at + ticks.length)
-  return close < 0 ? undefined : close + ticks.length
 }
 
 const DOLLARS = /\$+/y
@@ -53,30 +38,38 @@ function buildDisplay(formula: string, lineBefore: string, hasTextBehind: boolea
  * Brings the ways in which models write formulas to the two that are read: `$…$` and `$$` on lines of their own.
  * With `isDollarText` a dollar sign is money and opens none.
  */
-export function normalizeMathDelimiters(markdown: string, isDollarText = false): string {
+export function normalizeMathDelimiters(markdown: string, { isDollarText = false, isPrompt = false } = {}): string {
   if (!/\\[[(]|\$/.test(markdown))
     return markdown
+  const code = findCodeRanges(markdown, isPrompt)
+  let next: Range | undefined = code.shift()
   let result = ''
   let at = 0
   // A closing mark that is missing once is missing for all that follows.
   const missing = new Set<string>()
   while (at < markdown.length) {
-    const character = markdown[at]!
-    const isLineStart = at === 0 || markdown[at - 1] === '\n'
-    const codeEnd = (isLineStart ? endOfFence(markdown, at) : undefined) ?? (character === '`' ? endOfInlineCode(markdown, at) : undefined)
-    if (codeEnd) {
-      result += markdown.slice(at, codeEnd)
-      at = codeEnd
+    while (next && next.start < at)
+      next = code.shift()
+    if (next?.start === at) {
+      result += markdown.slice(at, next.end)
+      at = Math.max(at, next.end)
+      next = code.shift()
       continue
     }
-    if (isDollarText && (character === '$' || markdown.startsWith('\\$', at))) {
-      result += '\\$'
-      at += character === '$' ? 1 : 2
+    const character = markdown[at]!
+    if (character !== '$' && character !== '\\') {
+      result += character
+      at++
       continue
     }
     if (markdown.startsWith('\\$', at)) {
-      result += '\\$'
+      result += isPrompt ? `\\${DOLLAR}` : DOLLAR
       at += 2
+      continue
+    }
+    if (isDollarText && character === '$') {
+      result += DOLLAR
+      at++
       continue
     }
     const pair = PAIRS.find(([open]) => markdown.startsWith(open, at) && !missing.has(open))
@@ -85,7 +78,7 @@ export function normalizeMathDelimiters(markdown: string, isDollarText = false):
       missing.add(pair[0])
     if (character === '$' && (!pair || close < 0)) {
       const { source, isMoney } = readDollar(markdown, at)
-      result += isMoney ? '\\$' : source
+      result += isMoney ? DOLLAR : source
       at += source.length
       continue
     }

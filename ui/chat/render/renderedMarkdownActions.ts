@@ -42,8 +42,24 @@ function followInText(link: Element): void {
     target.scrollIntoView({ block: 'center' })
 }
 
+/** Fetches a picture from elsewhere, now that the reader asked for it. */
+function showPicture(card: HTMLElement): void {
+  const picture = new Image()
+  picture.alt = card.dataset.alt ?? ''
+  picture.referrerPolicy = 'no-referrer'
+  picture.src = card.dataset.picture!
+  card.replaceWith(picture)
+}
+
 function onClick(event: MouseEvent): void {
   const target = event.target instanceof Element ? event.target : undefined
+  const card = target?.closest<HTMLElement>('.prose .remote-picture')
+  if (card) {
+    // It may stand in a link.
+    event.preventDefault()
+    showPicture(card)
+    return
+  }
   const link = target?.closest('.prose a[href^="#"]')
   if (link) {
     event.preventDefault()

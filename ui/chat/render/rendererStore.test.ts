@@ -79,14 +79,16 @@ describe('formulas on lines of their own', () => {
 
 describe('paths', () => {
   it.each([
-    ['[notes](C:\\Users\\me\\My Docs\\a.md)', 'a.md', 'C:/Users/me/My Docs/a.md'],
-    ['[notes](C:\\Program Files (x86)\\a.md)', 'a.md', 'C:/Program Files (x86)/a.md'],
-    ['`src/main.ts:12`', 'main.ts:12', 'src/main.ts'],
-    ['see ./docs/plan.md, please', 'plan.md', './docs/plan.md'],
-    ['`[plan](docs/my%20plan.md)`', 'my plan.md', 'docs/my plan.md'],
-  ])('%s links to the file', async (markdown, label, path) => {
-    const link = (await render(markdown)).querySelector<HTMLElement>('code.file-link')
-    expect([link?.textContent, link?.dataset.filePath]).toEqual([label, path])
+    ['[notes](C:\\Users\\me\\My Docs\\a.md)', 'notes', 'a.md', 'C:/Users/me/My Docs/a.md'],
+    ['[notes](C:\\Program Files (x86)\\a.md)', 'notes', 'a.md', 'C:/Program Files (x86)/a.md'],
+    ['`src/main.ts:12`', 'src/main.ts:12', 'main.ts:12', 'src/main.ts'],
+    ['see ./docs/plan.md, please', './docs/plan.md', 'plan.md', './docs/plan.md'],
+    ['`[plan](docs/my%20plan.md)`', '[plan](docs/my%20plan.md)', 'my plan.md', 'docs/my plan.md'],
+  ])('%s stays whole, and links by its name where a view opens files', async (markdown, words, name, path) => {
+    for (const [fileLinks, label] of [[undefined, words], [{}, name]] as const) {
+      const link = (await show(renderer.renderMarkdownAsHtml(markdown, false, { fileLinks }))).querySelector<HTMLElement>('code.file-link')
+      expect([link?.textContent, link?.dataset.filePath]).toEqual([label, path])
+    }
   })
 
   it.each(['and/or', '`user.name`', '`word`', 'Node.js', 'https://a.example/b.md', '`github.com/a/b.ts`', '`npm run a/b.ts`', '```\n[x](C:\\a\\b.md) src/a.ts\n```'])('%s is none', async (markdown) => {
@@ -163,11 +165,66 @@ describe('edited messages', () => {
     const table = await renderer.renderMarkdownAsHtml(markdown.split('```')[0]!)
     expect(await renderer.renderHtmlAsMarkdown(`${table}<pre><code class="language-js">a\n\n\nb\n</code></pre>`)).toBe(markdown)
   })
+
+  it('go back to markdown with formulas, pictures and the code that the page has dressed', async () => {
+    const markdown = 'Let $x_1^2$ be ![it](https://a.example/b.png)\n\n$$\ny\n$$\n\n```python\na = 1\n\n\nb = 2\n```\n'
+    expect(await renderer.renderHtmlAsMarkdown(await renderer.renderMarkdownAsHtml(markdown))).toBe(markdown)
+  })
 })
 
 it('shows markup as text where markdown is off', async () => {
   useSettingsStore().renderingModules = ['gfm']
-  expect(await renderer.renderMarkdownAsHtml('<b onclick="x">*a*</b>')).toBe('&lt;b onclick=&quot;x&quot;&gt;*a*&lt;/b&gt;')
+  expect(await renderer.renderMarkdownAsHtml('<b onclick="x">*a*</b>')).toContain('>&lt;b onclick=&quot;x&quot;&gt;*a*&lt;/b&gt;<')
+})
+
+describe('what is written stays', () => {
+  it.each([
+    ['code in a list', '1. Run:\n\n       echo $HOME and $PATH \\(x\\)', 'echo $HOME and $PATH \\(x\\)'],
+    ['tildes', 'about 10~20 minutes, at most 30~40', 'about 10~20 minutes, at most 30~40'],
+    ['words in angle brackets', 'A `Vec<T>` is Vec<T>, Map<Object>, <your-name> and <?php echo 1 ?>.', 'A Vec<T> is Vec<T>, Map<Object>, <your-name> and <?php echo 1 ?>.'],
+    ['markup', '<div>$5 and $6 for <b>two</b></div>', '$5 and $6 for two'],
+    ['a comment without an end', 'One\n\n<!-- two\n\n**three**', 'One <!-- two three'],
+    ['lines of a dialogue', '[Anna]: Yes\n[Anna]: Did you bring it?\n\n[Bob]: No', '[Anna]: Yes [Anna]: Did you bring it? [Bob]: No'],
+  ])('%s', async (_, markdown, text) => {
+    const block = await render(markdown)
+    block.querySelectorAll('.vorn-code-collapsed-bar, .shiki-pre-topbar').forEach(bar => bar.remove())
+    expect(block.textContent.replace(/\s+/g, ' ').trim()).toContain(text)
+    expect(block.querySelector('del, .katex')).toBeNull()
+  })
+
+  it('the targets of links too', async () => {
+    const link = (await render('[Mercury](https://a.example/Mercury_\\(planet\\)?a=$1&b=$2)')).querySelector('a')
+    expect(link?.getAttribute('href')).toBe('https://a.example/Mercury_(planet)?a=$1&b=$2')
+  })
+})
+
+it('shows a prompt as it was typed', async () => {
+  const typed = [
+    'class Box<Item>:\n  # keeps *one* item\n    def __init__(self, **kwargs):  \n\treturn a*b*c &lt; 1 \\ \\$x',
+    '    <div class="box">\n---\n[x]: y',
+  ]
+  const block = await show(renderer.renderMarkdownAsHtml(`${typed.join('\n\n')}\n\n- **bold**\n  \`code\``, false, { isPrompt: true }))
+  expect([...block.querySelectorAll('p')].map(({ textContent }) => textContent)).toEqual([...typed, 'bold\n  code'])
+  expect(block.querySelector('li strong')).not.toBeNull()
+})
+
+it('fetches no picture from elsewhere by itself', async () => {
+  const address = 'https://a.example/?q=secret'
+  const block = await render([
+    `![one](${address})`,
+    `<img src="/\\a.example/x"><picture><source srcset="${address}"><img src="${address}" srcset="${address}"></picture>`,
+    `<svg><path fill="url(${address})"></path></svg>`,
+    `\`\`\`mermaid\nflowchart LR\n  A@{ img: "${address}", label: "a" } --> B\n\`\`\``,
+  ].join('\n\n'))
+  expect(block.querySelectorAll('.remote-picture')).toHaveLength(3)
+  expect(block.querySelector('.remote-picture')?.textContent).toBe('Picture from a.exampleone')
+  expect(block.querySelector('.diagram svg')).not.toBeNull()
+  expect(block.querySelector('img, image, source, [srcset], [fill*="url"]')).toBeNull()
+})
+
+it('shows a formula that stands in a fence', async () => {
+  const block = await render('```math\nx^2\n```')
+  expect([block.querySelectorAll('.katex-display').length, block.querySelector('pre')]).toEqual([1, null])
 })
 
 it('copes with a model that repeats itself', { timeout: 5000 }, async () => {

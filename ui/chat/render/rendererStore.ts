@@ -1,30 +1,58 @@
-import type { CitationSource, CodeBlockHighlight, RenderMarkdownOptions } from './markdownOptions.ts'
+import type { BrokenDiagram, CitationSource, CodeBlockHighlight, MarkdownRequest, RenderMarkdownOptions } from './markdownOptions.ts'
+import type { RenderingTexts } from './renderingTexts.ts'
+import { toHtml } from 'hast-util-to-html'
 import { defineStore } from 'pinia'
 import { computed, watch } from 'vue'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
-import { escapeHtml } from '#ui/core/escapeHtml.ts'
-import { logDebug } from '#ui/core/log/log.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
+import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { highlightCodeBlock } from './codeBlocks.ts'
-import { highlightCode, releaseHighlighter } from './codeHighlighter.ts'
-import { convertHtmlToMarkdown } from './htmlToMarkdown.ts'
-import { createMarkdownProcessor } from './markdownProcessor.ts'
-import { normalizeMathDelimiters } from './normalizeMathDelimiters.ts'
-import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
+import { element } from './codeBlockParts.ts'
+import { buildPre } from './codeBlocks.ts'
+import { plainTextHtml } from './plainText.ts'
+import { highlightCode, releaseHighlighter, renderBesidePage } from './renderBesidePage.ts'
 import { listenToRenderedMarkdown } from './renderedMarkdownActions.ts'
+import { RENDERING_TEXTS, setRenderingTexts } from './renderingTexts.ts'
 import './renderedMarkdown.css'
 
-/** A model that repeats "1. 1. 1." nests lists without end; 20 KB of that took 15 s to read. */
-const DEEP_NESTING = /^((?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){40})/gm
-const ZERO_WIDTH_SPACE = '\u200B'
+/** Placeholders stay: the renderer fills them. */
+const readTexts = () => Object.fromEntries(RENDERING_TEXTS.map(name => [name, t(`rendering.${name}`, { language: '{language}', number: '{number}', host: '{host}' })])) as RenderingTexts
+
+/** Each once: a conversation is shown again and again. */
+const reported = new Set<string>()
+
+function report({ diagram, reason }: BrokenDiagram): void {
+  if (reported.has(diagram))
+    return
+  reported.add(diagram)
+  logError('useMarkdownRenderer: Mermaid rendering failed, skipping diagram', reason)
+  void useNotificationLogger().exposeError({ message: t('rendering.diagramFailed'), metadata: { reason } })
+}
+
+/** What was rendered last: who goes back and forth between conversations sees them at once. */
+const kept = new Map<string, string>()
+const KEPT_LENGTH = 8_000_000
+let keptLength = 0
+
+function keep(key: string, html: string): void {
+  kept.set(key, html)
+  keptLength += key.length + html.length
+  for (const [oldest, { length }] of kept) {
+    if (keptLength <= KEPT_LENGTH)
+      return
+    kept.delete(oldest)
+    keptLength -= oldest.length + length
+  }
+}
 
 /** The one way from markdown to what the page shows. Its HTML is safe to insert as it is. */
 export const useRendererStore = defineStore('rendererStore', () => {
   const settings = useSettingsStore()
   const appearance = useAppearanceStore()
-  const modules = computed(() => settings.renderingModules)
+  const modules = computed(() => [...settings.renderingModules])
   const codeTheme = computed(() => appearance.appearance.activeCodeTheme)
-  const processor = computed(() => createMarkdownProcessor(new Set(modules.value)))
+  const texts = computed(readTexts)
   const has = (module: string) => modules.value.includes(module)
 
   watch(() => has('code'), hasCode => hasCode || releaseHighlighter())
@@ -39,9 +67,21 @@ export const useRendererStore = defineStore('rendererStore', () => {
       await highlightCode({ code: '', language: '', theme: codeTheme.value })
   }
 
-  function prepareText(markdown: string, escapeDollarSigns: boolean): string {
-    const text = normalizeWindowsLinkTargets(markdown).replace(DEEP_NESTING, `$1${ZERO_WIDTH_SPACE}`)
-    return has('math') ? normalizeMathDelimiters(text, escapeDollarSigns) : text
+  /** Labels are measured before they stand on the page, so "inherit" would not do. */
+  const diagramLook = () => ({ isDark: appearance.activeThemeColor === 'dark', fontFamily: typeof document === 'undefined' ? undefined : getComputedStyle(document.body).fontFamily })
+
+  async function render(request: MarkdownRequest): Promise<string> {
+    try {
+      const { html, brokenDiagrams } = await renderBesidePage(request)
+      brokenDiagrams.forEach(report)
+      if (html.includes('class="katex'))
+        await import('katex/dist/katex.min.css')
+      return html
+    }
+    catch (error) {
+      logWarn('useMarkdownRenderer: a text stays as it was written', error)
+      return plainTextHtml(request.markdown)
+    }
   }
 
   async function renderMarkdownAsHtmlWithSources(
@@ -53,21 +93,46 @@ export const useRendererStore = defineStore('rendererStore', () => {
     if (!markdown)
       return ''
     if (!has('markdown'))
-      return escapeHtml(markdown)
-    const file = await processor.value.process({
-      value: prepareText(markdown, escapeDollarSigns),
-      data: { render: { ...options, codeTheme: codeTheme.value, sources: has('citations') ? sources : [] } },
-    })
-    return String(file)
+      return plainTextHtml(markdown)
+    const request: MarkdownRequest = {
+      ...options,
+      markdown,
+      modules: modules.value,
+      isDollarText: escapeDollarSigns,
+      texts: texts.value,
+      codeTheme: codeTheme.value,
+      sources: has('citations') ? JSON.parse(JSON.stringify(sources)) as CitationSource[] : [],
+      ...markdown.includes('mermaid') && !options.isStreaming && diagramLook(),
+    }
+    if (options.isStreaming || options.fileLinks)
+      return render(request)
+    const key = JSON.stringify(request)
+    const html = kept.get(key) ?? await render(request)
+    if (!kept.has(key))
+      keep(key, html)
+    return html
   }
 
   const renderMarkdownAsHtml = (markdown: string, escapeDollarSigns = false, options: RenderMarkdownOptions = {}): Promise<string> =>
     renderMarkdownAsHtmlWithSources(markdown, [], escapeDollarSigns, options)
 
-  const renderHtmlAsMarkdown = async (html: string): Promise<string> => html ? convertHtmlToMarkdown(html) : ''
+  const renderHtmlAsMarkdown = async (html: string): Promise<string> => html ? (await import('./htmlToMarkdown.ts')).convertHtmlToMarkdown(html) : ''
 
-  const highlightCodeBlockHtml = ({ code, lang }: { code: string, lang?: string }): Promise<CodeBlockHighlight> =>
-    highlightCodeBlock({ code, lang, theme: has('code') ? codeTheme.value : undefined })
+  /** One block for a view that highlights what comes into sight. Without a theme, or a highlighter, the code is only escaped. */
+  async function highlightCodeBlockHtml({ code, lang = '' }: { code: string, lang?: string }): Promise<CodeBlockHighlight> {
+    setRenderingTexts(texts.value)
+    if (has('code')) {
+      try {
+        const highlighted = await highlightCode({ code, language: lang, theme: codeTheme.value })
+        return { html: toHtml(buildPre({ code, language: lang.trim().toLowerCase() || 'text', highlighted })), isFallback: false }
+      }
+      catch (error) {
+        logWarn('useMarkdownRenderer: code could not be highlighted', { language: lang, error })
+      }
+    }
+    const content = element('div', { dataCodeContent: 'true' }, code)
+    return { html: toHtml(element('pre', { className: ['shiki'] }, element('code', { className: lang ? [`language-${lang}`] : [] }, content))), isFallback: true }
+  }
 
   return { init, renderMarkdownAsHtml, renderMarkdownAsHtmlWithSources, renderHtmlAsMarkdown, highlightCodeBlockHtml }
 })

@@ -1,15 +1,20 @@
 import type { Schema } from 'hast-util-sanitize'
 import { defaultSchema } from 'rehype-sanitize'
 
-const lines = ['stroke', 'strokeLinecap', 'strokeLinejoin', 'strokeWidth', 'fill']
+/** Colours, and nothing that is fetched. */
+const paint = /^(?!.*url)/is
+const lines: (string | [string, RegExp])[] = [['stroke', paint], ['fill', paint], 'strokeLinecap', 'strokeLinejoin', 'strokeWidth']
 
 /** Classes of our own blocks. Any other would lend a reply the look, and the place, of the program's own controls. */
 const ownClass: [string, RegExp] = ['className', /^(?:vorn-code-container|mermaid|(?:collapsing-tag|tool-call)[a-z-]*)$/]
 
+/** Both only offer other addresses for a picture. */
+const PICTURE_CHOICES = ['picture', 'source']
+
 /** What may stay of the markup in a text that a model, a web page or a file brought. */
 export const MARKDOWN_SANITIZE_SCHEMA: Schema = {
   ...defaultSchema,
-  tagNames: [...defaultSchema.tagNames ?? [], 'button', 'fieldset', 'legend', 'svg', 'g', 'path'],
+  tagNames: [...(defaultSchema.tagNames ?? []).filter(name => !PICTURE_CHOICES.includes(name)), 'button', 'fieldset', 'legend', 'svg', 'g', 'path'],
   attributes: {
     ...defaultSchema.attributes,
     code: [['className', 'math-inline', 'math-display', 'file-link', /^language-./], 'title', 'data*'],

@@ -1,5 +1,4 @@
-import { COLLAPSING_TAG_NAMES } from './collapsingTags.ts'
-import { MARKDOWN_SANITIZE_SCHEMA } from './sanitizeSchema.ts'
+import { isMarkupTag } from './htmlTags.ts'
 
 export interface StreamingMarkdownBlock {
   id: string
@@ -14,17 +13,22 @@ export interface SplitMarkdown {
   stableBlocks: StreamingMarkdownBlock[]
   /** Still growing; none once the stream has ended. */
   activeBlock?: StreamingMarkdownBlock
-  /** The targets of reference links, which may stand behind the blocks that use them. */
-  definitions: string
 }
 
 const FENCE = /^[\s\-*+\d.)]*(?:(`{3,})[^`]*$|(~{3,}))/
 const LIST_ITEM = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/
-const DEFINITION = /^ {0,3}\[(?!\^)[^\]]+\]:\s*\S/
 const FOOTNOTE = /^ {0,3}\[\^[^\]]+\]:/
+const FOOTNOTE_IN_TEXT = new RegExp(FOOTNOTE, 'm')
+const DEFINED = /^[ \t>*+\-\d.)]*\[(?!\^)([^\]\n]+)\]:/gm
+const REFERENCE = /\[([^[\]\n]+)\](?![:(])/g
 const TAG = /<(\/?)([a-z][\w-]*)(?:\s[^<>]*)?(\/?)>/gi
-const VOID_TAGS = new Set(['br', 'hr', 'img', 'input', 'source'])
-const NESTING_TAGS = new Set([...MARKDOWN_SANITIZE_SCHEMA.tagNames ?? [], ...COLLAPSING_TAG_NAMES, 'script', 'style', 'textarea'].filter(name => !VOID_TAGS.has(name)))
+const VOID_TAGS = new Set(['br', 'col', 'hr', 'img', 'input', 'source', 'track', 'wbr'])
+
+/** Whether links are written as "[name]", with their targets elsewhere in the text. */
+function usesDefinitions(markdown: string): boolean {
+  const names = new Set([...markdown.matchAll(DEFINED)].map(([, name]) => name!.toLowerCase()))
+  return names.size > 0 && markdown.matchAll(REFERENCE).some(([, name]) => names.has(name!.toLowerCase()))
+}
 
 const count = (text: string, part: string) => text.split(part).length - 1
 
@@ -35,7 +39,7 @@ function openedBy(line: string): number {
   const text = line.replace(/(?<!`)(`+)[^`]+\1/g, '')
   let depth = count(text, '<!--') - count(text, '-->') + count(text, '\\[') - count(text, '\\]')
   for (const [, closing, name, isVoid] of text.matchAll(TAG)) {
-    if (NESTING_TAGS.has(name!.toLowerCase()) && !isVoid)
+    if (isMarkupTag(name!) && !VOID_TAGS.has(name!.toLowerCase()) && !isVoid)
       depth += closing ? -1 : 1
   }
   return depth
@@ -47,7 +51,6 @@ function openedBy(line: string): number {
  */
 export function splitStreamingMarkdown(markdown: string, isStreaming: boolean): SplitMarkdown {
   const blocks: StreamingMarkdownBlock[] = []
-  const definitions: string[] = []
   let start = 0
   let fence: string | undefined
   let depth = 0
@@ -94,8 +97,6 @@ export function splitStreamingMarkdown(markdown: string, isStreaming: boolean): 
         if (count(line, '$$') % 2 === 1)
           isFormula = !isFormula
         hasFootnotes ||= FOOTNOTE.test(line)
-        if (DEFINITION.test(line))
-          definitions.push(line.trimEnd())
       }
       else if (LIST_ITEM.test(line)) {
         isList = true
@@ -104,8 +105,8 @@ export function splitStreamingMarkdown(markdown: string, isStreaming: boolean): 
     isAfterBlank = false
     at = next
   }
-  // Footnotes are numbered and gathered over the whole text.
-  if (hasFootnotes) {
+  // Footnotes are numbered and gathered over the whole text. Links find their targets at its end.
+  if (hasFootnotes || (!isStreaming && usesDefinitions(markdown))) {
     blocks.length = 0
     start = 0
   }
@@ -114,6 +115,25 @@ export function splitStreamingMarkdown(markdown: string, isStreaming: boolean): 
   return {
     stableBlocks: blocks,
     activeBlock: activeBlock && { ...activeBlock, id: `${activeBlock.start}:${activeBlock.end}:active` },
-    definitions: definitions.join('\n'),
+  }
+}
+
+/** Cuts the same growing text again and again, and reads only what came since the last cut. */
+export function createGrowingSplitter(): (markdown: string) => string[] {
+  let read = ''
+  let stable: string[] = []
+  return (markdown) => {
+    if (!markdown.startsWith(read)) {
+      read = ''
+      stable = []
+    }
+    const rest = markdown.slice(read.length)
+    const { stableBlocks, activeBlock } = splitStreamingMarkdown(rest, true)
+    // A footnote makes one block of all.
+    if (read && activeBlock?.start === 0 && FOOTNOTE_IN_TEXT.test(rest))
+      return [markdown]
+    stable = [...stable, ...stableBlocks.map(block => block.markdown)]
+    read = markdown.slice(0, read.length + (stableBlocks.at(-1)?.end ?? 0))
+    return activeBlock ? [...stable, activeBlock.markdown] : stable
   }
 }

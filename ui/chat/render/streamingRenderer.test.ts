@@ -38,5 +38,5 @@ it('shows a block that cannot be rendered as text', async () => {
       throw new Error('broken')
     return markdown.trim()
   })
-  expect(await streaming.finalize('one\n\n<b>\n\ntwo')).toBe('one<p>&lt;b&gt;\n\ntwo</p>')
+  expect(await streaming.finalize('one\n\n<b>\n\ntwo')).toBe('one<p class="plain-text" dir="auto">&lt;b&gt;\n\ntwo</p>')
 })

@@ -1,14 +1,12 @@
 import type { ComputedRef } from 'vue'
 import { computed, onScopeDispose, shallowRef } from 'vue'
-import { escapeHtml } from '#ui/core/escapeHtml.ts'
 import { logWarn } from '#ui/core/log/log.ts'
-import { splitStreamingMarkdown } from './splitStreamingMarkdown.ts'
+import { plainTextHtml } from './plainText.ts'
+import { createGrowingSplitter, splitStreamingMarkdown } from './splitStreamingMarkdown.ts'
 
 export interface StreamingRendererOptions {
   /** Renders one finished or growing piece of the text. `isStreaming` belongs into the renderer's options. */
   renderFunction: (markdown: string, isStreaming: boolean) => Promise<string>
-  /** Time from one render of a growing text to the next, in milliseconds. */
-  intervalMs?: number
 }
 
 export interface StreamingRenderer {
@@ -22,73 +20,107 @@ export interface StreamingRenderer {
   renderedHtml: ComputedRef<string>
 }
 
-/** Work that takes longer gives way to input and drawing in between. */
-const WORK_AT_ONCE_MS = 8
-const REFERENCE = /\[[^[\]]+\](?!\()/
+/** So much text takes its place at once; more would hold up the page. */
+const LENGTH_AT_ONCE = 10_000
+/** What a model sends in one piece is written over about this time. */
+const PACE_MS = 150
+const MIN_STEP = 3
+/** More than a piece: the reader was away. */
+const MAX_PIECE = 1000
+const CHEAP_FRAME_MS = 8
+const MAX_PAUSE_MS = 70
 
 const wait = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
 
-/** Shows a growing text: one render at a time, always of the newest text, finished blocks only once. */
-export function useStreamingRenderer({ renderFunction, intervalMs = 100 }: StreamingRendererOptions): StreamingRenderer {
+/** Answers after the next frame how long the page took to draw it. A page that nobody sees draws none. */
+function drawFrame(): Promise<number> {
+  if (typeof requestAnimationFrame === 'undefined' || document.hidden)
+    return wait(50).then(() => 0)
+  return new Promise(resolve => requestAnimationFrame(() => {
+    const start = performance.now()
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => resolve(performance.now() - start)
+    port2.postMessage(undefined)
+  }))
+}
+
+/** The next part of a growing text: what came in one piece is spread over a few frames. */
+function nextStep(shown: string, newest: string, elapsed: number): string {
+  const rest = newest.length - shown.length
+  if (!shown || rest > MAX_PIECE || !newest.startsWith(shown))
+    return newest
+  const end = shown.length + Math.max(MIN_STEP, Math.ceil(rest * elapsed / PACE_MS))
+  const isInPair = /[\uD800-\uDBFF]/.test(newest[end - 1] ?? '')
+  return newest.slice(0, isInPair ? end + 1 : end)
+}
+
+function* piecesOf(blocks: readonly string[]): Generator<string[]> {
+  let piece: string[] = []
+  let length = 0
+  for (const block of blocks) {
+    piece.push(block)
+    length += block.length
+    if (length > LENGTH_AT_ONCE) {
+      yield piece
+      piece = []
+      length = 0
+    }
+  }
+  yield piece
+}
+
+/** Shows a growing text with every frame, as long as that is cheap, and finished blocks only once. */
+export function useStreamingRenderer({ renderFunction }: StreamingRendererOptions): StreamingRenderer {
   const fragments = shallowRef<readonly string[]>([])
   let cache = new Map<string, string>()
+  let splitGrowing = createGrowingSplitter()
   let generation = 0
   let newest = ''
+  let shown = ''
+  let shownAt = 0
   let isRunning = false
 
   async function renderBlock(markdown: string, isStreaming: boolean): Promise<string> {
     try {
-      return await renderFunction(markdown, isStreaming)
+      return cache.get(markdown) ?? await renderFunction(markdown, isStreaming)
     }
     catch (error) {
       logWarn('streamingRenderer: a block stays plain text', error)
-      return `<p>${escapeHtml(markdown)}</p>`
+      return plainTextHtml(markdown)
     }
   }
 
   /** Answers whether the text was shown; a newer stream or an end overtakes it. */
-  async function render(markdown: string, isStreaming: boolean, own: number): Promise<boolean> {
-    const { stableBlocks, activeBlock, definitions } = splitStreamingMarkdown(markdown, isStreaming)
-    const kept = new Map<string, string>()
+  async function render(blocks: readonly string[], isStreaming: boolean, own: number): Promise<boolean> {
     const next: string[] = []
-    const shown = fragments.value
-    let workStart = performance.now()
-    for (const block of activeBlock ? [...stableBlocks, activeBlock] : stableBlocks) {
-      const text = definitions && REFERENCE.test(block.markdown) ? `${block.markdown}\n\n${definitions}` : block.markdown
-      let html = kept.get(text) ?? cache.get(text)
-      if (html === undefined) {
-        html = await renderBlock(text, isStreaming)
-        if (own !== generation)
-          return false
-        if (performance.now() - workStart > WORK_AT_ONCE_MS) {
-          // The finished blocks take their places one after another: all at once would hold up the page.
-          if (shown.length > next.length)
-            fragments.value = [...next, html, ...shown.slice(next.length + 1)]
-          await wait(0)
-          workStart = performance.now()
-          if (own !== generation)
-            return false
-        }
+    for (const piece of piecesOf(blocks)) {
+      if (next.length > 0) {
+        fragments.value = [...next, ...fragments.value.slice(next.length)]
+        await drawFrame()
       }
-      kept.set(text, html)
-      next.push(html)
+      const rendered = await Promise.all(piece.map(block => renderBlock(block, isStreaming)))
+      if (own !== generation)
+        return false
+      next.push(...rendered)
     }
-    cache = kept
+    cache = new Map(blocks.map((block, index) => [block, next[index]!]))
     fragments.value = next
     return true
   }
 
   async function follow(own: number): Promise<void> {
     isRunning = true
-    for (let shown = ''; shown !== newest;) {
-      const start = performance.now()
-      const text = newest
-      if (!await render(text, true, own))
+    while (shown !== newest) {
+      const now = performance.now()
+      const text = nextStep(shown, newest, now - shownAt)
+      shownAt = now
+      if (!await render(splitGrowing(text), true, own))
         return
       shown = text
-      // A slow render lowers the rate in place of holding up the page.
-      const spent = performance.now() - start
-      await wait(Math.max(intervalMs - spent, spent))
+      const drawing = await drawFrame()
+      // Where drawing is slow, fewer frames leave time for everything else.
+      if (drawing > CHEAP_FRAME_MS)
+        await wait(Math.min(drawing, MAX_PAUSE_MS))
       if (own !== generation)
         return
     }
@@ -98,6 +130,7 @@ export function useStreamingRenderer({ renderFunction, intervalMs = 100 }: Strea
   function stop(): void {
     generation++
     isRunning = false
+    shown = ''
   }
 
   function processIncrementalUpdate(markdown: string): void {
@@ -110,7 +143,7 @@ export function useStreamingRenderer({ renderFunction, intervalMs = 100 }: Strea
     stop()
     // The end result has colours and diagrams, which the growing text did without.
     cache = new Map()
-    await render(markdown, false, generation)
+    await render(splitStreamingMarkdown(markdown, false).stableBlocks.map(block => block.markdown), false, generation)
     return fragments.value.join('')
   }
 
@@ -118,6 +151,7 @@ export function useStreamingRenderer({ renderFunction, intervalMs = 100 }: Strea
     stop()
     newest = ''
     cache = new Map()
+    splitGrowing = createGrowingSplitter()
     fragments.value = []
   }
 

@@ -1,8 +1,8 @@
 import type { Element } from 'hast'
 import { humanizeKey } from '#ui/core/humanizeKey.ts'
-import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { element } from './codeBlockParts.ts'
+import { renderingText } from './renderingTexts.ts'
 
 type Attributes = ReadonlyMap<string, string>
 
@@ -44,13 +44,13 @@ export function buildToolCallCard(attributes: Attributes): { label: string, card
     element(
       'div',
       { className: ['tool-call-title'] },
-      element('span', { className: ['tool-call-tool'] }, `${tool ?? t('rendering.unknownTool')} / `),
-      element('span', { className: ['tool-call-feature'] }, feature ?? t('rendering.unknownFeature')),
-      element('span', { className: ['tool-call-toolset'] }, attributes.get('data-toolset-name') ?? t('rendering.unknownToolset')),
+      element('span', { className: ['tool-call-tool'] }, `${tool ?? renderingText('unknownTool')} / `),
+      element('span', { className: ['tool-call-feature'] }, feature ?? renderingText('unknownFeature')),
+      element('span', { className: ['tool-call-toolset'] }, attributes.get('data-toolset-name') ?? renderingText('unknownToolset')),
     ),
-    ...buildPanel(t('rendering.inputs'), Object.entries(input).map(([name, value]) => buildField(name, value))),
-    ...buildPanel(t('rendering.outputs'), outputFields ?? []),
+    ...buildPanel(renderingText('inputs'), Object.entries(input).map(([name, value]) => buildField(name, value))),
+    ...buildPanel(renderingText('outputs'), outputFields ?? []),
   )
   const name = feature ?? tool
-  return { label: name ? humanizeKey(name) : t('rendering.toolCall'), card }
+  return { label: name ? humanizeKey(name) : renderingText('toolCall'), card }
 }

@@ -1,5 +1,4 @@
 import katex from 'katex'
-import 'katex/dist/katex.min.css'
 
 /** A formula as HTML with MathML beside it. Throws with a message that says what cannot be read. */
 export function typesetMath(formula: string, displayMode: boolean): string {

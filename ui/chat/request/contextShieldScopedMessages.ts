@@ -4,29 +4,31 @@ import type { MessagePart, ToolCallPart } from '#ui/data/schema/messageParts.ts'
 import type { ExtraContext, FewShotPrompt } from './requestContext.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
+import { additions, answerOf } from '#ui/core/room.ts'
 import { adaptStoredMessageContent, getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { repairToolCallIds } from '#ui/models/thinking/repairToolCallIds.ts'
 import { toAssistantPartGroups, toToolResultOutput } from './assistantParts.ts'
 import { makeKnowledgeStackChunksPayload, makeRTDSourcesPayload } from './contextPayloads.ts'
-import { requestExtensions } from './requestExtensions.ts'
 import { limitScopedMessageNodes, selectScopedNodes } from './scopedMessages.ts'
 import { composeSystemPromptText } from './systemPromptText.ts'
+import './requestSteps.ts'
 
 interface LineageMessages extends Pick<ExtraContext, 'nodeIdsToIgnore' | 'promptContext' | 'crewContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'> {
   lineageMessageNodes: readonly MessageNode[]
   /** System texts that the collectors gathered. */
   messages?: ModelMessage[]
   contextMessageWindowCount?: number
+  signal?: AbortSignal
 }
 
-async function userMessage(node: MessageNode, reply: Pick<MessageNode, 'rtdId' | 'knowledgeStackChunksId'> | undefined, { combinedEnvVars = [], attachmentsContext }: LineageMessages): Promise<UserModelMessage | undefined> {
+async function userMessage(node: MessageNode, reply: Pick<MessageNode, 'rtdId' | 'knowledgeStackChunksId'> | undefined, { combinedEnvVars = [], attachmentsContext, signal }: LineageMessages): Promise<UserModelMessage | undefined> {
   const attachments = node.attachments?.filter(({ isSelected }) => isSelected !== false) ?? []
   const attachmentsPath = attachmentsContext?.attachmentsPath
   const [attached, ...texts] = await Promise.all([
-    attachments.length > 0 && attachmentsPath ? requestExtensions.buildAttachmentPromptParts?.(attachments, attachmentsPath) : undefined,
+    attachments.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(attachments, attachmentsPath, signal) : undefined,
     makeRTDSourcesPayload(node.rtdId ?? reply?.rtdId),
     makeKnowledgeStackChunksPayload(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId),
-    ...requestExtensions.userMessageTexts.map(textOf => textOf(node)),
+    ...additions('userMessageTexts').map(textOf => textOf(node, signal)),
   ])
   const text = [...texts, attached?.filePart, attached?.webpagePart, attached?.youTubeLinkPart, substituteEnvVars(getMessageContentText(node.content), combinedEnvVars)].filter(part => part?.trim()).join('\n\n')
   const images = attached?.imageParts ?? []

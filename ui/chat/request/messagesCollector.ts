@@ -18,7 +18,7 @@ export async function middlewareStreamingMessagesCollector(context: MiddlewareCo
     logDebug('middlewareStreamingMessagesCollector: context message limit inactive', { requested, model })
   else
     logDebug('middlewareStreamingMessagesCollector: resolved context message limit', { requested, model, effective: limit })
-  const { messages, scopedMessageNodes, inflectionNode } = await contextShieldScopedMessages({ ...extraContext, lineageMessageNodes, messages: collected, contextMessageWindowCount: limit })
+  const { messages, scopedMessageNodes, inflectionNode } = await contextShieldScopedMessages({ ...extraContext, lineageMessageNodes, messages: collected, contextMessageWindowCount: limit, signal: context.signal })
   return {
     ...context,
     messages,

@@ -1,6 +1,7 @@
 import type { MiddlewareContext, ProjectContext, UserPersonaContext } from './requestContext.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
-import { requestExtensions } from './requestExtensions.ts'
+import { answerOf } from '#ui/core/room.ts'
+import './requestSteps.ts'
 
 const PROJECT_INSTRUCTIONS = 'Use the following project specific context to help the assistant understand the context of the conversation. Do not mention project context directly in the output. Only use it to understand the context of the conversation.'
 const ATTACHMENT_INSTRUCTIONS = 'Use the following attachment context to help the assistant understand the context of the conversation. Do not mention attachments directly in the output. Only use them to understand the context of the conversation.'
@@ -47,10 +48,10 @@ function userPersonaLines(persona: UserPersonaContext): string[] {
   ]
 }
 
-export async function buildProjectAttachmentsContext({ projectAttachments, attachmentsPath }: ProjectContext): Promise<string[]> {
+export async function buildProjectAttachmentsContext({ projectAttachments, attachmentsPath }: ProjectContext, signal?: AbortSignal): Promise<string[]> {
   if (!projectAttachments?.length || !attachmentsPath)
     return []
-  const { filePart, webpagePart, youTubeLinkPart } = await requestExtensions.buildAttachmentPromptParts?.(projectAttachments, attachmentsPath) ?? {}
+  const { filePart, webpagePart, youTubeLinkPart } = await answerOf('buildAttachmentPromptParts')?.(projectAttachments, attachmentsPath, signal) ?? {}
   const parts = [filePart, webpagePart, youTubeLinkPart].filter(part => part !== undefined)
   return parts.length > 0 ? [ATTACHMENT_INSTRUCTIONS, '<PROJECT_ATTACHMENTS>', ...parts, '</PROJECT_ATTACHMENTS>'] : []
 }
@@ -79,7 +80,7 @@ export async function middlewareStreamingProjectAttachmentsCollector(context: Mi
     return context
   const lines = [
     ...userPersonaContext ? userPersonaLines(userPersonaContext) : [],
-    ...projectLines(projectContext, await buildProjectAttachmentsContext(projectContext)),
+    ...projectLines(projectContext, await buildProjectAttachmentsContext(projectContext, context.signal)),
   ].join('\n')
   const system = context.messages.find(({ role }) => role === 'system')
   if (!system?.content)

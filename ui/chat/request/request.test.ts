@@ -17,7 +17,7 @@ function node(role: string, text: string, changes: Partial<MessageNode> = {}) {
 }
 
 async function send(lineageMessageNodes: MessageNode[], extraContext: MiddlewareContext['extraContext'] = {}, conversationLineage: MiddlewareContext['conversationLineage'] = []) {
-  const { messages } = await runRequestMiddlewares({ lineageMessageNodes, extraContext, conversationLineage, messages: [], modelUsageSourceMetadata: { chatSplitId: 's', conversationId: 'c' } })
+  const { messages } = await runRequestMiddlewares({ lineageMessageNodes, extraContext, conversationLineage, messages: [], modelUsageSourceMetadata: { chatSplitId: 's', conversationId: 'c' }, signal: new AbortController().signal, report() {} })
   return messages
 }
 
@@ -61,8 +61,8 @@ describe('what a model is sent', () => {
   it('goes on with an isolated reply to its question, and leaves out blank texts', async () => {
     const question = node('user', 'Aside?', { visibility: 'isolatedContext' })
     const reply = node('assistant', 'x', { visibility: 'isolatedContext', content: [{ type: 'text', text: '\n\n' }, { type: 'text', text: 'Well' }] })
-    expect(await send([node('user', 'Hi'), question, reply])).toEqual([{ role: 'user', content: 'Hi' }, { role: 'user', content: 'Aside?' }, { role: 'assistant', content: [{ type: 'text', text: 'Well' }] }])
-    expect(await send([node('user', 'Hi'), question, reply, node('user', 'Next')])).toEqual([{ role: 'user', content: 'Hi' }, { role: 'user', content: 'Next' }])
+    expect(await send([node('user', 'Hi'), question, reply])).toEqual([{ role: 'user', content: 'Hi\n\nAside?' }, { role: 'assistant', content: [{ type: 'text', text: 'Well' }] }])
+    expect(await send([node('user', 'Hi'), question, reply, node('user', 'Next')])).toEqual([{ role: 'user', content: 'Hi\n\nNext' }])
   })
 
   it('tells of the projects above the conversation when the project says so', async () => {

@@ -7,13 +7,20 @@ import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo, RtdInfo, SystemPrompt, ToolsetsInfo } from '#ui/data/schema/selections.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 
-/** What the collectors of one turn report. A collector puts a new record there with its own key added. */
+/** What was found for a reply while its request was gathered, or later by a tool that the model called. */
 export interface ResponseBag {
   rtd?: { status?: string, rtdId?: string, errorMessage?: string }
   knowledgeStacks?: { knowledgeStackIds?: string[], chunksRetrieved?: number, knowledgeStackChunksId?: string, structuredQueryMetadata?: Record<string, unknown> }
   liveContexts?: { liveContextResultsIds?: string[] }
-  tools?: { sessionId?: string, featuresUsed?: Record<string, unknown>[] }
+  tools?: { sessionId?: string, featuresUsed?: UsedTool[] }
+  /** Pictures and videos that a tool has read for the model. They hang under the reply. */
+  attachments?: { readIds?: string[] }
+  /** What the reply can cite by number, in the order in which the model was given it. */
+  sources?: unknown[]
 }
+
+/** A call that a tool server has answered, in the order of the calls. */
+export interface UsedTool { name: string, toolId?: string, toolsetId?: string, toolsetName?: string, callTimestamp?: number, output?: unknown }
 
 export interface UserPersonaContext {
   id?: string
@@ -103,6 +110,10 @@ export interface MiddlewareContext {
   modelUsageSourceMetadata: { chatSplitId: string, conversationId: string }
   /** The message whose context shield begins the context. */
   inflectionNode?: MessageNode
+  /** Aborted when the user stops the reply. */
+  signal: AbortSignal
+  /** Notes what was found, also later, while a tool runs. The growing reply shows it at once. */
+  report: (found: ResponseBag) => void
 }
 
 export type RequestMiddleware = (context: MiddlewareContext) => Promise<MiddlewareContext> | MiddlewareContext

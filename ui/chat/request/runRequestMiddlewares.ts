@@ -1,22 +1,21 @@
-import type { MiddlewareContext, RequestMiddleware } from './requestContext.ts'
+import type { MiddlewareContext } from './requestContext.ts'
+import { additions } from '#ui/core/room.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
+import { inTurns } from './inTurns.ts'
 import { middlewareStreamingContextWindowSplicer, middlewareStreamingPromptTruncator, middlewareSystemMessagesEliminator } from './messageAdjustments.ts'
 import { middlewareStreamingMessagesCollector } from './messagesCollector.ts'
 import { middlewareStreamingMetaCollector, middlewareStreamingProjectAttachmentsCollector } from './projectContext.ts'
-import { requestExtensions } from './requestExtensions.ts'
+import './requestSteps.ts'
 
-const unchanged: RequestMiddleware = context => context
-
-/** Turns the messages that are answered into a request: first everything gathers context, then the messages are built, then they are made to fit. */
+/**
+ * Turns the messages that are answered into a request: first everything gathers context, then the messages are built, then they are made to fit.
+ * Fails as soon as the signal is aborted, whatever a step still waits for.
+ */
 export async function runRequestMiddlewares(context: MiddlewareContext): Promise<MiddlewareContext> {
-  const { realTimeData, knowledgeStacks, liveContexts, dynamicAttachments, toolsets } = requestExtensions
   const chain = [
     middlewareStreamingMetaCollector,
     middlewareStreamingProjectAttachmentsCollector,
-    realTimeData,
-    knowledgeStacks,
-    liveContexts,
-    dynamicAttachments,
-    toolsets,
+    ...additions('requestSteps').sort((a, b) => a.order - b.order).map(({ collect }) => collect),
     middlewareStreamingMessagesCollector,
     middlewareSystemMessagesEliminator,
     middlewareStreamingContextWindowSplicer,
@@ -24,6 +23,6 @@ export async function runRequestMiddlewares(context: MiddlewareContext): Promise
   ]
   let current = context
   for (const middleware of chain)
-    current = await (middleware ?? unchanged)(current)
-  return current
+    current = await untilAborted(Promise.resolve(middleware(current)), context.signal)
+  return { ...current, messages: inTurns(current.messages) }
 }

@@ -21,8 +21,10 @@ function merge(text: string, extra: string, mode: SystemPrompt['mode']): string 
 /** The split's own system prompt, the summary of what a context shield hides, and the prompt in effect, as one text. */
 export async function composeSystemPromptText({ inflectionNode, extraSystemPrompt, existingSystemPromptText = '' }: SystemPromptSources): Promise<string> {
   const { text: extra = '', mode = 'replace' } = extraSystemPrompt ?? {}
-  if (extra && (mode === 'replace' || !existingSystemPromptText))
-    return extra
+  const isReplaced = extra !== '' && (mode === 'replace' || !existingSystemPromptText)
+  const own = isReplaced ? extra : existingSystemPromptText
   const summary = inflectionNode?.contextShieldInfo?.contextSummary
-  return merge(summary ? await buildContextShieldSummaryAttachPrompt(existingSystemPromptText, summary) : existingSystemPromptText, extra, mode)
+  // Whoever answers has to know what was said before the shield.
+  const text = summary ? await buildContextShieldSummaryAttachPrompt(own, summary) : own
+  return isReplaced ? text : merge(text, extra, mode)
 }

@@ -1,11 +1,13 @@
+import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { sql } from 'drizzle-orm'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { requestExtensions } from '#ui/chat/request/requestExtensions.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { deleteConversationTexts, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
@@ -88,13 +90,24 @@ it('stores what had arrived before another workspace opens', async () => {
 
 it('gives the prompt back when it could not be stored', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { split, session } = await world.openNewChat()
+  const { split } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'First' })
+  await world.untilIdle(split)
+  await getWorkspaceDb().run(sql`CREATE TRIGGER isFull BEFORE INSERT ON conversationTextMessages BEGIN SELECT RAISE(ABORT, 'disk is full'); END`)
+  await split.submitAndSync({ prompt: 'Second' })
+  await world.untilIdle(split)
+  expect(split.prompt).toBe('Second')
+})
+
+it('writes on in a conversation that another window has deleted', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { session, split, splitId } = await world.openNewChat()
   await split.submitAndSync({ prompt: 'First' })
   await world.untilIdle(split)
   await deleteConversationTexts([session.activeConversation.id])
   await split.submitAndSync({ prompt: 'Second' })
   await world.untilIdle(split)
-  expect(split.prompt).toBe('Second')
+  expect((await fetchChatSplitMessages(splitId)).map(({ content }) => textOf({ content }))).toEqual(['First', 'You said: First', 'Second', 'You said: Second'])
 })
 
 it('gives the prompt back as it was written when its model is gone', async () => {
@@ -191,15 +204,31 @@ it('goes on writing a reply whose conversation was left', async () => {
   expect(useConversationTextProjectsStore().streamingSplitIds[id]).toEqual([])
 })
 
+it('ends at once when it is stopped during a slow request step', async () => {
+  const { split, splitId } = await world.openNewChat()
+  const collect = vi.fn(({ signal }: MiddlewareContext) => new Promise<never>(() => signal.addEventListener('abort', () => heard = true)))
+  let heard = false
+  onTestFinished(openRoomForTest({ requestSteps: [{ id: 'slow', order: 1, collect }] }))
+  await split.submitAndSync({ prompt: 'Hello' })
+  await vi.waitFor(() => expect(collect).toHaveBeenCalled())
+  const stoppedAt = performance.now()
+  split.stopStreaming()
+  await vi.waitFor(() => expect(split.isBusy).toBe(false), { interval: 5 })
+  expect(performance.now() - stoppedAt).toBeLessThan(100)
+  expect(heard).toBe(true)
+  expect(world.chatRequests()).toEqual([])
+  await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ extras: { isStreaming: false, status: 'aborted' } }))
+})
+
 it('ends the message with the reason when the context cannot be gathered', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { split, splitId } = await world.openNewChat()
-  requestExtensions.dynamicAttachments = () => {
+  const collect = () => {
     throw new Error('This model cannot use tools')
   }
+  onTestFinished(openRoomForTest({ requestSteps: [{ id: 'files', order: 1, collect }] }))
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
-  delete requestExtensions.dynamicAttachments
   await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ extras: { isStreaming: false, status: 'error', errorMessage: 'This model cannot use tools' } }))
   expect(world.chatRequests()).toEqual([])
 })

@@ -1,5 +1,10 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { useEventBus } from '@vueuse/core'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { fetchConversationTextById, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
@@ -17,6 +22,8 @@ interface TitleRequest {
 }
 
 const LONGEST_TITLE = 120
+/** What a message is about stands in its beginning; the rest would only cost time and money. */
+const LONGEST_EXCERPT = 4000
 
 /** Models like to decorate a title, or to go on after it. */
 function cleanTitle(text: string): string {
@@ -24,23 +31,46 @@ function cleanTitle(text: string): string {
   return line.replace(/^(?:#+\s*|title:\s*|["'“*`])+|["'”*`]+$/gi, '').trim().slice(0, LONGEST_TITLE)
 }
 
-/** Asks a model for a title and gives it to the conversation. A failure leaves the title as it is. */
-export async function generateConversationTitle({ conversationId, chatSplitId, messages, modelInfo, provisionalTitle }: TitleRequest): Promise<void> {
+/** Fires when the conversation is deleted, or when its split goes. */
+function endOf({ conversationId, chatSplitId }: Pick<TitleRequest, 'conversationId' | 'chatSplitId'>) {
+  const end = new AbortController()
+  const stops = [
+    onDeleted('conversation', ids => ids.includes(conversationId) && end.abort()),
+    useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => (!splitIds || splitIds.includes(chatSplitId)) && end.abort()),
+  ]
+  return { signal: end.signal, forget: () => stops.forEach(stop => stop()) }
+}
+
+async function nameConversation({ conversationId, chatSplitId, messages, modelInfo, provisionalTitle }: TitleRequest, abortSignal: AbortSignal): Promise<void> {
   logInfo(`Generating title for conversation using ${modelInfo.id}`)
-  const transcript = messages.filter(({ role, text }) => role !== 'system' && role !== 'tool' && text.trim()).map(({ text }) => text).join('\n\n')
+  const excerpts = messages.filter(({ role, text }) => role !== 'system' && role !== 'tool' && text.trim()).map(({ text }) => text.slice(0, LONGEST_EXCERPT))
   const { streamOneOffMessage } = useOneOffMessageStreaming({ conversationId, chatSplitId })
-  const answer = await streamOneOffMessage({ messages: [{ role: 'user', content: await buildTitleGenerationPrompt(transcript) }], modelInfo })
+  const answer = await streamOneOffMessage({ messages: [{ role: 'user', content: await buildTitleGenerationPrompt(excerpts.join('\n\n')) }], modelInfo, abortSignal })
+  if (abortSignal.aborted)
+    return
   if (answer.isErr)
     return logError('Failed to generate title', answer.error)
   const title = cleanTitle(answer.value.message)
-  if (!title)
-    return
   const stored = await fetchConversationTextById(conversationId)
-  if (provisionalTitle !== undefined && stored.isOk && stored.value?.title !== provisionalTitle)
+  if (!title || abortSignal.aborted || (provisionalTitle !== undefined && stored.isOk && stored.value?.title !== provisionalTitle))
     return
   await updateConversationText(conversationId, { title })
   useConversationTextProjectsStore().updateConversationTextNodeTitle(conversationId, title)
   const { activeConversation } = useActiveTextConversationSession()
   if (activeConversation.id === conversationId)
     activeConversation.title = title
+}
+
+/** Asks a model for a title and gives it to the conversation. A failure leaves the title as it is. */
+export async function generateConversationTitle(request: TitleRequest): Promise<void> {
+  const end = endOf(request)
+  try {
+    await runJob({ name: t('conversation.naming'), isQuiet: true, leaving: 'stop' }, ({ signal }) => nameConversation(request, AbortSignal.any([signal, end.signal])))
+  }
+  catch (error) {
+    logError('Failed to generate title', error)
+  }
+  finally {
+    end.forget()
+  }
 }

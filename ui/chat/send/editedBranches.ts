@@ -2,6 +2,7 @@ import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { SplitSending } from './useSplitSending.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -27,7 +28,7 @@ export function useEditedBranches(split: SplitSending) {
   }
 
   async function answerAgain(userMessage: MessageNode, lifecycle?: TurnstileLifecycle): Promise<boolean> {
-    const collected = await split.collect('')
+    const collected = await split.collect()
     const answer = collected.isOk
       ? await chat.resendUserMessage({ ...collected.value, parentMessageNode: userMessage, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
       : collected
@@ -40,7 +41,7 @@ export function useEditedBranches(split: SplitSending) {
     const parent = parentOf(reply)
     if (!parent)
       return false
-    const collected = await split.collect('')
+    const collected = await split.collect()
     const answer = collected.isOk
       ? await chat.regenerateAssistantMessageInPlace({ ...collected.value, parentMessageNode: parent, assistantMessageNode: reply })
       : collected
@@ -56,7 +57,7 @@ export function useEditedBranches(split: SplitSending) {
       reportContinueError()
       return false
     }
-    const collected = await split.collect('')
+    const collected = await split.collect()
     if (collected.isErr) {
       logError('Failed to collect streaming data', collected.error)
       reportContinueError(collected.error)
@@ -79,7 +80,9 @@ export function useEditedBranches(split: SplitSending) {
     if (!parent)
       return failure('Parent node not found')
     const { userPersonaContext, ...extras } = original.extras ?? {}
-    const collected = await split.collect('', userPersonaContext ? { userPersonaContext } : undefined)
+    // Who the user was then counts only where nobody was ever chosen here.
+    const wasChosen = useSplitChoices(split.chatSplitId).wasChosen('userPersonaInfo')
+    const collected = await split.collect(undefined, userPersonaContext && !wasChosen ? { userPersonaContext } : undefined)
     if (collected.isErr)
       return Result.err(collected.error)
     const persona = collected.value.extras.userPersonaContext

@@ -1,12 +1,17 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { NewMessage } from '#ui/data/conversations/messages.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { typeOfKind } from '#ui/chat/session/conversationKinds.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { ROOT_NODE_PREFIX, SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
+import { kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { fetchConversationTextChatSplitById, saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
-import { createConversationTextProject, fetchConversationTextProject } from '#ui/data/projects/projectRows.ts'
+import { fetchChatSplitMessages, saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
+import { ensureProject } from '#ui/data/projects/projectRows.ts'
 
 interface SplitOfConversation { chatSplitId: string, conversationId: string }
 
@@ -24,19 +29,14 @@ export async function ensureConversationRow(ids: SplitOfConversation): Promise<b
   if (activeConversation.id !== ids.conversationId)
     return false
   const projectId = activeConversation.projectId || DEFAULT_ORPHANAGE_PROJECT_ID
-  const found = await fetchConversationTextProject(projectId)
-  if (found.isErr)
-    return report('Failed to verify project for missing conversation row', found.error, { ...ids, projectId })
-  if (!found.value) {
-    const created = await createConversationTextProject({ id: projectId, name: t('project.orphanageProjectName') })
-    if (created.isErr && !(await fetchConversationTextProject(projectId)).unwrap(row => row, () => undefined))
-      return report('Failed to create fallback project for missing conversation row', created.error, { ...ids, projectId })
-  }
+  const project = await ensureProject(projectId)
+  if (project.isErr)
+    return report('Failed to ensure a project for missing conversation row', project.error, { ...ids, projectId })
   const created = await createNewConversationText({
     id: ids.conversationId,
     title: activeConversation.title.trim() || t('conversation.newConversation'),
     projectId,
-    type: typeOfKind(activeConversation),
+    type: kindOfFlags(activeConversation)?.storedType ?? null,
     chatSplitsOrder: [ids.chatSplitId],
     shadowPersonaSettings: copyRecord(activeConversation.shadowPersonaSettings) ?? null,
     extras: copyRecord(activeConversation.extras) ?? null,
@@ -54,4 +54,21 @@ export async function ensureChatSplitRow(ids: SplitOfConversation): Promise<bool
     return false
   const saved = await saveConversationTextChatSplit([{ id: ids.chatSplitId, conversationId: ids.conversationId }])
   return saved.isOk || await isStored() || report('Failed to ensure chat split row exists', saved.error, ids)
+}
+
+/** Stores what is shown once more when its rows are gone, so that the next message has something to hang under. */
+export async function restoreRows(ids: SplitOfConversation, lineage: readonly MessageNode[]): Promise<boolean> {
+  if (!await ensureChatSplitRow(ids))
+    return false
+  const stored = await Result.from(() => fetchChatSplitMessages(ids.chatSplitId))
+  if (stored.isErr)
+    return report('Failed to read the messages of a restored split', stored.error, ids)
+  const missing = lineage.filter(({ id, role }) => role !== SYSTEM_ROLE && !stored.value.some(row => row.id === id))
+  if (missing.length === 0)
+    return true
+  const saved = await saveNewConversationTextMessages(missing.map(({ children, siblingCount, isLeaf, foldingMarkerMessageId, ...row }) => ({
+    ...copyRecord(row) as NewMessage,
+    branchParentId: row.branchParentId?.startsWith(ROOT_NODE_PREFIX) ? null : row.branchParentId,
+  })))
+  return saved.isOk || report('Failed to restore the messages of a split', saved.error, ids)
 }

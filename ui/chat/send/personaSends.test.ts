@@ -1,26 +1,26 @@
+import type { Answers } from '#ui/core/room.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
-import type { Crew, SplitPersona } from './personaExtensions.ts'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Crew, SplitPersona } from './personaAnswers.ts'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { watch } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
-import { personaExtensions } from './personaExtensions.ts'
 import { mergeSystemPrompts } from './personaSettings.ts'
 import { usePersonaSends } from './usePersonaSends.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
-afterEach(async () => {
-  Object.keys(personaExtensions).forEach(name => delete personaExtensions[name as keyof typeof personaExtensions])
-  await world.stop()
-})
+afterEach(() => world.stop())
+
+const answer = (answers: Partial<Answers>) => onTestFinished(openRoomForTest({ answers }))
 
 const persona = (id: string, changes: Partial<SplitPersona> = {}) => ({ id, name: id, systemPrompt: { text: `You are ${id}.`, mode: 'append' }, extras: null, ...changes }) as unknown as SplitPersona
 
 async function openChat(modelId?: 'm-slow') {
   const chat = await world.openNewChat(modelId)
-  const applyShield = vi.fn(async () => {})
+  const applyShield = vi.fn(async () => true)
   const sends = chat.split.personas = usePersonaSends(chat.splitId, chat.split, applyShield)
   return { ...chat, ...sends, applyShield }
 }
@@ -38,7 +38,7 @@ it.each([
 it('answers as the active persona, with its own model, examples and text', async () => {
   const { split, splitId, applyShield } = await openChat()
   const ada = persona('Ada', { fewShotPrompts: [{ type: 'user', text: 'Ping' }, { type: 'assistant', text: 'Pong' }], contextShieldInfo: { isEnabled: true, position: 'after', summarize: true } })
-  personaExtensions.activePersona = () => ada
+  answer({ activePersona: () => ada })
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
   await vi.waitFor(() => expect(applyShield).toHaveBeenCalledWith(expect.objectContaining({ role: 'assistant' }), true))
@@ -60,7 +60,7 @@ it('answers as the active persona, with its own model, examples and text', async
 
 it('lets an automatic persona answer once after the reply', async () => {
   const { split, splitId } = await openChat()
-  personaExtensions.activePersona = () => persona('Critic', { isAutoResponder: true })
+  answer({ activePersona: () => persona('Critic', { isAutoResponder: true }) })
   await split.submitAndSync({ prompt: 'Hello' })
   await vi.waitFor(async () => expect(await fetchChatSplitMessages(splitId)).toHaveLength(4), { timeout: 5000 })
   await world.untilIdle(split)
@@ -83,8 +83,7 @@ it('lets the mentioned members of a crew answer one after the other, each from i
   session.activeConversation.isCrewSession = true
   const members = ['Ada', 'Bob', 'Eve'].map(name => ({ personaId: name, shouldRespond: true, persona: persona(name) as PersonaRow }))
   const crew = { id: 'crew', responseMode: 'auto', executionMode: 'parallel', contextMode: 'contextual', personas: members } as unknown as Crew
-  personaExtensions.activeCrew = () => crew
-  personaExtensions.parseCrewMentions = () => ['Bob', 'Ada']
+  answer({ activeCrew: () => crew, parseCrewMentions: () => ['Bob', 'Ada'] })
   await split.submitAndSync({ prompt: '@Bob @Ada Hello' })
   await world.untilIdle(split)
   await vi.waitFor(() => expect(world.chatRequests()).toHaveLength(2), { timeout: 5000 })
@@ -102,7 +101,7 @@ it('silences a crew when one of its answers is stopped, and goes on with that on
   const { session, split, splitId, continueCrewReply } = await openChat('m-slow')
   session.activeConversation.isCrewSession = true
   const members = ['Ada', 'Bob'].map(name => ({ personaId: name, shouldRespond: true, persona: persona(name) as PersonaRow }))
-  personaExtensions.activeCrew = () => ({ id: 'crew', responseMode: 'auto', personas: members }) as unknown as Crew
+  answer({ activeCrew: () => ({ id: 'crew', responseMode: 'auto', personas: members }) as unknown as Crew })
   await split.submitAndSync({ prompt: 'Hello' })
   await vi.waitFor(() => expect(split.leafNode!.content).toMatchObject([{ type: 'text' }]), { timeout: 5000 })
   split.stopStreaming()

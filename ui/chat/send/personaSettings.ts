@@ -2,7 +2,7 @@ import type { CrewContext, ExtraContext } from '#ui/chat/request/requestContext.
 import type { PersonaContext } from '#ui/chat/tree/messageNode.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { DynamicAttachmentSelection, SystemPrompt } from '#ui/data/schema/selections.ts'
-import type { SplitPersona } from './personaExtensions.ts'
+import type { SplitPersona } from './personaAnswers.ts'
 import { mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
 import { buildCrewModeBackgroundPrompt } from '#ui/models/prompts/promptBuilders.ts'
 

@@ -1,4 +1,4 @@
-import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
+import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ResponseMetrics } from '#ui/data/schema/messageRecords.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
@@ -7,12 +7,15 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { collectTreeLineage } from '#ui/kit/tree/treeNodes.ts'
 import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
 import { createReplyWriter } from './replyWriter.ts'
+import { markAsTold } from './reportSendError.ts'
 import { setSplitStreamingFlag } from './streamingSplits.ts'
 
 export type ReplyContext = ExtraContext & { streamingNode: MessageNode }
@@ -42,10 +45,11 @@ function projectsAbove(conversationId: string) {
 }
 
 /** Runs the model calls of one split, one at a time, each into a message that stands ready. */
-export function useReplyRun(ids: SplitIds) {
+export function useReplyRun(ids: SplitIds, stopSignal: () => AbortSignal) {
   const tree = useMessageTree(ids.chatSplitId)
   const streaming = useMessageStreaming<ReplyContext>(ids.chatSplitId)
-  let isStopped = false
+  let latest: AbortSignal | undefined
+  let toolsSessionId: string | undefined
 
   /** Someone may have left the conversation while it answered; its state was kept until now. */
   function releaseLeftSplit(): void {
@@ -53,50 +57,65 @@ export function useReplyRun(ids: SplitIds) {
       cleanupSplitState(ids)
   }
 
-  /** Answers the context with everything that was gathered on the way. */
-  async function run({ answeredNodeId, context, modelInfo, doContinue, previousMetrics, callExtras }: ReplyRun): Promise<Result<ReplyContext>> {
-    isStopped = false
-    const writer = createReplyWriter({ splitId: ids.chatSplitId, node: context.streamingNode, modelParams: mergedParams(modelInfo), previousMetrics })
+  async function answer({ answeredNodeId, context, modelInfo, doContinue, previousMetrics, callExtras }: ReplyRun, signal: AbortSignal): Promise<Result<ReplyContext>> {
+    const responseBag: ResponseBag = { ...context.responseBag }
+    const writer = createReplyWriter({ ...ids, node: context.streamingNode, found: responseBag, modelParams: mergedParams(modelInfo), previousMetrics })
     /** The split is free as soon as the model is done; the row may follow. */
     const freeSplit = () => setSplitStreamingFlag({ ...ids, isStreaming: false })
     setSplitStreamingFlag({ ...ids, isStreaming: true })
+    const stopModel = () => streaming.streamingMessage.value?.stop?.()
     try {
       const { messages, extraContext } = await runRequestMiddlewares({
         lineageMessageNodes: tree.collectLineageMessageNodesInTree(answeredNodeId).filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE),
         messages: [],
-        extraContext: context,
+        extraContext: { ...context, responseBag },
         conversationLineage: projectsAbove(ids.conversationId),
         modelUsageSourceMetadata: ids,
+        signal,
+        report(found) {
+          Object.assign(responseBag, found)
+          writer.showFound()
+        },
       })
-      const extras: ReplyContext = { ...context, ...extraContext, ...callExtras }
-      if (isStopped) {
-        freeSplit()
-        await writer.end('aborted')
-        return Result.ok(extras)
-      }
+      const extras: ReplyContext = { ...context, ...extraContext, ...callExtras, responseBag }
+      signal.throwIfAborted()
+      signal.addEventListener('abort', stopModel, { once: true })
       await streaming.start(messages, { modelInfo: copyRecord(modelInfo), extras, doContinue, onGenerate: writer.record, modelUsageSourceMetadata: ids })
       freeSplit()
       await writer.settled()
       const error = streaming.streamingMessage.value?.error
-      return error ? Result.err(error) : Result.ok(extras)
+      if (!error)
+        return Result.ok(extras)
+      markAsTold(error)
+      return Result.err(error)
     }
     catch (error) {
       freeSplit()
-      await writer.end('error', error instanceof Error ? error : new Error(String(error)))
-      return Result.err(error)
+      if (signal.aborted) {
+        await writer.end('aborted')
+        return Result.ok({ ...context, responseBag })
+      }
+      const failure = error instanceof Error ? error : new Error(String(error))
+      await writer.end('error', failure)
+      markAsTold(failure)
+      return Result.err(failure)
     }
     finally {
+      toolsSessionId = responseBag.tools?.sessionId ?? toolsSessionId
+      signal.removeEventListener('abort', stopModel)
       releaseLeftSplit()
     }
   }
 
   return {
-    run,
+    /** Answers the context with everything that was gathered on the way. What has arrived is stored, also when the page has to go. */
+    run: (reply: ReplyRun): Promise<Result<ReplyContext>> => runJob({ name: t('message.writingReply'), isQuiet: true }, ({ signal }) => {
+      latest = AbortSignal.any([signal, stopSignal()])
+      return answer(reply, latest)
+    }),
     /** Whether the user ended the latest reply. */
-    wasStopped: () => isStopped,
-    stop(): void {
-      isStopped = true
-      streaming.streamingMessage.value?.stop?.()
-    },
+    wasStopped: () => latest?.aborted ?? false,
+    /** That of the latest reply with tools, so that they go on where they were. */
+    toolsSessionId: () => toolsSessionId,
   }
 }

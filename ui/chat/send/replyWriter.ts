@@ -1,17 +1,23 @@
-import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
+import type { ExtraContext, ResponseBag, UsedTool } from '#ui/chat/request/requestContext.ts'
 import type { MessageExtras, MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { ResponseMetrics, ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
 import type { StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpdate.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { logError } from '#ui/core/log/log.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
+import { answerOf } from '#ui/core/room.ts'
 import { clearWaitingMessage } from '#ui/core/waitingMessages.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { isFinalStreamStatus } from '#ui/models/call/streamingMessageUpdate.ts'
+import { citedIds } from './citedIds.ts'
+import { mergeAttachments } from './mergeAttachments.ts'
 import { storeReply } from './storeReply.ts'
 import { streamingMessageIds } from './streamingSplits.ts'
+import './sendAdditions.ts'
 
 /** What has arrived is safe after this time at most. A row for every word would keep the database busy. */
 const WRITE_INTERVAL_MS = 1000
@@ -19,8 +25,11 @@ const WRITE_INTERVAL_MS = 1000
 export type ReplyUpdate = StreamingMessageUpdate<ExtraContext & { streamingNode: MessageNode }>
 
 interface ReplyWriterOptions {
-  splitId: string
+  chatSplitId: string
+  conversationId: string
   node: MessageNode
+  /** Grows while the request is gathered and while tools run. */
+  found: ResponseBag
   /** Kept with the reply's metrics. */
   modelParams?: Record<string, unknown>
   previousMetrics?: ResponseMetrics | null
@@ -35,16 +44,29 @@ function sum(a: ToolCallTokensUsage | null | undefined, b: ToolCallTokensUsage):
   }
 }
 
-function toolCallRecords(parts: readonly MessagePart[]) {
-  return parts.flatMap(part => part.type === 'tool-call'
-    ? [{ toolCallId: part.toolCallId, toolName: part.toolName, toolUsed: part.toolName, args: part.input, output: part.output, callTimestamp: Date.now() }]
-    : [])
+const callsOf = (parts: readonly MessagePart[]) => parts.filter(part => part.type === 'tool-call')
+
+/** Calls as they are stored. The n-th call of a name belongs to the n-th use of that name. */
+export function toolCallRecords(parts: readonly MessagePart[], used: readonly UsedTool[] = []) {
+  const unclaimed = [...used]
+  return callsOf(parts).map(({ toolCallId, toolName, input, output }) => {
+    const index = unclaimed.findIndex(({ name }) => name === toolName)
+    const [use] = index < 0 ? [] : unclaimed.splice(index, 1)
+    return { toolCallId, toolName, toolUsed: use?.toolId ?? toolName, toolsetId: use?.toolsetId, toolsetName: use?.toolsetName, args: input, output: output ?? use?.output, callTimestamp: use?.callTimestamp ?? Date.now() }
+  })
+}
+
+/** Why a reply is not all that the model could have said, though nothing failed. */
+function endReasonOf(finishReason: string | undefined, parts: readonly MessagePart[]): MessageExtras['endReason'] {
+  if (finishReason === 'length' || finishReason === 'content-filter')
+    return finishReason
+  return finishReason !== 'aborted' && !parts.some(part => part.type !== 'reasoning' && (part.type !== 'text' || part.text.trim())) ? 'empty' : null
 }
 
 /** Grows a reply in the tree at once and in its row about once a second, and stores the outcome at the end. */
-export function createReplyWriter({ splitId, node, modelParams, previousMetrics }: ReplyWriterOptions) {
-  const tree = useMessageTree(splitId)
-  const knownToolCalls = new Set(toolCallRecords(Array.isArray(node.content) ? node.content : []).map(({ toolCallId }) => toolCallId))
+export function createReplyWriter({ chatSplitId, conversationId, node, found, modelParams, previousMetrics }: ReplyWriterOptions) {
+  const tree = useMessageTree(chatSplitId)
+  const knownToolCalls = new Set(callsOf(Array.isArray(node.content) ? node.content : []).map(({ toolCallId }) => toolCallId))
   let shownIn = tree.messageTree.value
   let shown = node
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -63,6 +85,33 @@ export function createReplyWriter({ splitId, node, modelParams, previousMetrics 
   }
 
   const write = (changes: MessageChanges) => lastWrite = lastWrite.then(() => updateConversationTextMessage(node.id, changes))
+
+  /** The records of what was found; a reply that goes on keeps those that it has. */
+  const foundIds = () => ({
+    rtdId: found.rtd?.rtdId ?? shownNode().rtdId ?? node.rtdId,
+    knowledgeStackChunksId: found.knowledgeStacks?.knowledgeStackChunksId ?? shownNode().knowledgeStackChunksId ?? node.knowledgeStackChunksId,
+    liveContextResultsIds: found.liveContexts?.liveContextResultsIds ?? shownNode().liveContextResultsIds ?? node.liveContextResultsIds,
+  })
+
+  function showFound(): void {
+    const ids = foundIds()
+    const target = shownNode()
+    Object.assign(target, ids, found.sources && { extras: { ...target.extras, sources: found.sources } })
+    void write(ids)
+  }
+
+  /** Pictures that the model made or looked at hang under its reply. */
+  async function addMedia(files: ReplyUpdate['files'] = []): Promise<void> {
+    const media = { conversationId, chatSplitId, messageId: node.id, files, readIds: found.attachments?.readIds ?? [], citedIds: citedIds(getMessageContentText(content)) }
+    if (files.length + media.readIds.length + media.citedIds.length === 0)
+      return
+    const added = await answerOf('attachmentsOfReply')?.(media)
+    if (!added?.length)
+      return
+    const target = shownNode()
+    target.attachments = mergeAttachments(target.attachments, added)
+    await updateConversationTextMessage(node.id, { attachments: target.attachments })
+  }
 
   function grow(parts: readonly MessagePart[]): void {
     // The parts go on growing where they come from. Copies let the screen see what is new.
@@ -93,8 +142,7 @@ export function createReplyWriter({ splitId, node, modelParams, previousMetrics 
     await (lastWrite = lastWrite.then(() => storeReply(node.id, changes)))
   }
 
-  async function finish({ error, finishReason, usage, timing, providerMetadata, sources, extras }: ReplyUpdate): Promise<void> {
-    const { responseBag, streamingNode, liveContextsContext } = extras ?? {}
+  async function finish({ error, finishReason, usage, timing, providerMetadata, sources, files }: ReplyUpdate): Promise<void> {
     const current: ResponseMetrics = {
       promptTokens: usage?.promptTokens,
       completionTokens: usage?.completionTokens,
@@ -102,29 +150,31 @@ export function createReplyWriter({ splitId, node, modelParams, previousMetrics 
       tokensPerSec: timing?.tokensPerSec,
       modelParams,
     }
-    const newCalls = toolCallRecords(content).filter(({ toolCallId }) => !knownToolCalls.has(toolCallId))
+    const newCalls = toolCallRecords(content.filter(part => part.type === 'tool-call' && !knownToolCalls.has(part.toolCallId)), found.tools?.featuresUsed)
     await end({
       content,
       completionTokensUsage: usage ?? null,
       toolCallTokensUsageAggregate: stepsUsage ? sum(shownNode().toolCallTokensUsageAggregate, stepsUsage) : shownNode().toolCallTokensUsageAggregate,
       responseMetricsInfo: { current, previous: previousMetrics ?? null },
-      rtdId: responseBag?.rtd?.rtdId ?? streamingNode?.rtdId ?? null,
-      knowledgeStackChunksId: responseBag?.knowledgeStacks?.knowledgeStackChunksId ?? streamingNode?.knowledgeStackChunksId ?? null,
-      liveContextResultsIds: responseBag?.liveContexts?.liveContextResultsIds ?? liveContextsContext?.liveContextsInfoIds ?? streamingNode?.liveContextResultsIds ?? null,
+      ...foundIds(),
       extras: {
         isStreaming: false,
         status: error ? 'error' : finishReason === 'aborted' ? 'aborted' : null,
         errorMessage: error?.message ?? null,
+        endReason: error ? null : endReasonOf(finishReason, content),
         providerMetadata: providerMetadata as Record<string, unknown> | undefined ?? null,
         // A reply that goes on keeps what it was written from.
-        sources: sources?.length ? sources : shownNode().extras?.sources ?? null,
+        sources: sources?.length ? sources : found.sources ?? shownNode().extras?.sources ?? null,
       },
     })
     if (newCalls.length > 0)
       await saveConversationTextMessageToolCalls([{ messageId: node.id, calls: newCalls }])
+    await addMedia(files).catch(error => logError('What belongs under a reply could not be stored', error))
   }
 
   return {
+    /** Something was found for the reply. */
+    showFound,
     /** Takes the reports of the run, in order. */
     record(update: ReplyUpdate): void {
       grow(update.parts)

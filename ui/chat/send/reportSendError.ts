@@ -8,6 +8,9 @@ export const SEND_ERROR_LIFE_MS = 15_000
 
 const reported = new WeakSet<Error>()
 
+/** For an error that its message shows already. */
+export const markAsTold = (error: Error): void => void reported.add(error)
+
 const details = () => t('conversation.sendErrorMessage.detail')
 
 /** Tells the user that a prompt failed. One error is told once, however many steps report it. */
@@ -25,6 +28,8 @@ export function reportSendError(error?: Error | string, life = TOAST_LIFE_MS): v
 
 /** The same for a reply that could not go on: most often the conversation has outgrown the model. */
 export function reportContinueError(error?: Error): void {
+  if (error && reported.has(error))
+    return
   const isTooLong = error?.message.includes('context') || String(error).includes('context size')
   useAppToast().add(isTooLong
     ? { severity: 'warn', summary: t('conversation.contextSizeError.summary'), detail: t('conversation.contextSizeError.detail'), life: 8000 }

@@ -1,24 +1,21 @@
 import { reactive } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useKeyedState } from '#ui/core/keyedState.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 
 /** The messages that are being generated now. */
 export const streamingMessageIds = reactive(new Set<string>())
 
-/** While it is set the split takes no new prompt. A running model call sets it too. */
-export const useSplitStreamingFlag = (splitId: string) => useKeyedState(`is-streaming-message-${splitId}`, () => false)
-
 const writes = new Map<string, Promise<unknown>>()
 
 /**
- * Tells the sidebar and the stored conversation which of its splits answer.
+ * The one place that says whether a split answers. Tells the sidebar and the stored conversation which of its splits answer.
  * The list in memory is the truth; the writes follow it one by one, so that splits that begin together do not lose each other.
  */
 export function setSplitStreamingFlag({ chatSplitId, conversationId, isStreaming }: { chatSplitId: string, conversationId: string, isStreaming: boolean }): void {
-  useSplitStreamingFlag(chatSplitId).value = isStreaming
+  useStreamingFlag(chatSplitId).value = isStreaming
   const projects = useConversationTextProjectsStore()
   const { activeConversation } = useActiveTextConversationSession()
   const others = (projects.streamingSplitIds[conversationId] ?? []).filter(id => id !== chatSplitId)

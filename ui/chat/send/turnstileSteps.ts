@@ -2,15 +2,15 @@ import type { MessageArgsSnapshot, TurnstileLifecycle } from '#ui/chat/split/spl
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { SystemPrompt } from '#ui/data/schema/selections.ts'
 import type { useEditedBranches } from './editedBranches.ts'
-import type { SplitPersona } from './personaExtensions.ts'
+import type { SplitPersona } from './personaAnswers.ts'
 import type { usePersonaSends } from './usePersonaSends.ts'
 import type { SendRequest } from './useSplitChat.ts'
 import type { SplitSending } from './useSplitSending.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { isSameModel } from '#ui/chat/split/callSettings.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
-import { useLiveContextsStore } from '#ui/chat/split/liveContextsStore.ts'
-import { useToolsetsStore } from '#ui/chat/split/toolsetsStore.ts'
+import { selectedAttachments, useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -19,9 +19,7 @@ import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { hasDynamicSelection, mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
-import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
-import { sendExtensions } from './sendExtensions.ts'
 
 /** One step of a prepared run of prompts. */
 export interface TurnstileStep {
@@ -37,11 +35,11 @@ interface StepServices {
   split: SplitSending
   branches: ReturnType<typeof useEditedBranches>
   personas: ReturnType<typeof usePersonaSends>
-  shieldMessage: (node: MessageNode, summarize: boolean) => Promise<void>
+  shieldMessage: (node: MessageNode, summarize: boolean) => Promise<boolean>
 }
 
 /** Takes the composer's settings for later, and runs a prepared step with them. */
-export function useTurnstileSteps(splitId: string, { split, branches, personas, shieldMessage }: StepServices, lifecycle?: TurnstileLifecycle) {
+export function useTurnstileSteps(splitId: string, { split, branches, personas, shieldMessage }: StepServices) {
   const session = useActiveTextConversationSession()
   const options = useChatSplitOptions(splitId)
   const findSplit = () => session.availableSplits.find(({ id }) => id === splitId)
@@ -51,6 +49,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     if (!modelInfo)
       return Result.err(new Error('Missing required streaming data'))
     const row = findSplit()
+    const { chosen } = useSplitChoices(splitId)
     const selection = mergeDynamicSelections({
       inheritedSelection: options.currentProjectDynamicSelection,
       localSelection: row?.extras?.attachmentsStudioDynamicSelection,
@@ -59,11 +58,11 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     return Result.ok(copyRecord({
       prompt: split.prompt,
       partialModelInfo: modelInfo,
-      partialSelectableAttachments: sendExtensions.selectedAttachments?.(splitId) ?? row?.attachments ?? [],
+      partialSelectableAttachments: selectedAttachments(splitId),
       partialAttachmentsStudioDynamicSelection: hasDynamicSelection(selection) ? selection : undefined,
-      partialRTDInfo: row?.rtdInfo,
-      partialToolsetsInfo: useToolsetsStore(splitId).toolsetsInfo ?? undefined,
-      partialLiveContextsInfo: useLiveContextsStore(splitId).liveContextsInfo ?? undefined,
+      partialRTDInfo: chosen.rtdInfo,
+      partialToolsetsInfo: chosen.toolsetsInfo ?? undefined,
+      partialLiveContextsInfo: chosen.liveContextsInfo ?? undefined,
     }))
   }
 
@@ -75,26 +74,27 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       knowledgeStacksContext: { knowledgeStacksInfo: snapshot.partialKnowledgeStacksInfo },
       liveContextsContext: { liveContextsInfo: snapshot.partialLiveContextsInfo },
       promptContext: systemPrompt && { systemPrompt: { text: systemPrompt.text, mode: systemPrompt.mode ?? 'append' }, existingSystemPromptText: systemPrompt.existingSystemPromptText },
-    })
-    const modelInfo = snapshot.partialModelInfo
-    if (collected.isErr || !modelInfo)
-      return collected
-    const { model } = useLanguageModelsRegistryStore().findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId })
-    return model ? Result.ok({ ...collected.value, model, modelInfo }) : Result.err(new Error('Failed to find model and provider'))
+    }, snapshot.partialModelInfo)
+    const asked = snapshot.partialModelInfo
+    return collected.isErr || !asked || isSameModel(asked, collected.value.modelInfo) ? collected : Result.err(new Error('Failed to find model and provider'))
   }
 
   const leafText = () => getMessageContentText(split.leafNode?.content)
 
   async function shieldLeaf(isSummarized: boolean): Promise<void> {
     const leaf = split.leafNode
-    if (leaf && !leaf.id.startsWith(ROOT_NODE_PREFIX))
-      return shieldMessage(leaf, isSummarized)
+    if (leaf && !leaf.id.startsWith(ROOT_NODE_PREFIX)) {
+      // Without its summary, what lies before the shield would be lost to the model.
+      if (!await shieldMessage(leaf, isSummarized))
+        throw new Error('Failed to summarize Context Shield')
+      return
+    }
     const metaType = t(isSummarized ? 'contextShield.contextShieldWithSummary' : 'contextShield.title')
     useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('turnstile.metaSendMissingRootNode.detail', { metaType }), life: 5000 })
     throw new Error(isSummarized ? 'Cannot summarize Context Shield without a conversation message' : 'Cannot apply Context Shield without a conversation message')
   }
 
-  async function runMetaStep(type: string | undefined): Promise<string | undefined> {
+  async function runMetaStep(type: string | undefined, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
     const lastPrompt = () => split.leafNode && split.tree.collectLineageMessageNodesInTree(split.leafNode.id).findLast(({ role }) => role === USER_ROLE)
     if (type === 'c' && !await branches.continueGeneration({ turnstileLifecycle: lifecycle }))
       throw new Error('Failed to continue Turnstile generation')
@@ -108,7 +108,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     return ['c', 'r', 'cs', 'css'].includes(type ?? '') ? leafText() : undefined
   }
 
-  async function runMessageStep(snapshot: MessageArgsSnapshot): Promise<string> {
+  async function runMessageStep(snapshot: MessageArgsSnapshot, lifecycle?: TurnstileLifecycle): Promise<string> {
     const request = await backfillSnapshotMessageArgs(snapshot)
     if (request.isErr) {
       logError('Failed to backfill snapshot message args to assistant message args', request.error)
@@ -127,12 +127,11 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     return leafText()
   }
 
-  /** Runs one step to its end and answers the text that it left; throws when it failed. */
-  async function backfillAndSendMessageToAssistant(step: TurnstileStep): Promise<string | undefined> {
+  async function runStep(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
     if (step.isMeta)
-      return runMetaStep(step.type)
+      return runMetaStep(step.type, lifecycle)
     if (step.snapshotArgs)
-      return runMessageStep(step.snapshotArgs)
+      return runMessageStep(step.snapshotArgs, lifecycle)
     if (!step.persona)
       return undefined
     if (!await personas.sendAsPersona({ persona: step.persona, prompt: step.prompt ?? '', turnstileLifecycle: lifecycle })) {
@@ -141,6 +140,20 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       throw error
     }
     return leafText()
+  }
+
+  /** Runs one step to its end and answers the text that it left; throws when it failed. */
+  async function backfillAndSendMessageToAssistant(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
+    let hasReply = false
+    const text = await runStep(step, {
+      onStreamingNodeCreated(id) {
+        hasReply = true
+        lifecycle?.onStreamingNodeCreated?.(id)
+      },
+    })
+    if (hasReply && split.chat.wasStopped())
+      lifecycle?.onStopped?.()
+    return text
   }
 
   return { takeSnapshotOfAssistantMessageArgs, backfillSnapshotMessageArgs, backfillAndSendMessageToAssistant }

@@ -3,21 +3,21 @@ import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
-import type { Crew, SplitPersona } from './personaExtensions.ts'
+import type { Crew, SplitPersona } from './personaAnswers.ts'
 import type { Reply, SendContext, SendRequest } from './useSplitChat.ts'
-import type { SplitSending, SubmissionRequest } from './useSplitSending.ts'
-import { nextTick } from 'vue'
+import type { PersonaAnswers, SplitSending, SubmissionRequest } from './useSplitSending.ts'
+import { nextTick, ref } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { ASSISTANT_ROLE, ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
-import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-import { mergeAttachments } from './collectStreamingData.ts'
-import { personaExtensions } from './personaExtensions.ts'
+import { answerOf } from '#ui/core/room.ts'
+import { mergeAttachments } from './mergeAttachments.ts'
 import { applyPersonaSendSettings, buildCrewSystemPrompt, mergeSystemPrompts, personaContextOf } from './personaSettings.ts'
 import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
+import './personaAnswers.ts'
 
 export interface PersonaSendRequest extends SubmissionRequest {
   persona: SplitPersona
@@ -25,8 +25,8 @@ export interface PersonaSendRequest extends SubmissionRequest {
   turnstileLifecycle?: TurnstileLifecycle
 }
 
-/** Shields the messages up to the given one, with a summary when it is asked for. */
-type ApplyShield = (node: MessageNode, summarize: boolean) => Promise<void>
+/** Shields the messages up to the given one, with a summary when it is asked for. Answers whether it worked. */
+type ApplyShield = (node: MessageNode, summarize: boolean) => Promise<boolean>
 
 const contextModeOf = ({ contextMode }: Crew) => contextMode === 'contextual' ? 'contextual' : 'independent'
 
@@ -35,7 +35,10 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   const session = useActiveTextConversationSession()
   const options = useChatSplitOptions(splitId)
   const notifications = useNotificationLogger()
-  const findModel = (info: PersonaRow['partialModelInfo']) => info ? useLanguageModelsRegistryStore().findModelAndProvider({ modelId: info.id, providerId: info.providerId }).model : undefined
+  const isTriggering = ref(false)
+  const findCrew = async () => session.isCrewSession ? await answerOf('activeCrew')?.(splitId) ?? null : null
+  const findPersona = async () => await answerOf('activePersona')?.(splitId) ?? null
+  const ownModel = ({ modelInfoOverride, partialModelInfo }: SplitPersona) => modelInfoOverride ?? partialModelInfo
 
   function fail(message: string, notification: string, metadata: Record<string, unknown>, error?: Error): false {
     logError(message, error)
@@ -45,19 +48,13 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   }
 
   async function inUse(requested: SplitPersona): Promise<SplitPersona> {
-    const resolved = await personaExtensions.resolvePersonaVersion?.(requested).catch(() => undefined)
+    const resolvePersonaVersion = answerOf('resolvePersonaVersion')
+    const resolved = await resolvePersonaVersion?.(requested).catch(() => undefined)
     if (resolved?.isOk)
       return { ...resolved.value, extras: { ...resolved.value.extras, ...requested.extras }, modelInfoOverride: requested.modelInfoOverride, isAutoResponder: requested.isAutoResponder }
-    if (personaExtensions.resolvePersonaVersion)
+    if (resolvePersonaVersion)
       logError('Failed to resolve persona version', resolved?.error)
     return requested
-  }
-
-  /** The persona's model when it can still be called. */
-  function withModelOf(persona: SplitPersona, request: SendRequest): SendRequest {
-    const info = persona.modelInfoOverride ?? persona.partialModelInfo
-    const model = findModel(info)
-    return info && model ? { ...request, model, modelInfo: info } : request
   }
 
   async function shieldLeaf({ contextShieldInfo }: PersonaRow, position: 'before' | 'after'): Promise<void> {
@@ -83,7 +80,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const systemPrompt = persona.systemPrompt
     if (!systemPrompt?.text)
       return fail('Missing system prompt', 'Attempt to send persona with missing system prompt', metadata)
-    if (!(persona.modelInfoOverride ?? persona.partialModelInfo ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo))
+    if (!(ownModel(persona) ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo))
       return fail('Missing model info', 'Attempt to send persona failed because model info is missing', metadata)
 
     const isEmpty = !prompt.trim()
@@ -94,7 +91,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       // An earlier answer of the persona has left its text in the split's own.
       promptContext: { systemPrompt: systemPrompt.mode !== 'replace' && ownPrompt.includes(systemPrompt.text) ? undefined : { mode: 'append', ...systemPrompt }, existingSystemPromptText: ownPrompt },
     })
-    const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, personaExtras)
+    const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, personaExtras, ownModel(persona))
     if (collected.isErr)
       return fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', metadata, collected.error)
     if (!extras.crewContext)
@@ -105,7 +102,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       runAsAutoResponder: runAsAutoRespondingPersona,
       hideAndIsolateSystemPrompt: (isEmpty && persona.extras?.hideAndIsolateSystemPrompt === true) || undefined,
     })
-    const request = await showFewShots(persona, withModelOf(persona, collected.value))
+    const request = await showFewShots(persona, collected.value)
     const isSent = await split.sendMessageToAssistant({
       generatorContext: { ...request, extras: { ...request.extras, personaContext, contextMessageWindowCount: personaContext.contextMessagesCount || request.extras.contextMessageWindowCount } },
       turnstileLifecycle,
@@ -115,9 +112,11 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return isSent
   }
 
+  const modelOfCrew = ({ personas }: Crew) => personas.map(({ persona }) => ownModel(persona)).find(Boolean)
+
   /** The user's message to a crew, written once. */
-  async function addCrewUserMessage({ prompt, extras }: SubmissionRequest, crewTargetPersonaIds?: string[]): Promise<MessageNode | undefined> {
-    const collected = await split.collect(prompt, extras)
+  async function addCrewUserMessage({ prompt, extras }: SubmissionRequest, crew: Crew, crewTargetPersonaIds?: string[]): Promise<MessageNode | undefined> {
+    const collected = await split.collect(prompt, extras, useLanguageModelInfoStore(splitId).findCallable() ? undefined : modelOfCrew(crew))
     if (collected.isErr) {
       fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', { prompt: prompt.slice(0, 100) }, collected.error)
       return undefined
@@ -154,12 +153,12 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       ...attachments.length > 0 && { attachmentsContext: { attachments } },
     })
     const names = { personaId: persona.id, personaName: persona.name }
-    const collected = await split.collect('', extras)
+    const collected = await split.collect(undefined, extras, ownModel(persona))
     if (collected.isErr) {
       fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', names, collected.error)
       return true
     }
-    const answer = await split.chat.streamCrewResponse({ ...withModelOf(persona, collected.value), parentMessageNode: leaf })
+    const answer = await split.chat.streamCrewResponse({ ...collected.value, parentMessageNode: leaf })
     if (answer.isErr)
       fail('Failed to trigger crew response', 'Failed to trigger crew response', { ...names, error: answer.error }, answer.error)
     return answer.isErr || !split.chat.wasStopped()
@@ -186,7 +185,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
 
   /** Goes on with a crew's reply as the member that wrote it. */
   async function continueCrewReply(reply: MessageNode, request: SendContext): Promise<Result<Reply> | undefined> {
-    const crew = session.isCrewSession ? personaExtensions.activeCrew?.(splitId) : null
+    const crew = await findCrew()
     if (!crew)
       return undefined
     const { personaContext } = reply.extras ?? {}
@@ -201,17 +200,24 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return split.chat.continueAssistantMessageInPlace({ ...request, extras, modelInfo, assistantMessageNode: reply })
   }
 
+  async function findSpeaker(): Promise<{ hasText: boolean, hasModel: boolean }> {
+    const [crew, persona] = await Promise.all([findCrew(), findPersona()])
+    if (crew)
+      return { hasText: false, hasModel: Boolean(modelOfCrew(crew)) }
+    return { hasText: Boolean(persona && !persona.isAutoResponder), hasModel: Boolean(persona && !persona.isAutoResponder && ownModel(persona)) }
+  }
+
   /** Answers whether a persona or a crew has taken the prompt. */
   async function dispatchToPersonas(request: SubmissionRequest): Promise<boolean> {
-    const crew = session.isCrewSession && !request.asAssistant ? personaExtensions.activeCrew?.(splitId) : null
-    const mentioned = crew ? personaExtensions.parseCrewMentions?.(request.prompt, crew.personas) ?? [] : []
+    const crew = request.asAssistant ? null : await findCrew()
+    const mentioned = crew ? await answerOf('parseCrewMentions')?.(request.prompt, crew.personas) ?? [] : []
     if (crew && (mentioned.length > 0 || crew.responseMode === 'auto' || crew.responseMode === 'manual')) {
-      const isWritten = await addCrewUserMessage(request, mentioned.length > 0 ? mentioned : undefined)
+      const isWritten = await addCrewUserMessage(request, crew, mentioned.length > 0 ? mentioned : undefined)
       if (isWritten && (mentioned.length > 0 || crew.responseMode === 'auto'))
         await runCrewResponses(crew, mentioned)
       return true
     }
-    const persona = personaExtensions.activePersona?.(splitId)
+    const persona = await findPersona()
     if (!persona || persona.isAutoResponder)
       return false
     logDebug('Submitting prompt as persona', persona.id)
@@ -221,10 +227,29 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
 
   /** A persona that answers by itself does so once after each reply to the user. */
   async function answerAutomatically(): Promise<void> {
-    const persona = personaExtensions.activePersona?.(splitId)
+    const persona = await findPersona()
     if (persona?.isAutoResponder)
       await sendAsPersona({ persona, prompt: '', runAsAutoRespondingPersona: true })
   }
 
-  return { sendAsPersona, addCrewUserMessage, runCrewResponses, dispatchToPersonas, answerAutomatically, continueCrewReply }
+  async function handleSendPersona({ prompt = '', extras }: Partial<SubmissionRequest> = {}): Promise<boolean> {
+    const persona = await findPersona()
+    if (!persona) {
+      void notifications.exposeError({ message: 'Can\'t send persona because there\'s no active persona', metadata: { chatSplitId: splitId } })
+      return false
+    }
+    void notifications.exposeInfo({ message: 'Sending Persona', metadata: { personaName: persona.name } })
+    return await split.whileFree(() => sendAsPersona({ persona, prompt, extras })) ?? false
+  }
+
+  async function triggerResponses(): Promise<void> {
+    const crew = await findCrew()
+    if (!crew || isTriggering.value)
+      return
+    isTriggering.value = true
+    await split.whileFree(() => runCrewResponses(crew)).finally(() => isTriggering.value = false)
+  }
+
+  const answers: PersonaAnswers = { findSpeaker, dispatchToPersonas, answerAutomatically, continueCrewReply, handleSendPersona, triggerResponses }
+  return { ...answers, isTriggering, sendAsPersona, addCrewUserMessage, runCrewResponses }
 }

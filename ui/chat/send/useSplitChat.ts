@@ -12,14 +12,15 @@ import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { additions } from '#ui/core/room.ts'
 import { buildCrewContinuationPrompt } from '#ui/data/branches/effectiveUserQuery.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { deleteConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { generateConversationTitle } from './conversationTitle.ts'
-import { ensureChatSplitRow } from './ensureRows.ts'
+import { ensureChatSplitRow, restoreRows } from './ensureRows.ts'
 import { buildModelContext, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
 import { useReplyRun } from './replyRun.ts'
-import { sendExtensions } from './sendExtensions.ts'
+import './sendAdditions.ts'
 
 export interface SendContext {
   extras: ExtraContext
@@ -41,13 +42,13 @@ export interface Reply {
 const failure = (message: string) => Result.err(new Error(message))
 
 /** What a new answer into an old message takes away first. */
-const CLEARED_OUTCOME: MessageExtras = { isStreaming: true, status: null, errorMessage: null, providerMetadata: null }
+const CLEARED_OUTCOME: MessageExtras = { isStreaming: true, status: null, errorMessage: null, endReason: null, providerMetadata: null }
 
 /** The ways in which a split gets a reply: each writes the messages first and then asks the model. */
-export function useSplitChat(ids: { chatSplitId: string, conversationId: string }) {
+export function useSplitChat(ids: { chatSplitId: string, conversationId: string }, stopSignal: () => AbortSignal) {
   const tree = useMessageTree(ids.chatSplitId)
   const modelStore = useLanguageModelInfoStore(ids.chatSplitId)
-  const replies = useReplyRun(ids)
+  const replies = useReplyRun(ids, stopSignal)
 
   const isRoot = ({ id }: MessageNode) => id === tree.messageTree.value?.id
   const findUserMessage = (id: string | null | undefined) => {
@@ -67,6 +68,8 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
       ...attributes,
     }, parent)
   }
+
+  const tellSent = ({ id, attachments }: MessageNode) => additions('afterSend').forEach(tell => tell({ ...ids, messageId: id, attachments: attachments ?? [] }))
 
   /** The empty message that the model's answer grows into. */
   async function appendReply(parent: MessageNode, { extras, modelInfo, onStreamingNodeCreated }: SendContext, attributes: MessageChanges = {}): Promise<Result<MessageNode>> {
@@ -89,7 +92,7 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     onStreamingNodeCreated?.(id)
     // An automatic answer is no message that others would have to hear of; that of a crew is.
     if (!extras.personaContext?.runAsAutoResponder || extras.crewContext)
-      sendExtensions.onMessageSent.forEach(tell => tell({ ...ids, messageId: id }))
+      additions('onReplyBegun').forEach(tell => tell({ ...ids, messageId: id }))
     return appended
   }
 
@@ -111,14 +114,15 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     const provisionalTitle = activeConversation.id === ids.conversationId ? activeConversation.title : undefined
 
     let user = await appendUserMessage(leaf, prompt, request)
-    // The split's row may be gone, for instance deleted in another window.
-    if (user.isErr && await ensureChatSplitRow(ids))
+    // What is shown may be gone, for instance deleted in another window.
+    if (user.isErr && await restoreRows(ids, tree.collectLineageMessageNodesInTree(leaf.id)))
       user = await appendUserMessage(leaf, prompt, request)
     if (user.isErr) {
       logError('Failed to create user message', user.error)
       return Result.err(user.error)
     }
     const userMessageNode = user.value
+    tellSent(userMessageNode)
     if (leaf.children.length > 1)
       tree.setActiveLineagePathForNodeToLast(leaf.id)
     await nextTick()
@@ -128,12 +132,13 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
 
     const done = await replies.run({ answeredNodeId: userMessageNode.id, context: modelContext(request, reply.value, userMessageNode), modelInfo, previousMetrics })
     if (done.isErr)
-      return Result.ok({ userMessageNode, error: done.error })
+      return Result.ok({ userMessageNode, assistantMessageNode: reply.value, error: done.error })
     const titleModel = extras.titleGenerationContext?.modelInfo
     if (titleModel) {
       const answer = tree.findNodeInTree(reply.value.id) ?? reply.value
       const messages = [userMessageNode, answer].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))
-      await generateConversationTitle({ ...ids, messages, modelInfo: titleModel, provisionalTitle })
+      // Nobody waits for it: the next prompt may go out.
+      void generateConversationTitle({ ...ids, messages, modelInfo: titleModel, provisionalTitle })
     }
     return done.map(replied(userMessageNode, reply.value))
   }
@@ -290,6 +295,8 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     }
     if (leaf.children.length > 1)
       tree.setActiveLineagePathForNodeToLast(leaf.id)
+    if (role === USER_ROLE && !messageExtras)
+      tellSent(added.value)
     logInfo('addMessageWithoutStreaming: Message created successfully', added.value.id, role)
     return added
   }
@@ -302,7 +309,7 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     continueAssistantMessageInPlace,
     regenerateAssistantMessageInPlace,
     addMessageWithoutStreaming,
-    stopStreaming: replies.stop,
     wasStopped: replies.wasStopped,
+    toolsSessionId: replies.toolsSessionId,
   }
 }

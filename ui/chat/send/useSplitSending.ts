@@ -1,28 +1,36 @@
 import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import type { Result } from '#ui/core/result.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { Reply, SendContext, SendRequest } from './useSplitChat.ts'
 import { until, useEventBus } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { navigationRequests, pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
+import { selectedAttachments, useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { cleanupSplitState, useSplitPrompt, useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
+import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { Result } from '#ui/core/result.ts'
+import { additions } from '#ui/core/room.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { collectStreamingData } from './collectStreamingData.ts'
 import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
-import { useSplitStreamingFlag } from './streamingSplits.ts'
+import { createStopSignal } from './stopSignal.ts'
 import { useSplitChat } from './useSplitChat.ts'
 
 export interface SubmissionRequest {
@@ -34,12 +42,18 @@ export interface SubmissionRequest {
 
 /** Personas and crews that answer in place of the plain model. The split's screen provides them. */
 export interface PersonaAnswers {
+  /** What the one who would answer now brings along: a text for an empty prompt, a model where the split has none. */
+  findSpeaker: () => Promise<{ hasText: boolean, hasModel: boolean }>
   /** Answers whether one of them has taken the prompt. */
   dispatchToPersonas: (request: SubmissionRequest) => Promise<boolean>
   /** After a reply to the user. */
   answerAutomatically: () => Promise<void>
   /** Goes on with a crew's reply as its persona; answers nothing for any other message. */
   continueCrewReply: (reply: MessageNode, request: SendContext) => Promise<Result<Reply> | undefined>
+  /** Lets the active persona speak now, also without a prompt. */
+  handleSendPersona: (request?: Partial<SubmissionRequest>) => Promise<boolean>
+  /** Lets the members of a crew answer that waits to be asked. */
+  triggerResponses: () => Promise<void>
 }
 
 /** A new conversation is called by how it begins until a model has named it. */
@@ -56,24 +70,27 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   const { isCurrentlySyncing } = useSplitSync(chatSplitId)
   const findSplit = () => session.availableSplits.find(({ id }) => id === chatSplitId)
   const conversationId = findSplit()?.conversationId ?? session.activeConversation.id
-  const chat = useSplitChat({ chatSplitId, conversationId })
+  const choices = useSplitChoices(chatSplitId)
 
   const prompt = useSplitPrompt(chatSplitId)
-  const isStreaming = useSplitStreamingFlag(chatSplitId)
+  const isStreaming = useStreamingFlag(chatSplitId)
   /** Something is on its way to the model, or will be as soon as another reply is complete. */
   const isSubmitting = useSplitSubmittingFlag(chatSplitId)
   const isBusy = computed(() => isStreaming.value || isSubmitting.value)
+  const { current: stopSignal, stop: stopStreaming } = createStopSignal(() => !isBusy.value)
+  const chat = useSplitChat({ chatSplitId, conversationId }, stopSignal)
   const isInitializing = ref(false)
   /** The end of the branch that the user follows: what comes next is written below it. */
   const leafNode = computed(() => tree.recursivelyFindLeafNode())
   const personas = shallowRef<PersonaAnswers>()
   let initialization: Promise<void> | undefined
   let isLoaded = false
-  let toolsSessionId: string | undefined
 
   /** Keeps the split from taking a prompt. The answered function lets go of it and tells whether it was still held. */
   const holds = new Set<symbol>()
   function hold(): () => boolean {
+    // What was stopped before must not stop this.
+    stopSignal()
     const own = Symbol(chatSplitId)
     holds.add(own)
     isSubmitting.value = true
@@ -84,6 +101,16 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       if (wasHeld && !findSplit())
         cleanupSplitState({ chatSplitId })
       return wasHeld
+    }
+  }
+
+  /** Until the model answers: then its reply keeps the split. */
+  function holdUntilStreaming(): () => boolean {
+    const release = hold()
+    const stopWatching = watch(isStreaming, isOn => isOn && release(), { flush: 'sync' })
+    return () => {
+      stopWatching()
+      return release()
     }
   }
 
@@ -102,11 +129,19 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
 
   const isCurrent = () => session.activeConversation.id === conversationId && findSplit() !== undefined
 
+  /** What the rooms restore from the split's row. One that fails leaves the others alone. */
+  async function openInRooms(): Promise<void> {
+    const opened = await Promise.all(additions('openSplit').map(open => Result.from(() => open(chatSplitId))))
+    opened.forEach(outcome => outcome.isErr && logError('A room could not open a split', outcome.error))
+  }
+
   async function loadTree(reason: string): Promise<void> {
     logDebug('Initializing chat split', reason)
+    await choices.untilLoaded()
     const [loaded, found] = await Promise.all([
       options.loadChatSplit({ projectId: session.activeConversation.projectId, initialAttrs: findSplit() }),
       findConversationTextChatSplitWithMessagesById(chatSplitId),
+      isLoaded || openInRooms(),
     ])
     if (!isCurrent())
       return
@@ -155,7 +190,8 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     return modelInfo ? { titleGenerationContext: { modelInfo } } : {}
   }
 
-  const collect = (text: string, extras?: ExtraContext) => collectStreamingData({ splitId: chatSplitId, prompt: text, extras, toolsSessionId })
+  /** Everything that a request needs. Without a text it is for a new reply to what is written already. */
+  const collect = (text?: string, extras?: ExtraContext, modelInfo?: ModelInfo | null) => collectStreamingData({ splitId: chatSplitId, prompt: text, extras, modelInfo, toolsSessionId: chat.toolsSessionId() })
 
   function fail(notification: string, error: Error | undefined, metadata?: Record<string, unknown>): false {
     logError(notification, error)
@@ -181,7 +217,8 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     if (!await prepareConversation(generatorContext.prompt))
       return fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
     logDebug(`Sending message to assistant from ${chatSplitId}`)
-    const answer = await chat.streamAssistantReply({ ...generatorContext, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated })
+    const end = holdUntilStreaming()
+    const answer = await chat.streamAssistantReply({ ...generatorContext, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }).finally(end)
     const isAnswered = settleReply(answer, generatorContext)
     if (isAnswered && !chat.wasStopped() && !generatorContext.extras.personaContext?.runAsAutoResponder)
       await answerAutomatically()
@@ -201,11 +238,8 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   function settleReply(answer: Result<Reply>, { prompt: text, modelInfo }: SendRequest): boolean {
     if (answer.isErr)
       return fail('Message streaming failed', answer.error)
-    const { error, responseBag } = answer.value
-    if (error)
-      return fail('Failed to send message to model', error, { error, prompt: excerpt(text), modelId: modelInfo.id })
-    toolsSessionId = responseBag?.tools?.sessionId
-    return true
+    const { error } = answer.value
+    return !error || fail('Failed to send message to model', error, { error, prompt: excerpt(text), modelId: modelInfo.id })
   }
 
   async function dispatchSubmission(request: SubmissionRequest): Promise<void> {
@@ -239,6 +273,22 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     useSplitPrompt(heir?.id ?? chatSplitId).value ||= text
   }
 
+  function tellMissingModel(): void {
+    const hasProviders = useLanguageModelsRegistryStore().savedLanguageModelsProviders.length > 0
+    useAppToast().add({ severity: 'warn', summary: t('message.noModelSelectedErrorMessage.summary'), detail: t(`message.noModelSelectedErrorMessage.${hasProviders ? 'detail' : 'noProvider'}`), life: SEND_ERROR_LIFE_MS })
+  }
+
+  /** Whether there is something to say and someone to answer it. */
+  async function canSend({ asAssistant }: SubmissionRequest, text: string, attachments: AttachmentReference[]): Promise<boolean> {
+    const speaker = asAssistant ? undefined : await personas.value?.findSpeaker()
+    if (!text && !speaker?.hasText && (asAssistant || attachments.length === 0))
+      return false
+    if (asAssistant || speaker?.hasModel || useLanguageModelInfoStore(chatSplitId).languageModelInfo.modelInfo)
+      return true
+    tellMissingModel()
+    return false
+  }
+
   /** Sends a prompt. Splits in sync are told, unless the prompt came from one of them. */
   async function submitAndSync(request: SubmissionRequest, isFromSyncedSplit = false): Promise<void> {
     if (isBusy.value) {
@@ -246,19 +296,15 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       return
     }
     const text = request.prompt.trim()
-    if (!text)
-      return
     // At once: the second of two quick presses of Enter must find it.
-    const release = hold()
-    const stopWatching = watch(isStreaming, isOn => isOn && release(), { flush: 'sync' })
-    const end = () => {
-      stopWatching()
-      return release()
-    }
+    const end = holdUntilStreaming()
+    const signal = stopSignal()
+    let selectableAttachments: AttachmentReference[]
     try {
       await initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit')
-      if (!request.asAssistant && !useLanguageModelInfoStore(chatSplitId).languageModelInfo.modelInfo) {
-        useAppToast().add({ severity: 'warn', summary: t('message.noModelSelectedErrorMessage.summary'), detail: t('message.noModelSelectedErrorMessage.detail'), life: SEND_ERROR_LIFE_MS })
+      await untilAborted(Promise.all(additions('beforeSend').map(wait => wait(chatSplitId, signal))), signal)
+      selectableAttachments = selectedAttachments(chatSplitId)
+      if (!await canSend(request, text, [...selectableAttachments, ...request.extras?.attachmentsContext?.attachments ?? []])) {
         end()
         return
       }
@@ -271,7 +317,10 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
         end()
         return
       }
-      prompt.value = ''
+      signal.throwIfAborted()
+      // A neighbour's prompt leaves alone what is being written here.
+      if (!isFromSyncedSplit)
+        prompt.value = ''
       const leafId = leafNode.value?.id
       void dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } }).finally(() => {
         // Nothing was written and no model asked: the text must not be lost as well.
@@ -282,30 +331,50 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     catch (error) {
       end()
       returnPrompt(request.prompt)
-      reportSendError(error as Error, SEND_ERROR_LIFE_MS)
+      if (!signal.aborted)
+        reportSendError(error as Error, SEND_ERROR_LIFE_MS)
       return
     }
     if (isCurrentlySyncing.value && !isFromSyncedSplit)
-      useEventBus(BUS_MESSAGES.SYNC_PROMPT).emit({ prompt: text, originId: chatSplitId, shouldSubmit: true, asAssistant: request.asAssistant })
+      useEventBus(BUS_MESSAGES.SYNC_PROMPT).emit({ prompt: text, originId: chatSplitId, shouldSubmit: true, asAssistant: request.asAssistant, selectableAttachments })
   }
 
-  onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_PROMPT).on(({ prompt: text, originId, shouldSubmit, asAssistant, targetSplitIds }) => {
-    const isNeighbour = isCurrent() && session.availableSplits.some(({ id }) => id === originId)
-    // What is hidden must not ask its model behind the user's back.
-    if (originId === chatSplitId || !isNeighbour || findSplit()?.extras?.isHidden || !isCurrentlySyncing.value || (targetSplitIds && !targetSplitIds.includes(chatSplitId)))
+  let lastTakenOver: Promise<unknown> = Promise.resolve()
+
+  /** A neighbour's prompt waits for the reply that is being written here. Each goes out once, in their order. */
+  function takeOver(request: SubmissionRequest): void {
+    lastTakenOver = lastTakenOver.then(async () => {
+      await until(isBusy).toBe(false)
+      if (isCurrent())
+        await submitAndSync(request, true)
+      else
+        prompt.value ||= request.prompt
+    })
+  }
+
+  onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_PROMPT).on(({ prompt: text, originId, shouldSubmit, asAssistant, targetSplitIds, selectableAttachments }) => {
+    if (!takesOverFrom(chatSplitId, originId) || (targetSplitIds && !targetSplitIds.includes(chatSplitId)))
       return
-    const draft = prompt.value
-    prompt.value = text
     if (shouldSubmit)
-      void submitAndSync({ prompt: text, asAssistant }, true).then(() => prompt.value = draft || prompt.value)
+      takeOver({ prompt: text, asAssistant, extras: { attachmentsContext: { attachments: selectableAttachments as AttachmentReference[] | undefined } } })
+    else
+      prompt.value = text
   }))
+
+  /** A message that somebody jumps to may lie on another branch. */
+  watch(navigationRequests, () => {
+    const target = pendingChatNavigation()
+    if (target && (target.chatSplitId ?? chatSplitId) === chatSplitId)
+      tree.followMessage(target.chatMessageToScrollTo)
+  }, { flush: 'sync' })
 
   onScopeDispose(useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => {
     if (!splitIds || splitIds.includes(chatSplitId))
-      chat.stopStreaming()
+      stopStreaming()
   }))
 
   return {
+    chatSplitId,
     conversationId,
     chat,
     tree,
@@ -322,7 +391,9 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     collect,
     sendMessageToAssistant,
     submitAndSync,
-    stopStreaming: chat.stopStreaming,
+    stopStreaming,
+    /** Aborted by Stop, for work that belongs to what the split is doing now. */
+    stopSignal,
   }
 })
 

@@ -1,12 +1,12 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplitSending } from '#ui/chat/send/useSplitSending.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchConversationTextChatSplitById, fetchConversationTextWithChatSplits } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { moveSplitToNewConversation } from '#ui/data/exchange/copyConversation.ts'
 import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
-import { sessionExtensions } from './sessionExtensions.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
@@ -99,14 +99,14 @@ it('deletes vapor conversations that were open when the program ended', async ()
 
 it('ends the agent session of a split that is removed while others are being ended', async () => {
   const ended: string[] = []
-  sessionExtensions.endAgentSession = async (id) => {
+  const endAgentSession = async (id: string) => {
     ended.push(id)
     if (id === 'first')
       queueAgentSessionCleanup('second')
   }
+  onTestFinished(openRoomForTest({ answers: { endAgentSession } }))
   queueAgentSessionCleanup('first')
   await flushAgentSessionCleanup()
   await flushAgentSessionCleanup()
-  delete sessionExtensions.endAgentSession
   expect(ended).toEqual(['first', 'second'])
 })

@@ -1,30 +1,34 @@
+import type { KindFlags } from '#ui/core/conversationKinds.ts'
 import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { ChatSplit, SplitAttributes, SplitRenderingProps } from './chatSplit.ts'
-import type { KindFlags } from './conversationKinds.ts'
 import { useEventBus } from '@vueuse/core'
 import { defineStore } from 'pinia'
-import { computed, nextTick, reactive, ref } from 'vue'
+import { computed, nextTick, reactive, ref, watch } from 'vue'
+import { navigationRequests, pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { cleanupSplitState, useSplitPrompt, useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { flagsOfKind, isPlainKind, kindOfFlags, kindOfHandoff, kindOfMnemonic, kindOfStoredType } from '#ui/core/conversationKinds.ts'
 import { getFeatureChatHandoff, ONBOARDING_PERSONA_HANDOFF_STORAGE_KEY, takeFeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logDebug, logError, logNotice, logWarn } from '#ui/core/log/log.ts'
+import { answerOf } from '#ui/core/room.ts'
+import { Result } from '#ui/core/result.ts'
 import { deleteConversationTextChatSplits, fetchConversationTextWithChatSplits, saveConversationTextChatSplit, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { clearConversationStreamingFlags } from '#ui/data/conversations/streamingFlags.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
-import { createConversationTextProject, fetchConversationTextProject } from '#ui/data/projects/projectRows.ts'
+import { ensureProject } from '#ui/data/projects/projectRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
 import { newChatSplit, rowOfSplit } from './chatSplit.ts'
-import { isPlainKind, kindOfNewConversation, kindOfType, plainKind, typeOfKind } from './conversationKinds.ts'
 import { forgetLeftVaporConversations } from './forgetLeftVaporConversations.ts'
-import { sessionExtensions } from './sessionExtensions.ts'
+import { projectChoices } from './projectChoices.ts'
+import './sessionAdditions.ts'
 
 export interface ActiveConversation extends KindFlags, Pick<ConversationTextRow, 'id' | 'title'>, Partial<Pick<ConversationTextRow, 'archivedAt' | 'lastActivityAt' | 'extras' | 'shadowPersonaSettings'>> {
   projectId: string
@@ -42,7 +46,7 @@ export interface LoadRequest { conversationTextId?: string, projectId?: string, 
 
 function unsavedConversation({ conversationId, projectId, ...kind }: NewConversation = {}): ActiveConversation {
   return {
-    ...plainKind(),
+    ...flagsOfKind(),
     ...kind,
     id: conversationId?.trim() || generateId(),
     projectId: projectId || DEFAULT_ORPHANAGE_PROJECT_ID,
@@ -74,6 +78,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
   /** The last load wins: every load compares its number after each wait. */
   let loadCounter = 0
   let areLeftoversGone = false
+  let inheritance: Promise<unknown> = Promise.resolve()
 
   const visibleSplits = computed(() => availableSplits.value.filter(({ extras }) => !extras?.isHidden))
   const findSplit = (id: string) => availableSplits.value.find(split => split.id === id)
@@ -81,14 +86,13 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
   /** The state of splits that left is torn down once no screen is bound to them any more. */
   async function replaceSplits(splits: ChatSplit[]): Promise<void> {
     const outgoing = availableSplits.value.filter(({ id }) => !splits.some(split => split.id === id))
-    const conversationId = activeConversation.value.id
     availableSplits.value = splits
     if (outgoing.length === 0)
       return
     await nextTick()
     for (const split of outgoing) {
       if (!findSplit(split.id))
-        cleanupSplitState({ chatSplitId: split.id, conversationId: split.conversationId || conversationId })
+        cleanupSplitState({ chatSplitId: split.id })
     }
   }
 
@@ -100,15 +104,15 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     return split
   }
 
-  async function inheritRealTimeData(split: ChatSplit): Promise<void> {
-    const { id, projectId } = activeConversation.value
-    try {
-      const { currentProject } = await projects.collectInheritedOptions(projectId)
-      if (activeConversation.value.id === id && findSplit(split.id))
-        split.rtdInfo = currentProject?.rtdInfo ?? null
-    }
-    catch (error) {
-      logWarn('Failed to collect inherited RTD options', error)
+  /** A new conversation takes over what its project has chosen, unless it brings a choice of its own. */
+  async function inheritChoices(splits: ChatSplit[]): Promise<void> {
+    const { projectId } = activeConversation.value
+    const inherited = await Result.from(() => projects.collectInheritedOptions(projectId))
+    if (inherited.isErr)
+      return logWarn('Failed to collect the options of the project', inherited.error)
+    for (const split of splits) {
+      for (const [key, value] of Object.entries(projectChoices(inherited.value)))
+        split[key as 'rtdInfo'] ??= copyRecord(value as ChatSplit['rtdInfo'])
     }
   }
 
@@ -135,13 +139,13 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     if (draft && !handoff)
       useSplitPrompt(split.id).value = draft
     if (handoff?.turnstile)
-      sessionExtensions.startTurnstile?.(split.id, handoff.turnstile)
-    void inheritRealTimeData(split)
+      answerOf('startTurnstile')?.(split.id, handoff.turnstile)
+    inheritance = inheritChoices([split])
   }
 
   async function loadFromPreset(presetId: string, projectId: string | undefined, loadNumber: number): Promise<void> {
     logDebug('Loading transient conversation from preset', presetId)
-    const presetSplits = await sessionExtensions.findPresetSplits?.(presetId)
+    const presetSplits = await answerOf('findPresetSplits')?.(presetId)
     if (loadNumber !== loadCounter)
       return
     if (!presetSplits)
@@ -151,16 +155,17 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     for (const { attributes, renderingProps, turnstile } of presetSplits) {
       const split = makeSplit(attributes, { size: 100 / presetSplits.length, isSyncOn: true, ...renderingProps })
       if (turnstile)
-        sessionExtensions.startTurnstile?.(split.id, turnstile)
+        answerOf('startTurnstile')?.(split.id, turnstile)
     }
-    await sessionExtensions.afterPreset?.(presetId, availableSplits.value)
+    inheritance = inheritChoices([...availableSplits.value])
+    await answerOf('afterPreset')?.(presetId, availableSplits.value)
   }
 
   async function loadConversation({ conversationTextId, projectId, presetId, conversationTypeMnemonic }: LoadRequest): Promise<void> {
     const loadNumber = ++loadCounter
     const isOutdated = () => loadNumber !== loadCounter
     const handoff = conversationTextId ? getFeatureChatHandoff(conversationTextId) : null
-    const kind = kindOfNewConversation(conversationTypeMnemonic, handoff)
+    const kind = flagsOfKind(kindOfHandoff(handoff?.conversationKind) ?? kindOfMnemonic(conversationTypeMnemonic))
     // What was on its way to another conversation has been given up by now.
     if (!presetId && conversationTextId && activeConversation.value.id === conversationTextId)
       return
@@ -195,7 +200,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
       if (isOutdated())
         return
     }
-    const loadedKind = kindOfType(type)
+    const loadedKind = flagsOfKind(kindOfStoredType(type))
     activeConversation.value = { ...loadedKind, ...row, projectId: row.projectId ?? DEFAULT_ORPHANAGE_PROJECT_ID, isTransient: false }
     const splits = chatSplits.map((split): ChatSplit => ({
       ...split,
@@ -211,45 +216,32 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     beginTransientConversation(conversation)
   }
 
-  async function ensureProject(projectId: string) {
-    const found = await fetchConversationTextProject(projectId)
-    if (found.isErr) {
-      logError('Failed to fetch project', projectId)
-      return undefined
-    }
-    if (found.value)
-      return { project: found.value, isNew: false }
-    const created = await createConversationTextProject({ id: projectId, name: t('project.orphanageProjectName') })
-    if (created.isErr) {
-      logError('Failed to save project', created.error)
-      return undefined
-    }
-    return { project: created.value, isNew: true }
-  }
-
   async function saveActiveConversation({ titleHint }: { titleHint?: string } = {}): Promise<boolean> {
     const conversation = activeConversation.value
     // Another conversation may open meanwhile, with splits of its own.
     const splits = [...availableSplits.value]
+    await inheritance
     const id = conversation.id.trim() || generateId()
     if (!useWorkspacesStore().activeWorkspace?.slug) {
       logError('No active workspace')
       return false
     }
-    const [ensured, saved] = await Promise.all([
+    const [project, saved] = await Promise.all([
       ensureProject(conversation.projectId),
       createNewConversationText({
         id,
         title: titleHint || t('conversation.newConversation'),
         projectId: conversation.projectId,
         chatSplitsOrder: splits.map(split => split.id),
-        type: typeOfKind(conversation),
+        type: kindOfFlags(conversation)?.storedType ?? null,
         shadowPersonaSettings: conversation.shadowPersonaSettings ?? null,
         extras: copyRecord(conversation.extras) ?? null,
       }),
     ])
-    if (!ensured)
+    if (project.isErr) {
+      logError('Failed to save project', project.error)
       return false
+    }
     if (saved.isErr) {
       logError('Failed to save conversation text', saved.error)
       return false
@@ -264,14 +256,15 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
       logError('Failed to save chat splits', savedSplits.error)
       return false
     }
-    if (ensured.isNew)
-      await projects.insertConversationTextProjectInProjectTree(ensured.project)
     await projects.insertConversationTextInProjectTree(saved.value)
 
     for (const split of splits) {
       split.conversationId = id
       split.renderingProps.isTransient = false
-      split.createdAt = savedSplits.value.find(row => row.id === split.id)?.createdAt ?? split.createdAt
+      const row = savedSplits.value.find(({ id }) => id === split.id)
+      split.createdAt = row?.createdAt ?? split.createdAt
+      // The next split takes it over.
+      split.systemPrompt ??= row?.systemPrompt ?? null
     }
     Object.assign(conversation, {
       id,
@@ -320,6 +313,14 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
   const changeSplitExtras = (split: ChatSplit | undefined, extras: NonNullable<ChatSplit['extras']>) => changeSplit(split, { extras: { ...copyRecord(split?.extras), ...extras } })
 
   const makeAllSplitsVisible = () => Promise.all(availableSplits.value.filter(({ extras }) => extras?.isHidden).map(split => changeSplitExtras(split, { isHidden: false })))
+
+  /** Nobody can jump to a message in a split that does not show. */
+  watch([navigationRequests, availableSplits], () => {
+    const target = pendingChatNavigation()
+    const split = target?.chatSplitId ? findSplit(target.chatSplitId) : undefined
+    if (split?.extras?.isHidden)
+      void changeSplitExtras(split, { isHidden: false })
+  })
 
   /** What would be written for nobody any more. */
   const stopReplies = (splitIds: string[]) => useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds })
@@ -375,6 +376,8 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     startTransientConversation,
     reset,
     saveActiveConversation,
+    /** Resolves when the splits of a new conversation have what their project hands to them. */
+    untilInherited: () => inheritance,
     addNewSplit,
     removeSplit,
     hideSplit: (id: string) => changeSplitExtras(findSplit(id), { isHidden: true }),

@@ -1,6 +1,7 @@
 import { useLocalStorage } from '@vueuse/core'
 import { logWarn } from '#ui/core/log/log.ts'
-import { sessionExtensions } from './sessionExtensions.ts'
+import { answerOf } from '#ui/core/room.ts'
+import './sessionAdditions.ts'
 
 /** Sessions of removed splits that still have to be ended. The list outlives a restart. */
 const pending = useLocalStorage<string[]>('agentMode.pendingSplitSessionCleanup', [])
@@ -12,7 +13,7 @@ export function queueAgentSessionCleanup(sessionId: string | null | undefined): 
 }
 
 export async function flushAgentSessionCleanup(): Promise<void> {
-  const { endAgentSession } = sessionExtensions
+  const endAgentSession = answerOf('endAgentSession')
   const ids = [...new Set(pending.value.map(id => id.trim()).filter(Boolean))]
   if (!endAgentSession || ids.length === 0)
     return

@@ -20,3 +20,5 @@ export async function completeModelInfo(info: ModelInfo): Promise<Result<ModelIn
     return Result.ok(info)
   return (await fetchSavedCallSettings(info)).map(saved => ({ ...info, ...saved, ...pickCallSettings(info) }))
 }
+
+export const isSameModel = (a: Pick<ModelInfo, 'id' | 'providerId'> | null | undefined, b: Pick<ModelInfo, 'id' | 'providerId'>): boolean => a?.id === b.id && a.providerId === b.providerId

@@ -1,10 +1,11 @@
+import { ref } from 'vue'
 import { tryParseJson } from '#ui/core/json.ts'
 
 const STORAGE_KEY = 'chatNavigation'
-/** A message that is folded away, hidden or deleted never shows; the jump to it is given up. */
+/** A message that is hidden or deleted never shows; the jump to it is given up. */
 const LONGEST_WAIT_MS = 15_000
 
-/** A message to jump to, left by whoever opens its conversation. */
+/** A message to jump to. It waits in the session's storage until its conversation is open. */
 export interface ChatNavigation {
   chatMessageToScrollTo: string
   chatSplitId?: string
@@ -12,14 +13,34 @@ export interface ChatNavigation {
   skipTreeReload?: boolean
 }
 
+/** Counts the jumps that were asked for, so that a split that is open already hears of them. */
+export const navigationRequests = ref(0)
+let waiting: { text: string, since: number } | undefined
+
+/** For whoever opens the message's conversation next, or has it open. */
 export function setChatNavigation(navigation: ChatNavigation): void {
-  sessionStorage.setItem(STORAGE_KEY, JSON.stringify({ ...navigation, requestedAt: Date.now() }))
+  waiting = undefined
+  sessionStorage.setItem(STORAGE_KEY, JSON.stringify(navigation))
+  navigationRequests.value++
 }
 
-export function pendingChatNavigation(): ChatNavigation | undefined {
-  const stored = tryParseJson(sessionStorage.getItem(STORAGE_KEY)) as ChatNavigation & { requestedAt: number } | null
-  return stored?.chatMessageToScrollTo && Date.now() - stored.requestedAt < LONGEST_WAIT_MS ? stored : undefined
+/** Goes to a message of a split that is open, whatever branch it lies on. */
+export function navigateToMessage(chatSplitId: string, messageId: string, { skipFlash = false } = {}): void {
+  setChatNavigation({ chatMessageToScrollTo: messageId, chatSplitId, skipFlash, skipTreeReload: true })
 }
 
 /** Once the jump is done. Left in place it would choose the branch anew at each opening. */
 export const clearChatNavigation = (): void => sessionStorage.removeItem(STORAGE_KEY)
+
+export function pendingChatNavigation(): ChatNavigation | undefined {
+  const text = sessionStorage.getItem(STORAGE_KEY)
+  const stored = tryParseJson(text) as ChatNavigation | null
+  if (!text || !stored?.chatMessageToScrollTo)
+    return undefined
+  if (waiting?.text !== text)
+    waiting = { text, since: Date.now() }
+  if (Date.now() - waiting.since < LONGEST_WAIT_MS)
+    return stored
+  clearChatNavigation()
+  return undefined
+}

@@ -14,9 +14,10 @@ import { Result } from '#ui/core/result.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-import { completeModelInfo, fetchSavedCallSettings, isCompleteModelInfo } from './callSettings.ts'
+import { completeModelInfo, fetchSavedCallSettings, isCompleteModelInfo, isSameModel } from './callSettings.ts'
 import { useLanguageModelInfoStore } from './languageModelInfoStore.ts'
 import { defineScopedStore } from './scopedStore.ts'
+import { takesOverFrom } from './syncedNeighbours.ts'
 import { useSplitSync } from './useSplitSync.ts'
 
 export interface LoadedSplitOptions {
@@ -25,15 +26,13 @@ export interface LoadedSplitOptions {
   conversationTextChatSplit?: ConversationTextChatSplitRow
 }
 
-const isSameModel = (a: ModelInfo | null | undefined, b: Pick<ModelInfo, 'id' | 'providerId'>) => a?.id === b.id && a.providerId === b.providerId
-
 /** A split's system prompt and model: from its row, else from its project, else the default model. Changes go back into the row. */
 export const useChatSplitOptions = defineScopedStore((splitId) => {
   const registry = useLanguageModelsRegistryStore()
   const session = useActiveTextConversationSession()
   const projects = useConversationTextProjectsStore()
   const modelStore = useLanguageModelInfoStore(splitId)
-  const { isCurrentlySyncing, isOnlyChild } = useSplitSync(splitId)
+  const { isOnlyChild } = useSplitSync(splitId)
 
   const currentSystemPrompt = ref<SystemPrompt | null>(null)
   const currentProject = ref<ConversationTextProjectRow>()
@@ -51,7 +50,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
   watch(() => session.visibleSplits.length <= 1, isOnly => isOnlyChild.value = isOnly, { immediate: true })
 
   onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_MODEL_PARAMETERS).on(({ args, originId }) => {
-    if (originId !== splitId && isCurrentlySyncing.value && !isOnlyChild.value && modelStore.languageModelInfo.modelInfo)
+    if (takesOverFrom(splitId, originId) && modelStore.languageModelInfo.modelInfo)
       modelStore.updateLanguageModelParams(args as ModelCallSettings)
   }))
 
@@ -93,23 +92,34 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
 
   /** A split that was opened before there was any model takes the first that comes. */
   watch(() => registry.visibleLanguageModelInferenceProviders, async () => {
-    if (isLoaded && !modelStore.languageModelInfo.modelInfo)
-      await modelStore.loadLanguageModelInfo(await defaultModelInfo())
+    const hasNone = () => isLoaded && !modelStore.languageModelInfo.modelInfo
+    const modelInfo = hasNone() && await defaultModelInfo()
+    if (modelInfo && hasNone())
+      await modelStore.loadLanguageModelInfo(modelInfo)
   })
 
-  async function loadChatSplit({ projectId, initialAttrs }: { projectId?: string | null, initialAttrs?: SplitAttributes }): Promise<Result<LoadedSplitOptions>> {
-    const [found, inherited] = await Promise.all([fetchConversationTextChatSplitById(splitId), projects.collectInheritedOptions(projectId ?? '')])
-    const row = found.isOk ? found.value : undefined
+  async function loadProject(projectId: string | null | undefined) {
+    const inherited = await projects.collectInheritedOptions(projectId ?? '')
     currentProject.value = inherited.currentProject
     currentProjectAttachments.value = inherited.inheritedProjectAttachments
     currentProjectDynamicSelection.value = inherited.inheritedProjectDynamicSelection
     currentProjectToolsetsInfo.value = inherited.inheritedToolsetsInfo
     currentProjectKnowledgeStacksInfo.value = inherited.inheritedKnowledgeStacksInfo
     currentProjectLiveContextsInfo.value = inherited.inheritedLiveContextsInfo
+    return inherited
+  }
 
-    const systemPrompt = currentSystemPrompt.value ?? initialAttrs?.systemPrompt ?? (row ? row.systemPrompt : inherited.inheritedSystemPrompt)
-    let modelInfo = modelStore.languageModelInfo.modelInfo ?? initialAttrs?.modelInfo ?? (row ? row.modelInfo : inherited.inheritedModelInfo)
-      ?? await defaultModelInfo()
+  onScopeDispose(useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(({ conversationId, projectId }) => {
+    if (session.activeConversation.id === conversationId && session.availableSplits.some(({ id }) => id === splitId))
+      void loadProject(projectId)
+  }))
+
+  async function loadChatSplit({ projectId, initialAttrs }: { projectId?: string | null, initialAttrs?: SplitAttributes }): Promise<Result<LoadedSplitOptions>> {
+    const [found, inherited] = await Promise.all([fetchConversationTextChatSplitById(splitId), loadProject(projectId)])
+    const row = found.isOk ? found.value : undefined
+    const picked = () => modelStore.languageModelInfo.modelInfo
+    const pickedBefore = picked()
+    let modelInfo = pickedBefore ?? initialAttrs?.modelInfo ?? (row ? row.modelInfo : inherited.inheritedModelInfo) ?? await defaultModelInfo()
 
     // Other servers may be slow to answer.
     if (modelInfo)
@@ -126,9 +136,14 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
       }
     }
 
-    writtenSystemPrompt = JSON.stringify(systemPrompt ?? null)
-    currentSystemPrompt.value = copyRecord(systemPrompt) ?? null
-    await modelStore.loadLanguageModelInfo(modelInfo)
+    // What the user has chosen while this waited stays.
+    if (!currentSystemPrompt.value) {
+      const systemPrompt = initialAttrs?.systemPrompt ?? (row ? row.systemPrompt : inherited.inheritedSystemPrompt)
+      writtenSystemPrompt = JSON.stringify(systemPrompt ?? null)
+      currentSystemPrompt.value = copyRecord(systemPrompt) ?? null
+    }
+    if (picked() === pickedBefore)
+      await modelStore.loadLanguageModelInfo(modelInfo)
     isLoaded = true
     return Result.ok({ modelInfo: modelStore.languageModelInfo.modelInfo, systemPrompt: currentSystemPrompt.value, conversationTextChatSplit: row })
   }
@@ -140,21 +155,20 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
       await writeSplit('modelInfo', null)
       return
     }
-    const { id, providerId } = model
-    const isLlamaCpp = registry.findLanguageModelProvider({ providerId })?.metadata.providerId === 'llamacpp'
-    const readSaved = async () => (await fetchConversationTextChatSplitById(splitId)).unwrap(row => row?.modelInfo, () => undefined)
-    const saved = await readSaved()
-    await writeSplit('modelInfo', { id, providerId })
-    if (!isLlamaCpp && saved && isSameModel(saved, model)) {
+    const isLlamaCpp = registry.findLanguageModelProvider({ providerId: model.providerId })?.metadata.providerId === 'llamacpp'
+    const reading = fetchConversationTextChatSplitById(splitId)
+    // At once: a prompt that is sent now goes to the model that was picked.
+    const updating = modelStore.updateLanguageModel(model)
+    const saved = (await reading).unwrap(row => row?.modelInfo, () => undefined)
+    await updating
+    const { modelInfo } = modelStore.languageModelInfo
+    if (!isSameModel(modelInfo, model))
+      return
+    const truncationStrategy = isSameModel(saved, model) ? saved?.modelParams?.truncationStrategy : undefined
+    if (isLlamaCpp && truncationStrategy)
+      modelInfo!.modelParams = { ...modelInfo!.modelParams, truncationStrategy }
+    else if (!isLlamaCpp && isSameModel(saved, model))
       await modelStore.loadLanguageModelInfo(saved)
-    }
-    else {
-      await modelStore.updateLanguageModel(model)
-      const { modelInfo } = modelStore.languageModelInfo
-      const truncationStrategy = isSameModel(saved, model) ? saved?.modelParams?.truncationStrategy : undefined
-      if (isLlamaCpp && modelInfo && truncationStrategy)
-        modelInfo.modelParams = { ...modelInfo.modelParams, truncationStrategy }
-    }
     await writeSplit('modelInfo', modelStore.languageModelInfo.modelInfo)
   }
 

@@ -1,16 +1,15 @@
 import type { KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
 import type { KnowledgeStackQuerySettings } from './knowledgeStacksInfo.ts'
-import { useEventBus } from '@vueuse/core'
-import { ref } from 'vue'
-import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { computed } from 'vue'
 import { normalizeIds } from './idLists.ts'
 import { comparableKnowledgeStacksInfo, CUSTOM_QUERY_DEFAULTS, hasKnowledgeStackQuerySettings, QUERY_FIELDS, resolveKnowledgeStacksQuerySettingsMode } from './knowledgeStacksInfo.ts'
 import { defineScopedStore } from './scopedStore.ts'
+import { useSplitChoices } from './splitChoices.ts'
 
 /** The knowledge stacks that a split searches, and how. */
-export const useKnowledgeStacksStore = defineScopedStore((scopeId) => {
-  const knowledgeStacksInfo = ref<KnowledgeStacksInfo | null>(null)
-  const bus = useEventBus(BUS_MESSAGES.SYNC_KNOWLEDGE_STACKS)
+export const useSplitKnowledgeStacksStore = defineScopedStore((scopeId) => {
+  const choices = useSplitChoices(scopeId)
+  const knowledgeStacksInfo = computed(() => choices.chosen.knowledgeStacksInfo)
 
   function updateKnowledgeStacksInfo({ knowledgeStacks, settings = {} }: { knowledgeStacks?: { id: string }[] | null, settings?: KnowledgeStackQuerySettings }): void {
     const current = knowledgeStacksInfo.value
@@ -19,17 +18,13 @@ export const useKnowledgeStacksStore = defineScopedStore((scopeId) => {
       ?? (!knowledgeStacks && hasKnowledgeStackQuerySettings(settings) ? 'custom' : resolveKnowledgeStacksQuerySettingsMode(current))
     const queryValues = Object.fromEntries(QUERY_FIELDS.map(field => [field, settings[field] ?? current?.[field] ?? ({ promptPrefix: undefined, ...CUSTOM_QUERY_DEFAULTS })[field]]))
     const next: KnowledgeStacksInfo = { knowledgeStackIds, querySettingsMode, ...querySettingsMode === 'custom' && queryValues }
-    if (JSON.stringify(comparableKnowledgeStacksInfo(next)) === JSON.stringify(comparableKnowledgeStacksInfo(current)))
-      return
-    knowledgeStacksInfo.value = next
-    bus.emit({ knowledgeStacksInfo: next, originId: scopeId })
+    if (JSON.stringify(comparableKnowledgeStacksInfo(next)) !== JSON.stringify(comparableKnowledgeStacksInfo(current)))
+      void choices.choose('knowledgeStacksInfo', next)
   }
 
   return {
     knowledgeStacksInfo,
-    loadKnowledgeStacksInfo(info?: KnowledgeStacksInfo | null): void {
-      knowledgeStacksInfo.value = info ?? null
-    },
+    loadKnowledgeStacksInfo: (info?: KnowledgeStacksInfo | null) => void choices.load('knowledgeStacksInfo', info),
     updateKnowledgeStacksInfo,
   }
 })

@@ -5,7 +5,7 @@ import { computed, reactive } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-import { completeModelInfo, fetchSavedCallSettings, pickCallSettings } from './callSettings.ts'
+import { completeModelInfo, fetchSavedCallSettings, isSameModel, pickCallSettings } from './callSettings.ts'
 import { defineScopedStore } from './scopedStore.ts'
 
 export interface LanguageModelInfo {
@@ -15,7 +15,7 @@ export interface LanguageModelInfo {
   descriptiveProviderId?: string
 }
 
-/** The model of a split with the settings that its calls use. */
+/** The model of a split with the settings that its calls use. Everyone who needs it asks here; the split's row follows. */
 export const useLanguageModelInfoStore = defineScopedStore((scopeId) => {
   const registry = useLanguageModelsRegistryStore()
   const languageModelInfo = reactive<LanguageModelInfo>({ languageModel: null, modelInfo: null })
@@ -74,8 +74,18 @@ export const useLanguageModelInfoStore = defineScopedStore((scopeId) => {
       bus.emit({ args: { ...chosen }, originId: scopeId })
   }
 
+  /** The model as it can be called now, with its settings; nothing once it is gone. */
+  function findCallable(): { model: RegistryModel, modelInfo: ModelInfo } | undefined {
+    const { languageModel, modelInfo } = languageModelInfo
+    const found = modelInfo && registry.findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).model
+    if (found)
+      return { model: found, modelInfo }
+    return languageModel ? { model: languageModel, modelInfo: isSameModel(modelInfo, languageModel) ? modelInfo! : { id: languageModel.id, providerId: languageModel.providerId } } : undefined
+  }
+
   return {
     languageModelInfo,
+    findCallable,
     isValidLanguageModelInfo: computed(() => Boolean(languageModelInfo.languageModel && languageModelInfo.modelInfo)),
     modelSupportsVision: supports('vision'),
     modelSupportsTools: supports('tools'),

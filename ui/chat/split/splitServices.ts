@@ -8,8 +8,13 @@ import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksIn
 import type { ModelSquadTask } from '#ui/models/squad/modelSquadStore.ts'
 import { SYMBOLS } from '#ui/core/symbols.ts'
 
-/** Hears of the reply as soon as its message exists. */
-export interface TurnstileLifecycle { onStreamingNodeCreated?: (messageId: string) => void }
+/** For whoever runs a step and has to know its reply. */
+export interface TurnstileLifecycle {
+  /** As soon as the reply's message exists. */
+  onStreamingNodeCreated?: (messageId: string) => void
+  /** The user has ended the reply, so the next step waits for them. */
+  onStopped?: () => void
+}
 
 /** The settings of a send, taken now and used later. */
 export interface MessageArgsSnapshot {
@@ -48,7 +53,7 @@ interface ServiceTypes extends Record<keyof Services, unknown> {
   APPLY_SYSTEM_PROMPT_INFO: (info: { prompt: string, syncWithSplits?: boolean }) => Promise<void> | void
   TAKE_SNAPSHOT_OF_ASSISTANT_MESSAGE_ARGS: () => Result<MessageArgsSnapshot>
   /** Runs one entry of a turnstile; throws when the step failed. */
-  BACKFILL_AND_SEND_MESSAGE_TO_ASSISTANT: (entry: unknown) => Promise<string | undefined>
+  BACKFILL_AND_SEND_MESSAGE_TO_ASSISTANT: (entry: unknown, lifecycle?: TurnstileLifecycle) => Promise<string | undefined>
   SAVE_USER_MESSAGE_AS_BRANCH: (edit: { originalMessageId: string, editedContent: MessagePart[], onStreamingNodeCreated?: (messageId: string) => void }) => Promise<Result<{ userMessageId: string, assistantMessageId: string }>>
   SAVE_ASSISTANT_MESSAGE_AS_BRANCH: (edit: { originalMessageId: string, editedContent: MessagePart[] }) => Promise<Result<{ messageId: string }>>
 }

@@ -1,4 +1,5 @@
 import { clearKeyedState, useKeyedState } from '#ui/core/keyedState.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 
 /** Small states that the screens of one split share, by the names of their keys. */
 function keysOf(id: string) {
@@ -19,7 +20,6 @@ function keysOf(id: string) {
     `is-any-editing-${id}`,
     `editing-owner-${id}`,
     `floating-overlay-owner-${id}`,
-    `is-streaming-message-${id}`,
     `is-submitting-message-${id}`,
     `is-generating-image-${id}`,
   ]
@@ -42,8 +42,8 @@ export function onSplitCleanup(splitId: string, dispose: () => void): void {
  * Tears down everything that was kept for a split, so that it starts anew when it is shown again.
  * A split that still answers keeps its state; whoever runs the answer comes back here at its end.
  */
-export function cleanupSplitState({ chatSplitId }: { chatSplitId: string, conversationId?: string }): void {
-  if (useKeyedState(`is-streaming-message-${chatSplitId}`, () => false).value || useSplitSubmittingFlag(chatSplitId).value)
+export function cleanupSplitState({ chatSplitId }: { chatSplitId: string }): void {
+  if (useStreamingFlag(chatSplitId).value || useSplitSubmittingFlag(chatSplitId).value)
     return
   disposers.get(chatSplitId)?.forEach(dispose => dispose())
   disposers.delete(chatSplitId)

@@ -1,27 +1,23 @@
 import type { ToolsetsInfo } from '#ui/data/schema/selections.ts'
-import { useEventBus } from '@vueuse/core'
-import { ref } from 'vue'
-import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { computed } from 'vue'
 import { areIdsEqual, normalizeIds } from './idLists.ts'
 import { defineScopedStore } from './scopedStore.ts'
+import { useSplitChoices } from './splitChoices.ts'
 
 /** The toolsets that a split offers to its model. */
-export const useToolsetsStore = defineScopedStore((scopeId) => {
-  const toolsetsInfo = ref<ToolsetsInfo | null>(null)
-  const bus = useEventBus(BUS_MESSAGES.SYNC_TOOLSETS)
+export const useSplitToolsetsStore = defineScopedStore((scopeId) => {
+  const choices = useSplitChoices(scopeId)
+  const toolsetsInfo = computed(() => choices.chosen.toolsetsInfo)
 
   return {
     toolsetsInfo,
-    loadToolsetsInfo(info?: ToolsetsInfo | null): void {
-      toolsetsInfo.value = info ?? null
-    },
+    loadToolsetsInfo: (info?: ToolsetsInfo | null) => void choices.load('toolsetsInfo', info),
     /** Also tells the splits in sync. */
     updateToolsetsInfo(toolsets: { id: string }[] | null): void {
       const ids = normalizeIds(toolsets?.map(({ id }) => id))
-      if ((!toolsetsInfo.value && !ids) || areIdsEqual(toolsetsInfo.value?.toolsetIds, ids ?? []))
-        return
-      toolsetsInfo.value = { ...toolsetsInfo.value, toolsetIds: ids ?? [] }
-      bus.emit({ toolsetsInfo: toolsetsInfo.value, originId: scopeId })
+      const info = toolsetsInfo.value
+      if ((info || ids) && !areIdsEqual(info?.toolsetIds, ids ?? []))
+        void choices.choose('toolsetsInfo', { ...info, toolsetIds: ids ?? [] })
     },
   }
 })

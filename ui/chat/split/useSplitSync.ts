@@ -1,4 +1,5 @@
 import { watch } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 import { defineScopedStore } from './scopedStore.ts'
 import { useStickyPromptStore } from './stickyPromptStore.ts'
@@ -20,9 +21,11 @@ const useStickyPromptWatch = defineScopedStore((splitId) => {
 })
 
 /** Whether a split follows the others, and whether the sticky prompt is pinned in it. */
-export function useSplitSync(splitId: string, defaults: SplitSyncDefaults = { isSyncing: false, isForgeCanvasSession: false, isOnlyChild: true }) {
+export function useSplitSync(splitId: string, defaults: SplitSyncDefaults = { isForgeCanvasSession: false, isOnlyChild: true }) {
+  // Whoever asks first must not decide it.
+  const isSyncOn = () => useActiveTextConversationSession().availableSplits.find(({ id }) => id === splitId)?.renderingProps.isSyncOn
   const state = {
-    isCurrentlySyncing: useKeyedState(`useSplitSync-splitSyncState-${splitId}`, () => defaults.isSyncing ?? false),
+    isCurrentlySyncing: useKeyedState(`useSplitSync-splitSyncState-${splitId}`, () => defaults.isSyncing ?? isSyncOn() ?? false),
     isStickyPromptPinned: useKeyedState(`useSplitSync-stickyPromptPinned-${splitId}`, () => false),
     isForgeCanvas: useKeyedState(`useSplitSync-isForgeCanvas-${splitId}`, () => defaults.isForgeCanvasSession ?? false),
     isOnlyChild: useKeyedState(`useSplitSync-isOnlyChild-${splitId}`, () => defaults.isOnlyChild ?? false),

@@ -13,10 +13,11 @@ interface SummaryRequest {
   /** From the root to the message whose shield gets the summary. */
   lineageMessageNodes: MessageNode[]
   targetShieldMessageId: string
+  abortSignal?: AbortSignal
 }
 
 /** What a new shield sums up: the summary of the shield before it and the messages since. */
-export function textToSummarize({ lineageMessageNodes, targetShieldMessageId }: Omit<SummaryRequest, 'modelInfo'>): string {
+export function textToSummarize({ lineageMessageNodes, targetShieldMessageId }: Pick<SummaryRequest, 'lineageMessageNodes' | 'targetShieldMessageId'>): string {
   const target = lineageMessageNodes.findIndex(({ id }) => id === targetShieldMessageId)
   const end = target < 0 ? lineageMessageNodes.length : target + 1
   const previous = lineageMessageNodes.slice(0, Math.max(target, 0)).findLastIndex(({ role, contextShieldInfo }) => role === ASSISTANT_ROLE && contextShieldInfo?.isEnabled)
@@ -27,8 +28,8 @@ export function textToSummarize({ lineageMessageNodes, targetShieldMessageId }: 
 }
 
 /** Asks a model for the summary that stands in for the conversation before a context shield. */
-export async function generateContextShieldSummary({ modelInfo, ...lineage }: SummaryRequest, ids: { chatSplitId: string, conversationId: string }): Promise<Result<{ message: string }>> {
+export async function generateContextShieldSummary({ modelInfo, abortSignal, ...lineage }: SummaryRequest, ids: { chatSplitId: string, conversationId: string }): Promise<Result<{ message: string }>> {
   logInfo('Generating context shield summary using %o', modelInfo.id)
   const prompt: ModelMessage = { role: 'user', content: await buildContextSummaryShieldPrompt(textToSummarize(lineage)) }
-  return useOneOffMessageStreaming(ids).streamOneOffMessage({ messages: [prompt], modelInfo })
+  return useOneOffMessageStreaming(ids).streamOneOffMessage({ messages: [prompt], modelInfo, abortSignal })
 }

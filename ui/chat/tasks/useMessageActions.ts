@@ -92,7 +92,7 @@ export function useMessageActions(chatSplitId: string, split: SplitSending) {
     }
     setSummarizing(true)
     try {
-      const summary = await generateContextShieldSummary({ modelInfo, lineageMessageNodes: tree.collectLineageMessageNodesInTree(node.id), targetShieldMessageId: node.id }, splitIds)
+      const summary = await generateContextShieldSummary({ modelInfo, lineageMessageNodes: tree.collectLineageMessageNodesInTree(node.id), targetShieldMessageId: node.id, abortSignal: split.stopSignal() }, splitIds)
       if (summary.isOk) {
         await changeShield(currentNode(), { contextSummary: summary.value.message })
         return true
@@ -256,11 +256,10 @@ export function useMessageActions(chatSplitId: string, split: SplitSending) {
     }
   }
 
-  /** Shields what lies before the end of a message, on the user's behalf. */
-  async function shieldMessage(node: MessageNode, summarize: boolean): Promise<void> {
+  /** Shields what lies before the end of a message, on the user's behalf. Answers whether it has the summary that it needs. */
+  async function shieldMessage(node: MessageNode, summarize: boolean): Promise<boolean> {
     await changeShield(node, { isEnabled: true })
-    if (summarize)
-      await generateMessageContextShieldSummary(node)
+    return !summarize || generateMessageContextShieldSummary(node)
   }
 
   return { applyMessageAction, applyMiniMapAction, streamSplitOneOffMessage, generateMessageContextShieldSummary, shieldMessage, deleteMessages }

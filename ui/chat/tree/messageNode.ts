@@ -18,6 +18,8 @@ export interface MessageExtras {
   isStreaming?: boolean
   status?: string | null
   errorMessage?: string | null
+  /** Why a reply is not whole, though nothing failed: it was too long, withheld, or nothing came. */
+  endReason?: 'length' | 'content-filter' | 'empty' | null
   providerMetadata?: Record<string, unknown> | null
   sources?: unknown[] | null
   personaContext?: PersonaContext | null

@@ -167,6 +167,21 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
       setActiveLineagePathIndexForNode(nodeId, node.children.length - 1)
   }
 
+  /** Chooses the branches that lead to a message and unfolds what hides it. */
+  function followMessage(id: string): void {
+    const lineage = root() ? lineageOf(id, root()!) : []
+    const forks = lineage.flatMap((node, index) => node.children.length > 1 && lineage[index + 1] ? [[node.id, node.children.indexOf(lineage[index + 1]!)]] : [])
+    if (forks.some(([forkId, index]) => pathState().value?.[forkId!] !== index))
+      savePath({ ...pathState().value, ...Object.fromEntries(forks) })
+    if (lineage.length > 0 && foldState().value && !lineage.slice(0, -1).some(node => node.id === foldState().value))
+      markMessageNodeAsFoldingNode(null)
+  }
+
+  function markMessageNodeAsFoldingNode(id: string | null): void {
+    foldState().value = id
+    saveExtras({ foldingMarkerMessageId: id })
+  }
+
   /** Closes the gap that a deleted message leaves; its children move up unless they went with it. */
   function updateTreeOnMessageDeletion(deleted: MessageNode, wentWithDescendants = false): void {
     const parent = deleted.branchParentId && findNodeInTree(deleted.branchParentId)
@@ -213,10 +228,8 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     updateMessageAttachments,
     updateContextShieldPayload: (id: string, contextShieldInfo: ContextShieldInfo) => updateConversationTextMessage(id, { contextShieldInfo }),
     removeAttachmentIdsFromTree,
-    markMessageNodeAsFoldingNode(id: string | null): void {
-      foldState().value = id
-      saveExtras({ foldingMarkerMessageId: id })
-    },
+    markMessageNodeAsFoldingNode,
+    followMessage,
   }
 }
 

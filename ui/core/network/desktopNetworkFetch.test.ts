@@ -24,9 +24,9 @@ const ok = { status: 200, statusText: 'OK', headers: [['x-a', '1']] }
 describe('requests through the desktop process', () => {
   it('keeps the pieces that come before the answer', async () => {
     const desktop = playDesktop((request, emit) => {
-      emit('chunk', { chunk: btoa('early ') })
+      emit('chunk', { chunk: new TextEncoder().encode('early ') })
       setTimeout(() => {
-        emit('chunk', { chunk: btoa(atob(request.body)) })
+        emit('chunk', { chunk: request.body })
         emit('done', {})
       })
       return ok

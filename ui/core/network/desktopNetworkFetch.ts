@@ -9,15 +9,6 @@ interface DesktopNetworkFetchOptions {
 const STATUSES_WITHOUT_BODY = [204, 205, 304]
 
 const abortError = ({ reason }: AbortSignal) => reason instanceof Error ? reason : new DOMException('The request was aborted.', 'AbortError')
-const toBytes = (base64: string) => Uint8Array.from(atob(base64), character => character.charCodeAt(0))
-
-function toBase64(bytes: Uint8Array): string {
-  let text = ''
-  // One call takes a limited number of arguments.
-  for (let start = 0; start < bytes.length; start += 0x8000)
-    text += String.fromCharCode(...bytes.subarray(start, start + 0x8000))
-  return btoa(text)
-}
 
 /** A `fetch` whose requests the desktop process makes: free of the browser's cross-origin rules, with the system's proxy. */
 export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'desktop-network' }: DesktopNetworkFetchOptions): typeof fetch {
@@ -32,9 +23,9 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
     let isFinished = false
     let body!: ReadableStreamDefaultController<Uint8Array>
 
-    const onChunk = (_: unknown, { chunk }: { chunk: string }) => {
-      if (!isFinished && chunk)
-        body.enqueue(toBytes(chunk))
+    const onChunk = (_: unknown, { chunk }: { chunk: Uint8Array }) => {
+      if (!isFinished)
+        body.enqueue(chunk)
     }
     const onDone = () => finish(() => body.close())
     const onError = (_: unknown, payload?: { message?: string }) => finish(() => body.error(new Error(payload?.message || 'Desktop network request failed.')))
@@ -72,13 +63,13 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
 
     try {
       const hasBody = request.method !== 'GET' && request.method !== 'HEAD'
-      const bytes = hasBody ? new Uint8Array(await request.arrayBuffer()) : undefined
+      const requestBody = hasBody ? new Uint8Array(await request.arrayBuffer()) : undefined
       const { status, statusText, headers } = await desktopApi.sendAndReceive(DESKTOP_NETWORK_CHANNELS.REQUEST, {
         requestId,
         url: request.url,
         method: request.method,
         headers: Object.fromEntries(request.headers),
-        ...(bytes?.length && { body: toBase64(bytes) }),
+        ...(requestBody?.length && { body: requestBody }),
       })
       return new Response(STATUSES_WITHOUT_BODY.includes(status) ? null : stream, { status, statusText, headers })
     }

@@ -15,9 +15,14 @@ export const editingRoles: { [Role in MenuRole]?: () => unknown } = {
   delete: () => document.execCommand('delete'),
   selectAll: () => document.execCommand('selectAll'),
 }
-const WINDOW_ROLES: readonly MenuRole[] = ['quit', 'close', 'minimize', 'zoom', 'togglefullscreen', 'reload', 'forceReload', 'toggleDevTools']
+const WINDOW_ROLES: readonly MenuRole[] = ['close', 'minimize', 'zoom', 'togglefullscreen', 'reload', 'forceReload', 'toggleDevTools']
 
-const canRun = (item: TemplateItem) => item.kind !== 'role' || item.role in editingRoles || WINDOW_ROLES.includes(item.role)
+function canRun(item: TemplateItem): boolean {
+  if (item.kind !== 'role' || item.role === 'quit' || item.role in editingRoles)
+    return true
+  // A browser's own window is none of ours.
+  return WINDOW_ROLES.includes(item.role) && (globalThis.desktopApi?.isOwnWindow ?? false)
+}
 
 /** Without separators at the ends or side by side, which rows that cannot run leave behind. */
 function tidy(items: TemplateItem[]): TemplateItem[] {
@@ -41,7 +46,9 @@ function toRows(items: TemplateItem[], run: (action: MenuAction) => void): MenuI
 
 /** The desktop's menu bar as one menu, each of its menus a sub-menu. */
 export function toApplicationMenu(template: MenuTemplate, run: (action: MenuAction) => void): MenuItem[] {
-  return template.map(({ label, items }) => ({ label: label ?? t('applicationMenu.help'), items: toRows(items, run) }))
+  return template
+    .map(({ label, items }) => ({ label: label ?? t('applicationMenu.help'), items: toRows(items, run) }))
+    .filter(({ items }) => items.length > 0)
 }
 
 function matches(accelerator: string, { key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {

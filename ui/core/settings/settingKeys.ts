@@ -35,6 +35,8 @@ export const SETTINGS_KEYS = {
   SEARXNG_INFO: 'rtd.searXng.info',
   EASY_ACCESS_ITEMS: 'commandPalette.easyAccessItems',
   WORKSPACE_TRAY_IS_COLLAPSED: 'workspaceTray.isCollapsed',
+  /** The conversations that the user has pinned and opened last. */
+  SIDEBAR_CONVERSATIONS: 'shellSidebar.conversations',
   SIDEBAR_COLLAPSED: (sidebarId: string) => `sidebar.${sidebarId}.isCollapsed`,
   SHORTCUT_BINDINGS: 'keyboardShortcuts.bindings',
   ENVIRONMENTS: 'environments.configuration',

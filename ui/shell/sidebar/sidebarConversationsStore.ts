@@ -1,10 +1,11 @@
 import { defineStore } from 'pinia'
 import { shallowRef } from 'vue'
 import { z } from 'zod'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { fetchSettingAsJson } from '#ui/data/settings/settingRows.ts'
 
-const SETTING_KEY = 'shellSidebar.conversations'
+const SETTING_KEY = SETTINGS_KEYS.SIDEBAR_CONVERSATIONS
 const MAX_RECENT = 5
 
 const listsSchema = z.object({

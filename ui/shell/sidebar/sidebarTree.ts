@@ -2,9 +2,9 @@ import type { ConversationNode, ConversationTreeNode, ProjectNode } from '#ui/da
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { TreeFlags } from '#ui/kit/tree/treeNodes.ts'
 import type { TreeDisplay } from './treeDisplayStore.ts'
+import { kindOfStoredType } from '#ui/core/conversationKinds.ts'
 import { conversationNode } from '#ui/data/projects/projectTree.ts'
 import { sortConversationProjectTreeNodes } from '#ui/data/projects/sortTreeNodes.ts'
-import { kindOfStoredType } from './newItemKinds.ts'
 
 /** "Pinned & Recent" or the archive: lists above and below the projects. */
 export interface GroupNode {
@@ -80,5 +80,5 @@ export function iconOfNode(node: SidebarNode, isExpanded: boolean): string {
     return isExpanded ? 'tabler:chevron-down' : node.data.colorIcon?.name || 'tabler:folder'
   if (node.isPinnedCopy)
     return 'tabler:pin'
-  return node.data.archivedAt ? 'tabler:archive' : kindOfStoredType(node.data.type).icon
+  return node.data.archivedAt ? 'tabler:archive' : kindOfStoredType(node.data.type)?.icon ?? 'tabler:message-circle'
 }

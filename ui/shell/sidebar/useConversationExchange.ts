@@ -67,14 +67,18 @@ export function useConversationExchange() {
     isBusy.value = true
     if (kind === 'move')
       await stopReplies(conversation.id)
-    const copied = await copyConversationToWorkspace(conversation.id, { selectedWorkspaces, action: kind })
+    const outcome = await copyConversationToWorkspace(conversation.id, { selectedWorkspaces, action: kind })
     isBusy.value = false
-    if (copied.isErr)
+    if (outcome.isErr || outcome.value.failed.length === count)
       return toast.add({ severity: 'error', summary: t('error'), detail: copyText(`errorMessage.${kind}Detail`, { item }, count), life: 5000 })
 
-    const skipped = copied.value
+    const { copied, skipped, failed } = outcome.value
+    if (failed.length) {
+      leaving.value = undefined
+      return toast.add({ severity: 'error', summary: t('error'), detail: copyText(`errorMessage.${kind}Partly`, { item, done: [...copied, ...skipped].join(', '), failed: failed.join(', ') }), life: 15_000 })
+    }
     if (skipped.length)
-      toast.add({ severity: 'info', summary: copyText('partialCopyWarningMessage.summary'), detail: copyText('existingCopiesInfo', { workspaces: skipped.join(', '), item: item.toLowerCase() }), life: 5000 })
+      toast.add({ severity: 'info', summary: copyText(copied.length ? 'partialCopyWarningMessage.summary' : 'alreadyCopied'), detail: copyText('existingCopiesInfo', { workspaces: skipped.join(', '), item: item.toLowerCase() }), life: 5000 })
     else
       toast.add({ severity: 'success', summary: t('done'), detail: copyText(`successMessage.${kind}Detail`, { item }, count), life: 3000 })
     leaving.value = undefined

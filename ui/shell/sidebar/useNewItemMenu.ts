@@ -1,16 +1,15 @@
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
-import type { NewItemKind, NewItemType } from './newItemKinds.ts'
 import { useLocalStorage } from '@vueuse/core'
 import { computed } from 'vue'
 import { useRouter } from 'vue-router'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useVaporModeStore } from '#ui/chat/session/vaporModeStore.ts'
+import { kindOfFlags, startableKinds } from '#ui/core/conversationKinds.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
-import { availableKinds, NEW_ITEM_KINDS } from './newItemKinds.ts'
 
 interface NewItemMenuOptions {
   /** Where new items go; without it the project of the open conversation, or the default one. */
@@ -29,22 +28,21 @@ export function useNewItemMenu(options: () => NewItemMenuOptions = () => ({})) {
   const isVaporMode = computed(() => session.activeConversation.isVapor)
   const { closeAfterNavigation } = useShellSidebar()
   const lastType = useLocalStorage<string>('shellNewItem.lastType', 'conversation')
-  const kinds = availableKinds()
+  const kinds = startableKinds()
 
   /** The kind of the open conversation, else the one chosen last. */
   const selectedPrimaryAction = computed(() => {
-    const isKindOpen = ({ flag }: NewItemKind) => flag !== undefined && session.activeConversation[flag]
-    const openType = openConversationId.value && (NEW_ITEM_KINDS.find(isKindOpen)?.type ?? 'conversation')
-    return kinds.find(({ type }) => type === openType) ?? kinds.find(({ type }) => type === lastType.value) ?? kinds[0]!
+    const open = openConversationId.value ? kindOfFlags(session.activeConversation) : undefined
+    return kinds.find(({ id }) => id === open?.id) ?? kinds.find(({ id }) => id === lastType.value) ?? kinds[0]!
   })
 
-  async function startConversation(type: NewItemType, projectId = options().projectId): Promise<void> {
-    lastType.value = type
+  async function startConversation(id: string, projectId = options().projectId): Promise<void> {
+    lastType.value = id
     const activeProjectId = openConversationId.value ? session.activeConversation.projectId : undefined
-    const query = kinds.find(kind => kind.type === type)?.query
+    const mnemonic = kinds.find(kind => kind.id === id)?.mnemonic
     await router.push(conversationRoute({
       projectId: projectId ?? await projects.resolveProjectIdForNewConversation({ activeProjectId }),
-      query: query ? { t: query } : undefined,
+      query: mnemonic ? { t: mnemonic } : undefined,
     }))
     closeAfterNavigation()
   }
@@ -54,7 +52,7 @@ export function useNewItemMenu(options: () => NewItemMenuOptions = () => ({})) {
     return [
       { label: `${t('project.createRootProject')}...`, icon: 'tabler:folder-plus', command: onCreateProject },
       { separator: true },
-      ...kinds.map(({ type, icon, label }): MenuItem => ({ label: t(label), icon, command: () => void startConversation(type) })),
+      ...kinds.map(({ id, icon, label }): MenuItem => ({ label: t(label), icon, command: () => void startConversation(id) })),
       ...(additionalMenuItems.length ? [{ separator: true }, ...additionalMenuItems] : []),
       { separator: true },
       isVaporMode.value

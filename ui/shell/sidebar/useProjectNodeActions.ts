@@ -1,6 +1,5 @@
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
-import type { NewItemType } from './newItemKinds.ts'
 import { useRoute, useRouter } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -15,7 +14,7 @@ const action = (name: string) => t(`studio3.conversation.actions.${name}`)
 const dialog = (name: string) => t(`studio3.conversation.dialogs.${name}`)
 
 interface ProjectNodeOptions {
-  startConversation: (type: NewItemType, projectId: string) => unknown
+  startConversation: (kindId: string, projectId: string) => unknown
   /** Asks for the file of a conversation. */
   importInto: (projectId: string) => unknown
 }

@@ -1,17 +1,17 @@
-import type { ActionBarAddOn } from './actionBarAddOns.ts'
+import type { ComposerAddOn } from '../composerAdditions.ts'
 import { createGlobalState } from '@vueuse/core'
 import { computed, reactive, readonly, ref } from 'vue'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { allActionBarAddOns } from './actionBarAddOns.ts'
+import { composerAddOns } from '../composerAdditions.ts'
 
 type Well = 'visible' | 'hidden'
 
 const KEYS = SETTINGS_KEYS.ACTION_BAR_ADD_ONS
 
-const defaultsOf = (well: Well) => allActionBarAddOns().filter(({ defaultVisible }) => defaultVisible === (well === 'visible')).map(({ id }) => id)
+const defaultsOf = (well: Well) => composerAddOns().filter(({ defaultVisible }) => defaultVisible === (well === 'visible')).map(({ id }) => id)
 
 /** Which add-ons lie in which well, in every split alike. Ids of add-ons that this build lacks keep their place. */
 export const useActionBarAddOnState = createGlobalState(() => {
@@ -52,9 +52,9 @@ export const useActionBarAddOnState = createGlobalState(() => {
 
   /** What is shown of a well. Writing it, as dragging does, leaves the ids of absent add-ons at its end. */
   const metadataOf = (well: Well) => computed({
-    get: () => listOf(well).flatMap(id => allActionBarAddOns().find(addOn => addOn.id === id) ?? []),
-    set(addOns: ActionBarAddOn[]) {
-      const known = new Set(allActionBarAddOns().map(({ id }) => id))
+    get: () => listOf(well).flatMap(id => composerAddOns().find(addOn => addOn.id === id) ?? []),
+    set(addOns: ComposerAddOn[]) {
+      const known = new Set(composerAddOns().map(({ id }) => id))
       const ids = [...addOns.map(({ id }) => id), ...listOf(well).filter(id => !known.has(id))]
       if (well === 'visible')
         state.visibleAddOns = ids
@@ -69,6 +69,11 @@ export const useActionBarAddOnState = createGlobalState(() => {
     isLoaded: readonly(isLoaded),
     visibleAddOnsMetadata: metadataOf('visible'),
     hiddenAddOnsMetadata: metadataOf('hidden'),
+    /** Opens the well in which an add-on lies, until the next start. */
+    revealAddOn(id: string): void {
+      if (state.hiddenAddOns.includes(id))
+        state.isHiddenWellVisible = true
+    },
     async toggleHiddenWell(): Promise<void> {
       await loaded
       state.isHiddenWellVisible = !state.isHiddenWellVisible

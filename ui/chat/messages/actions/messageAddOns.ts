@@ -1,7 +1,8 @@
 import type { Component } from 'vue'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { Lazy } from '#ui/core/room.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
-import { shallowReactive } from 'vue'
+import { additions } from '#ui/core/room.ts'
 
 export interface MessageAddOnContext { node: MessageNode, splitId: string }
 
@@ -10,29 +11,22 @@ export interface MessageAddOn {
   id: string
   /** Above the text, below it, or among the buttons. */
   place: 'above' | 'below' | 'actions'
-  component: Component
+  component: Lazy<Component>
   isShown: (context: MessageAddOnContext) => boolean
   /** Small numbers come first. */
   order?: number
 }
 
-type MenuSource = (context: MessageAddOnContext) => MenuItem[]
-
-const addOns = shallowReactive<MessageAddOn[]>([])
-const menuSources = shallowReactive<MenuSource[]>([])
-
-export function registerMessageAddOn(addOn: MessageAddOn): void {
-  addOns.push(addOn)
-  addOns.sort((a, b) => (a.order ?? 0) - (b.order ?? 0))
-}
-
-/** Adds a group to the menu of every message. */
-export function registerMessageMenuItems(source: MenuSource): void {
-  menuSources.push(source)
+declare module '#ui/core/room.ts' {
+  interface Room {
+    messageAddOns?: MessageAddOn[]
+    /** Each adds a group to the menu of every message. */
+    messageMenus?: ((context: MessageAddOnContext) => MenuItem[])[]
+  }
 }
 
 export function messageAddOnsAt(place: MessageAddOn['place'], context: MessageAddOnContext): MessageAddOn[] {
-  return addOns.filter(addOn => addOn.place === place && addOn.isShown(context))
+  return additions('messageAddOns').filter(addOn => addOn.place === place && addOn.isShown(context)).sort((a, b) => (a.order ?? 0) - (b.order ?? 0))
 }
 
-export const messageMenuItems = (context: MessageAddOnContext): MenuItem[] => menuSources.flatMap(source => source(context))
+export const messageMenuItems = (context: MessageAddOnContext): MenuItem[] => additions('messageMenus').flatMap(source => source(context))

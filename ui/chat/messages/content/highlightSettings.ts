@@ -1,4 +1,4 @@
-import { lazyHighlightDefaults } from '#ui/chat/render/codeHighlighter.ts'
+import { lazyHighlightDefaults } from '#ui/chat/render/lazyHighlightDefaults.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 

@@ -1,4 +1,5 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { makeReadable } from '#ui/chat/render/copySelectedText.ts'
 import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
@@ -9,12 +10,11 @@ export function readableMarkdown({ role, content }: MessageNode): string {
   return role === ASSISTANT_ROLE ? stripSourceMarkersFromText(text) : text
 }
 
-/** The rendered text without the bars and buttons that only serve on the page. */
+/** The rendered text as one takes it along. */
 export function readableHtml(message: Element | null | undefined): string {
   const texts = [...message?.querySelectorAll('.message-text') ?? []].map((text) => {
     const copy = text.cloneNode(true) as Element
-    copy.querySelectorAll('.shiki-pre-topbar, .vorn-code-collapsed-bar').forEach(element => element.remove())
-    copy.querySelectorAll<HTMLElement>('pre, [data-code-content]').forEach(element => element.style.removeProperty('display'))
+    makeReadable(copy)
     return copy.innerHTML
   })
   return texts.join('\n')

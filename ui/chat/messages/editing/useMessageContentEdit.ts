@@ -2,7 +2,10 @@ import { computed, onScopeDispose, ref } from 'vue'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 
 /** In place, or as a new branch beside the message. */
-export type MessageEditMode = 'markdown' | 'branch-markdown'
+export const EDIT_MODES = ['markdown', 'branch-markdown'] as const
+export type MessageEditMode = typeof EDIT_MODES[number]
+
+export const editDraftKey = (messageId: string, mode: MessageEditMode): string => `edit:${mode}:${messageId}`
 
 let editors = 0
 

@@ -3,8 +3,9 @@ import type { MessageEditMode } from './useMessageContentEdit.ts'
 import { computed, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { isMacPlatform } from '#ui/core/desktop.ts'
+import { useDraft } from '#ui/core/drafts.ts'
 import { requestedMessageEdit } from './editRequests.ts'
-import { useMessageContentEdit } from './useMessageContentEdit.ts'
+import { EDIT_MODES, editDraftKey, useMessageContentEdit } from './useMessageContentEdit.ts'
 
 /** The editing of one message, with the rules of when it may begin. */
 export function useMessageEditing(node: () => MessageNode, splitId: string) {
@@ -17,6 +18,11 @@ export function useMessageEditing(node: () => MessageNode, splitId: string) {
     if (canEdit.value && !(mode === 'branch-markdown' && session.isCrewSession))
       edit.handleEnterContentEditMode(mode)
   }
+
+  // Who left in the middle of an edit finds it as it was.
+  const unfinished = EDIT_MODES.find(mode => useDraft(() => editDraftKey(node().id, mode)).value !== undefined)
+  if (unfinished)
+    enterEditMode(unfinished)
 
   watch(requestedMessageEdit, (id) => {
     if (id !== node().id)

@@ -1,0 +1,11 @@
+import { openTestPage } from '../renderingServer.ts'
+const { page, close } = await openTestPage('renderingPage', 'show')
+page.on('console', m => console.log('CONSOLE', m.text().slice(0, 600)))
+page.on('pageerror', m => console.log('PAGEERR', m.message.slice(0, 600)))
+page.on('requestfailed', r => console.log('FAILED', r.url(), r.failure()?.errorText))
+page.on('response', r => r.status() >= 400 && console.log(r.status(), r.url()))
+page.on('worker', w => console.log('worker', w.url()))
+await page.evaluate(() => Promise.race([(globalThis as any).show('**a** `b`\n\n```js\nx\n```'), new Promise(r => setTimeout(r, 5000))]))
+console.log(await page.locator('.prose').innerHTML())
+await close()
+process.exit()

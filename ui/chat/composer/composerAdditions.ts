@@ -1,0 +1,50 @@
+import type { Component } from 'vue'
+import type { Lazy } from '#ui/core/room.ts'
+import { additions } from '#ui/core/room.ts'
+
+/** A control in every split's composer. All its components get `splitId`. */
+export interface ComposerAddOn {
+  /** Stored with the place that the user gives it. */
+  id: string
+  /** Its place until the user moves it; small numbers come first. */
+  order: number
+  group: 'model' | 'data' | 'tools'
+  /** The well in which it lies until the user moves it. */
+  defaultVisible: boolean
+  /** Its button. It opens picker or dialog by `toggleAddOn`. */
+  button: Lazy<Component>
+  /** Stands for the button where there is no room for it: message key and icon. Without it the button stays. */
+  menuEntry?: { label: string, icon: string }
+  /** Shown in a popover beside the button, or beside what hides it. Also gets `tab`; its event `close` closes it. */
+  picker?: Lazy<Component>
+  /** Instead of a picker: something with a window of its own, over the split or the page. Gets `v-model:visible`. */
+  dialog?: Lazy<Component>
+  /** Stands in the bar while the button is hidden: for what must stay in sight. */
+  status?: Lazy<Component>
+}
+
+/** Something above the text of every composer. It gets `splitId`, is always there, and shows itself when it has something to show. */
+export interface ComposerStrip {
+  /** "above": a line of its own between messages and composer. "inside": with the text, for what goes along with it. */
+  place: 'above' | 'inside'
+  /** Small numbers come first. */
+  order: number
+  component: Lazy<Component>
+}
+
+declare module '#ui/core/room.ts' {
+  interface Room {
+    composer?: ComposerAddOn[]
+    composerStrips?: ComposerStrip[]
+  }
+  interface Answers {
+    /** Attaches files that were pasted into the composer of a split. */
+    handlePaste: (splitId: string, files: File[]) => unknown
+    /** Attaches what was dropped on a split. */
+    handleDrop: (splitId: string, dropped: { files: File[], links: string[] }) => unknown
+  }
+}
+
+export const composerAddOns = (): ComposerAddOn[] => additions('composer').sort((a, b) => a.order - b.order)
+
+export const composerStripsAt = (place: ComposerStrip['place']): ComposerStrip[] => additions('composerStrips').filter(strip => strip.place === place).sort((a, b) => a.order - b.order)

@@ -1,0 +1,53 @@
+import { nextTick } from 'vue'
+import { useKeyedState } from '#ui/core/keyedState.ts'
+
+/** What a text field needs of a prompt from the library. */
+export interface InsertablePrompt { text: string }
+
+interface Insertion { index: number | null, triggeredByShortcut: boolean }
+
+export const PROMPT_SHORTCUT = '/'
+
+function findField(fieldId: string): HTMLInputElement | HTMLTextAreaElement | undefined {
+  const field = document.getElementById(fieldId)
+  return field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field : undefined
+}
+
+/** Puts a prompt where the caret was, in place of the "/" that asked for it. */
+export function insertPromptText({ currentText, promptText, insertIndex, removeShortcut }: { currentText: string, promptText: string, insertIndex?: number | null, removeShortcut?: boolean }) {
+  const start = Math.min(Math.max(insertIndex ?? currentText.length, 0), currentText.length)
+  const end = removeShortcut && currentText[start] === PROMPT_SHORTCUT ? start + 1 : start
+  return { text: currentText.slice(0, start) + promptText + currentText.slice(end), caretPosition: start + promptText.length }
+}
+
+/** Carries a prompt from a picker to the text field that asked for it, by the field's element id. The field's owner watches `activePrompt`. */
+export function useActivePrompt(fieldId: string) {
+  const activePrompt = useKeyedState<InsertablePrompt | undefined>(`useActivePrompt-activePrompt-${fieldId}`, () => undefined)
+  const insertion = useKeyedState<Insertion | undefined>(`useActivePrompt-insertion-${fieldId}`, () => undefined)
+
+  return {
+    activePrompt,
+    setActivePrompt(prompt: InsertablePrompt): void {
+      activePrompt.value = prompt
+    },
+    /** Before the picker takes the focus. */
+    capturePromptInsertion({ triggeredByShortcut = false } = {}): void {
+      insertion.value = { index: findField(fieldId)?.selectionStart ?? null, triggeredByShortcut }
+    },
+    /** The field's new text. The caret then stands behind what was inserted. */
+    insertSelectedPrompt({ currentText, promptText }: { currentText: string, promptText: string }): string {
+      const { text, caretPosition } = insertPromptText({
+        currentText,
+        promptText,
+        insertIndex: insertion.value?.index ?? findField(fieldId)?.selectionStart,
+        removeShortcut: insertion.value?.triggeredByShortcut,
+      })
+      activePrompt.value = insertion.value = undefined
+      void nextTick(() => {
+        findField(fieldId)?.focus()
+        findField(fieldId)?.setSelectionRange(caretPosition, caretPosition)
+      })
+      return text
+    },
+  }
+}

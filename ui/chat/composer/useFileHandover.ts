@@ -1,0 +1,54 @@
+import type { Ref } from 'vue'
+import { useEventListener } from '@vueuse/core'
+import { computed, ref } from 'vue'
+import { answerOf } from '#ui/core/room.ts'
+import './composerAdditions.ts'
+
+const FORMATTED_TEXTS = ['text/html', 'text/rtf']
+const PICTURES = ['image/jpeg', 'image/png']
+
+/** Files that were copied as such. Other programs add a picture or a file of their own to formatted text, which is meant as text. */
+export function filesOfPaste({ types, files }: Pick<DataTransfer, 'types' | 'files'>): File[] {
+  const pasted = [...files]
+  const isText = types.some(type => FORMATTED_TEXTS.includes(type)) && !pasted.some(({ type }) => PICTURES.includes(type))
+  return isText ? [] : pasted
+}
+
+/** The addresses in what a browser hands over when a link is dragged. */
+export const linksOfDrop = (data: Pick<DataTransfer, 'getData'>): string[] => data.getData('text/uri-list').split(/\r?\n/).filter(line => /^https?:/i.test(line))
+
+/** Hands files that are pasted into a split's composer to the room that attaches them. */
+export function handOverPaste(splitId: string, event: ClipboardEvent): void {
+  const handlePaste = answerOf('handlePaste')
+  const files = handlePaste && event.clipboardData ? filesOfPaste(event.clipboardData) : []
+  if (files.length === 0)
+    return
+  event.preventDefault()
+  void handlePaste!(splitId, files)
+}
+
+/** What the page itself lets one drag, such as a conversation in the sidebar, is not for attaching. */
+let isOwnDrag = false
+
+/** Makes a split take what is dropped on it, as long as a room wants it. */
+export function useDropTarget(splitId: string, target: Ref<HTMLElement | null>) {
+  /** Entering a child comes before leaving its parent. */
+  const depth = ref(0)
+  const takes = ({ dataTransfer }: DragEvent) => !isOwnDrag && answerOf('handleDrop') !== undefined && dataTransfer?.types.some(type => type === 'Files' || type === 'text/uri-list')
+
+  useEventListener(document, 'dragstart', () => isOwnDrag = true)
+  useEventListener(document, ['dragend', 'drop'], () => {
+    isOwnDrag = false
+    depth.value = 0
+  })
+  useEventListener(target, 'dragenter', event => takes(event) && depth.value++)
+  useEventListener(target, 'dragleave', event => takes(event) && (depth.value = Math.max(0, depth.value - 1)))
+  useEventListener(target, 'dragover', event => takes(event) && event.preventDefault())
+  useEventListener(target, 'drop', (event) => {
+    if (!takes(event) || event.altKey)
+      return
+    event.preventDefault()
+    void answerOf('handleDrop')!(splitId, { files: [...event.dataTransfer!.files], links: linksOfDrop(event.dataTransfer!) })
+  })
+  return { isDraggedOver: computed(() => depth.value > 0) }
+}

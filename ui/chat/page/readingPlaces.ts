@@ -1,0 +1,40 @@
+interface Place {
+  /** Element id of the first message that can be seen. */
+  messageId: string
+  /** Its distance from the list's upper edge. */
+  top: number
+}
+
+const SETTLING_TIMES_MS = [0, 50, 150, 400]
+
+/** By split, while it is not on screen. Who was at the end comes back to the end. */
+const places = new Map<string, Place>()
+
+const distanceOf = (message: Element, list: Element) => message.getBoundingClientRect().top - list.getBoundingClientRect().top
+
+/** Keeps where somebody reads in a split's list, until the split shows again. */
+export function keepReadingPlace(splitId: string, list: HTMLElement | null, isAtEnd: boolean): void {
+  places.delete(splitId)
+  const edge = list?.getBoundingClientRect().top ?? 0
+  const message = isAtEnd ? undefined : [...list?.querySelectorAll('[id^="message-"]') ?? []].find(message => message.getBoundingClientRect().bottom > edge)
+  if (list && message)
+    places.set(splitId, { messageId: message.id, top: distanceOf(message, list) })
+}
+
+/** Goes back there. Answers whether there is such a place. */
+export function returnToReadingPlace(splitId: string, list: HTMLElement): boolean {
+  const place = places.get(splitId)
+  places.delete(splitId)
+  const message = place && document.getElementById(place.messageId)
+  if (!message)
+    return false
+  const settled = new AbortController()
+  const go = () => settled.signal.aborted || list.scrollBy({ top: distanceOf(message, list) - place.top, behavior: 'instant' })
+  for (const press of ['wheel', 'pointerdown', 'keydown'])
+    list.addEventListener(press, () => settled.abort(), { signal: settled.signal, passive: true })
+  // The messages above take their real heights only now.
+  SETTLING_TIMES_MS.forEach(time => setTimeout(go, time))
+  setTimeout(() => settled.abort(), SETTLING_TIMES_MS.at(-1)! + 1)
+  go()
+  return true
+}

@@ -1,0 +1,44 @@
+import type { Nodes } from 'mdast'
+import remarkParse from 'remark-parse'
+import { unified } from 'unified'
+import { visit } from 'unist-util-visit'
+import { promptSyntax } from './promptStep.ts'
+
+export interface Range { start: number, end: number }
+
+const parser = unified().use(remarkParse).freeze()
+const promptParser = unified().use(remarkParse).use(promptSyntax).freeze()
+
+const rangeOf = ({ position }: Nodes): Range => ({ start: position!.start.offset!, end: position!.end.offset! })
+
+/** What has to stay as it is written: code, markup, and the targets of links. In the order of the text. */
+export function findCodeRanges(markdown: string, isPrompt = false): Range[] {
+  const ranges: Range[] = []
+  visit((isPrompt ? promptParser : parser).parse(markdown), (node) => {
+    if (node.type === 'code' || node.type === 'inlineCode' || node.type === 'html' || node.type === 'definition' || node.type === 'image')
+      ranges.push(rangeOf(node))
+    else if (node.type === 'link')
+      ranges.push({ start: node.children.length > 0 ? rangeOf(node.children.at(-1)!).end : rangeOf(node).start, end: rangeOf(node).end })
+  })
+  return ranges.sort((a, b) => a.start - b.start)
+}
+
+const OPENING = /^<(!--|\?|!\[CDATA\[)/
+const CLOSING: Record<string, string> = { '!--': '-->', '?': '?>', '![CDATA[': ']]>' }
+
+/** A comment that is never closed would hide the rest of the text: its beginning becomes text. */
+export function showUnclosedComments(markdown: string): string {
+  let text = markdown
+  for (let at = 0; /<[!?]/.test(text.slice(at));) {
+    const unclosed = parser.parse(text).children.find((node) => {
+      const opening = node.type === 'html' && node.position!.start.offset! >= at && OPENING.exec(node.value)?.[1]
+      return opening && !(node.value as string).includes(CLOSING[opening]!)
+    })
+    if (!unclosed)
+      break
+    const { start } = rangeOf(unclosed)
+    text = `${text.slice(0, start)}\\${text.slice(start)}`
+    at = start + 2
+  }
+  return text
+}

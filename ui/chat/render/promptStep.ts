@@ -1,0 +1,54 @@
+import type { Root } from 'mdast'
+import type { Processor } from 'unified'
+import type { VFile } from 'vfile'
+import { SKIP, visit } from 'unist-util-visit'
+
+/** Would hide signs of what a person typed, often code without a fence. Lists, tables, code, links and bold text remain. */
+const HIDING = ['htmlFlow', 'htmlText', 'codeIndented', 'definition', 'headingAtx', 'setextUnderline', 'thematicBreak', 'characterEscape', 'characterReference', 'hardBreakEscape']
+
+/** Reads a text as typed. */
+export function promptSyntax(this: Processor): void {
+  (this.data().micromarkExtensions ??= []).push({ disable: { null: HIDING } })
+}
+
+const FENCE = /^[\s>*+\-\d.)]*(`{3,}|~{3,})/
+/** Lines whose indentation says to what they belong. */
+const STRUCTURED = /^\s*(?:[*+>|-]|\d{1,9}[.)])(?:\s|$)/
+
+/** Signs that no text holds stand for what the markdown parser would take away, until the text is HTML. */
+const STAND_INS: Record<string, string> = { '\uFDD0': '$', '\uFDD1': ' ', '\uFDD2': '\t' }
+export const DOLLAR = '\uFDD0'
+const standInFor = (spaces: string) => spaces.replaceAll(' ', '\uFDD1').replaceAll('\t', '\uFDD2')
+
+export const resolveStandIns = (html: string): string => html.replace(/[\uFDD0-\uFDD2]/g, sign => STAND_INS[sign]!)
+
+/** Keeps the spaces at both ends of each line outside code. */
+export function keepSpaces(prompt: string): string {
+  let fence: string | undefined
+  return prompt.split('\n').map((line) => {
+    const marker = FENCE.exec(line)?.[1]
+    if (marker || fence) {
+      if (!fence || marker?.startsWith(fence))
+        fence = fence ? undefined : marker
+      return line
+    }
+    return !line.trim() || STRUCTURED.test(line) ? line : line.replace(/^[ \t]+|[ \t]+$/g, standInFor)
+  }).join('\n')
+}
+
+/** Emphasis by one sign or by underscores is mostly code: `a*b*c`, `__init__`. */
+export function promptStep() {
+  return (tree: Root, file: VFile): void => visit(tree, (node, index, parent) => {
+    // Only paragraphs keep their line breaks.
+    if (node.type === 'list' || node.type === 'listItem')
+      node.spread = true
+    if ((node.type !== 'emphasis' && node.type !== 'strong') || !parent || index === undefined)
+      return
+    const marker = String(file.value)[node.position!.start.offset!]!
+    if (node.type === 'strong' && marker === '*')
+      return
+    const signs = { type: 'text' as const, value: marker.repeat(node.type === 'strong' ? 2 : 1) }
+    parent.children.splice(index, 1, signs, ...node.children as typeof parent.children, { ...signs })
+    return [SKIP, index + 1]
+  })
+}

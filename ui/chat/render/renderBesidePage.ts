@@ -1,0 +1,118 @@
+import type { HighlightedCode, HighlightRequest } from '#workers/highlightCode.ts'
+import type { RenderingAnswer, RenderingRequest } from '#workers/renderingWorker.ts'
+import type { MarkdownRequest, RenderedMarkdown } from './markdownOptions.ts'
+
+interface Job {
+  request: RenderingRequest
+  size: number
+  answer: PromiseWithResolvers<never>
+  /** Goes alone, after it was among those that took too long. */
+  isSuspect?: boolean
+}
+
+/** What keeps a worker longer is shown as it was written. */
+const MAX_TEXT_TIME = 3000
+const MAX_CODE_TIME = 15_000
+/** The first job waits for the worker's code too. */
+const START_TIME = 30_000
+/** So much is sent at once: less would cost more time on the way, more would let urgent work wait. */
+const SIZE_AT_ONCE = 8000
+
+/** A worker that takes its jobs in turns and is replaced when one of them holds it up. */
+function createRenderingWorker(maxTime: number) {
+  let worker: Worker | undefined
+  let isStarted = false
+  let queue: Job[] = []
+  let running: Job[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function stop(): void {
+    clearTimeout(timer)
+    worker?.terminate()
+    worker = undefined
+    isStarted = false
+    running = []
+  }
+
+  function onAnswers({ data }: MessageEvent<RenderingAnswer[]>): void {
+    clearTimeout(timer)
+    isStarted = true
+    const done = running
+    running = []
+    work()
+    data.forEach((answer, index) => 'error' in answer ? done[index]!.answer.reject(new Error(answer.error)) : done[index]!.answer.resolve(answer.result as never))
+  }
+
+  function onTooLong(): void {
+    const late = running
+    stop()
+    if (late.length === 1)
+      late[0]!.answer.reject(new Error('The text took too long to read'))
+    else
+      queue.unshift(...late.map(job => ({ ...job, isSuspect: true })))
+    work()
+  }
+
+  function open(): Worker {
+    const opened = new Worker(new URL('../../../workers/renderingWorker.ts', import.meta.url), { type: 'module' })
+    opened.addEventListener('message', onAnswers)
+    opened.addEventListener('error', (event) => {
+      const failed = [...running, ...queue.splice(0)]
+      stop()
+      failed.forEach(({ answer }) => answer.reject(new Error(event.message || 'The renderer did not start')))
+    })
+    return opened
+  }
+
+  function takeJobs(): Job[] {
+    let size = 0
+    const end = queue.findIndex((job, index) => index > 0 && (job.isSuspect || queue[0]!.isSuspect || (size += job.size) > SIZE_AT_ONCE))
+    return queue.splice(0, end < 0 ? queue.length : end)
+  }
+
+  function work(): void {
+    if (running.length > 0 || queue.length === 0)
+      return
+    worker ??= open()
+    running = takeJobs()
+    worker.postMessage(running.map(({ request }) => request))
+    timer = setTimeout(onTooLong, isStarted ? maxTime : START_TIME)
+  }
+
+  return {
+    /** Urgent work goes before all that waits. */
+    run<T>(request: RenderingRequest, { size, isUrgent = false }: { size: number, isUrgent?: boolean }): Promise<T> {
+      const answer = Promise.withResolvers<never>()
+      queue[isUrgent ? 'unshift' : 'push']({ request, size, answer })
+      work()
+      return answer.promise
+    },
+    release(): void {
+      const dropped = [...running, ...queue]
+      queue = []
+      stop()
+      dropped.forEach(({ answer }) => answer.reject(new Error('The renderer was released')))
+    },
+  }
+}
+
+const hasWorkers = typeof Worker !== 'undefined'
+const markdownWorker = createRenderingWorker(MAX_TEXT_TIME)
+const codeWorker = createRenderingWorker(MAX_CODE_TIME)
+
+/** Renders beside the page, which goes on whatever a text holds. */
+export async function renderBesidePage(request: MarkdownRequest): Promise<RenderedMarkdown> {
+  // What only the page can answer keeps the work in the page.
+  if (!hasWorkers || request.fileLinks)
+    return (await import('./renderMarkdown.ts')).renderMarkdown(request)
+  return markdownWorker.run({ kind: 'markdown', request }, { size: request.markdown.length, isUrgent: request.isStreaming })
+}
+
+/** Reading a grammar alone would hold up the page for a tenth of a second. */
+export async function highlightCode(request: HighlightRequest): Promise<HighlightedCode> {
+  if (!hasWorkers)
+    return (await import('#workers/highlightCode.ts')).highlightCode(request)
+  return codeWorker.run({ kind: 'code', request }, { size: request.code.length })
+}
+
+export const releaseHighlighter = codeWorker.release

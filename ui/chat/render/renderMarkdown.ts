@@ -1,0 +1,45 @@
+import type { MarkdownRequest, RenderedMarkdown } from './markdownOptions.ts'
+import { showUnclosedComments } from './codeRanges.ts'
+import { createMarkdownProcessor } from './markdownProcessor.ts'
+import { normalizeMathDelimiters } from './normalizeMathDelimiters.ts'
+import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
+import { plainTextHtml } from './plainText.ts'
+import { keepSpaces } from './promptStep.ts'
+import { setRenderingTexts } from './renderingTexts.ts'
+
+/** A model that repeats "1. 1. 1." nests lists without end; 20 KB of that took 15 s to read. */
+const DEEP_NESTING = /^((?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){40})/gm
+const ZERO_WIDTH_SPACE = '\u200B'
+
+/** The time to read a paragraph grows with the square of its signs; this many take a tenth of a second. */
+const SIGNS = /[[\]*_~]/g
+const MAX_SIGNS = 3000
+/** More than this at once would hold up the page that shows it. */
+const MAX_ELEMENTS = 6000
+
+const processors = new Map<string, ReturnType<typeof createMarkdownProcessor>>()
+
+function processorFor(modules: readonly string[], isPrompt: boolean) {
+  const key = [isPrompt, ...modules].join()
+  const processor = processors.get(key) ?? createMarkdownProcessor(new Set(modules), isPrompt)
+  processors.set(key, processor)
+  return processor
+}
+
+const isTooDense = (text: string) => text.length > MAX_SIGNS && text.split(/\n\s*\n/).some(paragraph => (paragraph.match(SIGNS)?.length ?? 0) > MAX_SIGNS)
+const elementsIn = (html: string) => html.split('</').length
+
+/** The one way from markdown to HTML. It needs no page, so it can run beside it. */
+export async function renderMarkdown({ markdown, modules, isDollarText, texts, ...render }: MarkdownRequest): Promise<RenderedMarkdown> {
+  setRenderingTexts(texts)
+  const brokenDiagrams: RenderedMarkdown['brokenDiagrams'] = []
+  const isPrompt = render.isPrompt ?? false
+  let text = normalizeWindowsLinkTargets(markdown).replace(DEEP_NESTING, `$1${ZERO_WIDTH_SPACE}`)
+  if (isTooDense(text))
+    return { html: plainTextHtml(markdown), brokenDiagrams }
+  text = isPrompt ? keepSpaces(text) : showUnclosedComments(text)
+  if (modules.includes('math'))
+    text = normalizeMathDelimiters(text, { isDollarText, isPrompt })
+  const html = String(await processorFor(modules, isPrompt).process({ value: text, data: { render, brokenDiagrams } }))
+  return { html: elementsIn(html) > MAX_ELEMENTS ? plainTextHtml(markdown) : html, brokenDiagrams }
+}

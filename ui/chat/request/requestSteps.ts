@@ -1,0 +1,38 @@
+import type { ImagePart, Tool } from 'ai'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { MiddlewareContext, RequestMiddleware } from './requestContext.ts'
+
+export interface AttachmentPromptParts { filePart?: string, webpagePart?: string, youTubeLinkPart?: string, imageParts?: ImagePart[] }
+
+/** Gathers something for a request before its messages are built: texts for the model, or tools that it may call. */
+export interface RequestStep {
+  id: string
+  /** The steps of all rooms run one after the other; small numbers come first. */
+  order: number
+  /** Ends soon after `signal` of the context is aborted; nothing waits for it any more then. */
+  collect: RequestMiddleware
+}
+
+declare module '#ui/core/room.ts' {
+  interface Room {
+    requestSteps?: RequestStep[]
+    /** Texts that go to the model together with a user message. */
+    userMessageTexts?: ((node: MessageNode, signal?: AbortSignal) => Promise<string | undefined>)[]
+  }
+  interface Answers {
+    /** The selected attachments as texts and pictures. */
+    buildAttachmentPromptParts: (attachments: AttachmentReference[], attachmentsPath: string, signal?: AbortSignal) => Promise<AttachmentPromptParts>
+  }
+}
+
+/** The context with more that the model may call; the tools of earlier steps stay. */
+export function withTools(context: MiddlewareContext, tools: Record<string, Tool>): MiddlewareContext {
+  const { toolsContext } = context.extraContext
+  return { ...context, extraContext: { ...context.extraContext, toolsContext: { ...toolsContext, tools: { ...toolsContext?.tools, ...tools } } } }
+}
+
+/** The context with another text for the model's instructions. */
+export function withSystemText(context: MiddlewareContext, content: string): MiddlewareContext {
+  return { ...context, messages: [...context.messages, { role: 'system', content }] }
+}

@@ -1,0 +1,28 @@
+import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
+import type { ChatSplit, SplitAttributes, SplitRenderingProps } from './chatSplit.ts'
+
+type Turnstile = NonNullable<FeatureChatHandoff['turnstile']>
+
+/** One split as a saved preset describes it. */
+export interface PresetSplit {
+  attributes: SplitAttributes
+  renderingProps: Partial<SplitRenderingProps>
+  turnstile?: Turnstile
+}
+
+declare module '#ui/core/room.ts' {
+  interface Room {
+    /** Runs when a split opens, before its first prompt is sent: for what has to be restored from its row. */
+    openSplit?: ((splitId: string) => Promise<unknown>)[]
+  }
+  interface Answers {
+    /** The splits of a saved preset; nothing when there is no such preset. */
+    findPresetSplits: (presetId: string) => Promise<PresetSplit[] | undefined>
+    /** Runs once the preset's splits stand, for settings that name them. */
+    afterPreset: (presetId: string, splits: ChatSplit[]) => unknown
+    /** Puts the steps that a studio or a preset brings into the split's queue. */
+    startTurnstile: (splitId: string, turnstile: Turnstile) => unknown
+    /** Ends a coding agent's session; throws when the desktop process could not be asked. */
+    endAgentSession: (sessionId: string) => Promise<unknown>
+  }
+}

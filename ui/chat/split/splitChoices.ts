@@ -1,0 +1,92 @@
+import type { EventBusKey } from '@vueuse/core'
+import type { SplitAttributes } from '#ui/chat/session/chatSplit.ts'
+import type { SyncMessage } from '#ui/core/symbols.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import { useEventBus } from '@vueuse/core'
+import { onScopeDispose, shallowReactive, shallowReadonly, watch } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { defineScopedStore } from './scopedStore.ts'
+import { takesOverFrom } from './syncedNeighbours.ts'
+
+const CHOICES = ['attachments', 'rtdInfo', 'toolsetsInfo', 'knowledgeStacksInfo', 'liveContextsInfo', 'personaInfo', 'userPersonaInfo', 'crewInfo'] as const
+
+/** What the rooms let the user choose for one split. Each has a column in the split's row. */
+export type SplitChoices = Pick<Required<SplitAttributes>, typeof CHOICES[number]>
+
+/** Only what has come and gone is told: each split keeps the files that it had before. */
+function announceAttachments(before: AttachmentReference[], after: AttachmentReference[], originId: string): void {
+  const isIn = (list: AttachmentReference[]) => ({ id }: AttachmentReference) => list.some(other => other.id === id)
+  const added = after.filter(attachment => attachment.isSelected && !isIn(before)(attachment))
+  const idsToDetach = before.filter(attachment => !isIn(after)(attachment)).map(({ id }) => id)
+  if (added.length > 0)
+    useEventBus(BUS_MESSAGES.SYNC_ATTACHMENTS).emit({ attachments: added.map(attachment => ({ ...attachment, isSelected: true })), originId, firstSync: true })
+  if (idsToDetach.length > 0)
+    useEventBus(BUS_MESSAGES.DETACH_ATTACHMENTS).emit({ idsToDetach, originId })
+}
+
+/** How the neighbours hear of a choice. A crew belongs to its split alone. */
+const announce: { [K in keyof SplitChoices]?: (after: SplitChoices[K], originId: string, before: SplitChoices[K]) => void } = {
+  attachments: (after, originId, before) => announceAttachments(before ?? [], after ?? [], originId),
+  rtdInfo: (rtdInfo, originId) => useEventBus(BUS_MESSAGES.SYNC_RTD).emit({ rtdInfo, originId }),
+  toolsetsInfo: (toolsetsInfo, originId) => useEventBus(BUS_MESSAGES.SYNC_TOOLSETS).emit({ toolsetsInfo, originId }),
+  knowledgeStacksInfo: (knowledgeStacksInfo, originId) => useEventBus(BUS_MESSAGES.SYNC_KNOWLEDGE_STACKS).emit({ knowledgeStacksInfo, originId }),
+  liveContextsInfo: (liveContextsInfo, originId) => useEventBus(BUS_MESSAGES.SYNC_LIVE_CONTEXTS).emit({ liveContextsInfo, originId }),
+  personaInfo: (personaInfo, originId) => useEventBus(BUS_MESSAGES.SYNC_PERSONA).emit({ personaId: personaInfo?.id ?? null, personaInfo, originId }),
+  userPersonaInfo: (userPersonaInfo, originId) => useEventBus(BUS_MESSAGES.SYNC_USER_PERSONA).emit({ userPersonaInfo, originId }),
+}
+
+/**
+ * The choices of one split: from its row, from what opened it or from its project, and kept in its row.
+ * Under any other id, such as that of a form, they exist in memory only and reach no chat.
+ */
+export const useSplitChoices = defineScopedStore((splitId) => {
+  const session = useActiveTextConversationSession()
+  const findSplit = () => session.availableSplits.find(({ id }) => id === splitId)
+  const touched = new Set<keyof SplitChoices>()
+  const chosen = shallowReactive(Object.fromEntries(CHOICES.map(key => [key, null])) as unknown as SplitChoices)
+
+  // The session's split is the original. A split that was left keeps its choices for what it is still sending.
+  for (const key of CHOICES)
+    watch(() => findSplit()?.[key], value => findSplit() && Object.assign(chosen, { [key]: value ?? null }), { immediate: true, flush: 'sync' })
+
+  /** Sets a choice without a word to the neighbours. Answers whether it stands. */
+  async function load<K extends keyof SplitChoices>(key: K, value: SplitChoices[K] | undefined): Promise<boolean> {
+    touched.add(key)
+    if (findSplit())
+      return session.setChatSplitAttributesByKey(splitId, key, value ?? null)
+    Object.assign(chosen, { [key]: value ?? null })
+    return true
+  }
+
+  /** The user's own choice: neighbours in sync take it over. */
+  function choose<K extends keyof SplitChoices>(key: K, value: SplitChoices[K]): Promise<boolean> {
+    const before = chosen[key]
+    const stored = load(key, value)
+    announce[key]?.(value, splitId, before)
+    return stored
+  }
+
+  const hear = <T extends SyncMessage>(bus: EventBusKey<T>, take: (message: T) => unknown) => onScopeDispose(useEventBus(bus).on(message => takesOverFrom(splitId, message.originId) && take(message)))
+  hear(BUS_MESSAGES.SYNC_ATTACHMENTS, ({ attachments }) => load('attachments', [...(chosen.attachments ?? []).filter(({ id }) => !attachments.some(added => added.id === id)), ...attachments]))
+  hear(BUS_MESSAGES.DETACH_ATTACHMENTS, ({ idsToDetach }) => load('attachments', (chosen.attachments ?? []).filter(({ id }) => !idsToDetach.includes(id))))
+  hear(BUS_MESSAGES.SYNC_RTD, ({ rtdInfo }) => load('rtdInfo', rtdInfo as SplitChoices['rtdInfo']))
+  hear(BUS_MESSAGES.SYNC_TOOLSETS, ({ toolsetsInfo }) => load('toolsetsInfo', toolsetsInfo as SplitChoices['toolsetsInfo']))
+  hear(BUS_MESSAGES.SYNC_KNOWLEDGE_STACKS, ({ knowledgeStacksInfo }) => load('knowledgeStacksInfo', knowledgeStacksInfo as SplitChoices['knowledgeStacksInfo']))
+  hear(BUS_MESSAGES.SYNC_LIVE_CONTEXTS, ({ liveContextsInfo }) => load('liveContextsInfo', liveContextsInfo as SplitChoices['liveContextsInfo']))
+  hear(BUS_MESSAGES.SYNC_PERSONA, ({ personaId, personaInfo }) => load('personaInfo', personaInfo as SplitChoices['personaInfo'] ?? (personaId ? { id: personaId } : null)))
+  hear(BUS_MESSAGES.SYNC_USER_PERSONA, ({ userPersonaInfo }) => load('userPersonaInfo', userPersonaInfo as SplitChoices['userPersonaInfo']))
+
+  return {
+    chosen: shallowReadonly(chosen),
+    load,
+    choose,
+    /** Also true for what was switched off. */
+    wasChosen: (key: keyof SplitChoices) => touched.has(key) || chosen[key] !== null,
+    /** Resolves when a new split has what its project hands to it. */
+    untilLoaded: session.untilInherited,
+  }
+})
+
+/** The attachments that go along with the next prompt. */
+export const selectedAttachments = (splitId: string): AttachmentReference[] => (useSplitChoices(splitId).chosen.attachments ?? []).filter(({ isSelected }) => isSelected)

@@ -1,0 +1,12 @@
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useSplitSync } from './useSplitSync.ts'
+
+/**
+ * Whether a split takes over what another one announces: both follow each other in the same conversation.
+ * Forms announce under an id of their own and reach nobody. What is hidden must not change behind the user's back.
+ */
+export function takesOverFrom(splitId: string, originId: string): boolean {
+  const { availableSplits } = useActiveTextConversationSession()
+  const isFollowing = (id: string) => availableSplits.some(split => split.id === id && !split.extras?.isHidden) && useSplitSync(id).isCurrentlySyncing.value
+  return originId !== splitId && isFollowing(splitId) && isFollowing(originId)
+}

@@ -1,0 +1,31 @@
+import { ACTIVE_PAGE_CHANNELS, APP_LIFECYCLE_IPC_CHANNELS } from '#shared/channels/shell.ts'
+
+/** "elsewhere": another page is in use. "refused": the program was started anew and asks for another key. */
+type Admission = 'active' | 'elsewhere' | 'refused'
+
+/** The program is used in one page at a time; this asks for it to be this one. */
+export async function enterProgram({ takesOver }: { takesOver: boolean }): Promise<Admission> {
+  const { desktopApi } = globalThis
+  if (!desktopApi)
+    return 'active'
+  try {
+    return await desktopApi.sendAndReceive(ACTIVE_PAGE_CHANNELS.TAKE, { takesOver }) ? 'active' : 'elsewhere'
+  }
+  catch (error) {
+    if ((error as Error).name === 'NotAllowedError')
+      return 'refused'
+    throw error
+  }
+}
+
+/** Begins anew when another page has taken over, and when the program comes back from a restart. */
+export function listenForSuccessors(): void {
+  const { desktopApi } = globalThis
+  let hasRested = false
+  desktopApi?.on(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT, () => { hasRested = true })
+  desktopApi?.on(ACTIVE_PAGE_CHANNELS.LOST, () => location.reload())
+  desktopApi?.on('desktopConnectionChanged', async (_, { isOpen }) => {
+    if (isOpen && (await enterProgram({ takesOver: false }) !== 'active' || hasRested))
+      location.reload()
+  })
+}

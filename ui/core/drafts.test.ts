@@ -1,0 +1,55 @@
+// @vitest-environment happy-dom
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+
+/** A page that knows only what was stored. */
+async function openPage() {
+  vi.resetModules()
+  return await import('./drafts.ts')
+}
+
+const leavePage = () => window.dispatchEvent(new Event('pagehide'))
+
+/** The browser's storage with room for so many characters. */
+function smallStorage(room: number): Storage {
+  const storage = Object.create({
+    getItem: (name: string) => storage[name] ?? null,
+    removeItem: (name: string) => delete storage[name],
+    setItem(name: string, value: string) {
+      const others = Object.keys(storage).filter(key => key !== name).reduce((sum, key) => sum + storage[key].length, 0)
+      if (others + value.length > room)
+        throw new DOMException('full', 'QuotaExceededError')
+      storage[name] = value
+    },
+  })
+  return storage
+}
+
+describe('drafts', () => {
+  beforeEach(() => vi.stubGlobal('localStorage', smallStorage(2000)))
+
+  it('outlive a reload until they are forgotten', async () => {
+    (await openPage()).useDraft(() => 'edit:1').value = ''
+    leavePage()
+
+    const draft = (await openPage()).useDraft(() => 'edit:1')
+    expect(draft.value).toBe('')
+    draft.value = undefined
+    leavePage()
+
+    expect((await openPage()).useDraft(() => 'edit:1').value).toBeUndefined()
+  })
+
+  it('give up the oldest when the storage is full', async () => {
+    vi.useFakeTimers()
+    const { useDraft } = await openPage()
+    for (let index = 0; index < 20; index++) {
+      useDraft(() => `edit:${index}`).value = 'word '.repeat(40)
+      vi.advanceTimersByTime(1000)
+    }
+    vi.useRealTimers()
+
+    const { useDraft: useStored } = await openPage()
+    expect(useStored(() => 'edit:0').value).toBeUndefined()
+    expect(useStored(() => 'edit:19').value).toHaveLength(200)
+  })
+})

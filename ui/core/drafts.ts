@@ -1,0 +1,92 @@
+import type { Ref } from 'vue'
+import { useEventListener } from '@vueuse/core'
+import { computed, effectScope, shallowRef } from 'vue'
+import { z } from 'zod'
+import { tryParseJson } from '#ui/core/json.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+
+const PREFIX = 'draft:'
+const WRITE_DELAY = 300
+const MAX_DRAFTS = 200
+/** The browser's storage holds some five million characters; one draft must not push out all others. */
+const MAX_LENGTH = 1_000_000
+const MAX_AGE = 60 * 24 * 60 * 60 * 1000
+
+const storedDraft = z.object({ text: z.string(), changedAt: z.number() })
+
+const drafts = new Map<string, Ref<string | undefined>>()
+const unwritten = new Set<string>()
+let writing: ReturnType<typeof setTimeout> | undefined
+let isReady = false
+
+/**
+ * Text that is written but not yet sent or saved. It outlives its component and a reload; setting undefined forgets it.
+ * All who use the same key share it, so a key names its kind too: `edit:<message id>`.
+ */
+export function useDraft(key: () => string): Ref<string | undefined> {
+  prepare()
+  return computed({
+    get: () => draftOf(key()).value,
+    set: (text) => {
+      draftOf(key()).value = text
+      unwritten.add(key())
+      writing ??= setTimeout(writeDrafts, WRITE_DELAY)
+    },
+  })
+}
+
+function draftOf(key: string): Ref<string | undefined> {
+  if (!drafts.has(key))
+    drafts.set(key, shallowRef(readStored(PREFIX + key)?.text))
+  return drafts.get(key)!
+}
+
+function readStored(name: string): z.infer<typeof storedDraft> | undefined {
+  return storedDraft.safeParse(tryParseJson(localStorage.getItem(name))).data
+}
+
+function prepare(): void {
+  if (isReady)
+    return
+  isReady = true
+  forgetOldDrafts()
+  effectScope(true).run(() => useEventListener(window, 'pagehide', writeDrafts))
+}
+
+function writeDrafts(): void {
+  clearTimeout(writing)
+  writing = undefined
+  for (const key of unwritten) {
+    const text = drafts.get(key)?.value
+    if (text === undefined)
+      localStorage.removeItem(PREFIX + key)
+    else
+      store(PREFIX + key, JSON.stringify({ text, changedAt: Date.now() }))
+  }
+  unwritten.clear()
+}
+
+function store(name: string, value: string): void {
+  if (value.length > MAX_LENGTH) {
+    localStorage.removeItem(name)
+    return logWarn('A draft is too long to outlive a reload')
+  }
+  for (let kept = MAX_DRAFTS; ; kept = Math.floor(kept / 2)) {
+    try {
+      return localStorage.setItem(name, value)
+    }
+    catch (error) {
+      if (kept === 0)
+        return logWarn('A draft could not be kept', error)
+      forgetOldDrafts(Math.floor(kept / 2))
+    }
+  }
+}
+
+function forgetOldDrafts(kept = MAX_DRAFTS): void {
+  const names = Object.keys(localStorage).filter(name => name.startsWith(PREFIX))
+  const newestFirst = names.map(name => ({ name, changedAt: readStored(name)?.changedAt ?? 0 })).sort((a, b) => b.changedAt - a.changedAt)
+  newestFirst
+    .filter(({ changedAt }, index) => index >= kept || changedAt < Date.now() - MAX_AGE)
+    .forEach(({ name }) => localStorage.removeItem(name))
+}
