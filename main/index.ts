@@ -1,7 +1,9 @@
 import type { DesktopArea } from './shell/channelRegistry.ts'
 import { overrideAddresses } from '#shared/addresses.ts'
+import { createCaptureArea } from './capture/captureArea.ts'
 import { createHost } from './host/createHost.ts'
-import { createChannelRegistry } from './shell/channelRegistry.ts'
+import { createReadingArea } from './reading/readingArea.ts'
+import { createChannelRegistry, initAreas } from './shell/channelRegistry.ts'
 import { configsStore } from './shell/configStore.ts'
 import { createDeepLinks } from './shell/deepLinks.ts'
 import { createGlobalShortcutArea } from './shell/globalShortcut.ts'
@@ -18,6 +20,7 @@ import { createShutdown } from './shell/shutdown.ts'
 import { createSystemArea } from './shell/system/systemArea.ts'
 import { applySystemProxy } from './shell/systemProxy.ts'
 import { createWorkspaceStorageArea } from './storage/workspaceStorageArea.ts'
+import { createWebdataArea } from './webdata/webdataArea.ts'
 
 /** Any address outside; the system is only asked which proxy leads there. */
 const PROXY_PROBE_ADDRESS = 'https://api.openai.com'
@@ -63,8 +66,11 @@ async function start() {
     createShellArea({ store, log, window, notifyToWindow, openLink, restart }),
     createMenuArea({ template: buildMenuTemplate({ isMac, isDev, name: shellName }), window, notifyToWindow, openLink, quit }),
     createNetworkBridgeArea({ log }),
-    createSystemArea({ host, log }),
-    createWorkspaceStorageArea({ userDataPath, log }),
+    createSystemArea({ host, log, notifyToWindow }),
+    createWorkspaceStorageArea({ userDataPath, log, releases: () => areas.flatMap(area => area.releaseWorkspace ?? []) }),
+    createCaptureArea({ screens: host.screens, isMac, log }),
+    createReadingArea({ log }),
+    createWebdataArea({ openHiddenPage: host.openHiddenPage, log }),
     createGlobalShortcutArea({ shortcuts: host.shortcuts, store, log, toggleWindow: () => void window.toggle() }),
   ]
   for (const area of areas)
@@ -88,7 +94,7 @@ async function start() {
   }
   function restart() {
     // The script that started us does it again in the same terminal, with the same key.
-    if (process.send)
+    if (process.send && !isServedByDevServer)
       process.send({ key: pages.key })
     else
       host.relaunchAfterExit()
@@ -111,8 +117,7 @@ async function start() {
     await window.open()
   else
     console.log(`ZideZarezi is ready at ${addressWithKey}`)
-  for (const { status, reason } of await Promise.allSettled(areas.map(async area => area.init?.())) as PromiseRejectedResult[])
-    status === 'rejected' && log.error('A part of the program could not start:', reason)
+  await initAreas(areas, log)
 }
 
 start().catch((error: Error) => {

@@ -58,15 +58,26 @@ export function buildPages() {
 
 const running = new Set()
 
+/** The process that started us, looking past the shell that some systems put in between. */
+function findNpm() {
+  try {
+    const [, name, parent] = /\((.*)\) \S (\d+)/.exec(readFileSync(`/proc/${process.ppid}/stat`, 'utf8'))
+    return name.startsWith('npm') ? process.ppid : Number(parent)
+  }
+  catch {
+    return process.ppid
+  }
+}
+
 /** What ends this process ends its children, in order. */
 function passOnEnd() {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
     process.on(signal, () => running.forEach(child => child.kill(signal)))
 
-  // When npm alone is killed, nobody tells us: we only get another parent.
-  const { ppid } = process
+  // When npm alone is killed, nobody tells us.
+  const npm = findNpm()
   if (process.env.npm_lifecycle_event && !isWindows)
-    setInterval(() => process.ppid === ppid || running.forEach(child => child.kill('SIGTERM')), 1000).unref()
+    setInterval(() => findNpm() === npm || running.forEach(child => child.kill('SIGTERM')), 1000).unref()
 }
 
 /** Runs a command of ours in the project's folder; it gets the signals that end this process. */

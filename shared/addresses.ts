@@ -15,6 +15,14 @@ const addresses = {
   halyx: 'https://halyx.zidezarezi.example',
   /** The program in a browser. */
   webApp: 'https://app.zidezarezi.example',
+  /** Videos with their transcripts. */
+  youTube: 'https://www.youtube.com',
+  youTubePictures: 'https://i.ytimg.com',
+  /** Search engines whose result pages are read, below /search. */
+  googleSearch: 'https://www.google.com',
+  braveSearch: 'https://search.brave.com',
+  ecosiaSearch: 'https://www.ecosia.org',
+  braveSearchApi: 'https://api.search.brave.com',
 }
 
 export type AddressName = keyof typeof addresses

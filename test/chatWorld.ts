@@ -11,7 +11,7 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { openTestWorkspaceDb } from './testWorkspaceDb.ts'
 import { startOpenAICompatible } from './world/openaiCompatible.ts'
 
-const MODELS = { 'm-ok': {}, 'm-reason': { thinking: true }, 'm-slow': {}, 'm-error': {} }
+const MODELS = { 'm-ok': {}, 'm-tool': { tools: true }, 'm-reason': { thinking: true }, 'm-slow': {}, 'm-error': {} }
 
 type Split = ReturnType<typeof useSplitSending>
 

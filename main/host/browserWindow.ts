@@ -86,6 +86,8 @@ export async function openBrowserWindow({ window: options, ...surroundings }: Br
       throw new Error(`The window cannot load ${options.address}: ${errorText}`)
     // Else "back" would lead to the empty page that the browser began with.
     await hasArrived
+    // The page's new process takes over a moment later; once it answers, it has.
+    await session.send('Runtime.evaluate', { expression: '0' })
     await session.send('Page.resetNavigationHistory')
     if (options.isAlwaysOnTop)
       await setAlwaysOnTop(true)

@@ -124,6 +124,17 @@ export async function createHost({ log, ...surroundings }: HostOptions): Promise
       const { createHiddenPage } = await import('./hiddenPage.ts')
       return createHiddenPage(options, { openPage, canShow: () => window?.isOpen() ?? false })
     },
+    screens: {
+      sources: async kind => hasDisplay ? (await import('./screenCapture.ts')).listCaptureSources(kind) : [],
+      access: async () => (await import('./screenCapture.ts')).readScreenAccess(),
+      openAccessSettings: async () => (await import('./screenCapture.ts')).openScreenAccessSettings(),
+      async chooseRegion(image) {
+        if (!window?.isOpen())
+          throw new Error('There is no window from which a region could be chosen.')
+        const { showRegionPage } = await import('./regionPage.ts')
+        return showRegionPage(await window.openPage({ isHidden: false, width: 800, height: 600 }), image)
+      },
+    },
     relaunchAfterExit: () => relaunchAfterExit(),
     async stop() {
       await Promise.all([window?.close(), closeInvisibleBrowser(), shortcuts.unregisterAll()])

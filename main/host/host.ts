@@ -26,6 +26,7 @@ export interface Host {
   openPath: (path: string) => Promise<string>
   revealPath: (path: string) => Promise<void>
   openHiddenPage: (options: HiddenPageOptions) => Promise<HiddenPage>
+  screens: ScreenCapture
   /** Starts the program again once this process has ended. */
   relaunchAfterExit: () => void
   stop: () => Promise<void>
@@ -118,4 +119,26 @@ export interface HiddenPage {
   /** Opens the same address in a window, for a challenge that a person must answer. */
   show: () => Promise<void>
   close: () => Promise<void>
+}
+
+/** What macOS lets us see of other programs. */
+export type ScreenAccess = 'granted' | 'denied' | 'not-determined' | 'unknown'
+
+export interface ScreenImage {
+  width: number
+  height: number
+  toPng: () => Promise<Uint8Array>
+  toJpeg: () => Promise<Uint8Array>
+  crop: (part: Rectangle) => Promise<ScreenImage>
+}
+
+export interface CaptureSource { id: string, label: string, isPrimary: boolean, capture: () => Promise<ScreenImage> }
+
+export interface ScreenCapture {
+  sources: (kind: 'screen' | 'window') => Promise<CaptureSource[]>
+  /** Nothing on systems that ask nobody. */
+  access: () => Promise<ScreenAccess | undefined>
+  openAccessSettings: () => Promise<void>
+  /** The part of the picture that the user draws on it; nothing when they give up. */
+  chooseRegion: (image: ScreenImage) => Promise<Rectangle | undefined>
 }

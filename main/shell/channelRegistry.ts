@@ -38,6 +38,8 @@ export interface DesktopArea {
   unregister: (channels: ChannelRegistry) => void
   /** Runs once the window is open. */
   init?: () => Promise<void>
+  /** Closes what the area holds in a workspace's folder, which is about to be renamed, moved or deleted. */
+  releaseWorkspace?: (slug: string) => Promise<void>
   /** Ends what the area started; a failure does not hold up the quit. */
   stop?: () => Promise<void>
 }
@@ -57,6 +59,11 @@ export function handleAll(channels: ChannelRegistry, handlers: RequestHandlers) 
 export function removeAll(channels: ChannelRegistry, handlers: RequestHandlers) {
   for (const channel of Object.keys(handlers))
     channels.removeHandler(channel as RequestChannel)
+}
+
+/** An area that cannot start takes nothing else with it. */
+export async function initAreas(areas: Pick<DesktopArea, 'init'>[], log: { error: (...details: unknown[]) => void }): Promise<void> {
+  await Promise.all(areas.map(area => area.init?.().catch(error => log.error('A part of the program could not start:', error))))
 }
 
 export function createChannelRegistry(): ChannelRegistry & ChannelRouter {

@@ -11,11 +11,13 @@ import { validateCustomParentPath } from './workspaceLocations.ts'
 interface RelocationOptions {
   locations: WorkspaceLocations
   databases: Databases
+  /** Ends all that is open in a workspace's folder. */
+  closeWorkspace: (slug: string) => Promise<void>
   log: { warn: (...args: unknown[]) => void }
 }
 
 /** Moves a workspace's folder: copy beside the target, verify, rename, record, and only then remove the old one. */
-export function createRelocation({ locations, databases, log }: RelocationOptions) {
+export function createRelocation({ locations, databases, closeWorkspace, log }: RelocationOptions) {
   async function relocateWorkspace({ slug: slugArgument, parentPath }: { slug: string, parentPath: string }): Promise<WorkspaceLocationInfo> {
     const slug = normalizeWorkspaceSlug(slugArgument)
     return locations.withLock([slug], async () => {
@@ -31,7 +33,7 @@ export function createRelocation({ locations, databases, log }: RelocationOption
         throw new Error(`Workspace destination already exists: ${destination}`)
       await mkdir(parent, { recursive: true })
       await access(parent, constants.R_OK | constants.W_OK)
-      await databases.closeBelow(`workspaces/${slug}`)
+      await closeWorkspace(slug)
 
       await removeUnfinished(parent, slug)
       const staging = unfinishedPath(parent, slug)

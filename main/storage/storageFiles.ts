@@ -11,6 +11,8 @@ interface StorageFilesOptions {
   storageRoot: string
   locations: WorkspaceLocations
   databases: Databases
+  /** Ends all that is open in a workspace's folder. */
+  closeWorkspace: (slug: string) => Promise<void>
   resolvePath: ResolveStoragePath
   log: { error: (...args: unknown[]) => void }
   platform?: NodeJS.Platform
@@ -19,7 +21,7 @@ interface StorageFilesOptions {
 export const DATABASE_FILE_NAME = 'vorn.cloud.db'
 
 /** The files below the storage root and in the workspaces' folders, by their logical paths. */
-export function createStorageFiles({ storageRoot, locations, databases, resolvePath, log, platform = process.platform }: StorageFilesOptions) {
+export function createStorageFiles({ storageRoot, locations, databases, closeWorkspace, resolvePath, log, platform = process.platform }: StorageFilesOptions) {
   const displayName = (name: string) => platform === 'win32' ? decodeWindowsPathSegment(name) : name
 
   async function exists(path: string): Promise<boolean> {
@@ -83,6 +85,8 @@ export function createStorageFiles({ storageRoot, locations, databases, resolveP
   async function removeAllWorkspaces(): Promise<void> {
     if (locations.isAnyLocked())
       throw new Error('A workspace storage operation is already in progress')
+    const workspaces = (await list('workspaces')).filter(({ kind }) => kind === 'directory')
+    await Promise.all(workspaces.map(({ name }) => closeWorkspace(name)))
     await databases.closeBelow('workspaces')
     const folders = locations.customFolders().map(({ folder }) => folder)
     // An unplugged disk must refuse the whole deletion, not leave half of it done.
@@ -100,7 +104,7 @@ export function createStorageFiles({ storageRoot, locations, databases, resolveP
     // Its data would come back with their disk, in no list and in the way of a new workspace.
     if (locations.isCustom(slug))
       locations.assertAvailable(slug)
-    await databases.closeBelow(`workspaces/${slug}`)
+    await closeWorkspace(slug)
     // A folder of the user's own choice is only deleted when it is a workspace's.
     if (!locations.isCustom(slug) || await holdsWorkspace(folder))
       await removeTarget(folder, recursive)
@@ -126,7 +130,7 @@ export function createStorageFiles({ storageRoot, locations, databases, resolveP
       const from = locations.folderOf(slug)
       const customParent = locations.isCustom(slug) ? locations.parentOf(slug) : undefined
       const to = join(customParent ?? locations.parentOf(newSlug), newSlug)
-      await databases.closeBelow(`workspaces/${slug}`)
+      await closeWorkspace(slug)
       await mkdir(dirname(to), { recursive: true })
       await rename(from, to)
       if (!customParent)

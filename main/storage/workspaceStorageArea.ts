@@ -13,6 +13,8 @@ import { createWorkspaceLocations } from './workspaceLocations.ts'
 interface WorkspaceStorageOptions {
   userDataPath: string
   log: ThreadLog
+  /** How the other areas let go of a workspace's folder. */
+  releases?: () => ((slug: string) => Promise<void>)[]
 }
 
 type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...args: Parameters<WorkspaceStorageRequests[C]>) => ReturnType<WorkspaceStorageRequests[C]> | Promise<ReturnType<WorkspaceStorageRequests[C]>> }
@@ -20,13 +22,20 @@ type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...arg
 const done = { success: true } as const
 
 /** The workspaces' folders and databases, served to the page. */
-export function createWorkspaceStorageArea({ userDataPath, log }: WorkspaceStorageOptions): DesktopArea {
+export function createWorkspaceStorageArea({ userDataPath, log, releases = () => [] }: WorkspaceStorageOptions): DesktopArea {
   const storageRoot = join(userDataPath, 'data')
   const locations = createWorkspaceLocations({ storageRoot, log })
   const resolvePath = createStoragePathResolver({ storageRoot, locations })
   const databases = createDatabases({ resolvePath, assertAvailable: locations.assertAvailable, log })
-  const files = createStorageFiles({ storageRoot, locations, databases, resolvePath, log })
-  const { relocateWorkspace, removeLeftovers } = createRelocation({ locations, databases, log })
+
+  /** Nobody may write into a folder that is on its way. Who fails to let go does not hold up the others. */
+  async function closeWorkspace(slug: string): Promise<void> {
+    await Promise.all(releases().map(release => release(slug).catch(error => log.warn(`Something still holds the workspace "${slug}":`, error))))
+    await databases.closeBelow(`workspaces/${slug}`)
+  }
+
+  const files = createStorageFiles({ storageRoot, locations, databases, closeWorkspace, resolvePath, log })
+  const { relocateWorkspace, removeLeftovers } = createRelocation({ locations, databases, closeWorkspace, log })
 
   const handlers: Handlers = {
     'workspaceStorage:dbQuery': (caller, { dbPath, ...statement }) => databases.query(caller, ensureRelativeStoragePath(dbPath), statement),

@@ -1,16 +1,19 @@
+import type { CaptureRequests } from './capture.ts'
 import type { MenuEvents, MenuRequests } from './menu.ts'
 import type { NetworkEvents, NetworkMessages, NetworkRequests } from './network.ts'
 import type { PairingRequests } from './pairing.ts'
+import type { ReadingMessages, ReadingRequests } from './reading.ts'
 import type { ShellEvents, ShellMessages, ShellRequests } from './shell.ts'
 import type { SignInEvents, SignInRequests } from './signIn.ts'
 import type { SystemMessages, SystemRequests } from './systemInfo.ts'
+import type { WebdataMessages, WebdataRequests } from './webdata.ts'
 import type { WorkspaceStorageRequests } from './workspaceStorage.ts'
 
 /** Channels that answer: name → the handler's signature, as the page sees it. */
-export interface Requests extends ShellRequests, MenuRequests, NetworkRequests, PairingRequests, SignInRequests, SystemRequests, WorkspaceStorageRequests {}
+export interface Requests extends ShellRequests, CaptureRequests, MenuRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SystemRequests, WebdataRequests, WorkspaceStorageRequests {}
 
 /** One-way messages from the page: name → the listener's signature. */
-export interface Messages extends ShellMessages, NetworkMessages, SystemMessages {}
+export interface Messages extends ShellMessages, NetworkMessages, ReadingMessages, SystemMessages, WebdataMessages {}
 
 /** Events from the desktop process: name → payload. */
 export interface Events extends ShellEvents, MenuEvents, NetworkEvents, SignInEvents {}

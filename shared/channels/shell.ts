@@ -60,6 +60,8 @@ export interface ShellEvents {
   [ACTIVE_PAGE_CHANNELS.LOST]: undefined
   /** The system could not open a link of the page. */
   linkNotOpened: { address: string }
+  /** The system has no file manager that could show it. */
+  pathNotShown: { path: string }
   spellcheckSettingChanged: { enabled: boolean }
   /** The page's own side of the bridge raises it when the desktop process goes and comes back. */
   desktopConnectionChanged: {

@@ -71,7 +71,7 @@ it('brings the sidebar back after focus mode, also after a restart in it', async
     await page.getByRole('main').waitFor()
   }
   // Out of focus mode into zen mode, and out of that.
-  await page.keyboard.press('Control+Shift+z')
+  await page.keyboard.press('Control+Shift+d')
   await page.getByRole('button', { name: 'Exit Zen' }).click()
   await sidebar().waitFor()
 })

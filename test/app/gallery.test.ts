@@ -49,10 +49,21 @@ describe('overlays', () => {
     await page.click('[data-test=clear]')
     await page.keyboard.up('Shift')
     const accept = page.getByRole('dialog').getByRole('button', { name: 'Clear' })
-    expect(await accept.isDisabled()).toBe(true)
+    await accept.click()
+    await page.getByText('Invalid confirmation').last().waitFor()
+    expect(await outcome.textContent()).toBe('Deleted')
     await page.getByRole('textbox', { name: 'CLEAR' }).fill('CLEAR')
     await accept.click()
     await expect.poll(() => outcome.textContent()).toBe('Cleared')
+  })
+
+  it('lie on top when they open last, wherever they are mounted', async () => {
+    const page = await gallery.openPage('overlays')
+    await page.click('[data-test=drawer]')
+    await page.getByRole('dialog', { name: 'Edit Model Provider' }).waitFor()
+    await page.keyboard.press('Control+/')
+    await page.getByRole('dialog', { name: 'Keyboard Shortcuts' }).getByText('Toggle Sidebar').click()
+    await expect.poll(() => page.getByRole('dialog').count()).toBe(1)
   })
 
   it('hand the text of the large editor back when Escape closes it', async () => {
@@ -89,11 +100,27 @@ describe('menus', () => {
     await row.hover()
     await page.keyboard.press('F2')
     expect(await action.textContent()).toBe('Edit preset')
+    await page.keyboard.press('ArrowRight')
+    await page.keyboard.press('ArrowRight')
+    await page.keyboard.press('Enter')
+    expect(await action.textContent()).toBe('Delete preset')
     expect(await page.getByRole('menu').count()).toBe(1)
   })
 })
 
 describe('pop-ups', () => {
+  it('travel to the next button that opens them, and leave when something else is pressed', async () => {
+    const page = await gallery.openPage('menus')
+    const popup = page.getByRole('dialog', { name: 'Traveller' })
+    await page.getByRole('button', { name: 'here', exact: true }).click()
+    await popup.evaluate(element => Object.assign(element, { isSame: true }))
+    await page.getByRole('button', { name: 'there', exact: true }).click()
+    await popup.getByText('Stands there.').waitFor()
+    expect(await popup.evaluate(element => 'isSame' in element)).toBe(true)
+    await page.getByRole('button', { name: 'Conversation' }).click()
+    await expect.poll(() => popup.count()).toBe(0)
+  })
+
   it('shown by hovering stay while the pointer is over them', async () => {
     const page = await gallery.openPage('menus')
     const card = page.getByRole('dialog', { name: 'Card' })
@@ -119,6 +146,15 @@ describe('the tree', () => {
     await expect.poll(() => page.getByRole('treeitem').count()).toBe(11)
   })
 
+  it('does not drag a row by one of its buttons', async () => {
+    const page = await gallery.openPage('tree')
+    await page.getByRole('tree').evaluate(tree => tree.scrollTo(0, 90 * 40))
+    await page.hover('text="Prompt 1.96"')
+    await page.dragAndDrop('[data-node-key=f0-95] button', 'text="Folder 2"')
+    await page.mouse.move(5, 5)
+    await expect.poll(() => page.textContent('[data-node-key=f1]')).toContain('99')
+  })
+
   it('moves a selection into a folder', async () => {
     const page = await gallery.openPage('tree')
     await page.getByRole('tree').evaluate(tree => tree.scrollTo(0, 90 * 40))
@@ -126,5 +162,43 @@ describe('the tree', () => {
     await page.click('text="Prompt 1.97"', { modifiers: ['Shift'] })
     await page.dragAndDrop('text="Prompt 1.96"', 'text="Folder 2"')
     await expect.poll(() => page.textContent('[data-node-key=f1]')).toContain('102')
+  })
+})
+
+describe('studios', () => {
+  it('open one item, but none while several are selected', async () => {
+    const page = await gallery.openPage('studio')
+    const opened = page.locator('[data-test=opened]')
+    await page.click('text="Operations"')
+    await page.getByRole('treeitem', { name: 'Careful editor' }).click()
+    await expect.poll(() => opened.textContent()).toBe('Careful editor')
+    await page.getByRole('treeitem').nth(2).click({ modifiers: ['Control'] })
+    await page.getByText('2 selected').waitFor()
+    expect(await opened.textContent()).toBe('Careful editor')
+  })
+
+  it('keep what is typed in the side panel when the window becomes narrow; Escape leaves the field, then the panel', async () => {
+    const page = await gallery.openPage('studio')
+    const panel = page.getByLabel('AI Assistant', { exact: true })
+    await page.getByRole('button', { name: 'Instructions' }).click()
+    await page.getByRole('textbox', { name: 'Instructions' }).fill('Keep it short')
+    await page.setViewportSize({ width: 700, height: 900 })
+    expect(await page.getByRole('dialog').getByRole('textbox', { name: 'Instructions' }).inputValue()).toBe('Keep it short')
+    await page.getByRole('textbox', { name: 'Instructions' }).focus()
+    await page.keyboard.press('Escape')
+    expect(await panel.count()).toBe(1)
+    await page.keyboard.press('Escape')
+    await expect.poll(() => panel.count()).toBe(0)
+    await page.setViewportSize({ width: 1280, height: 900 })
+  })
+
+  it('pick from a list without leaving its search field', async () => {
+    const page = await gallery.openPage('picking')
+    await page.click('[data-test=picker]')
+    await page.keyboard.type('e')
+    await page.keyboard.press('ArrowDown')
+    await page.keyboard.press('Enter')
+    await expect.poll(() => page.textContent('[data-test=saved]')).toBe('Source checker')
+    await expect.poll(() => focusedText(page)).toBe('Persona')
   })
 })

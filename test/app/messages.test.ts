@@ -9,7 +9,11 @@ beforeAll(async () => {
   ({ page, close } = await openMessagesPage())
   page.setDefaultTimeout(15_000)
 })
-beforeEach(() => page.reload().then(() => page.waitForFunction(() => 'showMessages' in globalThis)))
+const reload = () => page.reload().then(() => page.waitForFunction(() => 'showMessages' in globalThis))
+beforeEach(async () => {
+  await reload()
+  await page.evaluate(() => localStorage.clear())
+})
 afterAll(() => close?.())
 
 const text = (text: string) => [{ type: 'text' as const, text }]
@@ -69,11 +73,10 @@ describe('words that are markup', () => {
   it('stay words in every hint and card', async () => {
     const markup = '<img src=x onerror="globalThis.isMarkupRun = true">'
     await show({ id: 'u', visibility: 'hidden', content: text(markup), children: [
-      reply('a', `Said.[1]\n\n\`\`\`${markup.replaceAll(' ', '/')}\ncode\n\`\`\``, { extras: { sources: [{ url: 'https://x.invalid', siteName: markup, title: markup, snippet: markup }] } }),
+      reply('a', 'Said.[1]', { extras: { sources: [{ url: 'https://x.invalid', siteName: markup, title: markup, snippet: markup }] }, children: [{ id: 'p', content: text(`\`\`\`${markup.replaceAll(' ', '/')}\ncode\n\`\`\``) }] }),
     ] })
-    await page.getByRole('button', { name: 'Toggle code visibility' }).click()
     for (const selector of ['.vorn-code-collapsed-button', '.border-dashed', '.source-citation']) {
-      await message('a').locator(selector).hover()
+      await page.locator(selector).hover()
       await expect.poll(() => page.locator('[role=tooltip], [role=dialog]').textContent()).toContain('onerror')
     }
     expect(await page.evaluate(() => 'isMarkupRun' in globalThis)).toBe(false)
@@ -101,6 +104,20 @@ describe('editing', () => {
     await page.getByRole('button', { name: 'Save as Branch' }).click()
     await page.getByText('The branch was refused', { exact: true }).waitFor()
     expect(await page.inputValue('textarea')).toBe('Hello')
+  })
+
+  it('loses nothing to a reload or to Escape', async () => {
+    await show({ id: 'u', content: text('Hi') })
+    await message('u').locator('.prose').click({ modifiers: ['Control', 'Alt'] })
+    await page.fill('textarea', 'Hello')
+    await reload()
+    await show({ id: 'u', content: text('Hi') })
+    await page.locator('textarea').press('Escape')
+    await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
+    expect(await page.inputValue('textarea')).toBe('Hello')
+    await page.locator('textarea').press('Escape')
+    await page.getByRole('dialog').getByRole('button', { name: 'Discard' }).click()
+    await message('u').getByText('Hi').waitFor()
   })
 })
 

@@ -20,8 +20,6 @@ beforeAll(async () => {
     await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'error' })
   browser = await chromium.launch({ executablePath: findBrowser() })
 })
-afterAll(() => browser?.close())
-
 beforeEach(async () => {
   home = await makeHome()
 })
@@ -32,6 +30,7 @@ afterEach(async () => {
   }
   await home.remove()
 })
+afterAll(() => browser?.close())
 
 function start(script?: string) {
   const program = spawnProgram({ home: home.home, script })

@@ -9,7 +9,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { makeBridgeScript } from '#main/shell/bridgeScript.ts'
 import { key, startBridge } from './bridgeClient.ts'
 
-const flags = { isLin: true } as DesktopFlags
+const flags = { isLin: true, isPackaged: true } as DesktopFlags
 const echo = 'test:echo' as RequestChannel
 
 let browser: Browser
@@ -103,6 +103,18 @@ it('sends links that want a window of their own to the system\'s browser', async
   await page.evaluate(() => [window.open('http://outside.example/b'), window.open('file:///etc/passwd'), window.open('/c/t/1')])
   await vi.waitFor(() => expect(opened).toEqual(['https://outside.example/a?b=1', 'http://outside.example/b']))
   expect(page.context().pages()).toHaveLength(1)
+})
+
+it('leaves no key of the browser that would close or reload the program', async () => {
+  await openOwnWindow()
+  await page.evaluate(() => {
+    const free: string[] = (globalThis as any).free = []
+    // Behind the bridge's own listener.
+    window.addEventListener('keydown', event => event.defaultPrevented || free.push(event.key))
+  })
+  for (const key of ['Control+w', 'F5', 'Control+Shift+R', 'F1', 'a', 'Control+Shift+W'])
+    await page.keyboard.press(key)
+  expect(await page.evaluate('free.filter(key => !["Control", "Shift"].includes(key))')).toEqual(['a', 'W'])
 })
 
 it('calls a listener once, in the order of the last subscription', async () => {

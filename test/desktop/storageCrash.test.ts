@@ -28,10 +28,12 @@ async function start<T>(userDataPath: string, work: (query: (sql: string) => Pro
 
 /** Answers how many rounds the process had reported when it was killed. */
 async function killDuring(job: string, userDataPath: string, delay: number): Promise<number> {
-  const child = spawn(process.execPath, [join(import.meta.dirname, 'storageProcess.ts'), userDataPath, job, join(userDataPath, 'elsewhere')], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const child = spawn(process.execPath, [join(import.meta.dirname, 'storageProcess.ts'), userDataPath, job, join(userDataPath, 'elsewhere')], { stdio: ['ignore', 'pipe', 'pipe'] })
   let output = ''
+  let errors = ''
+  child.stderr.on('data', text => errors += text)
   child.stdout.setEncoding('utf8').on('data', text => output += text)
-  await once(child.stdout, 'data')
+  await Promise.race([once(child.stdout, 'data'), once(child, 'close').then(() => { throw new Error(errors) })])
   await sleep(delay)
   child.kill('SIGKILL')
   await once(child, 'close')

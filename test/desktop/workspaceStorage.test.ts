@@ -14,10 +14,10 @@ let userDataPath: string
 let callFrom: ReturnType<typeof openStorage>
 let call: ReturnType<typeof callFrom>
 
-function openStorage(userDataPath: string) {
+function openStorage(userDataPath: string, releases?: () => ((slug: string) => Promise<void>)[]) {
   const channels = createChannelRegistry()
   const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
-  createWorkspaceStorageArea({ userDataPath, log }).register(channels)
+  createWorkspaceStorageArea({ userDataPath, log, releases }).register(channels)
   return (page: Caller) => async (action: string, request: unknown): Promise<any> => channels.answer(page, `workspaceStorage:${action}`, [request])
 }
 
@@ -236,5 +236,19 @@ describe('a workspace in a folder of its own', () => {
     await call('fileDelete', { path: 'workspaces', recursive: true })
     expect(existsSync(join(parentPath, 'other/private.txt'))).toBe(true)
     expect(existsSync(join(userDataPath, 'data/workspaces'))).toBe(false)
+  })
+
+  it('tells the other areas before a folder is renamed, moved or deleted, and goes on when one of them fails', async () => {
+    const released: string[] = []
+    const folderOf = (slug: string) => [join(userDataPath, 'data/workspaces'), join(userDataPath, 'elsewhere')].map(parent => join(parent, slug)).find(existsSync)
+    const release = async (slug: string) => void released.push(`${slug} ${folderOf(slug) ? 'lies there' : 'is gone'}`)
+    call = openStorage(userDataPath, () => [async () => Promise.reject(new Error('busy')), release])(silentPage())
+    await query('CREATE TABLE a(x)')
+    await call('pathMove', { sourcePath: 'workspaces/t1', destinationPath: 'workspaces/t2' })
+    await call('relocate', { slug: 't2', parentPath: join(userDataPath, 'elsewhere') })
+    await call('fileDelete', { path: 'workspaces/t2', recursive: true })
+    await call('dirCreate', { path: 'workspaces/t3' })
+    await call('fileDelete', { path: 'workspaces', recursive: true })
+    expect(released).toEqual(['t1 lies there', 't2 lies there', 't2 lies there', 't3 lies there'])
   })
 })

@@ -56,9 +56,9 @@ export async function* speak(request: ReplyRequest): AsyncGenerator<ReplyPiece> 
   for (const [index, piece] of pieces.entries()) {
     yield piece
     // Timers are coarse: what is due by now comes at once.
-    const due = start + (index + 1) * pauseMs
-    if (due > performance.now() + 1)
-      await wait(due - performance.now())
+    const pause = start + (index + 1) * pauseMs - performance.now()
+    if (pause > 1)
+      await wait(pause)
   }
 }
 

@@ -6,6 +6,9 @@ import { startOllama } from './ollama.ts'
 import { startOpenAICompatible } from './openaiCompatible.ts'
 import { startOpenAIResponses } from './openaiResponses.ts'
 import { startOpenRouter } from './openRouter.ts'
+import { startResultPages } from './resultPages.ts'
+import { startWebPages } from './webPages.ts'
+import { startYouTube } from './youTube.ts'
 
 /** Starts every stand-in by hand, so that the program can be tried without an account. */
 const standIns = {
@@ -17,6 +20,11 @@ const standIns = {
   'Ollama (address)': startOllama({ port: 18085 }),
   'LM Studio (address + /api/v1)': startLmStudio({ port: 18086 }),
   'OpenRouter (address + /api/v1)': startOpenRouter({ port: 18087 }),
+  'Videos (ZIDEZAREZI_ADDRESS_YOU_TUBE)': startYouTube({ port: 18088 }),
+  'Google result pages (ZIDEZAREZI_ADDRESS_GOOGLE_SEARCH)': startResultPages('google', { port: 18089 }),
+  'Brave result pages (ZIDEZAREZI_ADDRESS_BRAVE_SEARCH)': startResultPages('brave', { port: 18090 }),
+  'Ecosia result pages (ZIDEZAREZI_ADDRESS_ECOSIA_SEARCH)': startResultPages('ecosia', { port: 18091 }),
+  'Web pages (address + /diet/article)': startWebPages({ port: 18092 }),
 }
 
 for (const [name, starting] of Object.entries(standIns)) {

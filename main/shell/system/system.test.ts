@@ -3,7 +3,8 @@ import { once } from 'node:events'
 import { chmodSync, copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { gzipSync } from 'node:zlib'
 import { afterAll, describe, expect, it, vi } from 'vitest'
 import { createSecureStore } from '../secrets/secureStore.ts'
 import { fullCommandFinder } from './commandPaths.ts'
@@ -67,7 +68,16 @@ it('lists the graphics processors that can run models', () => {
 })
 
 describe('downloads', () => {
+  let version = '"1"'
   const server = createServer((request, response) => {
+    if (request.url === '/large') {
+      const isContinued = request.headers.range === 'bytes=4-' && request.headers['if-range'] === version
+      if (isContinued)
+        return void response.writeHead(206, { 'Content-Length': 4 }).end('REST')
+      return void response.writeHead(200, { 'Content-Length': 8, 'ETag': version }).write('half', () => request.headers.range ? response.end('rest') : response.flushHeaders())
+    }
+    if (request.url === '/packed.tgz')
+      return void response.writeHead(200, { 'Content-Encoding': 'gzip' }).end(gzipSync('text'))
     const hops = Number(request.url!.slice(1))
     if (hops > 0)
       response.writeHead(302, { Location: `/${hops - 1}` }).end()
@@ -76,7 +86,10 @@ describe('downloads', () => {
     else
       response.writeHead(200, { 'Content-Length': 9 }).write('half', () => response.destroy())
   }).listen(0, '127.0.0.1')
-  afterAll(() => server.close())
+  afterAll(() => {
+    server.closeAllConnections()
+    server.close()
+  })
   const address = (path: string) => `http://127.0.0.1:${(server.address() as { port: number }).port}/${path}`
   const downloadFile = createDownloads({ log })
 
@@ -91,6 +104,29 @@ describe('downloads', () => {
     const target = join(folder, 'broken', 'file')
     await expect(downloadFile(address('-1'), target)).rejects.toThrow()
     expect(readdirSync(join(folder, 'broken'))).toEqual([])
+  })
+
+  it('saves an archive as it is, whatever the server calls it', async () => {
+    const target = join(folder, 'packed.tgz')
+    await downloadFile(address('packed.tgz'), target)
+    expect(readFileSync(target)).toEqual(gzipSync('text'))
+  })
+
+  it.each([
+    ['goes on where it was stopped', '"1"', 'halfREST'],
+    ['begins anew when the file has changed meanwhile', '"2"', 'halfrest'],
+  ])('%s', async (_, nextVersion, expected) => {
+    const target = join(folder, 'resumed', nextVersion, 'file')
+    const controller = new AbortController()
+    version = '"1"'
+    const stopped = downloadFile(address('large'), target, { isResumable: true, signal: controller.signal }).catch((error: Error) => error.name)
+    await vi.waitFor(() => expect(statSync(`${target}.part`).size).toBe(4))
+    controller.abort()
+    expect(await stopped).toBe('AbortError')
+    version = nextVersion
+    await downloadFile(address('large'), target, { isResumable: true })
+    expect(readFileSync(target, 'utf8')).toBe(expected)
+    expect(readdirSync(dirname(target))).toEqual(['file'])
   })
 
   it('reports each whole percent, and fractions only now and then', () => {

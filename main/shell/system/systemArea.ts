@@ -1,5 +1,5 @@
 import type { Host } from '#main/host/host.ts'
-import type { DesktopArea, RequestHandlers } from '../channelRegistry.ts'
+import type { DesktopArea, NotifyToWindow, RequestHandlers } from '../channelRegistry.ts'
 import type { DesktopLogger } from '../log/desktopLogger.ts'
 import { freemem } from 'node:os'
 import { SYSTEM_INFO_IPC_CHANNELS } from '#shared/channels/systemInfo.ts'
@@ -10,7 +10,13 @@ import { showInNativeFileManager } from './fileManager.ts'
 import { getSystemInfo } from './systemInfo.ts'
 
 /** The machine, its files and dialogs, and the program's log. */
-export function createSystemArea({ host, log }: { host: Host, log: DesktopLogger }): DesktopArea {
+export function createSystemArea({ host, log, notifyToWindow }: { host: Host, log: DesktopLogger, notifyToWindow: NotifyToWindow }): DesktopArea {
+  async function showPath(path: string): Promise<void> {
+    const { success } = await showInNativeFileManager(path, { host, log })
+    if (!success)
+      notifyToWindow('pathNotShown', { path })
+  }
+
   const handlers: RequestHandlers = {
     openDialog: (method, options = {}) => {
       if (method !== 'showOpenDialog')
@@ -25,7 +31,7 @@ export function createSystemArea({ host, log }: { host: Host, log: DesktopLogger
   return {
     register(channels) {
       handleAll(channels, handlers)
-      channels.listen('showInNativeFileManager', path => void showInNativeFileManager(path, { host, log }))
+      channels.listen('showInNativeFileManager', path => void showPath(path))
     },
     unregister(channels) {
       removeAll(channels, handlers)

@@ -3,11 +3,13 @@ import type { ActiveLineagePath, MessageNode } from '#ui/chat/tree/messageNode.t
 import UApp from '@nuxt/ui/components/App.vue'
 import { useToast } from '@nuxt/ui/composables'
 import ui from '@nuxt/ui/vue-plugin'
+import { until } from '@vueuse/core'
 import { createPinia } from 'pinia'
-import { createApp, h, provide } from 'vue'
+import { createApp, effectScope, h, provide } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { scrollToMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
 import MessageView from '#ui/chat/messages/MessageView.vue'
+import { useChatSearch } from '#ui/chat/search/useChatSearch.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
@@ -65,9 +67,20 @@ createApp(() => h(UApp, () => h(List))).use(createPinia()).use(i18n).use(ui).use
 
 const tree = useMessageTree(SPLIT)
 
-function toNode(message: SampleMessage, branchParentId: string): MessageNode {
-  const children = (message.children ?? []).map(child => toNode(child, message.id))
-  return { ...tree.getSystemMessageNode({}), role: 'user', branchParentId, ...message, children, isLeaf: children.length === 0 }
+/** Not by calling itself: conversations are thousands of messages deep. */
+function toNode(first: SampleMessage, parentId: string): MessageNode {
+  const create = ({ children = [], ...message }: SampleMessage, branchParentId: string): MessageNode =>
+    ({ ...tree.getSystemMessageNode({}), role: 'user', branchParentId, ...message, children: [], isLeaf: children.length === 0 })
+  const root = create(first, parentId)
+  const open = [{ message: first, node: root }]
+  for (let next = open.pop(); next; next = open.pop()) {
+    for (const child of next.message.children ?? []) {
+      const node = create(child, next.node.id)
+      next.node.children.push(node)
+      open.push({ message: child, node })
+    }
+  }
+  return root
 }
 
 const page = {
@@ -78,6 +91,17 @@ const page = {
     root.children = first.map(message => toNode(message, root.id))
     useKeyedState<ActiveLineagePath | null>(`activeLineagePath-${SPLIT}`, () => null).value = path
     useKeyedState<MessageNode | null>(`messageTree-${SPLIT}`, () => null).value = root
+  },
+  /** Milliseconds until all messages were searched. */
+  async countMatches(word: string): Promise<number> {
+    const scope = effectScope()
+    const { query, matches } = scope.run(() => useChatSearch(() => activeDescendants(tree.messageTree.value!, tree.activeLineagePath.value)))!
+    const start = performance.now()
+    query.value = word
+    await until(matches).changed()
+    const time = performance.now() - start
+    scope.stop()
+    return time
   },
   changeMessage: (id: string, changes: Partial<MessageNode>) => void Object.assign(tree.findNodeInTree(id)!, changes),
 }

@@ -1,0 +1,54 @@
+import type { WebContentInfo } from '#shared/web/webContent.ts'
+import type { DefuddleFetchOptions } from './extractionOptions.ts'
+import { Defuddle } from 'defuddle/node'
+import { toHtml } from 'hast-util-to-html'
+import { parseHTML } from 'linkedom'
+import rehypeParse from 'rehype-parse'
+import Turndown from 'turndown'
+import { unified } from 'unified'
+import { collectContentLinks, resolveDocumentThumbnailUrl, resolveSocialMetadata } from './pageMetadata.ts'
+import { decodePage, kindOfPage } from './pageText.ts'
+
+export interface LoadedPage {
+  bytes: Uint8Array
+  contentType: string
+  /** Where it was found in the end. */
+  address: string
+}
+
+export interface ExtractionWishes { contentFormat: 'markdown' | 'html', options: DefuddleFetchOptions }
+
+export type ExtractedPage = Omit<WebContentInfo, 'url' | 'description' | 'thumbnailDataUrl'> & { description?: string, author?: string }
+
+/** The readable part of a page. A large one may take long. */
+export async function extractPage(page: LoadedPage, { contentFormat, options }: ExtractionWishes): Promise<ExtractedPage> {
+  const text = decodePage(page.bytes, page.contentType)
+  if (kindOfPage(page.contentType) === 'text') {
+    const content = contentFormat === 'html' ? `<pre>${text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</pre>` : text.trim()
+    return { title: new URL(page.address).pathname.split('/').at(-1)!, content, links: {}, contentFormat }
+  }
+
+  const { document } = parseHTML(completeMarkup(text))
+  // Else it may ask services of others when the page itself says little.
+  const found = await Defuddle(document, page.address, { ...options, markdown: false, useAsync: false })
+  const html = typeof found.content === 'string' ? found.content.trim() : ''
+  const main = parseHTML(`<!doctype html><html><body><main>${html}</main></body></html>`).document.querySelector('main')!
+  const toMarkdown = () => (options.separateMarkdown && found.contentMarkdown?.trim()) || (html && new Turndown().turndown(html))
+  return {
+    title: found.title || '',
+    description: found.description || undefined,
+    author: found.author || undefined,
+    content: contentFormat === 'html' ? html : toMarkdown(),
+    links: collectContentLinks(main, page.address),
+    contentFormat,
+    thumbnailUrl: resolveDocumentThumbnailUrl(document, page.address),
+    openGraph: resolveSocialMetadata(document, page.address, 'openGraph'),
+    twitter: resolveSocialMetadata(document, page.address, 'twitter'),
+  }
+}
+
+/** Authors may leave out the outermost elements, which browsers add and the fast parser does not. */
+function completeMarkup(text: string): string {
+  const isComplete = ['html', 'head', 'body'].every(name => new RegExp(`<${name}[\\s>]`, 'i').test(text))
+  return isComplete ? text : toHtml(unified().use(rehypeParse).parse(text))
+}

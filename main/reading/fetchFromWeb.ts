@@ -1,0 +1,58 @@
+import type { Response } from 'undici'
+import { outsideFetch } from '../shell/outsideFetch.ts'
+import { isOnOwnNetwork } from './ownNetwork.ts'
+
+const TIME_LIMIT_MS = 30_000
+const REDIRECT_LIMIT = 10
+const USER_AGENT = 'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36'
+
+/** The address as a browser writes it; fails for what is no web page. */
+export function normalizeWebContentUrl(address: string): string {
+  const url = new URL(address.trim())
+  if (url.protocol !== 'http:' && url.protocol !== 'https:')
+    throw new Error(`Unsupported URL protocol: ${url.protocol}`)
+  return url.href
+}
+
+interface WebRequest {
+  signal: AbortSignal
+  /** The page that names this address, when it was not the user. */
+  namedBy?: string
+}
+
+/** Asks as a browser does. The user may read pages of the own network; a page outside may not lead there. */
+export async function fetchFromWeb(address: string, { signal, namedBy }: WebRequest): Promise<{ response: Response, address: string }> {
+  const limited = AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT_MS)])
+  let [current, origin] = [address, namedBy]
+  for (let redirects = 0; redirects <= REDIRECT_LIMIT; redirects++) {
+    if (origin && await isOnOwnNetwork(current) && !await isOnOwnNetwork(origin))
+      throw new Error(`${origin} leads to an address of your own network: ${current}`)
+    const response = await outsideFetch(current, { headers: { 'User-Agent': USER_AGENT }, redirect: 'manual', signal: limited })
+    const target = response.headers.get('location')
+    if (response.status < 300 || response.status > 399 || !target)
+      return { response, address: current }
+    await response.body?.cancel()
+    origin = current
+    current = normalizeWebContentUrl(new URL(target, current).href)
+  }
+  throw new Error(`${address} redirects without end`)
+}
+
+/** The whole body, or nothing when it is larger; then no more of it is loaded. */
+export async function readResponseBytesWithLimit(response: Response, limit: number): Promise<Uint8Array | undefined> {
+  const announced = response.headers.get('content-length') ?? ''
+  if (/^\d+$/.test(announced) && Number(announced) > limit) {
+    await response.body?.cancel()
+    return undefined
+  }
+  const pieces: Uint8Array[] = []
+  let length = 0
+  for await (const piece of response.body ?? []) {
+    length += piece.length
+    // Leaving the loop cancels the stream.
+    if (length > limit)
+      return undefined
+    pieces.push(piece)
+  }
+  return Buffer.concat(pieces)
+}

@@ -1,0 +1,99 @@
+import type { WebContentAnswer, WebContentRequest } from '#shared/channels/reading.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { ExtractedPage } from './extractPage.ts'
+import type { ReaderThreads } from './readerThreads.ts'
+import { normalizeDefuddleFetchOptions } from './extractionOptions.ts'
+import { fetchFromWeb, normalizeWebContentUrl, readResponseBytesWithLimit } from './fetchFromWeb.ts'
+import { kindOfPage } from './pageText.ts'
+
+const WEB_CONTENT_MAX_BYTES = 12 * 1024 * 1024
+const WEB_CONTENT_IMAGE_MAX_BYTES = 6 * 1024 * 1024
+
+export type ReadingLog = Pick<DesktopLogger, 'debug' | 'info' | 'warn' | 'error'>
+
+interface ReadingSurroundings {
+  readers: ReaderThreads
+  log: ReadingLog
+  signal: AbortSignal
+}
+
+export type ReadPage = ExtractedPage & { url: string, thumbnailDataUrl?: string }
+
+const normalizeWebsiteContentFormat = (format: unknown) => format === 'html' ? 'html' : 'markdown'
+
+/** Reads one page of the web. Never fails: the answer's status says what became of it. */
+export async function getWebContentInfo(request: WebContentRequest, surroundings: ReadingSurroundings): Promise<WebContentAnswer> {
+  const { log } = surroundings
+  const contentFormat = normalizeWebsiteContentFormat(request.contentFormat)
+  const refuse = (status: number, url: string, error: string): WebContentAnswer =>
+    ({ code: status, status, error, data: { title: '', description: '', url, content: '', links: {}, contentFormat } })
+
+  const given = request.url ?? ''
+  if (!given.trim()) {
+    log.error('URL is required for web content fetch.')
+    return refuse(400, given, 'URL is required for web content fetch.')
+  }
+  let url: string
+  try {
+    url = normalizeWebContentUrl(given)
+  }
+  catch (error) {
+    log.warn('Invalid URL for web content fetch.', given, error)
+    return refuse(400, given, (error as Error).message)
+  }
+  try {
+    const { author: _, description = '', ...page } = await fetchWithDefuddle(url, request, surroundings)
+    return { code: 200, status: 200, data: { ...page, description } }
+  }
+  catch (error) {
+    log.error(`The page ${url} could not be read:`, error)
+    return refuse(500, url, describeFailure(error))
+  }
+}
+
+/** The readable part of a page with its preview picture; fails when there is none to be had. */
+export async function fetchWithDefuddle(address: string, { contentFormat, defuddleOptions }: Omit<WebContentRequest, 'url'>, { readers, log, signal }: ReadingSurroundings): Promise<ReadPage> {
+  const url = normalizeWebContentUrl(address)
+  log.info(`Reading the page ${url}`)
+  const { response, address: foundAt } = await fetchFromWeb(url, { signal })
+  const contentType = response.headers.get('content-type') ?? ''
+  if (!response.ok || kindOfPage(contentType) === 'other') {
+    await response.body?.cancel()
+    throw new Error(response.ok ? `${url} is no page to read but "${contentType}"` : `Failed to fetch ${url}: ${response.status} ${response.statusText}`)
+  }
+  const bytes = await readResponseBytesWithLimit(response, WEB_CONTENT_MAX_BYTES)
+  if (!bytes)
+    throw new Error(`Web content exceeds ${WEB_CONTENT_MAX_BYTES} byte limit`)
+
+  const wishes = { contentFormat: normalizeWebsiteContentFormat(contentFormat), options: normalizeDefuddleFetchOptions(defuddleOptions) } as const
+  const page = await readers.read(signal, reader => reader.ask('extractPage', { bytes, contentType, address: foundAt }, wishes))
+  log.debug(`Read "${page.title}"`)
+  const thumbnailDataUrl = page.thumbnailUrl && await fetchImageDataUrl(page.thumbnailUrl, { namedBy: foundAt, log, signal })
+  return { ...page, url, thumbnailDataUrl: thumbnailDataUrl || undefined }
+}
+
+/** The picture itself, so that it shows without asking its site again; nothing when it cannot be had. */
+async function fetchImageDataUrl(address: string, { namedBy, log, signal }: { namedBy: string, log: ReadingLog, signal: AbortSignal }): Promise<string | undefined> {
+  try {
+    const { response } = await fetchFromWeb(normalizeWebContentUrl(address), { signal, namedBy })
+    const contentType = response.headers.get('content-type')?.split(';')[0]!.trim().toLowerCase() ?? ''
+    if (!response.ok || !contentType.startsWith('image/')) {
+      await response.body?.cancel()
+      return undefined
+    }
+    const bytes = await readResponseBytesWithLimit(response, WEB_CONTENT_IMAGE_MAX_BYTES)
+    return bytes?.length ? `data:${contentType};base64,${Buffer.from(bytes).toString('base64')}` : undefined
+  }
+  catch (error) {
+    log.warn(`Failed to fetch webpage thumbnail image data URL for ${address}`, error)
+    return undefined
+  }
+}
+
+/** The client says only "fetch failed"; what went wrong stands in the cause. */
+function describeFailure(error: unknown): string {
+  const { name, message, cause } = error as Error
+  if (name === 'TimeoutError')
+    return 'It takes too long'
+  return cause instanceof Error ? cause.message || (cause as NodeJS.ErrnoException).code! : message
+}

@@ -1,0 +1,135 @@
+import type { SearchPageAnswer, SearchPageRequest } from '#shared/channels/webdata.ts'
+import type { HiddenPage, Host } from '../host/host.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import { setTimeout as wait } from 'node:timers/promises'
+import { addressOf } from '#shared/addresses.ts'
+
+const USER_AGENT = 'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/91.0.4472.124 Safari/537.36'
+const REFUSED = 'Captcha or too many requests.'
+
+/** There is no answer from a page that has not begun. */
+const READ_LIMIT_MS = 1000
+
+export const searchTimes = {
+  /** After it the page is read as far as it has come. */
+  load: 10_000,
+  /** For results that scripts add. */
+  settle: 500,
+  /** For the user to solve a challenge. */
+  challenge: 120_000,
+  challengeCheck: 1000,
+}
+
+const blockedSearchResponseMarkers = [
+  'Our systems have detected unusual traffic',
+  'g-recaptcha',
+  'recaptcha/enterprise',
+  'CaptchaRedirect',
+  'If you\'re having trouble accessing Google Search',
+  '/httpservice/retry/enablejs',
+  'SG_SS=',
+]
+const searchResultsResponseMarkers = ['id="search"', 'id="rso"', 'class="yuRUbf', 'class="MjjYud', 'class="Gx5Zad', 'class="tF2Cxc']
+
+/** A page with results may also hold the scripts of a challenge. */
+export function isBlockedSearchResponse(html: string): boolean {
+  return blockedSearchResponseMarkers.some(marker => html.includes(marker)) && !searchResultsResponseMarkers.some(marker => html.includes(marker))
+}
+
+interface SearchSurroundings {
+  openHiddenPage: Host['openHiddenPage']
+  log: Pick<DesktopLogger, 'debug' | 'info' | 'warn' | 'error'>
+  signal: AbortSignal
+  times?: typeof searchTimes
+}
+
+/** Loads a result page in the program's browser, where the cookies of earlier searches lie. */
+export async function searchRTD({ q }: { q?: string }, { log, times = searchTimes, ...surroundings }: SearchSurroundings): Promise<SearchPageAnswer> {
+  if (!q) {
+    log.error('Query parameter "q" is required.')
+    return { status: 400, body: 'Query parameter "q" is required.' }
+  }
+  log.info('Received RTD search request')
+  const { url, searchParams } = JSON.parse(Buffer.from(q, 'base64').toString('utf8')) as SearchPageRequest
+  const address = new URL(url)
+  if (!/^https?:$/.test(address.protocol))
+    return { status: 400, body: `Unsupported URL protocol: ${address.protocol}` }
+  if (!isResultPage(address))
+    return { status: 400, body: 'This is not the result page of a search engine.' }
+  for (const [name, value] of Object.entries(searchParams))
+    address.searchParams.append(name, String(value))
+
+  try {
+    const html = await readSearchPage(address.href, { log, times, ...surroundings })
+    log.debug('RTD search result body length:', html.length)
+    if (!html)
+      return { status: 404, body: REFUSED }
+    return isBlockedSearchResponse(html) ? { status: 429, body: REFUSED } : { status: 200, body: html }
+  }
+  catch (error) {
+    log.error('Error loading URL:', (error as Error).message)
+    return { status: 500, body: 'Error loading URL.' }
+  }
+}
+
+function isResultPage(address: URL) {
+  return (['googleSearch', 'braveSearch', 'ecosiaSearch'] as const)
+    .some(name => address.origin + address.pathname === `${addressOf(name)}/search`)
+}
+
+async function readSearchPage(address: string, { openHiddenPage, log, signal, times }: Required<SearchSurroundings>): Promise<string> {
+  signal.throwIfAborted()
+  const page = await openHiddenPage({ userAgent: USER_AGENT, width: 800, height: 600 })
+  const close = () => void page.close()
+  signal.addEventListener('abort', close, { once: true })
+  try {
+    const hasLoaded = page.load(address).catch((error: Error) => {
+      // Another address has taken its place, which is read instead.
+      if (!error.message.includes('ERR_ABORTED'))
+        throw error
+    })
+    await Promise.race([hasLoaded, wait(times.load, undefined, { signal, ref: false })])
+    let html = ''
+    for (let attempt = 0; !html && attempt < 2; attempt++) {
+      await wait(times.settle, undefined, { signal })
+      html = await readHtml(page)
+    }
+    return isBlockedSearchResponse(html) ? await letUserSolve(page, html, { log, signal, times }) : html
+  }
+  finally {
+    signal.removeEventListener('abort', close)
+    await page.close()
+  }
+}
+
+/** Empty while one page gives way to another, or when the server has sent nothing yet. */
+async function readHtml(page: HiddenPage, script = 'document.documentElement?.outerHTML ?? ""'): Promise<string> {
+  const html = page.run(script).catch((error: Error) => {
+    if (error.message.includes('context was destroyed'))
+      return ''
+    throw error
+  })
+  return Promise.race([html, wait(READ_LIMIT_MS, '', { ref: false })])
+}
+
+/** Shows the page until the user has answered, has closed it or lets the time pass. */
+async function letUserSolve(page: HiddenPage, blockedHtml: string, { log, signal, times }: Pick<Required<SearchSurroundings>, 'log' | 'signal' | 'times'>): Promise<string> {
+  const end = Date.now() + times.challenge
+  let html = blockedHtml
+  try {
+    await page.show().catch((error: Error) => {
+      // It stands there, though a picture of it may be missing.
+      if (error.name !== 'TimeoutError')
+        throw error
+    })
+    while (isBlockedSearchResponse(html) && Date.now() < end) {
+      await wait(times.challengeCheck, undefined, { signal })
+      html = await readHtml(page, 'document.readyState === "loading" ? "" : document.documentElement.outerHTML') || html
+    }
+  }
+  catch (error) {
+    signal.throwIfAborted()
+    log.warn('RTD search blocked by search provider challenge:', (error as Error).message)
+  }
+  return html
+}

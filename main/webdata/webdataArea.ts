@@ -1,0 +1,34 @@
+import type { Host } from '../host/host.ts'
+import type { DesktopArea } from '../shell/channelRegistry.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import { createStoppableRequests } from '../shell/stoppableRequests.ts'
+import { braveApiRTD } from './braveSearch.ts'
+import { searchRTD } from './searchPages.ts'
+
+interface WebdataAreaOptions {
+  openHiddenPage: Host['openHiddenPage']
+  log: Pick<DesktopLogger, 'debug' | 'info' | 'warn' | 'error'>
+}
+
+/** Searches that the page cannot do itself. */
+export function createWebdataArea({ openHiddenPage, log }: WebdataAreaOptions): DesktopArea {
+  const requests = createStoppableRequests()
+
+  return {
+    register(channels) {
+      channels.handleFrom('tools:search', (caller, request) =>
+        requests.run(caller, request.requestId, signal => searchRTD(request, { openHiddenPage, log, signal })))
+      channels.handleFrom('rtd:braveSearch', (caller, request) =>
+        requests.run(caller, request.requestId, signal => braveApiRTD(request, { log, signal })))
+      channels.listen('tools:stopSearch', requests.stop)
+    },
+    unregister(channels) {
+      channels.removeHandler('tools:search')
+      channels.removeHandler('rtd:braveSearch')
+      channels.removeListeners('tools:stopSearch')
+    },
+    async stop() {
+      requests.stopAll()
+    },
+  }
+}

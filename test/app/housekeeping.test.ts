@@ -1,0 +1,127 @@
+import type { StandIn } from '#test/world/standIn.ts'
+import type { RunningProgram } from './startProgram.ts'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+let provider: StandIn
+let home: Awaited<ReturnType<typeof makeHome>>
+let program: RunningProgram
+
+beforeAll(async () => {
+  provider = await startOpenAICompatible()
+  home = await makeHome()
+  await fillWorkspace(home.home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-ok', 'm-slow'])
+    addConversation({ id: 'short', title: 'Short talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'First question' }, { id: 'a2', parent: 'a1', text: 'First answer' }] } })
+    addConversation({ id: 'slow', title: 'Slow talk', model: 'm-slow', chats: { b: [{ id: 'b1', text: 'Begin' }, { id: 'b2', parent: 'b1', text: 'Begun' }] } })
+    addConversation({ id: 'left', title: 'Left talk', model: 'm-slow', chats: { c: [{ id: 'c1', text: 'Begin' }, { id: 'c2', parent: 'c1', text: 'Begun' }] } })
+  })
+  program = await startProgram({ home: home.home })
+  program.page.setDefaultTimeout(10_000)
+})
+afterAll(async () => {
+  await program?.quit()
+  await provider?.stop()
+  await home?.remove()
+})
+
+const sidebar = () => program.page.locator('aside')
+const dialog = () => program.page.getByRole('dialog')
+const open = (path: string) => program.page.goto(new URL(path, program.page.url()).href)
+const talk = (title: string) => sidebar().getByRole('treeitem', { name: title })
+
+async function ask(conversationId: string): Promise<void> {
+  await open(`/c/t/${conversationId}`)
+  await program.page.getByPlaceholder('Write a message').fill('Go on')
+  await program.page.keyboard.press('Enter')
+  await program.page.getByText(/One word after/).waitFor()
+}
+
+async function chooseFromWorkspaceMenu(workspace: string, entry: string): Promise<void> {
+  await sidebar().getByRole('button', { name: workspace, exact: true }).click()
+  await program.page.getByRole('menuitem', { name: workspace, exact: true }).press('ArrowRight')
+  await program.page.getByRole('menuitem', { name: entry }).click()
+}
+
+it('deletes the first message, and the answer stays', async () => {
+  const { page } = program
+  await open('/c/t/short')
+  await page.getByText('First question').hover()
+  await page.locator('#message-a1').getByRole('button', { name: 'Delete Message' }).click()
+  await dialog().getByRole('button', { name: 'Delete' }).click()
+  await page.getByText('First question').waitFor({ state: 'detached' })
+  await page.reload()
+  await page.getByText('First answer').waitFor()
+  expect(await page.getByText('First question').count()).toBe(0)
+})
+
+it('asks before a new page cuts a reply, and stops the reply of a conversation that is deleted', async () => {
+  const { page } = program
+  await ask('left')
+  await sidebar().getByRole('button', { name: 'Home', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'New Workspace' }).click()
+  await dialog().getByLabel('Workspace Name').fill('Lab')
+  await page.keyboard.press('Enter')
+  await page.getByText('One task is still running').waitFor()
+  await page.getByRole('alertdialog').or(dialog()).last().getByRole('button', { name: 'Cancel' }).click()
+  await page.getByText('One task is still running').waitFor({ state: 'detached' })
+  await page.getByText(/One word after the other, and a long/).waitFor()
+  await dialog().getByRole('button', { name: 'Cancel' }).click()
+
+  await ask('slow')
+  await talk('Slow talk').last().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete', exact: true }).click()
+  await dialog().getByText('Slow talk').waitFor()
+  await dialog().getByRole('button', { name: 'Delete' }).click()
+  await page.waitForURL(/\/c\/t\/new/)
+  await talk('Slow talk').first().waitFor({ state: 'detached' })
+  expect(program.pageErrors).toEqual([])
+})
+
+it('gives a new workspace the settings and providers of the open one', async () => {
+  const { page } = program
+  await open('/settings/general')
+  await page.getByRole('switch', { name: 'Show message timestamps' }).click()
+  await open('/c/t/new')
+  await sidebar().getByRole('button', { name: 'Home', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'New Workspace' }).click()
+  await dialog().getByLabel('Workspace Name').fill('Lab')
+  await page.keyboard.press('Enter')
+  await sidebar().getByRole('button', { name: 'Lab', exact: true }).waitFor()
+  await open('/settings/general')
+  await expect.poll(() => page.getByRole('switch', { name: 'Show message timestamps' }).isChecked()).toBe(true)
+  await open('/settings/model-providers')
+  await page.getByText('Stand-in').waitFor()
+  await open('/c/t/new')
+  await sidebar().getByRole('button', { name: 'Lab', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Home', exact: true }).click()
+  await talk('Short talk').first().waitFor()
+})
+
+it('shows nothing of a locked workspace, and stays locked after a wrong passphrase', async () => {
+  const { page } = program
+  await chooseFromWorkspaceMenu('Home', 'Enable Protection')
+  await dialog().getByLabel('Passphrase', { exact: true }).fill('correct horse')
+  await dialog().getByLabel('Confirm passphrase').fill('correct horse')
+  await dialog().getByRole('button', { name: 'Set Passphrase' }).click()
+  await dialog().waitFor({ state: 'detached' })
+  await page.reload()
+  await page.getByText('Home is locked').waitFor()
+  expect(await sidebar().innerText()).not.toContain('talk')
+  for (const path of ['/settings/notifications', '/settings/model-providers', '/c/t/short']) {
+    await open(path)
+    await page.getByText('Home is locked').waitFor()
+  }
+
+  await chooseFromWorkspaceMenu('Home', 'Unlock')
+  await dialog().getByLabel('Passphrase').fill('battery staple')
+  await dialog().getByRole('button', { name: 'Unlock' }).click()
+  await dialog().getByText('Incorrect passphrase').waitFor()
+  expect(await sidebar().innerText()).not.toContain('talk')
+  await dialog().getByLabel('Passphrase').fill('correct horse')
+  await dialog().getByRole('button', { name: 'Unlock' }).click()
+  await talk('Short talk').first().waitFor()
+  await page.getByText('First answer').waitFor()
+})

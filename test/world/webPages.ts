@@ -1,0 +1,47 @@
+import type { ServerResponse } from 'node:http'
+import type { StandIn } from './standIn.ts'
+import { pipeline } from 'node:stream/promises'
+import { startStandIn } from './standIn.ts'
+
+const MAX_PAGE_BYTES = 12_582_912
+
+const paragraphs = '<p>The quokka lives on an island and sleeps by day. It eats leaves, grass and bark, and it needs little water.</p>'.repeat(6)
+
+const article = `<!doctype html><html><head><title>Quokka diet</title>
+<meta name="description" content="What they eat"><meta name="author" content="Ann">
+<meta name="twitter:image:src" content="pictures/quokka.png"></head>
+<body><nav><a href="/menu">Menu</a></nav><article><h1>Quokka diet</h1>${paragraphs}
+<p>See <a href="a">Home</a>, <a href="/b">Home</a>, <a href="#c"><img src="pictures/quokka.png" width="400" height="300"></a> and <a href="a">Home</a> again; <a href=" ">nothing</a>.</p></article></body></html>`
+
+async function* endlessBody() {
+  while (true)
+    yield Buffer.alloc(1 << 20, '<p>more</p>')
+}
+
+type PageAnswer = (response: ServerResponse) => unknown
+
+const send = (type: string, body: string | Uint8Array, status = 200): PageAnswer => response => response.writeHead(status, { 'Content-Type': type }).end(body)
+const leadTo = (location: string): PageAnswer => response => response.writeHead(302, { Location: location }).end()
+const sized = (length: number) => send('text/html', Buffer.alloc(length, ' '))
+
+const pages: Record<string, PageAnswer> = {
+  '/diet/article': send('text/html; charset=utf-8', article),
+  '/moved': leadTo('/diet/article'),
+  '/circle': leadTo('/circle'),
+  '/diet/pictures/quokka.png': send('Image/PNG; q=1', 'picture'),
+  '/latin': send('text/html', Buffer.from(`<meta charset="iso-8859-1"><title>Café</title><p>Crème brûlée</p>`, 'latin1')),
+  '/notes.md': send('text/plain', '# Notes\n\n  a <b> c\n'),
+  '/paper.pdf': send('application/pdf', '%PDF-1.7'),
+  '/refused': send('text/html', 'no', 403),
+  '/largest': sized(MAX_PAGE_BYTES),
+  '/too-large': sized(MAX_PAGE_BYTES + 1),
+  '/endless': response => pipeline(endlessBody, response.writeHead(200, { 'Content-Type': 'text/html' })).catch(() => {}),
+  '/silent': () => {},
+  // Every list makes the search for the main part longer.
+  '/tangled': send('text/html', '<div class="c"><span>word</span><ul><li>one</li></ul></div>'.repeat(60_000)),
+}
+
+/** A web site with pages of every kind that a reader meets. */
+export function startWebPages({ port }: { port?: number } = {}): Promise<StandIn> {
+  return startStandIn(({ path }, response) => (pages[path] ?? send('text/html', 'There is no such page', 404))(response), port)
+}

@@ -1,0 +1,56 @@
+import type { StandIn } from './standIn.ts'
+import { sendJson, startStandIn } from './standIn.ts'
+
+const SPOKEN = ['Quokkas live on an island', 'and eat leaves, grass and bark.', ' \n ']
+
+/** The video's page says much, but not what is spoken. */
+const watchPage = `<!doctype html><html><head><title>Quokkas at night - Watch</title><meta property="og:image" content="/picture.jpg"></head>
+<body><main><article><h1>Quokkas at night</h1><p>${'A walk over the island after sunset, with a lamp and much patience. '.repeat(8)}</p></article></main></body></html>`
+
+const player = {
+  playabilityStatus: { status: 'OK' },
+  videoDetails: { videoId: 'quokka-0001', title: 'Quokkas at night', lengthSeconds: '95', channelId: 'UC1', author: 'Island Films', viewCount: '7', thumbnail: { thumbnails: [{ url: 'https://pictures.invalid/quokka.jpg', width: 480, height: 360 }] } },
+  microformat: { playerMicroformatRenderer: { title: { simpleText: 'Quokkas at night' }, ownerChannelName: 'Island Films', externalChannelId: 'UC1', ownerProfileUrl: 'https://videos.invalid/@island', thumbnail: { thumbnails: [] }, lengthSeconds: '95', viewCount: '7' } },
+}
+
+const next = {
+  contents: { twoColumnWatchNextResults: { results: { results: { contents: [] } }, secondaryResults: { secondaryResults: { results: [] } } } },
+  engagementPanels: [{ engagementPanelSectionListRenderer: {
+    panelIdentifier: 'engagement-panel-searchable-transcript',
+    content: { continuationItemRenderer: { continuationEndpoint: {
+      commandMetadata: { webCommandMetadata: { sendPost: true, apiUrl: '/youtubei/v1/get_transcript' } },
+      getTranscriptEndpoint: { params: 'quokka' },
+    } } },
+  } }],
+}
+
+const transcript = {
+  actions: [{ updateEngagementPanelAction: { targetId: 'transcript', content: { transcriptRenderer: { content: { transcriptSearchPanelRenderer: {
+    body: { transcriptSegmentListRenderer: { initialSegments: SPOKEN.map((text, index) => ({
+      transcriptSegmentRenderer: { startMs: `${index * 1500}`, endMs: `${index * 1500 + 1200}`, snippet: { runs: [{ text }] }, startTimeText: { simpleText: '0:00' } },
+    })) } },
+    footer: { transcriptFooterRenderer: { languageMenu: { sortFilterSubMenuRenderer: { subMenuItems: [{ title: 'English', selected: true }] } } } },
+  } } } } } }],
+}
+
+/**
+ * A video service. The id decides what it knows: "quokka-0001" all, "plain-00001" no player, so that only
+ * its page and its embedding card speak, and any other id nothing.
+ */
+export function startYouTube({ port }: { port?: number } = {}): Promise<StandIn> {
+  return startStandIn(({ path, body }, response) => {
+    const { pathname, searchParams } = new URL(path, 'http://localhost')
+    const id = body?.videoId ?? searchParams.get('v') ?? URL.parse(searchParams.get('url') ?? '')?.searchParams.get('v')
+    const answers: Record<string, object | false> = {
+      '/youtubei/v1/config': {},
+      '/youtubei/v1/player': id === 'quokka-0001' && player,
+      '/youtubei/v1/next': id === 'quokka-0001' && next,
+      '/youtubei/v1/get_transcript': body?.params === 'quokka' && transcript,
+      '/oembed': id === 'plain-00001' && { title: 'A plain video', author_name: 'Someone', author_url: 'https://videos.invalid/@someone', thumbnail_url: 'https://pictures.invalid/plain.jpg' },
+    }
+    if (pathname === '/watch' && id === 'plain-00001')
+      return response.writeHead(200, { 'Content-Type': 'text/html' }).end(watchPage)
+    const answer = answers[pathname]
+    sendJson(response, answer || { error: { code: 404 } }, answer ? 200 : 404)
+  }, port)
+}
