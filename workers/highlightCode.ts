@@ -30,6 +30,7 @@ export async function highlightCode({ code, language, theme }: HighlightRequest)
   const lang = Object.hasOwn(bundledLanguages, id) ? id as BundledLanguage : 'text'
   if (lang !== 'text' && !highlighter.getLoadedLanguages().includes(lang))
     await highlighter.loadLanguage(bundledLanguages[lang])
-  const pre = highlighter.codeToHast(code, { lang, theme: usedTheme }).children[0] as Element
+  // A busy machine would otherwise leave lines in one colour for good. Who asks has a limit of his own.
+  const pre = highlighter.codeToHast(code, { lang, theme: usedTheme, tokenizeTimeLimit: 0 }).children[0] as Element
   return { className: String(pre.properties.class), style: String(pre.properties.style), lines: (pre.children[0] as Element).children }
 }

@@ -1,6 +1,7 @@
 import { and, inArray, isNull, lt } from 'drizzle-orm'
 import { logDebug, logError, logInfo, logNotice } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { answerOf } from '#ui/core/room.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
@@ -12,11 +13,11 @@ const DAY = 24 * 60 * 60 * 1000
 const BATCH_SIZE = 200
 const KEYS = SETTINGS_KEYS.CONVERSATION
 
-/** Names the conversations that the sidebar keeps pinned; the sidebar registers it. */
-let fetchPinnedConversationIds: () => Promise<string[]> = async () => []
-
-export function registerPinnedConversations(fetchIds: typeof fetchPinnedConversationIds): void {
-  fetchPinnedConversationIds = fetchIds
+declare module '#ui/core/room.ts' {
+  interface Answers {
+    /** The conversations that the user has pinned. */
+    fetchPinnedConversationIds: () => Promise<string[]>
+  }
 }
 
 /** Archives what nobody has touched for so many days, unless it is pinned, bookmarked, streaming or exempt by its project. */
@@ -30,7 +31,7 @@ export async function archiveStaleConversations({ days }: { days: number }): Pro
     const cutoff = toDatabaseTimestamp(new Date(Date.now() - days * DAY))
     logInfo('Auto-archive scan', { days, cutoff })
     const candidates = await db.select().from(conversations).where(and(isNull(conversations.archivedAt), lt(conversations.lastActivityAt, cutoff)))
-    const [pinnedIds, projects] = await Promise.all([fetchPinnedConversationIds(), db.select().from(schemaConversationTextProjects)])
+    const [pinnedIds, projects] = await Promise.all([answerOf('fetchPinnedConversationIds')?.() ?? Promise.resolve<string[]>([]), db.select().from(schemaConversationTextProjects)])
     const exemptProjects = projects.filter(({ extras }) => extras?.ignoreAutoArchive === true).map(({ id }) => id)
 
     const stale = candidates.filter(({ id, extras, projectId }) => !pinnedIds.includes(id)

@@ -1,7 +1,7 @@
 import type { ConversationTextProjectRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { NewProject } from './projectRows.ts'
 import type { ConversationNode, ConversationTreeNode, ProjectNode } from './projectTree.ts'
-import { useEventBus } from '@vueuse/core'
+import { until, useEventBus } from '@vueuse/core'
 import { and, eq, isNull } from 'drizzle-orm'
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
@@ -21,6 +21,8 @@ import { changeTreeNode, collectTreeLineage, findTreeNode, isTreeNodeBelow } fro
 import { inheritOptions } from './inheritedOptions.ts'
 import { createConversationTextProject, deleteLiveConversationsOfProject, deleteProjectSubtree, ensureProject, fetchConversationTextProject, updateProjectRow } from './projectRows.ts'
 import { conversationNode, fetchConversationTextProjectsTree, isRootProject, projectNode, withConversation } from './projectTree.ts'
+
+const REPLY_ENDS_WITHIN_MS = 5000
 
 /** The tree of projects and conversations, in the database and on screen alike. */
 export const useConversationTextProjectsStore = defineStore('conversationTextProjectsStore', () => {
@@ -129,10 +131,20 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     await settings.setSetting(SETTINGS_KEYS.DEFAULTS.PROJECT_ID, id, false)
   }
 
+  /** What a reply has still to write would be lost with the conversation that it was asked in. */
+  async function stopReplies(isStopped: (conversationId: string) => boolean): Promise<void> {
+    const growing = () => Object.keys(streamingSplitIds.value).filter(isStopped).flatMap(id => streamingSplitIds.value[id] ?? [])
+    if (growing().length === 0)
+      return
+    useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds: growing() })
+    await until(() => growing().length).toBe(0, { timeout: REPLY_ENDS_WITHIN_MS })
+  }
+
   /** Answers whether the conversation on screen went with it. */
   async function deleteProjectNode(id: string): Promise<boolean> {
     if (defaultProjectId.value === id)
       await setDefaultProjectForNewConversations(null)
+    await stopReplies(conversationId => isTreeNodeBelow(conversationId, id, treeData.value))
     await deleteProjectSubtree(id)
     if (selectedProject.value?.id === id)
       selectedProject.value = undefined
@@ -154,6 +166,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
   async function deleteConversationNodes(ids: string[]): Promise<Result<ConversationTextRow[]>> {
     if (ids.length === 0)
       return Result.ok([])
+    await stopReplies(id => ids.includes(id))
     const deleted = await deleteConversationTexts(ids)
     if (deleted.isOk)
       removeConversationNodes(ids)
@@ -161,6 +174,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
   }
 
   async function deleteConversationNode(id: string): Promise<Result<ConversationTextRow[]>> {
+    await stopReplies(other => other === id)
     const deleted = await deleteConversationTexts([id])
     if (deleted.isErr)
       return deleted
@@ -199,6 +213,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     const node = findProject(projectId)
     if (!node)
       return { deletedCount: 0, activeConversationRemoved: false }
+    await stopReplies(id => node.children.some(({ key }) => key === id))
     const ids = (await deleteLiveConversationsOfProject(projectId)).map(({ id }) => id)
     removeConversationNodes(ids)
     return { deletedCount: ids.length, activeConversationRemoved: ids.includes(openConversationId.value ?? '') }
@@ -294,6 +309,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     },
     /** While the list has entries, the tree shows the conversation as streaming. */
     setConversationStreamingSplitIds: (id: string, splitIds: string[]) => { streamingSplitIds.value[id] = splitIds },
+    stopReplies,
     forceStopConversationStreaming: (_conversationId: string, splitIds: string[]) => useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds }),
   }
 })

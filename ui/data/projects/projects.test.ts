@@ -3,15 +3,16 @@ import type { ConversationTreeNode } from './projectTree.ts'
 import { useEventBus } from '@vueuse/core'
 import { eq } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { findTreeNode } from '#ui/kit/tree/treeNodes.ts'
-import { registerPinnedConversations, runAutoArchive } from '../conversations/autoArchive.ts'
+import { runAutoArchive } from '../conversations/autoArchive.ts'
 import { saveConversationTextChatSplit } from '../conversations/chatSplits.ts'
 import { saveNewConversationTextMessages } from '../conversations/messages.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '../schema/schema.ts'
@@ -139,6 +140,7 @@ describe('projects', () => {
 })
 
 describe('conversations that nobody touches', () => {
+  let closeRoom: () => void
   const KEYS = SETTINGS_KEYS.CONVERSATION
   const archived = async () => (await db.select().from(schemaConversationTexts)).filter(({ archivedAt }) => archivedAt).map(({ id }) => id).sort()
 
@@ -155,8 +157,9 @@ describe('conversations that nobody touches', () => {
       { ...old, id: 'streaming', extras: { streamingChatSplitIds: ['s'] } },
       { ...old, id: 'exempt', projectId: 'exempt' },
     ])
-    registerPinnedConversations(async () => ['pinned'])
+    closeRoom = openRoomForTest({ answers: { fetchPinnedConversationIds: async () => ['pinned'] } })
   })
+  afterEach(() => closeRoom())
 
   it.each([
     ['are archived', '1', '30', null, true],

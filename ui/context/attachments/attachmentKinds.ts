@@ -1,0 +1,41 @@
+import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
+import { formatByteSize } from '#shared/format/byteSize.ts'
+
+/** How the four kinds look wherever attachments are listed. `label` is a message key. */
+export const ATTACHMENT_KINDS: Record<AttachmentType, { label: string, icon: string, dotClass: string }> = {
+  document: { label: 'attachments.documents', icon: 'tabler:file', dotClass: 'bg-orange-500' },
+  image: { label: 'attachments.images', icon: 'tabler:photo', dotClass: 'bg-blue-500' },
+  webpage: { label: 'attachments.webpages', icon: 'tabler:world-www', dotClass: 'bg-green-500' },
+  youTubeLink: { label: 'attachments.youTubeLinks', icon: 'tabler:brand-youtube', dotClass: 'bg-red-500' },
+}
+export const ATTACHMENT_TYPES = Object.keys(ATTACHMENT_KINDS) as AttachmentType[]
+
+/** "3:05", "1:02:03" */
+function clockTime(seconds: number): string {
+  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, Math.floor(seconds) % 60]
+  return parts.slice(parts[0] ? 0 : 1).map((part, index) => index ? String(part).padStart(2, '0') : part).join(':')
+}
+
+/** The line under a name: size of a file, address of a page, length of a video. */
+export function attachmentDetail({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>): string {
+  if (type === 'webpage')
+    return metadata?.url ?? ''
+  if (type === 'youTubeLink')
+    return metadata?.durationInSeconds ? clockTime(metadata.durationInSeconds) : metadata?.url ?? ''
+  return metadata?.size === undefined ? '' : formatByteSize(metadata.size, metadata.size < 1000 ? 0 : 1)
+}
+
+const MAX_NAME_LENGTH = 40
+
+/** Without its middle, so that start and ending stay readable. */
+export function shortenAttachmentName(name: string): string {
+  if (name.length <= MAX_NAME_LENGTH)
+    return name
+  const dot = name.lastIndexOf('.')
+  const extension = dot < 0 ? '' : name.slice(dot)
+  const budget = MAX_NAME_LENGTH - extension.length - 3
+  if (budget <= 0)
+    return `...${extension}`
+  const rest = name.slice(0, name.length - extension.length)
+  return `${rest.slice(0, Math.ceil(budget / 2))}...${rest.slice(rest.length - Math.floor(budget / 2))}${extension}`
+}

@@ -1,0 +1,26 @@
+import type { PicturedAttachment } from '../attachments/useAttachmentPicture.ts'
+import type { SplitAttachmentsStore } from '../store/splitAttachmentsStore.ts'
+import { attachmentDetail } from '../attachments/attachmentKinds.ts'
+
+/** Something that goes with the next message, or is on its way there. */
+export interface TrayItem extends PicturedAttachment {
+  id: string
+  name: string
+  state: 'ready' | 'reading' | 'failed'
+  /** From 0 to 1, while its text is taken out of it. */
+  progress?: number
+  /** The line under the name. */
+  detail: string
+  /** Known before the picture is stored. */
+  pictureUrl?: string
+}
+
+type Source = Pick<SplitAttachmentsStore, 'all' | 'arriving' | 'pictureUrlOf'>
+
+/** What was dropped shows at once, and stays in its place when it is ready. Files become ready in an order of their own. */
+export function trayItemsOf({ all, arriving, pictureUrlOf }: Source, places: ReadonlyMap<string, number>): TrayItem[] {
+  const placeOf = ({ name }: TrayItem) => places.get(name) ?? -1
+  const ready = all.filter(({ isSelected }) => isSelected).map((row): TrayItem => ({ ...row, state: 'ready', detail: attachmentDetail(row), pictureUrl: pictureUrlOf(row.id) }))
+  const onTheirWay = arriving.map(({ size, error, ...item }): TrayItem => ({ ...item, fileId: '', metadata: { size }, detail: error ?? '' }))
+  return [...ready, ...onTheirWay].sort((a, b) => placeOf(a) - placeOf(b))
+}

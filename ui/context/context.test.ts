@@ -1,0 +1,140 @@
+import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
+import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { storedFiles } from '#test/testWorkspaceFiles.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
+import { saveAttachmentsStudioFolder } from '#ui/data/attachments/attachmentFolders.ts'
+import { fetchAllAttachments, saveAttachments } from '#ui/data/attachments/attachments.ts'
+import { deleteAttachments } from '#ui/data/attachments/deleteAttachments.ts'
+import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
+import { buildAttachmentPromptParts } from './request/buildAttachmentPromptParts.ts'
+import { collectDynamicAttachments } from './request/collectDynamicAttachments.ts'
+import { context } from './room.ts'
+import { useSplitAttachmentsStore } from './store/splitAttachmentsStore.ts'
+
+vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
+vi.mock('./reading/readBesidePage.ts', async () => ({ convertBesidePage: (await import('./reading/convertFile.ts')).convertFile }))
+
+const PATH = 'workspaces/default/attachments'
+const file = (name: string, content: string, type = 'text/plain') => new File([content], name, { type })
+
+async function store(row: Partial<AttachmentRow> & { id: string }, content: string | Uint8Array = row.id): Promise<void> {
+  storedFiles.set(`${PATH}/${row.id}.txt`, new File([content as BlobPart], `${row.id}.txt`))
+  ;(await saveAttachments([{ type: 'document', name: row.id, fileId: `${row.id}.txt`, ...row }])).unwrap()
+}
+
+let world: Awaited<ReturnType<typeof startChatWorld>>
+let closeRoom: () => void
+beforeEach(async () => {
+  storedFiles.clear()
+  world = await startChatWorld()
+  closeRoom = openRoomForTest(context)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+afterEach(async () => {
+  closeRoom()
+  await world.stop()
+})
+
+describe('attachments of a split', () => {
+  it('go along with the prompt that was sent while they were still read, and with no other', async () => {
+    const { split, splitId } = await world.openNewChat()
+    const { attachmentsStore } = useSplitAttachmentsStore(splitId)
+    void attachmentsStore.addAttachmentFiles([file('a.txt', 'Parrots eat seeds'), file('b.exe', 'MZ\0')])
+    expect(attachmentsStore.arriving).toMatchObject([{ name: 'a.txt', state: 'reading' }, { name: 'b.exe' }])
+    await split.submitAndSync({ prompt: '' })
+    await world.untilIdle(split)
+    expect(JSON.stringify(world.chatRequests()[0])).toContain('Parrots eat seeds')
+    expect(attachmentsStore.attachments.documents).toMatchObject([{ name: 'a.txt', isSelected: false, extras: { source: 'upload' } }])
+    expect(attachmentsStore.arriving).toEqual([])
+
+    await split.submitAndSync({ prompt: 'And now?' })
+    await world.untilIdle(split)
+    expect(world.chatRequests()[1]!.messages.at(-1).content).toBe('And now?')
+  })
+
+  it('keep what the user does with them, and let go of what is deleted', async () => {
+    const { splitId } = await world.openNewChat()
+    const { attachmentsStore } = useSplitAttachmentsStore(splitId)
+    await attachmentsStore.addAttachmentFiles([file('a.txt', 'a'), file('b.txt', 'b'), file('c.png', '\x89PNG', 'image/png')])
+    const idOf = (name: string) => attachmentsStore.all.find(row => row.name === name)!.id
+    const revision = attachmentsStore.getAttachmentSelectionRevision({ id: idOf('a.txt') })
+    await attachmentsStore.toggleAttachmentSelection(idOf('a.txt'))
+    await attachmentsStore.toggleAttachmentSelection(idOf('a.txt'))
+    await attachmentsStore.clearAttachmentsSelection({ expectedSelectionRevisions: { [idOf('a.txt')]: revision } })
+    const selected = () => attachmentsStore.all.filter(({ isSelected }) => isSelected).map(({ name }) => name)
+    expect(selected()).toEqual(['a.txt'])
+
+    await attachmentsStore.updateAttachments([attachmentsStore.all.find(({ name }) => name === 'b.txt')!], ['document'])
+    expect(attachmentsStore.all.map(({ name }) => name)).toEqual(['c.png', 'b.txt'])
+    await deleteAttachments((await fetchAllAttachments()).unwrap(), 'default')
+    expect(attachmentsStore.selectableAttachments).toEqual([])
+    expect([...storedFiles.keys()]).toEqual([])
+  })
+
+  it('reach a conversation that was left meanwhile by its row', async () => {
+    const { split, splitId, session } = await world.openNewChat()
+    await split.submitAndSync({ prompt: 'Hi' })
+    await world.untilIdle(split)
+    const arriving = useSplitAttachmentsStore(splitId).attachmentsStore.addAttachmentFiles([file('a.txt', 'a')])
+    session.startTransientConversation({})
+    const [row] = (await arriving).unwrap()
+    expect((await fetchConversationTextChatSplitById(splitId)).unwrap()?.attachments).toEqual([{ id: row!.id, isSelected: true }])
+  })
+})
+
+it('packs each kind in its own way, and pictures that were stored as documents as pictures', async () => {
+  const png = Uint8Array.from([0x89, 0x50, 0x4E, 0x47, 0x0D, 0x0A, 0x1A, 0x0A])
+  await store({ id: 'text', name: 'Budget.xlsx' }, 'Sheet: Sheet1\n=1+2')
+  await store({ id: 'old', metadata: { type: 'image/webp' } }, png)
+  await store({ id: 'film', metadata: { type: 'video/mp4' } })
+  await store({ id: 'page', type: 'webpage' }, 'Key Metadata:')
+  await store({ id: 'talk', type: 'youTubeLink' }, 'Title: Talk')
+  await store({ id: 'lost' })
+  storedFiles.delete(`${PATH}/lost.txt`)
+  const all = ['text', 'old', 'film', 'page', 'talk', 'lost'].map(id => ({ id, isSelected: true }))
+  expect(await buildAttachmentPromptParts(all, PATH)).toEqual({
+    filePart: '<FILES>\n<FILE_NAME>\nBudget.xlsx\n</FILE_NAME>\n<FILE_CONTENT>\nSheet: Sheet1\n=1+2\n</FILE_CONTENT>\n</FILES>',
+    webpagePart: expect.stringContaining('Key Metadata:'),
+    youTubeLinkPart: expect.stringContaining('Title: Talk'),
+    imageParts: [{ type: 'image', image: png, mediaType: 'image/png' }],
+  })
+  expect(await buildAttachmentPromptParts([{ id: 'text', isSelected: false }], PATH)).toEqual({})
+})
+
+describe('folders that the model looks into', () => {
+  const read: string[][] = []
+  const request = (attachmentsContext: object, canCallTools = true) => ({
+    lineageMessageNodes: [],
+    messages: [],
+    extraContext: { attachmentsContext: { attachmentsPath: PATH, mode: 'dynamic', ...attachmentsContext }, splitLanguageModelInfoMetadata: { languageModel: { metadata: { purpose: { tools: canCallTools } } } } },
+    signal: new AbortController().signal,
+    report: ({ attachments }: { attachments?: { readIds?: string[] } }) => void read.push(attachments?.readIds ?? []),
+  }) as unknown as MiddlewareContext
+
+  it('are described in the request, with tools that read them', async () => {
+    const folder = (await saveAttachmentsStudioFolder({ name: 'Birds', folderParentId: null })).unwrap().id
+    const below = (await saveAttachmentsStudioFolder({ name: 'Owls', folderParentId: folder })).unwrap().id
+    await store({ id: 'long', folderId: below }, 'x'.repeat(50_000))
+    await store({ id: 'picture', type: 'image', folderId: folder, metadata: { type: 'image/png' } }, '\x89PNG')
+    await store({ id: 'outside' })
+    const { messages, extraContext } = await collectDynamicAttachments(request({ dynamicSelection: { includeAllAttachments: false, folderIds: [folder, 'gone'] } }))
+    expect(messages).toMatchObject([{ role: 'system', content: expect.stringMatching(/totalAttachments: 2\n[\s\S]*"path": "Birds",[\s\S]*"path": "Birds \/ Owls"/) }])
+    const call = (name: string, input: object) => extraContext.toolsContext!.tools![`__VORN_attachments_${name}`]!.execute!(input as never, {} as never)
+    expect(await call('read', { attachmentId: 'long' })).toMatchObject({ text: 'x'.repeat(20_000), truncated: true })
+    expect(await call('read', { attachmentId: 'long', maxChars: 60_000 })).toMatchObject({ text: 'x'.repeat(50_000), truncated: false })
+    expect(await call('read', { attachmentId: 'outside' })).toEqual({ error: 'Attachment not found', attachmentId: 'outside' })
+    expect(await call('read', { attachmentId: 'picture' })).toMatchObject({ contentType: 'image', dataUrl: null })
+    expect(await call('folder_list', { folderId: below })).toMatchObject({ folder: { name: 'Owls' }, attachments: [{ id: 'long', longDescription: null }] })
+    expect(read).toEqual([['picture']])
+  })
+
+  it('give way to the selected attachments where the model cannot call tools', async () => {
+    const dynamicSelection = { includeAllAttachments: true, folderIds: [] }
+    await store({ id: 'a' })
+    const { extraContext } = await collectDynamicAttachments(request({ attachments: [{ id: 'a', isSelected: true }], dynamicSelection }, false))
+    expect(extraContext.attachmentsContext).toEqual({ attachments: [{ id: 'a', isSelected: true }], attachmentsPath: PATH, mode: 'push' })
+    await expect(collectDynamicAttachments(request({ dynamicSelection }, false))).rejects.toThrow('cannot call tools')
+  })
+})

@@ -1,0 +1,67 @@
+import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { parseYouTubeVideoId } from '#ui/core/youTubeLinks.ts'
+import { fetchAttachmentsOfType } from '#ui/data/attachments/attachments.ts'
+import { findWebReader } from '#ui/data/attachments/webReaders.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { saveWebpageAttachments, saveYouTubeAttachments } from './webAttachments.ts'
+
+const TIMEOUT_MS = 90_000
+
+/** One form for all ways to write the address of a page. */
+export function normalizePageAddress(address: string | undefined): string | undefined {
+  const url = URL.parse(address?.trim() ?? '')
+  return url && /^https?:$/.test(url.protocol) ? `${url.host.replace(/^www\./, '')}${url.pathname.replace(/\/+$/, '')}${url.search}` : undefined
+}
+
+const keyOf: Partial<Record<AttachmentType, (row: AttachmentRow) => string | undefined>> = {
+  webpage: ({ metadata }) => normalizePageAddress(metadata?.url),
+  youTubeLink: ({ metadata }) => metadata?.videoId,
+}
+
+/** Answers a function that finds the attachment of an address, or makes it. Each page and video comes into the library once. */
+export function addWebAttachments(folderId?: string): (address: string, signal: AbortSignal) => Promise<AttachmentRow> {
+  const known = new Map<AttachmentType, Promise<Map<string, AttachmentRow | Promise<AttachmentRow>>>>()
+  const loadKnown = async (type: AttachmentType) => new Map((await fetchAttachmentsOfType(type)).unwrap().reverse().flatMap((row): [string, AttachmentRow][] => {
+    const key = keyOf[type]!(row)
+    return key ? [[key, row]] : []
+  }))
+
+  return async (address, callerSignal) => {
+    const videoId = parseYouTubeVideoId(address)
+    const type = videoId ? 'youTubeLink' : 'webpage'
+    const key = videoId ?? normalizePageAddress(address)
+    if (!key)
+      throw new Error(t('attachments.noWebAddress'))
+    if (!known.has(type))
+      known.set(type, loadKnown(type))
+    const rows = await known.get(type)!
+    if (rows.has(key))
+      return rows.get(key)!
+
+    const reader = findWebReader(type)
+    const workspaces = useWorkspacesStore()
+    await workspaces.ensureLoaded()
+    const slug = workspaces.activeWorkspace?.slug
+    if (!reader || !slug)
+      throw new Error(t(videoId ? 'attachments.noVideoReader' : 'attachments.noPageReader'))
+    const timeout = AbortSignal.timeout(TIMEOUT_MS)
+    const signal = AbortSignal.any([callerSignal, timeout])
+    /** The page may turn out to be one that is known by another address. */
+    const once = (finalKey: string | undefined, save: () => Promise<AttachmentRow[]>) => {
+      const row = (finalKey && rows.get(finalKey)) || save().then(([saved]) => saved!)
+      rows.set(finalKey ?? key, row)
+      return row
+    }
+    if (videoId) {
+      const info = await reader.readVideo!(videoId, signal)
+      signal.throwIfAborted()
+      return once(info.id || videoId, () => saveYouTubeAttachments([info], slug, folderId))
+    }
+    const page = await reader.readPage!(address, signal)
+    signal.throwIfAborted()
+    if (page.code !== 200)
+      throw new Error(t('attachments.pageRefused', { status: page.code }))
+    return once(normalizePageAddress(page.data.url), () => saveWebpageAttachments([page], slug, folderId))
+  }
+}

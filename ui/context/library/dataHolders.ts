@@ -1,0 +1,54 @@
+import type { AttachmentHolder } from '#ui/data/attachments/attachmentHolders.ts'
+import { Result } from '#ui/core/result.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import * as references from '#ui/data/conversations/attachmentReferences.ts'
+import { findChatSplitsUsingAttachment } from '#ui/data/conversations/chatSplits.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+
+const MAX_NAME = 80
+
+/** Records of the conversations that refer to attachments. Open splits and messages hear of it by themselves. */
+export const dataHolders: AttachmentHolder[] = [
+  {
+    id: 'split',
+    label: 'attachments.holders.split',
+    icon: 'tabler:columns-2',
+    order: 10,
+    find: async id => (await findChatSplitsUsingAttachment(id)).map(({ id, conversationTitle, conversationId }) => ({ id, name: conversationTitle ?? '', extras: { conversationId, chatSplitId: id } })),
+    remove: ({ id }, attachmentId) => Result.from(() => references.removeAttachmentFromChatSplit(id, attachmentId)),
+    removeAll: references.removeAttachmentsFromChatSplits,
+  },
+  {
+    id: 'message',
+    label: 'attachments.holders.message',
+    icon: 'tabler:message',
+    order: 20,
+    find: async id => (await references.fetchMessagesWithAttachment(id)).map(({ id, content, chatSplitId }) => ({ id, name: getMessageContentText(content).slice(0, MAX_NAME), extras: { chatSplitId } })),
+    remove: ({ id }, attachmentId) => Result.from(() => references.removeAttachmentFromMessage(id, attachmentId)),
+    removeAll: references.removeAttachmentsFromMessages,
+  },
+  {
+    id: 'project',
+    label: 'attachments.holders.project',
+    icon: 'tabler:folder',
+    order: 30,
+    find: async id => (await references.fetchProjectsWithAttachment(id)).map(({ id, name }) => ({ id, name })),
+    remove: ({ id }, attachmentId) => Result.from(async () => {
+      await references.removeAttachmentFromProject(id, attachmentId)
+      await useConversationTextProjectsStore().forceLoadProjects()
+    }),
+    async removeAll(ids) {
+      if ((await references.removeAttachmentsFromProjects(ids)).length > 0)
+        await useConversationTextProjectsStore().forceLoadProjects()
+    },
+  },
+  {
+    id: 'persona',
+    label: 'attachments.holders.persona',
+    icon: 'tabler:user',
+    order: 40,
+    find: async id => (await references.fetchPersonasWithAttachment(id)).map(({ id, name }) => ({ id, name })),
+    remove: ({ id }, attachmentId) => Result.from(() => references.removeAttachmentFromPersona(id, attachmentId)),
+    removeAll: references.removeAttachmentsFromPersonas,
+  },
+]

@@ -1,0 +1,43 @@
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { isPictureType } from './saveFileAttachments.ts'
+
+export const DEFAULT_IMAGE_QUALITY = 80
+
+/** What would lose its movement or its sharp lines stays as it is. */
+const isReducible = (type: string) => isPictureType(type) && type !== 'image/gif'
+
+/** A picture encoded anew in its own size; whatever cannot be, comes back unchanged. */
+export async function reduceImageFile({ file, qualityPercent }: { file: File, qualityPercent: number }): Promise<File> {
+  if (!isReducible(file.type))
+    return file
+  try {
+    const bitmap = await createImageBitmap(file)
+    const canvas = new OffscreenCanvas(bitmap.width, bitmap.height)
+    const context = canvas.getContext('2d')!
+    const type = file.type === 'image/webp' ? file.type : 'image/jpeg'
+    if (type === 'image/jpeg') {
+      // It knows no transparency: what is clear would turn black, and black text with it.
+      context.fillStyle = 'white'
+      context.fillRect(0, 0, canvas.width, canvas.height)
+    }
+    context.drawImage(bitmap, 0, 0)
+    bitmap.close()
+    const quality = Math.min(100, Math.max(10, Math.round(qualityPercent))) / 100
+    const reduced = await canvas.convertToBlob({ type, quality })
+    const name = type === file.type ? file.name : `${file.name.replace(/\.[^.]*$/, '')}.jpg`
+    return new File([reduced], name, { type })
+  }
+  catch {
+    return file
+  }
+}
+
+/** As the user has it for new pictures. */
+export async function reduceWhenWanted(file: File): Promise<File> {
+  const { IMAGE_REDUCTION_MODE, IMAGE_REDUCTION_QUALITY } = SETTINGS_KEYS.ATTACHMENTS_STUDIO
+  const settings = useSettingsStore()
+  if (!isReducible(file.type) || await settings.findSetting(IMAGE_REDUCTION_MODE, 'off') !== 'auto')
+    return file
+  return reduceImageFile({ file, qualityPercent: Number(await settings.findSetting(IMAGE_REDUCTION_QUALITY, String(DEFAULT_IMAGE_QUALITY))) || DEFAULT_IMAGE_QUALITY })
+}

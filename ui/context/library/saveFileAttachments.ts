@@ -1,0 +1,64 @@
+import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import type { ReadingProgress } from '../reading/documentReader.ts'
+import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { ensureDefaultContextStudioFolder } from '#ui/data/attachments/attachmentFolders.ts'
+import { saveAttachmentRecords } from '#ui/data/attachments/attachments.ts'
+import { deleteWorkspaceFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { convertBesidePage } from '../reading/readBesidePage.ts'
+import { newFileId } from './storedFileName.ts'
+
+interface SavingOptions {
+  /** Of the workspace that the files go into. */
+  slug: string
+  /** How they came: "upload", "screenshot", "drop", "generation", "annotation" or "agent". */
+  source?: string
+  folderId?: string
+  signal?: AbortSignal
+  onProgress?: (file: File, progress: ReadingProgress) => void
+}
+
+export interface SavedFiles {
+  saved: AttachmentRow[]
+  failed: { file: File, error: Error }[]
+}
+
+/** A vector drawing is a text to models; all other pictures go to them as such. */
+export const isPictureType = (type: string | undefined): boolean => /^image\/(?!svg)/i.test(type ?? '')
+
+export async function ensureTargetFolder(folderId: string): Promise<void> {
+  const ensured = folderId === DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID ? await ensureDefaultContextStudioFolder() : undefined
+  if (ensured?.isErr)
+    logError('Failed to ensure default Context Studio folder', ensured.error)
+}
+
+async function saveFile(file: File, { slug, source = 'upload', folderId, signal, onProgress }: SavingOptions): Promise<AttachmentRow> {
+  const { name, type, size, content, documentMetadata } = await convertBesidePage(file, { signal, onProgress: progress => onProgress?.(file, progress) })
+  const fileId = newFileId(name)
+  const path = fullAttachmentPath(slug, fileId)
+  try {
+    await writeWorkspaceFile(path, content)
+    signal?.throwIfAborted()
+    const rows = await saveAttachmentRecords([{ name, fileId, metadata: { type, size, ...documentMetadata && { documentMetadata: { ...documentMetadata } } }, extras: { source } }], isPictureType(type) ? 'image' : 'document', folderId)
+    return rows.unwrap()[0]!
+  }
+  catch (error) {
+    await deleteWorkspaceFile(path).catch(() => {})
+    throw error
+  }
+}
+
+/** Adds files to the library, each on its own: one that cannot be read does not keep the others out. */
+export async function saveFileAttachments(files: readonly File[], options: SavingOptions): Promise<SavedFiles> {
+  await ensureTargetFolder(options.folderId ?? DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID)
+  const outcomes = await Promise.all(files.map(file => saveFile(file, options).then(row => ({ row }), (error: Error) => {
+    if (!options.signal?.aborted)
+      logError('Failed to save attachment', file.name, error)
+    return { file, error }
+  })))
+  return {
+    saved: outcomes.flatMap(outcome => 'row' in outcome ? outcome.row : []),
+    failed: outcomes.flatMap(outcome => 'error' in outcome ? outcome : []),
+  }
+}

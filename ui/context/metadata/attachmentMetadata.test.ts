@@ -1,0 +1,104 @@
+import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import type { GenerateTextOnceRequest } from '#ui/models/oneShot/generateTextOnce.ts'
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { storedFiles } from '#test/testWorkspaceFiles.ts'
+import { stopAllJobs } from '#ui/core/jobs.ts'
+import { fetchAttachmentsByIds, saveAttachments } from '#ui/data/attachments/attachments.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { processAttachmentMetadataBatch } from './attachmentMetadata.ts'
+import { deriveDocumentMetadata, deriveYouTubeMetadata, mergeModelAndDerivedMetadata } from './derivedMetadata.ts'
+import { buildDocumentExcerpt } from './describeAttachment.ts'
+import { parseModelMetadataAnswer } from './modelAnswer.ts'
+
+vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
+const tasks = new Set<string>()
+vi.mock('#ui/models/squad/modelSquadStore.ts', () => ({ useModelSquadStore: () => ({ findValidModelSquadAssignmentByTask: async (task: string) => tasks.has(task) ? { modelInfo: { id: 'm', providerId: 'p' } } : undefined }) }))
+vi.mock('#ui/models/registry/languageModelsRegistryStore.ts', () => ({ useLanguageModelsRegistryStore: () => ({ loadLanguageModels: async () => {}, findModelAndProvider: () => ({ model: { metadata: { purpose: { vision: true } } } }) }) }))
+let answer: (request: GenerateTextOnceRequest) => Promise<string>
+vi.mock('#ui/models/oneShot/generateTextOnce.ts', () => ({ generateTextOnce: (request: GenerateTextOnceRequest) => answer(request) }))
+
+const SENTENCE = 'Grey parrots live in the forests of Africa and eat seeds. '
+const good = JSON.stringify({ shortDescription: 'How the grey parrots of Africa live and what they eat', longDescription: SENTENCE.repeat(4).trim(), tags: ['Parrots', 'Africa'] })
+
+async function add(id: string, row: Partial<AttachmentRow> = {}, content: BlobPart = SENTENCE.repeat(3)): Promise<AttachmentRow> {
+  storedFiles.set(`workspaces/default/attachments/${id}`, new File([content], id))
+  return (await saveAttachments([{ id, type: 'document', name: id, fileId: id, ...row }])).unwrap()[0]!
+}
+const find = async (id: string) => (await fetchAttachmentsByIds([id])).unwrap()[0]!
+
+beforeEach(async () => {
+  for (const level of ['debug', 'info', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+  storedFiles.clear()
+  tasks.clear()
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  await useWorkspacesStore().ensureLoaded()
+})
+
+describe('attachments are described by a model', () => {
+  it('one after the other; a failure is noted and stops no other', async () => {
+    tasks.add('attachmentsDocumentMetadataProcessing')
+    const rows = [await add('text'), await add('scan', {}, '12 34'), await add('picture', { type: 'image', metadata: { type: 'image/png' } }, Uint8Array.from([0x89, 0x50, 0x4E, 0x47, 0x0D, 0x0A, 0x1A, 0x0A]))]
+    const asked: GenerateTextOnceRequest[] = []
+    answer = async (request) => {
+      asked.push(request)
+      return request.userImageDataUrls ? '{"shortDescription":"A cat","longDescription":"A cat on a sofa.","tags":["cat"]}' : good
+    }
+    expect(await processAttachmentMetadataBatch(rows)).toEqual({ processedCount: 1, failedCount: 2, skippedCount: 0, started: true, aborted: false })
+    expect(await find('text')).toMatchObject({ processingStatus: 'processed', shortDescription: 'How the grey parrots of Africa live and what they eat', tags: expect.arrayContaining(['parrots', 'africa']) })
+    expect((await find('scan')).extras?.processingErrorMessage).toMatch(/^No readable text/)
+    expect((await find('picture')).extras?.processingErrorMessage).toMatch(/^Vision analysis did not return/)
+    expect(asked[1]).toMatchObject({ systemPrompt: 'Return strict JSON only.', temperature: 0.2, maxOutputTokens: 800, userImageDataUrls: ['data:image/png;base64,iVBORw0KGgo='] })
+  })
+
+  it('as long as the user does not stop it: then they are as before', async () => {
+    tasks.add('attachmentsDocumentMetadataProcessing')
+    answer = ({ abortSignal }) => new Promise((_, reject) => abortSignal!.addEventListener('abort', () => reject(abortSignal!.reason)))
+    const running = processAttachmentMetadataBatch([await add('a'), await add('b')])
+    await vi.waitFor(async () => expect((await find('a')).processingStatus).toBe('processing'))
+    await stopAllJobs()
+    expect(await running).toMatchObject({ skippedCount: 2, processedCount: 0 })
+    expect(await find('a')).toMatchObject({ processingStatus: 'notProcessed', extras: null })
+  })
+
+  it('or left alone where no model is set, unless the caller insists', async () => {
+    const row = await add('a')
+    expect(await processAttachmentMetadataBatch([row])).toMatchObject({ skippedCount: 1, aborted: false })
+    const onMissingModel = vi.fn()
+    expect(await processAttachmentMetadataBatch([row], { onMissingModel, requireAllModels: true })).toMatchObject({ aborted: true })
+    expect(onMissingModel).toHaveBeenCalledWith(row, 'attachmentsDocumentMetadataProcessing')
+  })
+})
+
+describe('what a model answers', () => {
+  const inner = { shortDescription: 'Short one', longDescription: 'Long one', tags: ['a'] }
+  it.each([
+    ['in a code fence', `Sure:\n\`\`\`json\n${JSON.stringify(inner)}\n\`\`\``, inner],
+    ['as a text within itself', JSON.stringify({ shortDescription: JSON.stringify(inner), longDescription: '', tags: [] }), inner],
+    ['cut off', '{"shortDescription": "Short one", "longDescription": "Long one", "tags": ["a", "b', { ...inner, tags: ['a'] }],
+    ['without JSON', 'A picture of a cat. It sleeps.', { shortDescription: 'A picture of a cat.', longDescription: 'A picture of a cat. It sleeps.', tags: [] }],
+    ['nothing', '', { shortDescription: 'Attachment: a.txt', longDescription: 'Attachment: a.txt', tags: [] }],
+  ])('%s', (_, responseText, expected) => {
+    expect(parseModelMetadataAnswer({ responseText, fallbackName: 'a.txt' })).toEqual(expected)
+  })
+
+  it('gives way to the text itself where it is too thin', () => {
+    const rawContent = 'The harvest report covers wheat prices in spring. Wheat prices rose by a third since the dry winter. Farmers expect better weather in summer.'
+    const derivedMetadata = deriveDocumentMetadata({ attachmentName: 'r.txt', rawContent })!
+    expect(derivedMetadata.tags[0]).toBe('wheat prices')
+    const merge = (modelMetadata: Parameters<typeof mergeModelAndDerivedMetadata>[0]['modelMetadata']) => mergeModelAndDerivedMetadata({ attachment: { name: 'r.txt' }, modelMetadata, derivedMetadata })
+    expect(merge({ shortDescription: 'r.txt', longDescription: 'r.txt', tags: ['document'] }).shortDescription).toBe(derivedMetadata.shortDescription)
+    const sound = JSON.parse(good) as Parameters<typeof merge>[0]
+    expect(merge(sound).longDescription).toBe(sound.longDescription)
+  })
+})
+
+it('describes a video by its facts, and sends beginning, middle and end of a long text', () => {
+  const attachment = { type: 'youTubeLink' as const, name: 'Talk', metadata: { title: 'Talk', channel: { name: 'Ann' }, durationInSeconds: 150 } }
+  expect(deriveYouTubeMetadata({ attachment, rawContent: 'Title: Talk\n----------\n-' })?.longDescription).toMatch(/^This YouTube video by Ann \(3 minutes\)\./)
+  expect(buildDocumentExcerpt({ rawContent: 'a'.repeat(100), maxChars: 100 })).toBe('a'.repeat(100))
+  expect(buildDocumentExcerpt({ rawContent: `${'a'.repeat(60)}${'b'.repeat(61)}${'c'.repeat(60)}`, maxChars: 100 })).toBe(`[Document excerpt: beginning]\n${'a'.repeat(45)}\n\n[Document excerpt: middle]\n${'b'.repeat(20)}\n\n[Document excerpt: ending]\n${'c'.repeat(35)}`)
+})

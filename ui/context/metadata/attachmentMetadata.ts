@@ -1,0 +1,160 @@
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import type { ModelSquadTask } from '#ui/models/squad/modelSquadStore.ts'
+import { computed, readonly, ref } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { fetchAttachmentsByIds, updateAttachmentProcessingState } from '#ui/data/attachments/attachments.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
+import { DEFAULT_TAG_COUNT } from './derivedMetadata.ts'
+import { describeAttachment, needsVision } from './describeAttachment.ts'
+
+export const MIN_TAG_COUNT = 1
+export const MAX_TAG_COUNT = 20
+
+const PICTURES = 'attachmentsImageMetadataProcessing' satisfies ModelSquadTask
+const DOCUMENTS = 'attachmentsDocumentMetadataProcessing' satisfies ModelSquadTask
+
+export interface MetadataBatchResult {
+  processedCount: number
+  failedCount: number
+  skippedCount: number
+  /** False when another batch was running or there was nothing to do. */
+  started: boolean
+  /** A model was missing that the caller insists on. */
+  aborted: boolean
+}
+
+interface BatchOptions {
+  /** Gets the first attachment that no model can describe. */
+  onMissingModel?: (attachment: AttachmentRow, task: ModelSquadTask) => void
+  requireAllModels?: boolean
+}
+
+const isRunning = ref(false)
+export const isProcessingAttachments = readonly(isRunning)
+
+export async function loadAttachmentMetadataTagCountSetting(): Promise<number> {
+  const count = Math.round(Number(await useSettingsStore().findSetting(SETTINGS_KEYS.ATTACHMENTS_STUDIO.METADATA_TAG_COUNT, String(DEFAULT_TAG_COUNT))))
+  return Number.isFinite(count) ? Math.min(MAX_TAG_COUNT, Math.max(MIN_TAG_COUNT, count)) : DEFAULT_TAG_COUNT
+}
+
+export async function isAutoProcessMetadataOnUploadEnabled(): Promise<boolean> {
+  return await useSettingsStore().findSetting(SETTINGS_KEYS.ATTACHMENTS_STUDIO.AUTO_PROCESS_METADATA_ON_UPLOAD, '1') === '1'
+}
+
+export const metadataTaskOf = (attachment: Pick<AttachmentRow, 'type' | 'metadata'>): ModelSquadTask => needsVision(attachment) ? PICTURES : DOCUMENTS
+
+/** The model of its own task, else that of the other one where it can do the work. */
+export async function resolveAttachmentProcessingModel(attachment: Pick<AttachmentRow, 'type' | 'metadata'>): Promise<ModelInfo | undefined> {
+  const registry = useLanguageModelsRegistryStore()
+  await registry.loadLanguageModels()
+  const own = metadataTaskOf(attachment)
+  for (const task of [own, own === PICTURES ? DOCUMENTS : PICTURES] as const) {
+    const modelInfo = (await useModelSquadStore().findValidModelSquadAssignmentByTask(task))?.modelInfo
+    const model = modelInfo && registry.findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).model
+    if (model && (!needsVision(attachment) || model.metadata.purpose?.vision))
+      return modelInfo
+  }
+  return undefined
+}
+
+/** Answers whether the attachment was described; a stopped run leaves it as it was. */
+async function processAttachment(attachment: AttachmentRow, modelInfo: ModelInfo, maxTags: number, signal: AbortSignal): Promise<'processed' | 'failed' | 'skipped'> {
+  const { id: attachmentId, processingStatus, processedAt } = attachment
+  const setState = async (state: Omit<Parameters<typeof updateAttachmentProcessingState>[0], 'attachmentId'>) => (await updateAttachmentProcessingState({ attachmentId, ...state })).unwrap()
+  await setState({ processingStatus: 'processing' })
+  try {
+    const slug = useWorkspacesStore().activeWorkspace?.slug
+    if (!slug)
+      throw new Error('No active workspace')
+    const description = await describeAttachment({ attachment, slug, maxTags, signal, ask: { modelInfo } })
+    signal.throwIfAborted()
+    await setState({ processingStatus: 'processed', ...description, extras: { processingErrorMessage: undefined } })
+    return 'processed'
+  }
+  catch (error) {
+    if (signal.aborted) {
+      await setState({ processingStatus: processingStatus === 'processing' ? 'notProcessed' : processingStatus, processedAt: processingStatus === 'processed' ? processedAt : null })
+      return 'skipped'
+    }
+    logError('Failed to process attachment', attachment.name, error)
+    await setState({ processingStatus: 'failed', extras: { processingErrorMessage: (error instanceof Error && error.message) || 'Failed to process attachment' } })
+    return 'failed'
+  }
+}
+
+/** Has models describe attachments, one after the other. One batch runs at a time; the list of jobs shows and stops it. */
+export async function processAttachmentMetadataBatch(attachments: readonly AttachmentRow[], { onMissingModel, requireAllModels = false }: BatchOptions = {}): Promise<MetadataBatchResult> {
+  const result: MetadataBatchResult = { processedCount: 0, failedCount: 0, skippedCount: 0, started: false, aborted: false }
+  if (attachments.length === 0 || isRunning.value)
+    return result
+  isRunning.value = true
+  result.started = true
+  try {
+    const models = new Map<ModelSquadTask, ModelInfo | undefined>()
+    for (const attachment of attachments) {
+      const task = metadataTaskOf(attachment)
+      if (!models.has(task))
+        models.set(task, await resolveAttachmentProcessingModel(attachment))
+    }
+    const modelOf = (attachment: AttachmentRow) => models.get(metadataTaskOf(attachment))
+    const withoutModel = attachments.find(attachment => !modelOf(attachment))
+    if (withoutModel)
+      onMissingModel?.(withoutModel, metadataTaskOf(withoutModel))
+    if (withoutModel && requireAllModels)
+      return { ...result, aborted: true }
+
+    const able = attachments.filter(modelOf)
+    result.skippedCount = attachments.length - able.length
+    if (able.length === 0)
+      return result
+    const maxTags = await loadAttachmentMetadataTagCountSetting()
+    await runJob({ name: t('attachments.metadataProcessing.job', {}, able.length), leaving: 'stop' }, async ({ signal, report }) => {
+      for (const [index, attachment] of able.entries()) {
+        report({ progress: index / able.length, detail: attachment.name })
+        const outcome = signal.aborted ? 'skipped' : await processAttachment(attachment, modelOf(attachment)!, maxTags, signal)
+        result[`${outcome}Count`]++
+      }
+    })
+    return result
+  }
+  finally {
+    isRunning.value = false
+    // Files that were added meanwhile have waited for it.
+    void queueNewAttachments([])
+  }
+}
+
+const waiting = new Set<string>()
+const isDraining = ref(false)
+
+/** What is on its way to a description, also while it still waits for its turn. */
+export const isDescribingNewAttachments = computed(() => isDraining.value)
+
+/** Describes new attachments in the background when the user has it so; those without a model are left alone. */
+export async function queueNewAttachments(attachments: readonly AttachmentRow[]): Promise<void> {
+  attachments.forEach(({ id }) => waiting.add(id))
+  if (isDraining.value || isRunning.value)
+    return
+  isDraining.value = true
+  try {
+    while (waiting.size > 0) {
+      const ids = [...waiting]
+      waiting.clear()
+      if (await isAutoProcessMetadataOnUploadEnabled())
+        await processAttachmentMetadataBatch((await fetchAttachmentsByIds(ids)).unwrap())
+    }
+  }
+  catch (error) {
+    logError('Failed to auto-process attachment metadata', error)
+  }
+  finally {
+    isDraining.value = false
+  }
+}

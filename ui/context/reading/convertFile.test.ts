@@ -1,0 +1,112 @@
+import { utils, write } from '@e965/xlsx'
+import { AlignmentType, Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from 'docx'
+import { strToU8, zipSync } from 'fflate'
+import { PDFDocument, StandardFonts } from 'pdf-lib'
+import PptxGenJS from 'pptxgenjs'
+import { describe, expect, it } from 'vitest'
+import { convertFile } from './convertFile.ts'
+
+const fileOf = (name: string, content: BlobPart | Uint8Array, type = '') => new File([content as BlobPart], name, { type })
+const textOf = async (content: string | Blob) => typeof content === 'string' ? content : content.text()
+const convert = async (file: File, options?: Parameters<typeof convertFile>[1]) => textOf((await convertFile(file, options)).content)
+
+async function makePdf(pages: number): Promise<Uint8Array> {
+  const document = await PDFDocument.create()
+  document.setTitle('Parrots')
+  document.setKeywords(['seeds', 'beaks'])
+  const font = await document.embedFont(StandardFonts.Helvetica)
+  for (let page = 1; page <= pages; page++) {
+    const sheet = document.addPage()
+    sheet.drawText(`Page ${page} of the parrots`, { x: 50, y: 700, font, size: 12 })
+    sheet.drawText('They eat seeds', { x: 50, y: 680, font, size: 12 })
+  }
+  return document.save()
+}
+
+async function makeWord(): Promise<Uint8Array> {
+  const row = (...cells: string[]) => new TableRow({ children: cells.map(text => new TableCell({ children: [new Paragraph(text)] })) })
+  return Packer.toBuffer(new Document({ title: 'Report', creator: 'Ann', sections: [{ children: [
+    new Paragraph({ alignment: AlignmentType.CENTER, children: [new TextRun('Parrots '), new TextRun({ text: 'eat', bold: true }), new TextRun(' seeds')] }),
+    new Table({ rows: [row('Grey', '12')] }),
+  ] }] }))
+}
+
+async function makeSlides(): Promise<Uint8Array> {
+  const slides = new PptxGenJS()
+  for (let number = 1; number <= 11; number++)
+    slides.addSlide().addText([{ text: 'Slide text' }, { text: ' ', options: { bold: true } }, { text: String(number) }], { x: 1, y: 1 })
+  return await slides.write({ outputType: 'uint8array' }) as Uint8Array
+}
+
+function makeWorkbook(bookType: 'xlsx' | 'biff8' | 'ods'): Uint8Array {
+  const book = utils.book_new()
+  utils.book_append_sheet(book, utils.aoa_to_sheet([['Month', 'Costs'], [new Date(Date.UTC(2026, 4, 1)), 12.5]], { UTC: true }), 'Year')
+  utils.book_append_sheet(book, utils.aoa_to_sheet([['=1+2']]), 'Notes')
+  return write(book, { type: 'array', bookType }) as Uint8Array
+}
+
+function openDocumentText() {
+  return zipSync({
+    'mimetype': strToU8('application/vnd.oasis.opendocument.text'),
+    'content.xml': strToU8('<office:document-content><office:text><text:h>Parrots</text:h>\n  <text:p>eat<text:s text:c="2"/>seeds</text:p></office:text></office:document-content>'),
+  })
+}
+
+describe('files become text', () => {
+  it.each([
+    ['Word', makeWord, 'a.docx', /^Parrots eat seeds\s+Grey\s+12$/],
+    ['slides, in their order', makeSlides, 'a.pptx', /^---\nSlide 1\n\s*Slide text 1\n[\s\S]*Slide 2\n\s*Slide text 2\n[\s\S]*Slide 11\n\s*Slide text 11$/],
+    ['Excel', () => makeWorkbook('xlsx'), 'Budget.XLSX', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n\nSheet: Notes\n=1\+2$/],
+    ['Excel of old', () => makeWorkbook('biff8'), 'a.xls', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n/],
+    ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
+    ['an OpenDocument text', openDocumentText, 'a.odt', /^Parrots\neat {2}seeds$/],
+    ['a table in the encoding of old Windows', () => Buffer.from('Größe;1', 'latin1'), 'a.csv', /^Größe;1$/],
+    ['text of two bytes a letter', () => Buffer.from('\uFEFFGröße', 'utf16le'), 'a.txt', /^Größe$/],
+    ['a packed folder', async () => zipSync({ 'src/main.py': strToU8('print(1)'), '__MACOSX/x': strToU8('x'), 'docs/a.docx': await makeWord(), 'logo.png': strToU8('\x89PNG') }), 'a.zip', /^File: src\/main\.py\nprint\(1\)\s+File: docs\/a\.docx\nParrots eat seeds[\s\S]*File: logo\.png/],
+  ])('%s', async (_, make, name, expected) => {
+    expect(await convert(fileOf(name, await make()))).toMatch(expected)
+  })
+
+  it('reads a PDF with its pages, its facts and its progress', async () => {
+    const file = fileOf('a.pdf', await makePdf(3))
+    const seen: number[] = []
+    const { content, documentMetadata, type } = await convertFile(file, { onProgress: ({ done }) => seen.push(done) })
+    expect(content).toBe([1, 2, 3].map(page => `Page ${page} of the parrots\nThey eat seeds`).join('\n'))
+    expect({ type, documentMetadata, seen }).toMatchObject({ type: 'application/pdf', documentMetadata: { title: 'Parrots', keywords: ['seeds beaks'] }, seen: [1, 2, 3] })
+    expect(await convert(file, { maxPages: 2 })).toMatch(/Page 2 of[\s\S]*\n\n\[Conversion truncated for stability\]\n- Reached page safety limit \(2 of 3 pages\)\.$/)
+    expect(await convert(file, { maxChars: 6 })).toMatch(/^Page 1\n\n\[.*\]\n- Reached text size safety limit \(6 characters\)\.$/)
+  })
+})
+
+describe('files that stay as they are', () => {
+  it.each([
+    ['a text', 'notes.txt', 'Parrots', 'text/plain'],
+    ['a picture without a name of its own', 'attachment.bin', '\x89PNG\r\n\x1A\n', 'image/png'],
+  ])('%s', async (_, name, content, type) => {
+    const file = fileOf(name, Buffer.from(content, 'latin1'))
+    expect(await convertFile(file)).toMatchObject({ content: file, type, name: name.replace('.bin', '.png') })
+  })
+})
+
+describe('files that cannot be read say why', () => {
+  const large = Object.defineProperty(fileOf('a.txt', ''), 'size', { value: 2 ** 31 })
+  const gone = Object.assign(fileOf('a.txt', 'a'), { slice: () => ({ arrayBuffer: () => Promise.reject(new DOMException('', 'NotReadableError')) }) })
+  /** Its list names the same 45 MB ten times. */
+  const bomb = () => {
+    const archive = Buffer.from(zipSync({ 'word/document.xml': new Uint8Array(45 * 1024 * 1024) }))
+    const list = archive.subarray(archive.lastIndexOf('PK\x01\x02', undefined, 'latin1'), -22)
+    const end = archive.subarray(-22)
+    end.writeUInt16LE(10, 8)
+    return Buffer.concat([archive.subarray(0, -22 - list.length), ...Array.from({ length: 10 }).fill(list), end])
+  }
+  it.each([
+    ['damaged', async () => fileOf('a.pdf', (await makePdf(1)).slice(0, 200))],
+    ['damaged', async () => fileOf('a.docx', (await makeWord()).slice(0, 900))],
+    ['unpacksTooLarge', () => fileOf('a.docx', bomb())],
+    ['unknownFormat', () => fileOf('a.exe', 'MZ\0\0\0')],
+    ['tooLarge', () => large],
+    ['vanished', () => gone],
+  ])('%s', async (reason, make) => {
+    await expect(convertFile(await make())).rejects.toMatchObject({ reason })
+  })
+})

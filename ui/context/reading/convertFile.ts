@@ -1,0 +1,68 @@
+import type { DocumentMetadata, ReadingOptions, TextPiece } from './documentReader.ts'
+import { HEAD_LENGTH, kindOf, nameFile } from './fileKind.ts'
+import { readDocument } from './readDocument.ts'
+import { isPlainUtf8 } from './readPlainText.ts'
+import { readBytes, UnreadableFile } from './unreadableFile.ts'
+
+export interface ConvertedAttachmentFile {
+  name: string
+  type: string
+  size: number
+  /** What is stored: a text, or the file itself where it is one already or a picture or video. */
+  content: string | Blob
+  documentMetadata?: DocumentMetadata
+}
+
+/** The bridge and the reading hold a file in memory several times. */
+export const MAX_FILE_SIZE = 256 * 1024 * 1024
+
+const TRUNCATION_NOTE = '\n\n[Conversion truncated for stability]'
+const NO_TEXT = 'No extractable text content was found in this PDF.'
+
+/** Joins the pieces until a limit is reached, and says at the end which one it was. */
+async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>, { maxChars = Infinity, maxPages = Infinity, timeoutMs = Infinity, signal, onProgress }: ReadingOptions): Promise<string> {
+  const begin = Date.now()
+  const kept: string[] = []
+  const notes: string[] = []
+  let room = maxChars
+  for await (const { content, pageNumber, totalPages } of pieces) {
+    signal?.throwIfAborted()
+    if (pageNumber && totalPages && pageNumber > maxPages)
+      notes.push(`- Reached page safety limit (${maxPages} of ${totalPages} pages).`)
+    else if (Date.now() - begin > timeoutMs)
+      notes.push(`- Reached conversion time limit (${Math.round(timeoutMs / 1000)} seconds).`)
+    else if (content.length > room)
+      notes.push(`- Reached text size safety limit (${maxChars.toLocaleString('en-US')} characters).`)
+    if (pageNumber && totalPages && pageNumber <= maxPages)
+      onProgress?.({ done: pageNumber, total: Math.min(totalPages, maxPages) })
+    if (notes.length === 0 || content.length > room)
+      kept.push(content.slice(0, room))
+    if (notes.length > 0)
+      break
+    room -= content.length
+  }
+  const text = kept.join('').trim()
+  return notes.length > 0 ? `${text}${TRUNCATION_NOTE}\n${notes.join('\n')}` : text
+}
+
+/** What is stored of a file: texts for models to read, pictures and videos as they are. */
+export async function convertFile(file: File, options: ReadingOptions = {}): Promise<ConvertedAttachmentFile> {
+  if (file.size > MAX_FILE_SIZE)
+    throw new UnreadableFile('tooLarge')
+  const head = await readBytes(file.slice(0, HEAD_LENGTH))
+  const { name, type } = nameFile(file, head)
+  const converted = { name, type, size: file.size }
+  const kind = kindOf(head)
+  // Neither this page nor most models can look at them.
+  if (type === 'image/heic')
+    throw new UnreadableFile('unknownFormat')
+  if (kind === 'picture' || kind === 'media')
+    return { ...converted, content: file }
+  const bytes = await readBytes(file)
+  if (kind === 'text' && options.maxChars === undefined && isPlainUtf8(bytes))
+    return { ...converted, content: file }
+  const { metadata, pieces } = await readDocument(bytes, name, options)
+  const text = await joinPieces(pieces, options)
+  // A scan would otherwise reach the model as an empty file that nobody explains.
+  return { ...converted, content: text || (kind === 'pdf' ? NO_TEXT : ''), documentMetadata: metadata }
+}

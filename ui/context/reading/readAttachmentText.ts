@@ -1,0 +1,109 @@
+import type { ReadingProgress } from './documentReader.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { isGoing, normalizeCacheScope, textCachePath } from '#ui/data/attachments/textCaches.ts'
+import { deleteWorkspaceFile, getWorkspaceFile, readWorkspaceFile, workspaceFileExists, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { HEAD_LENGTH, kindOf } from './fileKind.ts'
+import { convertBesidePage } from './readBesidePage.ts'
+import { decodeText } from './readPlainText.ts'
+import { readBytes } from './unreadableFile.ts'
+
+export interface AttachmentTextRequest {
+  /** The workspace's folder of attachments. */
+  attachmentsPath: string
+  fileId: string
+  /** Whoever reads with limits of its own keeps its converted texts apart. */
+  cacheScope?: string
+  signal?: AbortSignal
+  onProgress?: (progress: ReadingProgress) => void
+  maxChars?: number
+  maxPdfPages?: number
+  maxPdfBytes?: number
+  maxPdfTextItemsPerPage?: number
+  maxPdfCharsPerPage?: number
+  timeoutMs?: number
+}
+
+const MEGABYTE = 1024 * 1024
+const MAX_CHARS = 2_000_000
+const MAX_PDF_PAGES = 1000
+const MAX_PDF_BYTES = 200 * MEGABYTE
+const TIMEOUT_MS = 120_000
+const MAX_BYTES_PER_CHARACTER = 4
+
+/** PDFs that an earlier version moved here lie under their name with this ending, their text often under the name itself. */
+export async function resolveMigratedAttachmentPath(path: string): Promise<string> {
+  const textPath = path.replace(/\.migrated$/, '')
+  return path.endsWith('.pdf.migrated') && await workspaceFileExists(textPath) ? textPath : path
+}
+
+async function readStoredText(file: Blob, maxChars: number): Promise<string> {
+  const text = decodeText(await readBytes(file.slice(0, (maxChars + 1) * MAX_BYTES_PER_CHARACTER)))
+  return text.length > maxChars ? `${text.slice(0, maxChars)}\n\n[Conversion truncated for stability]\n- Reached text size safety limit (${maxChars.toLocaleString('en-US')} characters).` : text
+}
+
+function sizeRefusal(size: number, limit: number) {
+  return `PDF conversion skipped to prevent memory issues.
+
+File size: ${(size / MEGABYTE).toFixed(1)} MB
+Safety limit: ${(limit / MEGABYTE).toFixed(0)} MB
+
+Split this PDF into smaller sections to include it in context safely.`
+}
+
+/** A file may be deleted while its text is being converted; nothing must be left of it then. */
+async function keepText(path: string, cachePath: string, text: string, signal?: AbortSignal): Promise<void> {
+  const check = () => {
+    signal?.throwIfAborted()
+    if (isGoing(path))
+      throw new DOMException('The attachment is being deleted', 'AbortError')
+  }
+  check()
+  try {
+    await writeWorkspaceFile(cachePath, text)
+  }
+  catch (error) {
+    logWarn('Failed to persist attachment conversation text cache', cachePath, error)
+  }
+  try {
+    check()
+  }
+  catch (error) {
+    await deleteWorkspaceFile(cachePath).catch(() => {})
+    throw error
+  }
+}
+
+/**
+ * The text of a stored attachment, within limits. Most files hold their text since they were added;
+ * those that came by other ways as they were are converted once.
+ */
+export async function readAttachmentText(request: AttachmentTextRequest): Promise<string> {
+  const { attachmentsPath, fileId, cacheScope, signal, onProgress, maxChars = MAX_CHARS, maxPdfPages = MAX_PDF_PAGES, maxPdfBytes = MAX_PDF_BYTES, timeoutMs = TIMEOUT_MS } = request
+  signal?.throwIfAborted()
+  const path = await resolveMigratedAttachmentPath(`${attachmentsPath}/${fileId}`)
+  const file = await readWorkspaceFile(path)
+  signal?.throwIfAborted()
+  const kind = kindOf(await readBytes(file.slice(0, HEAD_LENGTH)))
+  if (kind === 'text')
+    return readStoredText(file, maxChars)
+
+  const cachePath = textCachePath(path, cacheScope)
+  const cached = await (await getWorkspaceFile(cachePath).catch(() => undefined))?.text()
+  signal?.throwIfAborted()
+  if (cached?.trim())
+    return cached
+  if (kind === 'pdf' && file.size > maxPdfBytes)
+    return sizeRefusal(file.size, maxPdfBytes)
+  const { content } = await convertBesidePage(file, { signal, onProgress, maxChars, maxPages: maxPdfPages, maxTextItemsPerPage: request.maxPdfTextItemsPerPage, maxCharsPerPage: request.maxPdfCharsPerPage, timeoutMs })
+  const text = typeof content === 'string' ? content : ''
+  await keepText(path, cachePath, text, signal)
+  return text
+}
+
+export async function invalidateAttachmentTextCache({ attachmentsPath, fileId, cacheScopes = [] }: { attachmentsPath: string, fileId: string, cacheScopes?: string[] }): Promise<void> {
+  const path = await resolveMigratedAttachmentPath(`${attachmentsPath}/${fileId}`)
+  await Promise.all([...new Set(['', ...cacheScopes].map(normalizeCacheScope))].map(scope => deleteWorkspaceFile(textCachePath(path, scope)).catch((error: DOMException) => {
+    if (error.name !== 'NotFoundError')
+      logWarn('Failed to invalidate attachment conversation text cache', path, error)
+  })))
+}

@@ -1,0 +1,108 @@
+import type { FileReadingReport, FileReadingRequest } from '#workers/fileReadingWorker.ts'
+import type { ConvertedAttachmentFile } from './convertFile.ts'
+import type { ReadingOptions, TextPiece } from './documentReader.ts'
+import { UnreadableFile } from './unreadableFile.ts'
+
+/** A file that says nothing for so long holds its worker up. */
+const MAX_SILENCE_MS = 120_000
+const MAX_WORKERS = 2
+/** The next file of a drop finds the code loaded. */
+const IDLE_MS = 60_000
+
+const idle: Worker[] = []
+const waiting: (() => void)[] = []
+let running = 0
+
+const openWorker = () => new Worker(new URL('../../../workers/fileReadingWorker.ts', import.meta.url), { type: 'module' })
+
+/** The next in line takes over the place. */
+function leavePlace(): void {
+  const next = waiting.shift()
+  next ? next() : running--
+}
+
+async function takeWorker(signal?: AbortSignal): Promise<Worker> {
+  if (running < MAX_WORKERS)
+    running++
+  else
+    await new Promise<void>(resolve => waiting.push(resolve))
+  if (signal?.aborted) {
+    leavePlace()
+    throw signal.reason
+  }
+  return idle.pop() ?? openWorker()
+}
+
+/** A worker that was stopped in the middle of a file is not used again. */
+function giveBack(worker: Worker, isUsable: boolean): void {
+  if (isUsable) {
+    idle.push(worker)
+    setTimeout(() => {
+      const index = idle.indexOf(worker)
+      if (index >= 0)
+        idle.splice(index, 1)[0]!.terminate()
+    }, IDLE_MS)
+  }
+  else {
+    worker.terminate()
+  }
+  leavePlace()
+}
+
+async function* askWorker(request: FileReadingRequest, signal?: AbortSignal): AsyncGenerator<Exclude<FileReadingReport, { error: string }>> {
+  const worker = await takeWorker(signal)
+  const reports: FileReadingReport[] = []
+  let wake = Promise.withResolvers<void>()
+  const end = new AbortController()
+  const listen = { signal: end.signal }
+  worker.addEventListener('message', ({ data }: MessageEvent<{ fileReadingReport?: FileReadingReport }>) => {
+    if (!data.fileReadingReport)
+      return
+    reports.push(data.fileReadingReport)
+    wake.resolve()
+  }, listen)
+  worker.addEventListener('error', event => wake.reject(new Error(event.message || 'The file reader did not start')), listen)
+  signal?.addEventListener('abort', () => wake.reject(signal.reason), listen)
+  let hasEnded = false
+  try {
+    worker.postMessage(request)
+    while (!hasEnded) {
+      const timer = setTimeout(() => wake.reject(new UnreadableFile('tooSlow')), MAX_SILENCE_MS)
+      await wake.promise.finally(() => clearTimeout(timer))
+      wake = Promise.withResolvers()
+      // Nobody may be waiting when the next failure comes.
+      wake.promise.catch(() => {})
+      for (const report of reports.splice(0)) {
+        hasEnded = !('progress' in report) && !('piece' in report)
+        if ('error' in report)
+          throw report.reason ? new UnreadableFile(report.reason) : new Error(report.error)
+        yield report
+      }
+      signal?.throwIfAborted()
+    }
+  }
+  finally {
+    end.abort()
+    giveBack(worker, hasEnded)
+  }
+}
+
+/** Converts a file in a worker, so that the page stays free; aborting ends the work at once. */
+export async function convertBesidePage(file: File, { signal, onProgress, ...options }: ReadingOptions = {}): Promise<ConvertedAttachmentFile> {
+  let converted: ConvertedAttachmentFile | undefined
+  for await (const report of askWorker({ file, options }, signal)) {
+    if ('progress' in report)
+      onProgress?.(report.progress)
+    else if ('converted' in report)
+      converted = report.converted
+  }
+  return converted!
+}
+
+/** The text of a file piece by piece; the worker stops when nobody wants more. */
+export async function* streamBesidePage(file: File, { signal, onProgress: _, ...options }: ReadingOptions = {}): AsyncGenerator<TextPiece> {
+  for await (const report of askWorker({ file, options, inPieces: true }, signal)) {
+    if ('piece' in report)
+      yield report.piece
+  }
+}

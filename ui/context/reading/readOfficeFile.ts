@@ -1,0 +1,96 @@
+import type { DocumentMetadata, ReadDocument } from './documentReader.ts'
+import type { ArchiveFiles } from './unpack.ts'
+import { readMarkup } from './readMarkup.ts'
+import { packPlainly } from './unpack.ts'
+
+const PROPERTIES: Record<string, keyof DocumentMetadata> = {
+  'dc:title': 'title',
+  'dc:creator': 'author',
+  'dc:subject': 'subject',
+  'cp:keywords': 'keywords',
+  'dcterms:created': 'createdDate',
+  'dcterms:modified': 'modifiedDate',
+  'meta:creation-date': 'createdDate',
+  'dc:date': 'modifiedDate',
+}
+
+function readProperties(properties: Uint8Array | undefined): DocumentMetadata | undefined {
+  if (!properties)
+    return undefined
+  const found: Record<string, string> = {}
+  let current: string | undefined
+  readMarkup(properties, {
+    open: name => current = PROPERTIES[name],
+    close: () => current = undefined,
+    text: text => current && (found[current] = (found[current] ?? '') + text),
+  })
+  const { keywords, ...texts } = Object.fromEntries(Object.entries(found).flatMap(([key, text]) => text.trim() ? [[key, text.trim()]] : []))
+  return { ...texts, ...keywords && { keywords: keywords.split(/[,;]/).map(word => word.trim()).filter(Boolean) } }
+}
+
+export async function readWordDocument(files: ArchiveFiles): Promise<ReadDocument> {
+  const { default: mammoth } = await import('mammoth')
+  const archive = packPlainly(files)
+  // Its form for browsers takes the one, that for Node the other.
+  const { value } = await mammoth.extractRawText({ arrayBuffer: archive.buffer, buffer: archive } as unknown as { buffer: Buffer })
+  return { metadata: readProperties(files['docProps/core.xml']), pieces: [{ content: value.replace(/\n{3,}/g, '\n\n') }] }
+}
+
+const slideNumber = (path: string) => Number(/^ppt\/slides\/slide(\d+)\.xml$/.exec(path)?.[1])
+
+function readSlide(slide: Uint8Array, position: number): string {
+  let text = `\n---\nSlide ${position}\n`
+  let isText = false
+  readMarkup(slide, {
+    open(name) {
+      isText = name === 'a:t'
+      text += name === 'a:p' || name === 'a:br' ? '\n' : ''
+    },
+    close: () => isText = false,
+    text: piece => text += isText ? piece : '',
+  })
+  return text
+}
+
+export function readPresentation(files: ArchiveFiles): ReadDocument {
+  const slides = Object.keys(files).filter(slideNumber).sort((a, b) => slideNumber(a) - slideNumber(b))
+  return {
+    metadata: readProperties(files['docProps/core.xml']),
+    pieces: slides.map((path, index) => ({ content: readSlide(files[path]!, index + 1), pageNumber: index + 1, totalPages: slides.length })),
+  }
+}
+
+/** Texts and presentations of the OpenDocument kind; their spreadsheets are read as other spreadsheets are. */
+export function readOpenDocument(files: ArchiveFiles): ReadDocument {
+  let text = ''
+  let slides = 0
+  let paragraphs = 0
+  readMarkup(files['content.xml']!, {
+    open(name, attributes) {
+      if (name === 'text:p' || name === 'text:h')
+        paragraphs++
+      else if (name === 'draw:page')
+        text += `\n---\nSlide ${++slides}\n`
+      else if (name === 'text:tab')
+        text += '\t'
+      else if (name === 'text:line-break')
+        text += '\n'
+      else if (name === 'text:s')
+        text += ' '.repeat(Math.min(Number(attributes['text:c']) || 1, 100))
+    },
+    close(name) {
+      if (name === 'text:p' || name === 'text:h') {
+        paragraphs--
+        text += '\n'
+      }
+      else if (name === 'table:table-cell') {
+        text = `${text.trimEnd()}\t`
+      }
+      else if (name === 'table:table-row') {
+        text = `${text.trimEnd()}\n`
+      }
+    },
+    text: piece => text += paragraphs > 0 ? piece : '',
+  })
+  return { metadata: readProperties(files['meta.xml']), pieces: [{ content: text }] }
+}

@@ -1,0 +1,94 @@
+import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
+import type { DocumentMetadata, ReadDocument, ReadingOptions, TextPiece } from './documentReader.ts'
+import * as pdfjs from 'pdfjs-dist'
+import { logWarn } from '#ui/core/log/log.ts'
+import { UnreadableFile } from './unreadableFile.ts'
+// The half that reads. It makes itself known to the other one, which then starts no worker: both run in ours.
+import 'pdfjs-dist/build/pdf.worker.mjs'
+
+/** How old fonts, above all Chinese and Japanese ones, name their characters. */
+const characterMaps = import.meta.glob<string>('../../../node_modules/pdfjs-dist/cmaps/*.bcmap', { query: '?url&no-inline', import: 'default' })
+
+class CharacterMaps {
+  async fetch({ filename }: { filename: string }): Promise<Uint8Array> {
+    const address = await characterMaps[`../../../node_modules/pdfjs-dist/cmaps/${filename}`]?.()
+    if (!address)
+      throw new Error(`Unknown character map ${filename}`)
+    return new Uint8Array(await (await fetch(new URL(address, import.meta.url))).arrayBuffer())
+  }
+}
+
+const errorNamed = (error: unknown, name: string) => error instanceof Error && error.name === name
+
+async function openPdf(data: Uint8Array): Promise<pdfjs.PDFDocumentProxy> {
+  try {
+    return await pdfjs.getDocument({
+      data,
+      cMapUrl: 'cmaps/',
+      BinaryDataFactory: CharacterMaps,
+      useWorkerFetch: false,
+      disableFontFace: true,
+      isEvalSupported: false,
+      stopAtErrors: false,
+      verbosity: pdfjs.VerbosityLevel.ERRORS,
+    } as Parameters<typeof pdfjs.getDocument>[0]).promise
+  }
+  catch (error) {
+    throw new UnreadableFile(errorNamed(error, 'PasswordException') ? 'protected' : 'damaged', { cause: error })
+  }
+}
+
+async function readMetadata(document: pdfjs.PDFDocumentProxy): Promise<DocumentMetadata | undefined> {
+  try {
+    const info = (await document.getMetadata()).info as Record<string, unknown>
+    const text = (key: string) => typeof info[key] === 'string' && info[key].trim() ? info[key].trim() : undefined
+    const date = (key: string) => pdfjs.PDFDateString.toDateObject(text(key) ?? '')?.toISOString()
+    const keywords = text('Keywords')?.split(/[,;]/).map(word => word.trim()).filter(Boolean)
+    return {
+      title: text('Title'),
+      author: text('Author'),
+      subject: text('Subject'),
+      keywords: keywords?.length ? keywords : undefined,
+      creator: text('Creator'),
+      producer: text('Producer'),
+      createdDate: date('CreationDate'),
+      modifiedDate: date('ModDate'),
+    }
+  }
+  catch (error) {
+    logWarn('Failed to read PDF metadata. Continuing with text extraction.', error)
+    return undefined
+  }
+}
+
+async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
+  const page = await document.getPage(pageNumber)
+  const { items } = await page.getTextContent()
+  page.cleanup()
+  const texts = items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item)
+  return texts.map(({ str, hasEOL }) => hasEOL ? `${str}\n` : str).join('').trimEnd().slice(0, maxCharsPerPage || undefined)
+}
+
+async function* readPages(document: pdfjs.PDFDocumentProxy, options: ReadingOptions): AsyncGenerator<TextPiece> {
+  const { startPage = 1, signal } = options
+  const totalPages = document.numPages
+  try {
+    for (let pageNumber = Math.max(1, startPage); pageNumber <= totalPages; pageNumber++) {
+      signal?.throwIfAborted()
+      // One broken page takes no others along.
+      const content = await readPage(document, pageNumber, options).catch((error) => {
+        logWarn('A page of a PDF cannot be read', pageNumber, error)
+        return ''
+      })
+      yield { content: `${content}\n`, pageNumber, totalPages }
+    }
+  }
+  finally {
+    await document.loadingTask.destroy().catch(() => {})
+  }
+}
+
+export async function readPdf(bytes: Uint8Array, options: ReadingOptions = {}): Promise<ReadDocument> {
+  const document = await openPdf(bytes)
+  return { metadata: await readMetadata(document), pieces: readPages(document, options) }
+}

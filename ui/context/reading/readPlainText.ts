@@ -1,0 +1,29 @@
+import { UnreadableFile } from './unreadableFile.ts'
+
+const HEAD = 8000
+
+const markedEncoding = ([first, second]: Uint8Array) => first === 0xFF && second === 0xFE ? 'utf-16le' : first === 0xFE && second === 0xFF ? 'utf-16be' : undefined
+
+function isUtf8(bytes: Uint8Array): boolean {
+  try {
+    // The last character of a part may be cut.
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true })
+    return true
+  }
+  catch {
+    return false
+  }
+}
+
+/** Text in whatever way it was written: many spreadsheets still export their tables in the encoding of old Windows. */
+export function decodeText(bytes: Uint8Array): string {
+  const encoding = markedEncoding(bytes)
+  if (encoding)
+    return new TextDecoder(encoding).decode(bytes)
+  if (bytes.subarray(0, HEAD).includes(0))
+    throw new UnreadableFile('unknownFormat')
+  return new TextDecoder(isUtf8(bytes) ? 'utf-8' : 'windows-1252').decode(bytes)
+}
+
+/** Its bytes are the text already. */
+export const isPlainUtf8 = (bytes: Uint8Array): boolean => !markedEncoding(bytes) && !bytes.subarray(0, HEAD).includes(0) && isUtf8(bytes)

@@ -1,0 +1,81 @@
+import type { ImagePart } from 'ai'
+import type { AttachmentPromptParts } from '#ui/chat/request/requestSteps.ts'
+import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import { logError, logWarn } from '#ui/core/log/log.ts'
+import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
+import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { buildYouTubeAttachmentsPrompt } from '#ui/models/prompts/promptBuilders.ts'
+import { isPictureType } from '../library/saveFileAttachments.ts'
+import { readAttachmentText } from '../reading/readAttachmentText.ts'
+import { toModelPicture } from './modelPictures.ts'
+
+/** Earlier versions stored some pictures as documents. */
+const isPicture = ({ type, metadata }: AttachmentRow) => type === 'image' || (type === 'document' && isPictureType(metadata?.type))
+const isDocument = (row: AttachmentRow) => row.type === 'document' && !isPicture(row) && !/^(?:video|audio)\//i.test(row.metadata?.type ?? '')
+
+interface ReadText { name: string, text: string }
+
+/** What cannot be read is left out; the rest of the prompt goes on its way. */
+async function readTexts(rows: AttachmentRow[], attachmentsPath: string, signal?: AbortSignal): Promise<ReadText[]> {
+  const texts = await Promise.all(rows.map(async ({ name, fileId }): Promise<ReadText[]> => {
+    try {
+      return [{ name, text: await readAttachmentText({ attachmentsPath, fileId, signal }) }]
+    }
+    catch (error) {
+      signal?.throwIfAborted()
+      logError('Error reading attachment %o. It will be ignored. %o', name, error)
+      return []
+    }
+  }))
+  return texts.flat()
+}
+
+function filesBlock(files: ReadText[]): string {
+  const entries = files.map(({ name, text }) => ['', '<FILE_NAME>', name, '</FILE_NAME>', '<FILE_CONTENT>', text, '</FILE_CONTENT>', ''].join('\n'))
+  return `<FILES>${entries.join('')}</FILES>`
+}
+
+export async function buildFilesPromptBlock(attachmentsPath: string | undefined, documents: AttachmentRow[] = [], signal?: AbortSignal): Promise<string | undefined> {
+  return attachmentsPath && documents.length > 0 ? filesBlock(await readTexts(documents, attachmentsPath, signal)) : undefined
+}
+
+async function buildWebpagePart(pages: AttachmentRow[], attachmentsPath: string, signal?: AbortSignal): Promise<string | undefined> {
+  const texts = await readTexts(pages, attachmentsPath, signal)
+  return texts.length > 0 ? ['<WEB_PAGES>', ...texts.map(({ text }) => `<WEB_PAGE>\n${text}\n</WEB_PAGE>`), '</WEB_PAGES>'].join('\n') : undefined
+}
+
+async function buildVideoPart(videos: AttachmentRow[], attachmentsPath: string, signal?: AbortSignal): Promise<string | undefined> {
+  const texts = await readTexts(videos, attachmentsPath, signal)
+  return texts.length > 0 ? buildYouTubeAttachmentsPrompt(texts.map(({ text }) => text).join('\n\n')) : undefined
+}
+
+export async function buildImagePromptParts(attachmentsPath: string | undefined, images: AttachmentRow[] = []): Promise<ImagePart[]> {
+  const parts = await Promise.all(images.map(async ({ name, fileId, metadata }): Promise<ImagePart[]> => {
+    try {
+      const file = attachmentsPath && await getWorkspaceFile(`${attachmentsPath}/${fileId}`)
+      if (file)
+        return [{ type: 'image', ...await toModelPicture(file, metadata?.type) }]
+      logWarn('Original file not found for image attachment', fileId, name)
+    }
+    catch (error) {
+      logError('Error reading image attachment. Maybe the attachment was removed?', name, error)
+    }
+    return []
+  }))
+  return parts.flat()
+}
+
+/** The selected attachments as the model gets them with a message. */
+export async function buildAttachmentPromptParts(attachments: readonly AttachmentReference[] | undefined, attachmentsPath: string | undefined, signal?: AbortSignal): Promise<AttachmentPromptParts> {
+  const rows = (await fetchAttachmentsByIds((attachments ?? []).filter(({ isSelected }) => isSelected !== false).map(({ id }) => id))).unwrap(found => found, () => [])
+  if (rows.length === 0 || !attachmentsPath)
+    return {}
+  const [filePart, webpagePart, youTubeLinkPart, imageParts] = await Promise.all([
+    buildFilesPromptBlock(attachmentsPath, rows.filter(isDocument), signal),
+    buildWebpagePart(rows.filter(({ type }) => type === 'webpage'), attachmentsPath, signal),
+    buildVideoPart(rows.filter(({ type }) => type === 'youTubeLink'), attachmentsPath, signal),
+    buildImagePromptParts(attachmentsPath, rows.filter(isPicture)),
+  ])
+  return { filePart, webpagePart, youTubeLinkPart, imageParts }
+}

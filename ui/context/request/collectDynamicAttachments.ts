@@ -1,0 +1,90 @@
+import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
+import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import type { DynamicAttachmentSelection } from '#ui/data/schema/selections.ts'
+import type { FolderMetadataRow } from './folderMetadataRows.ts'
+import { withSystemText, withTools } from '#ui/chat/request/requestSteps.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { collectSubfolderIds, fetchAttachmentsStudioFolders } from '#ui/data/attachments/attachmentFolders.ts'
+import { fetchAllAttachments, fetchAttachmentsByFolderIds, fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
+import { refreshAttachmentsStudioFolderMetadataIfDue } from '#ui/data/attachments/folderSummaries.ts'
+import { hasDynamicSelection, normalizeDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
+import { buildAttachmentsPullModePrompt } from '#ui/models/prompts/promptBuilders.ts'
+import { createDynamicAttachmentsTools } from './attachmentTools.ts'
+import { buildFolderMetadataRows } from './folderMetadataRows.ts'
+
+const noRows = () => []
+
+/** The folders count with all that lies below them. */
+export async function resolveDynamicAttachmentIds({ selectedAttachmentIds, dynamicSelection }: { selectedAttachmentIds: string[], dynamicSelection: DynamicAttachmentSelection }): Promise<string[]> {
+  const folderIds = (await collectSubfolderIds(dynamicSelection.folderIds)).unwrap(ids => ids, noRows)
+  const rows = await (dynamicSelection.includeAllAttachments ? fetchAllAttachments() : fetchAttachmentsByFolderIds(folderIds))
+  return [...new Set([...selectedAttachmentIds, ...rows.unwrap(found => found.map(({ id }) => id), noRows)])]
+}
+
+function describeScope(rows: AttachmentRow[], { includeAllAttachments, folderIds }: DynamicAttachmentSelection, folders: FolderMetadataRow[]): string {
+  const typeCounts = [...Map.groupBy(rows, ({ type }) => type)].map(([type, { length }]) => `${type}:${length}`)
+  return [
+    '<DYNAMIC_ATTACHMENTS_CONTEXT>',
+    'mode: dynamic',
+    `totalAttachments: ${rows.length}`,
+    `typeCounts: ${typeCounts.join(', ')}`,
+    `includeAllAttachments: ${includeAllAttachments}`,
+    `selectedFolderIds: ${folderIds.join(', ') || 'none'}`,
+    `totalFolders: ${folders.length}`,
+    'foldersJson:',
+    JSON.stringify(folders, null, 2),
+    '</DYNAMIC_ATTACHMENTS_CONTEXT>',
+  ].join('\n')
+}
+
+/** From here on the selected attachments go along as they are. */
+function toPushMode(context: MiddlewareContext): MiddlewareContext {
+  const { dynamicSelection: _, ...attachmentsContext } = context.extraContext.attachmentsContext!
+  return { ...context, extraContext: { ...context.extraContext, attachmentsContext: { ...attachmentsContext, mode: 'push' } } }
+}
+
+/** Lets the model look into folders instead of sending along all that they hold. */
+export async function collectDynamicAttachments(context: MiddlewareContext): Promise<MiddlewareContext> {
+  const { attachmentsContext, splitLanguageModelInfoMetadata } = context.extraContext
+  const attachmentsPath = attachmentsContext?.attachmentsPath
+  const given = normalizeDynamicSelection(attachmentsContext?.dynamicSelection)
+  const mode = attachmentsContext?.mode ?? (hasDynamicSelection(given) ? 'dynamic' : 'push')
+  if (!attachmentsPath || mode === 'push')
+    return context
+  if (mode === 'pull')
+    return toPushMode(context)
+
+  // A selection may still name folders that are gone.
+  const known = (await collectSubfolderIds(given.folderIds)).unwrap(ids => ids, () => given.folderIds)
+  const selection = { ...given, folderIds: given.folderIds.filter(id => known.includes(id)) }
+  // What earlier messages brought along stays in reach, although it is not sent again.
+  const references = [...attachmentsContext?.attachments ?? [], ...context.lineageMessageNodes.flatMap(({ attachments }) => (attachments ?? []).filter(({ isSelected }) => isSelected !== false).map(attachment => ({ ...attachment, isSelected: true })))]
+  const selectedAttachmentIds = [...new Set(references.filter(({ isSelected }) => isSelected).map(({ id }) => id))]
+  if (!hasDynamicSelection(selection))
+    return toPushMode(context)
+  if (splitLanguageModelInfoMetadata?.languageModel?.metadata.purpose?.tools !== true) {
+    if (selectedAttachmentIds.length === 0)
+      throw new Error(t('attachments.dynamicNeedsTools'))
+    return toPushMode(context)
+  }
+
+  const rows = (await fetchAttachmentsByIds(await resolveDynamicAttachmentIds({ selectedAttachmentIds, dynamicSelection: selection }))).unwrap(found => found, noRows)
+  if (rows.length === 0)
+    return toPushMode(context)
+  const folderIds = [...new Set([...selection.folderIds, ...rows.flatMap(({ folderId }) => folderId?.trim() || [])])]
+  await refreshAttachmentsStudioFolderMetadataIfDue({ folderIds })
+  context.signal.throwIfAborted()
+  const folderMetadataRows = (await fetchAttachmentsStudioFolders()).unwrap(folders => buildFolderMetadataRows(folders, folderIds), noRows)
+
+  const readIds: string[] = []
+  const tools = createDynamicAttachmentsTools({
+    attachments: rows,
+    attachmentsPath,
+    folderMetadataRows,
+    onMediaRead(id) {
+      readIds.push(id)
+      context.report({ attachments: { readIds: [...new Set(readIds)] } })
+    },
+  })
+  return withSystemText(withTools(context, tools), await buildAttachmentsPullModePrompt(describeScope(rows, selection, folderMetadataRows)))
+}

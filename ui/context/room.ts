@@ -1,0 +1,50 @@
+import type { Room } from '#ui/core/room.ts'
+import { dataHolders } from './library/dataHolders.ts'
+import { isChoosingFor } from './selector/choosing.ts'
+import '#ui/chat/composer/composerAdditions.ts'
+import '#ui/chat/messages/actions/messageAddOns.ts'
+import '#ui/chat/messages/systemPrompt/systemPromptAdditions.ts'
+import '#ui/chat/request/requestSteps.ts'
+import '#ui/chat/send/sendAdditions.ts'
+import '#ui/data/attachments/attachmentHolders.ts'
+import '#ui/data/attachments/webReaders.ts'
+import '#ui/data/projects/projectFields.ts'
+
+const moments = () => import('./sending/splitMoments.ts')
+const ofProject = () => import('./selector/projectAttachments.ts')
+
+/** Files, pictures, pages and videos that models read, and the library that keeps them. */
+export const context: Room = {
+  name: 'context',
+  squadTasks: ['attachmentsImageMetadataProcessing', 'attachmentsDocumentMetadataProcessing'],
+  startUp: { attachments: () => import('./library/startLibrary.ts').then(m => m.startLibrary()) },
+  attachmentHolders: dataHolders,
+  requestSteps: [{ id: 'attachment-folders', order: 40, collect: request => import('./request/collectDynamicAttachments.ts').then(m => m.collectDynamicAttachments(request)) }],
+  beforeSend: [async splitId => (await moments()).untilFilesArrived(splitId)],
+  afterSend: [async sent => (await moments()).afterPrompt(sent)],
+  composer: [{
+    id: 'attachment',
+    order: 60,
+    group: 'data',
+    defaultVisible: true,
+    button: () => import('./composer/AttachmentButton.vue'),
+    picker: () => import('./selector/AttachmentSelector.vue'),
+  }],
+  composerStrips: [{ place: 'inside', order: 10, component: () => import('./composer/AttachmentTray.vue') }],
+  messageAddOns: [{ id: 'attachments', place: 'below', component: () => import('./message/MessageAttachments.vue'), isShown: ({ node }) => Boolean(node.attachments?.length) }],
+  systemPromptNotes: [() => import('./message/ProjectAttachments.vue')],
+  projectFields: [{
+    id: 'attachments',
+    order: 10,
+    component: () => import('./selector/ProjectAttachmentsField.vue'),
+    load: async (formId, project) => (await ofProject()).loadProjectAttachments(formId, project),
+    valuesOf: async formId => (await ofProject()).projectAttachmentValues(formId),
+    isAway: isChoosingFor,
+  }],
+  answers: {
+    buildAttachmentPromptParts: (...args) => import('./request/buildAttachmentPromptParts.ts').then(m => m.buildAttachmentPromptParts(...args)),
+    attachmentsOfReply: media => import('./sending/attachmentsOfReply.ts').then(m => m.attachmentsOfReply(media)),
+    handlePaste: async (splitId, files) => (await moments()).attachFiles(splitId, files),
+    handleDrop: async (splitId, dropped) => (await moments()).attachDropped(splitId, dropped),
+  },
+}

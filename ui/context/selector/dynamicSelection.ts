@@ -1,0 +1,53 @@
+import type { DynamicAttachmentSelection } from '#ui/data/schema/selections.ts'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
+import { collectSubfolderIds } from '#ui/data/attachments/attachmentFolders.ts'
+import { hasDynamicSelection, mergeDynamicSelections, normalizeDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
+
+const isSame = (a: DynamicAttachmentSelection, b: DynamicAttachmentSelection) => a.includeAllAttachments === b.includeAllAttachments && a.folderIds.join() === b.folderIds.join()
+
+/**
+ * The folders into which the model may look by itself. A split has them from its project until it gets a choice of its own,
+ * which its row keeps; under the id of a form they live in memory only.
+ */
+export const useDynamicSelection = defineScopedStore((ownerId) => {
+  const session = useActiveTextConversationSession()
+  const findSplit = () => session.availableSplits.find(({ id }) => id === ownerId)
+  const options = findSplit() && useChatSplitOptions(ownerId)
+  const ofForm = shallowRef(normalizeDynamicSelection(null))
+
+  const stored = computed(() => {
+    const extras = findSplit()?.extras
+    return options
+      ? mergeDynamicSelections({
+          inheritedSelection: options.currentProjectDynamicSelection,
+          localSelection: extras?.attachmentsStudioDynamicSelection,
+          localSelectionOverridesInherited: extras?.attachmentsStudioDynamicSelectionOverridesProject === true,
+        })
+      : ofForm.value
+  })
+
+  const missingIds = ref<string[]>([])
+  watch(() => stored.value.folderIds, async (ids) => {
+    const known = ids.length > 0 ? await collectSubfolderIds(ids) : undefined
+    missingIds.value = known?.isOk ? ids.filter(id => !known.value.includes(id)) : []
+  }, { immediate: true })
+  onScopeDispose(onDeleted('attachmentFolder', ids => missingIds.value = [...missingIds.value, ...ids]))
+
+  /** Without folders that were deleted. */
+  const selection = computed(() => ({ ...stored.value, folderIds: stored.value.folderIds.filter(id => !missingIds.value.includes(id)) }))
+
+  async function choose(chosen: DynamicAttachmentSelection): Promise<void> {
+    const split = findSplit()
+    const extras = split?.extras
+    if (!split)
+      ofForm.value = chosen
+    else if (extras?.attachmentsStudioDynamicSelectionOverridesProject !== true || !isSame(normalizeDynamicSelection(extras.attachmentsStudioDynamicSelection), chosen))
+      await session.setChatSplitAttributesByKey(ownerId, 'extras', { ...extras, attachmentsStudioDynamicSelection: { ...chosen }, attachmentsStudioDynamicSelectionOverridesProject: true })
+  }
+
+  return { selection, isActive: computed(() => hasDynamicSelection(selection.value)), choose }
+})

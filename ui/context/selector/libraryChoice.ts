@@ -1,0 +1,44 @@
+import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
+import { readonly } from 'vue'
+import { useRouter } from 'vue-router'
+import { hasPage } from '#ui/core/routes.ts'
+import { useShellNavigation } from '#ui/kit/studio/useShellNavigation.ts'
+import { useSplitAttachmentsStore } from '../store/splitAttachmentsStore.ts'
+import { currentChoice } from './choosing.ts'
+
+const LIBRARY_PAGE = '/context-studio'
+
+/** Leads to the library to choose for a split or a form, and back with what was chosen. */
+export function useLibraryChoice() {
+  const router = useRouter()
+  const { goBack } = useShellNavigation()
+
+  async function begin(ownerId: string, types: AttachmentType[]): Promise<void> {
+    const { all } = useSplitAttachmentsStore(ownerId).attachmentsStore
+    currentChoice.value = { ownerId, types, selectedIds: all.filter(({ type, isSelected }) => isSelected && types.includes(type)).map(({ id }) => id) }
+    await router.push(LIBRARY_PAGE)
+    // However the user leaves the library: next time it is open for itself again.
+    const stop = router.afterEach(({ path }) => {
+      if (path.startsWith(LIBRARY_PAGE))
+        return
+      currentChoice.value = undefined
+      stop()
+    })
+  }
+
+  return {
+    /** Nothing while the library is open for itself. */
+    choice: readonly(currentChoice),
+    canBegin: hasPage(router, LIBRARY_PAGE),
+    begin,
+    /** Gives the chosen ones to whom the choice is for, and leads back there. */
+    async finish(rows: readonly AttachmentRow[]): Promise<void> {
+      if (!currentChoice.value)
+        return
+      const { ownerId, types } = currentChoice.value
+      await useSplitAttachmentsStore(ownerId).attachmentsStore.updateAttachments(rows, types)
+      await goBack()
+    },
+    cancel: goBack,
+  }
+}

@@ -1,0 +1,21 @@
+import type { SentPrompt } from '#ui/chat/send/sendAdditions.ts'
+import { useSplitAttachmentsStore } from '../store/splitAttachmentsStore.ts'
+
+/** A prompt takes along what was added before it, however long that is read. */
+export const untilFilesArrived = (splitId: string): Promise<unknown> => useSplitAttachmentsStore(splitId).attachmentsStore.untilArrived()
+
+/** What went along once is not sent again with the next prompt. */
+export async function afterPrompt({ chatSplitId, attachments }: SentPrompt): Promise<void> {
+  const { attachmentsStore } = useSplitAttachmentsStore(chatSplitId)
+  attachmentsStore.dismissFailed()
+  if (attachments.length > 0)
+    await attachmentsStore.clearAttachmentsSelection({ attachmentIds: attachments.map(({ id }) => id) })
+}
+
+export const attachFiles = (splitId: string, files: File[]): Promise<unknown> => useSplitAttachmentsStore(splitId).attachmentsStore.addAttachmentFiles(files)
+
+/** A link that is dragged out of a browser can come with a file of its own, which is only its shortcut. */
+export function attachDropped(splitId: string, { files, links }: { files: File[], links: string[] }): Promise<unknown> {
+  const { attachmentsStore } = useSplitAttachmentsStore(splitId)
+  return links.length > 0 ? attachmentsStore.attachLinks(links) : attachmentsStore.addAttachmentFiles(files)
+}

@@ -1,0 +1,54 @@
+import type { AttachmentType } from '#ui/data/schema/schema.ts'
+import { onScopeDispose, shallowReactive } from 'vue'
+import { generateId } from '#ui/core/generateId.ts'
+
+/** A file, page or video on its way into the library. */
+export interface ArrivingItem {
+  readonly id: string
+  name: string
+  type: AttachmentType
+  size?: number
+  /** To be shown at once, before anything is stored. */
+  pictureUrl?: string
+  state: 'reading' | 'failed'
+  /** From 0 to 1; unknown while it is missing. */
+  progress?: number
+  error?: string
+}
+
+export function useArrivingItems() {
+  const items = shallowReactive(new Map<string, ArrivingItem>())
+  const controllers = new Map<string, AbortController>()
+
+  const change = (id: string, values: Partial<ArrivingItem>) => {
+    const item = items.get(id)
+    if (item)
+      items.set(id, { ...item, ...values })
+  }
+
+  /** Cancels what is on its way, or forgets what has failed. */
+  function dismiss(id: string): void {
+    controllers.get(id)?.abort()
+    controllers.delete(id)
+    items.delete(id)
+  }
+
+  function add(item: Omit<ArrivingItem, 'id' | 'state'>) {
+    const id = generateId()
+    const controller = new AbortController()
+    controllers.set(id, controller)
+    items.set(id, { ...item, id, state: 'reading' })
+    return {
+      signal: controller.signal,
+      report: (progress: number) => change(id, { progress }),
+      arrive: () => dismiss(id),
+      fail(error: string) {
+        controllers.delete(id)
+        change(id, { state: 'failed', error, progress: undefined, pictureUrl: undefined })
+      },
+    }
+  }
+
+  onScopeDispose(() => items.forEach(({ pictureUrl }) => pictureUrl && URL.revokeObjectURL(pictureUrl)))
+  return { items, add, dismiss }
+}

@@ -1,0 +1,201 @@
+import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { FailedItem } from './attachmentErrors.ts'
+import { until } from '@vueuse/core'
+import { computed, onScopeDispose, shallowReactive, watch } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { parseYouTubeVideoId } from '#ui/core/youTubeLinks.ts'
+import { fetchAttachmentsByIds, groupByKind } from '#ui/data/attachments/attachments.ts'
+import { onAttachmentsChanged } from '#ui/data/attachments/attachmentsChanged.ts'
+import { fetchConversationTextChatSplitById, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { addWebAttachments } from '../library/addWebAttachments.ts'
+import { reduceWhenWanted } from '../library/reduceImageFile.ts'
+import { isPictureType, saveFileAttachments } from '../library/saveFileAttachments.ts'
+import { queueNewAttachments } from '../metadata/attachmentMetadata.ts'
+import { useArrivingItems } from './arrivingItems.ts'
+import { describeAttachmentError, reportFailedItems } from './attachmentErrors.ts'
+
+interface AddingOptions {
+  /** Goes along with the next prompt. */
+  isSelected?: boolean
+  source?: string
+  folderId?: string
+}
+
+type Arrival = Parameters<ReturnType<typeof useArrivingItems>['add']>[0] & { load: (signal: AbortSignal, report: (progress: number) => void) => Promise<AttachmentRow> }
+
+const withoutIds = (references: readonly AttachmentReference[], ids: readonly string[]) => references.filter(({ id }) => !ids.includes(id))
+
+/** The attachments chosen in one place: a split, or a form under an id of its own. What is chosen lies in `useSplitChoices`. */
+const useOwnerStore = defineScopedStore((ownerId) => {
+  const choices = useSplitChoices(ownerId)
+  const rows = shallowReactive(new Map<string, AttachmentRow>())
+  const pictureUrls = shallowReactive(new Map<string, string>())
+  const revisions = new Map<string, number>()
+  const arrivals = useArrivingItems()
+
+  const selectableAttachments = computed(() => choices.chosen.attachments ?? [])
+  const all = computed(() => selectableAttachments.value.flatMap(({ id, isSelected }) => {
+    const row = rows.get(id)
+    return row ? [{ ...row, isSelected: isSelected === true }] : []
+  }))
+  const arriving = computed(() => [...arrivals.items.values()])
+  const isLoading = (...types: AttachmentType[]) => computed(() => arriving.value.some(({ type, state }) => state === 'reading' && types.includes(type)))
+
+  const keep = (found: readonly AttachmentRow[]) => found.forEach(row => rows.set(row.id, row))
+  watch(selectableAttachments, async (references, before = []) => {
+    const selectionOf = (list: readonly AttachmentReference[], id: string) => list.find(reference => reference.id === id)?.isSelected === true
+    for (const { id } of [...before, ...references])
+      selectionOf(before, id) !== selectionOf(references, id) && revisions.set(id, (revisions.get(id) ?? 0) + 1)
+    const missing = references.filter(({ id }) => !rows.has(id)).map(({ id }) => id)
+    const found = missing.length > 0 ? await fetchAttachmentsByIds(missing) : Result.ok([])
+    found.unwrap(keep, error => logError('Failed to load attachments by ids', error))
+  }, { immediate: true, flush: 'sync' })
+  onScopeDispose(onAttachmentsChanged(changed => keep(changed.filter(({ id }) => rows.has(id)))))
+  onScopeDispose(() => pictureUrls.forEach(url => URL.revokeObjectURL(url)))
+
+  const choose = (references: AttachmentReference[]) => choices.choose('attachments', references)
+
+  let lastAttached: Promise<unknown> = Promise.resolve()
+  /** One after the other, so that each finds what the one before has added. */
+  const attach = (row: AttachmentRow, isSelected: boolean) => lastAttached = lastAttached.catch(() => {}).then(() => addToChoice(row, isSelected))
+
+  /** The user may have opened another conversation meanwhile: what was meant for this one is in its row then. */
+  async function addToChoice(row: AttachmentRow, isSelected: boolean): Promise<void> {
+    rows.set(row.id, row)
+    const reference = { id: row.id, isSelected }
+    const isOpen = useActiveTextConversationSession().availableSplits.some(({ id }) => id === ownerId)
+    const left = isOpen ? undefined : (await fetchConversationTextChatSplitById(ownerId)).unwrap(split => split, () => undefined)
+    if (left)
+      await updateConversationTextChatSplit(ownerId, { attachments: [...withoutIds(left.attachments ?? [], [row.id]), reference] })
+    else
+      await useSplitChoices(ownerId).choose('attachments', [...withoutIds(useSplitChoices(ownerId).chosen.attachments ?? [], [row.id]), reference])
+  }
+
+  /** Each arrives by itself as soon as it is ready; the list of jobs shows them all. */
+  async function take(items: Arrival[], isSelected: boolean): Promise<Result<AttachmentRow[]>> {
+    const failed: FailedItem[] = []
+    const entries = items.map(({ load, ...item }) => ({ load, item, entry: arrivals.add(item) }))
+    const attached = await runJob({ name: t('attachments.reading', {}, items.length), leaving: 'ask' }, async ({ signal: jobSignal, report }) => {
+      let done = 0
+      const arrived = await Promise.all(entries.map(async ({ load, item, entry }): Promise<AttachmentRow[]> => {
+        const signal = AbortSignal.any([jobSignal, entry.signal])
+        try {
+          const row = await load(signal, entry.report)
+          signal.throwIfAborted()
+          item.pictureUrl && pictureUrls.set(row.id, item.pictureUrl)
+          await attach(row, isSelected)
+          entry.arrive()
+          return [row]
+        }
+        catch (error) {
+          item.pictureUrl && URL.revokeObjectURL(item.pictureUrl)
+          if (signal.aborted) {
+            entry.arrive()
+            return []
+          }
+          const message = describeAttachmentError(error)
+          entry.fail(message)
+          failed.push({ name: item.name, message })
+          return []
+        }
+        finally {
+          report({ progress: ++done / items.length, detail: item.name })
+        }
+      }))
+      return arrived.flat()
+    })
+    reportFailedItems(failed)
+    void queueNewAttachments(attached.filter(({ processingStatus }) => processingStatus === 'notProcessed'))
+    return attached.length === 0 && failed.length > 0 ? Result.err(new Error(failed[0]!.message)) : Result.ok(attached)
+  }
+
+  async function addAttachmentFiles(files: readonly File[], { isSelected = true, source, folderId }: AddingOptions = {}): Promise<Result<AttachmentRow[]>> {
+    if (files.length === 0)
+      return Result.ok([])
+    return take(files.map((file): Arrival => {
+      const isPicture = isPictureType(file.type)
+      return {
+        name: file.name,
+        type: isPicture ? 'image' : 'document',
+        size: file.size,
+        pictureUrl: isPicture ? URL.createObjectURL(file) : undefined,
+        async load(signal, report) {
+          const workspaces = useWorkspacesStore()
+          await workspaces.ensureLoaded()
+          const slug = workspaces.activeWorkspace?.slug
+          if (!slug)
+            throw new Error('No active workspace')
+          const { saved, failed } = await saveFileAttachments([await reduceWhenWanted(file)], { slug, source, folderId, signal, onProgress: (_, { done, total }) => report(done / total) })
+          if (failed[0])
+            throw failed[0].error
+          return saved[0]!
+        },
+      }
+    }), isSelected)
+  }
+
+  /** Pages and videos that the library has already are taken from there. */
+  async function attachLinks(addresses: readonly string[]): Promise<Result<AttachmentRow[]>> {
+    const wanted = [...new Set(addresses.map(address => address.trim()).filter(Boolean))]
+    if (wanted.length === 0)
+      return Result.ok([])
+    const find = addWebAttachments()
+    return take(wanted.map(address => ({ name: address, type: parseYouTubeVideoId(address) ? 'youTubeLink' : 'webpage', load: signal => find(address, signal) })), true)
+  }
+
+  const select = (isWanted: (id: string) => boolean, isSelected: boolean) => choose(selectableAttachments.value.map(reference => isWanted(reference.id) ? { ...reference, isSelected } : reference))
+  const isOfType = (type: AttachmentType) => (id: string) => rows.get(id)?.type === type
+
+  return {
+    attachments: computed(() => groupByKind(all.value)),
+    all,
+    selectableAttachments,
+    arriving,
+    isLoadingDocuments: isLoading('document'),
+    isLoadingImages: isLoading('image'),
+    isLoadingWebpages: isLoading('webpage'),
+    isLoadingYouTubeLinks: isLoading('youTubeLink'),
+    /** Of pictures that were added here: shows them without reading the library. */
+    pictureUrlOf: (attachmentId: string) => pictureUrls.get(attachmentId),
+    dismiss: arrivals.dismiss,
+    dismissFailed: () => arriving.value.filter(({ state }) => state === 'failed').forEach(({ id }) => arrivals.dismiss(id)),
+    untilArrived: () => until(() => arriving.value.some(({ state }) => state === 'reading')).toBe(false, { flush: 'sync' }),
+    addAttachmentFiles,
+    attachLinks,
+    pullWebpageLinks: attachLinks,
+    pullYouTubeLinks: attachLinks,
+    loadSelectableAttachments: (references?: readonly AttachmentReference[] | null) => choices.load('attachments', references ? [...references] : null),
+    toggleAttachmentSelection: (attachmentId: string) => choose(selectableAttachments.value.map(reference => reference.id === attachmentId ? { ...reference, isSelected: !reference.isSelected } : reference)),
+    selectAllAttachments: (type: AttachmentType) => select(isOfType(type), true),
+    deselectAllAttachments: (type: AttachmentType) => select(isOfType(type), false),
+    detachAttachments: (ids: readonly string[]) => choose(withoutIds(selectableAttachments.value, ids)),
+    /** The choice becomes these, all selected. Kinds that were not offered stay as they are. */
+    async updateAttachments(chosen: readonly AttachmentRow[], types?: readonly AttachmentType[]) {
+      keep(chosen)
+      const staying = types ? selectableAttachments.value.filter(({ id }) => rows.has(id) && !types.includes(rows.get(id)!.type)) : []
+      await choose([...staying, ...chosen.map(({ id }) => ({ id, isSelected: true }))])
+    },
+    getAttachmentSelectionRevision: ({ id }: { id: string }) => revisions.get(id) ?? 0,
+    /** After a send. What the user has chosen anew meanwhile stays chosen. */
+    clearAttachmentsSelection({ attachmentIds, expectedSelectionRevisions = {} }: { attachmentIds?: readonly string[], expectedSelectionRevisions?: Record<string, number> } = {}) {
+      const isUnchanged = (id: string) => expectedSelectionRevisions[id] === undefined || expectedSelectionRevisions[id] === revisions.get(id)
+      return choices.load('attachments', selectableAttachments.value.map(reference => (attachmentIds?.includes(reference.id) ?? true) && isUnchanged(reference.id) ? { ...reference, isSelected: false } : reference))
+    },
+  }
+})
+
+export type SplitAttachmentsStore = ReturnType<typeof useOwnerStore>
+
+/** `disposeAttachmentsStore` is for forms and templates; the store of a split ends with its split. */
+export function useSplitAttachmentsStore(ownerId: string): { attachmentsStore: SplitAttachmentsStore, disposeAttachmentsStore: () => void } {
+  return { attachmentsStore: useOwnerStore(ownerId), disposeAttachmentsStore: () => cleanupSplitState({ chatSplitId: ownerId }) }
+}

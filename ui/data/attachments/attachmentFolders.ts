@@ -1,0 +1,94 @@
+import type { AttachmentRow, AttachmentsStudioFolderRow } from '#ui/data/schema/schema.ts'
+import { desc, eq, inArray } from 'drizzle-orm'
+import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { deleting } from '#ui/data/deleting.ts'
+import { schemaAttachments as attachments, schemaAttachmentsStudioFolders as folders } from '#ui/data/schema/schema.ts'
+
+type NewFolder = typeof folders.$inferInsert
+
+/** Each list has its newest entry first. */
+export interface AttachmentFolderNode extends AttachmentsStudioFolderRow {
+  attachments: AttachmentRow[]
+  childrenFolders: AttachmentFolderNode[]
+}
+
+const fetchFolderRows = () => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id))
+
+export function createAttachmentsStudioFolderIfNotExistsById(id: string, folder: Omit<NewFolder, 'id'>): Promise<Result<void>> {
+  return Result.from(async () => {
+    await getWorkspaceDb().insert(folders).values({ ...folder, id }).onConflictDoNothing()
+  })
+}
+
+/** Where everything goes that is given no folder. */
+export const ensureDefaultContextStudioFolder = (): Promise<Result<void>> => createAttachmentsStudioFolderIfNotExistsById(DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID, { name: 'Misc', folderParentId: null, isExpanded: true, sortOrder: -1 })
+
+/** The whole library. What lies in no known folder, as after an import, is shown in the default one. */
+export function fetchAttachmentsStudioFolders(): Promise<Result<AttachmentFolderNode[]>> {
+  return Result.from(async () => {
+    const [stored, items] = await Promise.all([fetchFolderRows(), getWorkspaceDb().select().from(attachments).orderBy(desc(attachments.createdAt))])
+    const known = new Set(stored.map(({ id }) => id))
+    const folderOf = ({ folderId }: AttachmentRow) => folderId && known.has(folderId) ? folderId : DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID
+    const byFolder = Map.groupBy(items, folderOf)
+    const needsDefault = byFolder.has(DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID) && !known.has(DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID)
+    if (needsDefault)
+      (await ensureDefaultContextStudioFolder()).unwrap()
+    const byParent = Map.groupBy(needsDefault ? await fetchFolderRows() : stored, ({ folderParentId }) => folderParentId)
+    const nodesBelow = (parentId: string | null): AttachmentFolderNode[] => (byParent.get(parentId) ?? []).map(folder => ({ ...folder, attachments: byFolder.get(folder.id) ?? [], childrenFolders: nodesBelow(folder.id) }))
+    return nodesBelow(null)
+  })
+}
+
+export const flattenAttachmentFolders = (nodes: readonly AttachmentFolderNode[]): AttachmentFolderNode[] => nodes.flatMap(node => [node, ...flattenAttachmentFolders(node.childrenFolders)])
+
+export const fetchAttachmentsStudioFolderById = (id: string): Promise<Result<AttachmentsStudioFolderRow | undefined>> => Result.from(async () => (await getWorkspaceDb().select().from(folders).where(eq(folders.id, id)))[0])
+
+export function saveAttachmentsStudioFolder(folder: Omit<NewFolder, 'id'>): Promise<Result<AttachmentsStudioFolderRow>> {
+  return Result.from(async () => (await getWorkspaceDb().insert(folders).values(folder).returning())[0]!)
+}
+
+/** The given folders and all below them, however deep; ids without a folder are left out. */
+export function collectSubfolderIds(ids: readonly string[]): Promise<Result<string[]>> {
+  return Result.from(async () => {
+    const rows = await getWorkspaceDb().select({ id: folders.id, folderParentId: folders.folderParentId }).from(folders)
+    const found = new Set(rows.filter(({ id }) => ids.includes(id)).map(({ id }) => id))
+    const byParent = Map.groupBy(rows, ({ folderParentId }) => folderParentId)
+    // The set grows while it is walked.
+    for (const id of found)
+      byParent.get(id)?.forEach(child => found.add(child.id))
+    return [...found]
+  })
+}
+
+async function checkMove(id: string, parentId: string): Promise<void> {
+  const parents = new Map((await fetchFolderRows()).map(row => [row.id, row.folderParentId]))
+  const visited = new Set([id])
+  for (let above: string | null = parentId; above !== null; above = parents.get(above)!) {
+    if (visited.has(above))
+      throw new Error('A folder cannot be moved into itself or one of its subfolders.')
+    if (!parents.has(above))
+      throw new Error('The destination folder no longer exists.')
+    visited.add(above)
+  }
+}
+
+export function updateAttachmentsStudioFolder(id: string, changes: Partial<Omit<NewFolder, 'id'>>): Promise<Result<AttachmentsStudioFolderRow>> {
+  return Result.from(async () => {
+    if (changes.folderParentId)
+      await checkMove(id, changes.folderParentId)
+    const [row] = await getWorkspaceDb().update(folders).set(changes).where(eq(folders.id, id)).returning()
+    if (!row)
+      throw new Error('Failed to update Context Studio folder')
+    return row
+  })
+}
+
+/** With its subfolders. What they held must be gone already: the database would leave it without a folder. */
+export function deleteAttachmentsStudioFolderById(id: string): Promise<Result<AttachmentsStudioFolderRow[]>> {
+  return Result.from(async () => {
+    const ids = (await collectSubfolderIds([id])).unwrap()
+    return deleting('attachmentFolder', getWorkspaceDb().delete(folders).where(inArray(folders.id, ids)).returning())
+  })
+}

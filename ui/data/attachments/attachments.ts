@@ -1,0 +1,134 @@
+import type { SQLiteUpdateSetSource } from 'drizzle-orm/sqlite-core'
+import type { AttachmentMetadata, AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import { desc, eq, inArray, sql } from 'drizzle-orm'
+import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { Result } from '#ui/core/result.ts'
+import { mergeExtras } from '#ui/data/conversations/mergeExtras.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaAttachments as attachments } from '#ui/data/schema/schema.ts'
+import { announceAttachments } from './attachmentsChanged.ts'
+
+type NewAttachment = typeof attachments.$inferInsert
+
+export interface SelectableAttachment extends AttachmentRow { isSelected: boolean }
+
+export interface SelectableAttachmentsByKind {
+  documents: SelectableAttachment[]
+  images: SelectableAttachment[]
+  webpages: SelectableAttachment[]
+  youTubeLinks: SelectableAttachment[]
+}
+
+const LIST_OF_TYPE = { document: 'documents', image: 'images', webpage: 'webpages', youTubeLink: 'youTubeLinks' } as const satisfies Record<AttachmentType, keyof SelectableAttachmentsByKind>
+
+export function groupByKind(rows: readonly SelectableAttachment[]): SelectableAttachmentsByKind {
+  const lists: SelectableAttachmentsByKind = { documents: [], images: [], webpages: [], youTubeLinks: [] }
+  for (const row of rows)
+    lists[LIST_OF_TYPE[row.type]]?.push(row)
+  return lists
+}
+
+export function saveAttachments(rows: NewAttachment[]): Promise<Result<AttachmentRow[]>> {
+  return Result.from(async () => rows.length > 0 ? announceAttachments(await getWorkspaceDb().insert(attachments).values(rows).returning()) : [])
+}
+
+export type PendingAttachment = Pick<NewAttachment, 'name' | 'fileId' | 'metadata' | 'extras' | 'folderId'>
+
+/** The rows of files that are written already. */
+export function saveAttachmentRecords(pending: PendingAttachment[], type: AttachmentType, folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID): Promise<Result<AttachmentRow[]>> {
+  return saveAttachments(pending.map(record => ({ ...record, type, folderId: record.folderId ?? folderId })))
+}
+
+export const fetchAllAttachments = (): Promise<Result<AttachmentRow[]>> => Result.from(() => getWorkspaceDb().select().from(attachments).orderBy(desc(attachments.createdAt)))
+
+export const fetchAttachmentsOfType = (type: AttachmentType): Promise<Result<AttachmentRow[]>> => Result.from(() => getWorkspaceDb().select().from(attachments).where(eq(attachments.type, type)).orderBy(desc(attachments.createdAt)))
+
+/** In the order of the ids; unknown ones are left out. */
+export function fetchAttachmentsByIds(ids: readonly string[]): Promise<Result<AttachmentRow[]>> {
+  return Result.from(async () => {
+    const rows = ids.length > 0 ? await getWorkspaceDb().select().from(attachments).where(inArray(attachments.id, [...new Set(ids)])) : []
+    const byId = new Map(rows.map(row => [row.id, row]))
+    return [...new Set(ids)].flatMap(id => byId.get(id) ?? [])
+  })
+}
+
+export function fetchAttachmentsByFolderIds(folderIds: readonly string[]): Promise<Result<AttachmentRow[]>> {
+  return Result.from(() => folderIds.length > 0 ? getWorkspaceDb().select().from(attachments).where(inArray(attachments.folderId, [...folderIds])).orderBy(desc(attachments.createdAt)) : [])
+}
+
+export async function loadSelectableAttachments(references: readonly AttachmentReference[] | null = []): Promise<Result<SelectableAttachmentsByKind>> {
+  const chosen = new Map(references?.map(({ id, isSelected }) => [id, isSelected === true]))
+  return (await fetchAttachmentsByIds([...chosen.keys()])).map(rows => groupByKind(rows.map(row => ({ ...row, isSelected: chosen.get(row.id)! }))))
+}
+
+/** One statement reads and writes, so that of two writers neither undoes the other. */
+function change(attachmentId: string, values: SQLiteUpdateSetSource<typeof attachments>): Promise<Result<AttachmentRow>> {
+  return Result.from(async () => {
+    const [row] = await getWorkspaceDb().update(attachments).set({ ...values, updatedAt: new Date().toISOString() }).where(eq(attachments.id, attachmentId)).returning()
+    if (!row)
+      throw new Error('Attachment not found')
+    announceAttachments([row])
+    return row
+  })
+}
+
+function cleanTags(tags: readonly string[] | null | undefined): string[] | null {
+  const cleaned = (tags ?? []).map(tag => tag.trim()).filter(Boolean)
+  return cleaned.length > 0 ? cleaned : null
+}
+
+export const updateAttachmentStarState = ({ attachmentId, isStarred }: { attachmentId: string, isStarred: boolean }): Promise<Result<AttachmentRow>> => change(attachmentId, { extras: mergeExtras(attachments.extras, { isStarred }) })
+
+export async function updateAttachmentName({ attachmentId, name }: { attachmentId: string, name: string }): Promise<Result<AttachmentRow>> {
+  return name.trim() ? change(attachmentId, { name: name.trim() }) : Result.err(new Error('Attachment name cannot be empty'))
+}
+
+interface Descriptions { shortDescription?: string | null, longDescription?: string | null, tags?: string[] | null }
+
+/** What is not given is emptied. */
+export function updateAttachmentMetadata({ attachmentId, shortDescription, longDescription, tags }: Descriptions & { attachmentId: string }): Promise<Result<AttachmentRow>> {
+  return change(attachmentId, { shortDescription: shortDescription?.trim() ?? null, longDescription: longDescription?.trim() ?? null, tags: cleanTags(tags) })
+}
+
+/** What is not given, or is no type and no size, keeps its stored value. */
+export function updateAttachmentFileMetadata({ attachmentId, metadata: { type, size } }: { attachmentId: string, metadata: { type?: string, size?: number } }): Promise<Result<AttachmentRow>> {
+  const stored = attachments.metadata
+  const newSize = Number.isFinite(size) && size! >= 0 ? Math.round(size!) : null
+  return change(attachmentId, {
+    metadata: sql`json_set(coalesce(${stored}, '{}'),
+      '$.type', coalesce(${type?.trim() || null}, CASE json_type(${stored}, '$.type') WHEN 'text' THEN ${stored} ->> '$.type' END, 'application/octet-stream'),
+      '$.size', coalesce(${newSize}, CAST(${stored} ->> '$.size' AS INTEGER), 0))`,
+  })
+}
+
+export const updateAttachmentStructuredMetadata = ({ attachmentId, metadata }: { attachmentId: string, metadata: AttachmentMetadata }): Promise<Result<AttachmentRow>> => change(attachmentId, { metadata })
+
+export interface AttachmentProcessingState extends Descriptions {
+  attachmentId: string
+  processingStatus: AttachmentRow['processingStatus']
+  processedAt?: string | null
+  /** Laid over the stored ones; a value of nothing is taken out. */
+  extras?: Record<string, unknown>
+}
+
+/** Descriptions and tags that are not given stay. */
+export function updateAttachmentProcessingState({ attachmentId, processingStatus, processedAt, shortDescription, longDescription, tags, extras }: AttachmentProcessingState): Promise<Result<AttachmentRow>> {
+  return change(attachmentId, {
+    processingStatus,
+    processedAt: processedAt ?? (processingStatus === 'processed' ? new Date().toISOString() : null),
+    shortDescription: shortDescription?.trim(),
+    longDescription: longDescription?.trim(),
+    tags: tags ? cleanTags(tags) : undefined,
+    extras: extras && mergeExtras(attachments.extras, extras),
+  })
+}
+
+export function moveAttachmentsToFolder({ attachmentIds, folderId }: { attachmentIds: string[], folderId: string }): Promise<Result<AttachmentRow[]>> {
+  return Result.from(async () => attachmentIds.length > 0 ? announceAttachments(await getWorkspaceDb().update(attachments).set({ folderId, updatedAt: new Date().toISOString() }).where(inArray(attachments.id, attachmentIds)).returning()) : [])
+}
+
+/** A run that the end of the program cut off is begun anew by the user, not for ever on its way. */
+export async function releaseInterruptedProcessing(): Promise<void> {
+  announceAttachments(await getWorkspaceDb().update(attachments).set({ processingStatus: 'notProcessed' }).where(eq(attachments.processingStatus, 'processing')).returning())
+}

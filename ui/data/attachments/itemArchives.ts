@@ -1,0 +1,116 @@
+import type { Zippable } from 'fflate'
+import type { AttachmentRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
+import { inArray } from 'drizzle-orm'
+import { unzip } from 'fflate'
+import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { isPlainFileName } from '#ui/data/exchange/fileNames.ts'
+import { withPlacedAttachments } from '#ui/data/exchange/placeAttachments.ts'
+import { packFiles } from '#ui/data/files/fileArchives.ts'
+import { readWorkspaceFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { schemaAttachments } from '#ui/data/schema/schema.ts'
+import { ensureDefaultContextStudioFolder } from './attachmentFolders.ts'
+import { fetchAttachmentsByIds } from './attachments.ts'
+
+/**
+ * Personas, presets and other items that refer to attachments travel as an archive:
+ * a JSON file with the items and the rows of their attachments, and beside it a folder with the files.
+ */
+
+interface ItemsExport {
+  /** The archive's one top folder. */
+  folder: string
+  payloadFileName: string
+  attachmentIds: readonly string[]
+  workspaceSlug: string
+  /** The items with the rows that they refer to. */
+  buildPayload: (attachments: AttachmentRow[]) => unknown
+}
+
+export async function exportZippedItemsFile({ folder, payloadFileName, attachmentIds, workspaceSlug, buildPayload }: ItemsExport): Promise<Blob> {
+  const ids = [...new Set(attachmentIds)]
+  const rows = (await fetchAttachmentsByIds(ids)).unwrap()
+  const missing = ids.filter(id => !rows.some(row => row.id === id))
+  if (missing.length > 0)
+    throw new Error(`Failed to load referenced attachments for export: ${missing.join(', ')}`)
+  const files: Zippable = { [`${folder}/${payloadFileName}`]: new TextEncoder().encode(JSON.stringify(buildPayload(rows), null, 2)) }
+  for (const fileId of new Set(rows.map(row => row.fileId)))
+    files[`${folder}/attachments/${fileId}`] = new Uint8Array(await (await readWorkspaceFile(fullAttachmentPath(workspaceSlug, fileId))).arrayBuffer())
+  return packFiles(files)
+}
+
+type ArchiveFiles = Record<string, Uint8Array<ArrayBuffer>>
+
+const isIgnored = (path: string) => path.endsWith('/') || path.startsWith('__MACOSX/') || path.split('/').some(name => name.startsWith('.'))
+
+/** The file with the items: by its name, else the JSON file that lies highest. */
+export function findImportPayloadPath({ fileName, filePaths }: { fileName: string, filePaths: readonly string[] }): string | undefined {
+  const wanted = fileName.split('/').at(-1)!.toLowerCase()
+  const paths = filePaths.filter(path => !isIgnored(path))
+  const named = paths.filter(path => wanted && path.toLowerCase().split('/').at(-1) === wanted)
+  const candidates = named.length > 0 ? named : paths.filter(path => path.toLowerCase().endsWith('.json') && !/(?:^|\/)attachments\//i.test(path))
+  const depth = (path: string) => path.split('/').length
+  return candidates.sort((a, b) => depth(a) - depth(b) || a.length - b.length)[0]
+}
+
+interface ImportedReferences {
+  /** The rows in the archive. */
+  attachments: readonly AttachmentRow[] | undefined
+  /** Those that the imported items refer to. */
+  attachmentIds: readonly string[]
+}
+
+/** Brings the attachments into the workspace; answers their ids there by those in the archive. */
+async function restoreAttachments({ attachments = [], attachmentIds }: ImportedReferences, slug: string, files: ArchiveFiles): Promise<Map<string, string>> {
+  const referenced = [...new Set(attachmentIds)].map((id) => {
+    const row = attachments.find(attachment => attachment.id === id)
+    if (!row)
+      throw new Error(`Missing attachment record in imported archive: ${id}`)
+    if (!isPlainFileName(row.fileId) || !files[row.fileId])
+      throw new Error(`Missing attachment file in imported archive: ${row.fileId}`)
+    return row
+  })
+  if (referenced.length === 0)
+    return new Map()
+  const source = {
+    read: async (fileId: string) => files[fileId],
+    write: (fileId: string, name: string) => writeWorkspaceFile(fullAttachmentPath(slug, name), files[fileId]!),
+  }
+  const newcomers = [...new Map(referenced.map(row => [row.fileId, { ...row, id: generateId() }])).values()]
+  ;(await ensureDefaultContextStudioFolder()).unwrap()
+  const db = getWorkspaceDb()
+  return withPlacedAttachments(db, slug, newcomers, source, async (placed) => {
+    // The same file under the same name is the same attachment.
+    const known = await db.select().from(schemaAttachments).where(inArray(schemaAttachments.fileId, placed.map(({ fileId }) => fileId)))
+    const added = placed.filter(({ fileId }) => !known.some(row => row.fileId === fileId))
+    if (added.length > 0)
+      await db.insert(schemaAttachments).values(added.map(row => ({ ...row, folderId: DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID })))
+    const idOf = (fileId: string) => [...known, ...added].find(row => row.fileId === fileId)!.id
+    const placedIds = new Map(newcomers.map((row, index) => [row.fileId, idOf(placed[index]!.fileId)]))
+    return new Map(referenced.map(({ id, fileId }) => [id, placedIds.get(fileId)!]))
+  })
+}
+
+type PayloadHandler<T> = (payload: string, restoreImportedAttachments: (references: ImportedReferences) => Promise<Map<string, string>>) => Promise<Result<T>>
+
+/** Hands the items of an archive to whoever stores them. No file of the workspace is replaced. */
+export async function importZippedItemsFile<T>(archive: Blob, { slug }: Pick<WorkspaceRow, 'slug'>, payloadFileName: string, storeItems: PayloadHandler<T>): Promise<Result<T>> {
+  try {
+    const data = new Uint8Array(await archive.arrayBuffer())
+    const entries = await new Promise<ArchiveFiles>((resolve, reject) => unzip(data, (error, files) => error ? reject(error) : resolve(files as ArchiveFiles)))
+    const payloadPath = findImportPayloadPath({ fileName: payloadFileName, filePaths: Object.keys(entries) })
+    if (!payloadPath)
+      throw new Error('Failed to extract zipped file')
+    const prefix = `${payloadPath.slice(0, payloadPath.lastIndexOf('/') + 1)}attachments/`
+    const files = Object.fromEntries(Object.entries(entries).filter(([path]) => path.startsWith(prefix) && !path.endsWith('/')).map(([path, bytes]) => [path.split('/').at(-1)!, bytes]))
+    return await storeItems(new TextDecoder().decode(entries[payloadPath]), references => restoreAttachments(references, slug, files))
+  }
+  catch (error) {
+    logError('Failed to import items', error)
+    return Result.err(error)
+  }
+}

@@ -1,0 +1,25 @@
+import type { Component } from 'vue'
+import type { Lazy } from '#ui/core/room.ts'
+import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
+import { additions } from '#ui/core/room.ts'
+
+/** Something that a project hands to its conversations, chosen in the project's editor. */
+export interface ProjectField {
+  id: string
+  /** Small numbers come first. */
+  order: number
+  /** It gets `formId`: what is chosen is kept under that id until the project is saved. */
+  component: Lazy<Component>
+  /** Fills the form with what the project has, or with nothing for a new one. */
+  load: (formId: string, project?: ConversationTextProjectRow) => unknown
+  /** What is to be stored of the form; `extras` are laid over those that the project has. */
+  valuesOf: (formId: string) => Promise<Partial<Pick<ConversationTextProjectRow, 'attachments' | 'rtdInfo' | 'toolsetsInfo' | 'liveContextsInfo' | 'modelInfo' | 'extras'>>>
+  /** The user is choosing on another page; the editor waits out of sight. */
+  isAway?: (formId: string) => boolean
+}
+
+declare module '#ui/core/room.ts' {
+  interface Room { projectFields?: ProjectField[] }
+}
+
+export const projectFields = (): ProjectField[] => additions('projectFields').sort((a, b) => a.order - b.order)
