@@ -4,6 +4,18 @@ import type { PageRoute } from './routes.ts'
 /** Loaded when it is first needed. */
 export type Lazy<T> = () => Promise<T | { default: T }>
 
+/** A single setting that the search of the settings finds. */
+export interface SettingsSearchEntry {
+  /** What follows the section's key and a dot in the row's `search-id`. */
+  id: string
+  /** Message keys of title and description, as the row shows them. */
+  title: string
+  description?: string
+  /** Further texts by which it is found, such as its choices. */
+  words?: () => string[]
+  isDesktopOnly?: boolean
+}
+
 /** A section of the settings page. */
 export interface SettingsSection {
   /** Last part of the page's address. */
@@ -21,8 +33,8 @@ export interface SettingsSection {
   /** Takes the whole page: its lines are long. */
   isWide?: boolean
   body: Lazy<Component>
-  /** Single settings that the search finds, by the name of their texts. */
-  searchEntries?: string[]
+  /** Every setting on its page; a name alone stands for the texts of that name. */
+  searchEntries?: (string | SettingsSearchEntry)[]
 }
 
 /** An area of the program, at the foot of the sidebar and in the rail. */
@@ -56,6 +68,8 @@ export interface Room {
   name: string
   pages?: PageRoute[]
   settings?: SettingsSection[]
+  /** Rows in the general settings: how the room's add-ons begin in new conversations. */
+  addOnSettings?: Lazy<Component>[]
   footer?: FooterEntry[]
   /** Dialogs and drawers that any page can open; they stand beside the page once. */
   dialogs?: Lazy<Component>[]

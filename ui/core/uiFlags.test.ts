@@ -2,9 +2,10 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { clearKeyedState } from './keyedState.ts'
+import { openRoomForTest } from './room.ts'
 import { SETTINGS_KEYS } from './settings/settingKeys.ts'
 import { useSettingsStore } from './settings/settingsStore.ts'
-import { registerKnowledgeStackModeDetector, useUiFlags } from './uiFlags.ts'
+import { useUiFlags } from './uiFlags.ts'
 
 describe('flags of the frame', () => {
   beforeEach(async () => {
@@ -27,10 +28,11 @@ describe('flags of the frame', () => {
     ['the detected mode when none is stored', null, async () => 'v2' as const, 'v2'],
     ['the older mode when the detection fails', null, () => Promise.reject(new Error('no database')), 'v1'],
   ])('takes %s', async (_, stored, detect, expected) => {
-    registerKnowledgeStackModeDetector(detect)
+    const closeRoom = openRoomForTest({ answers: { detectKnowledgeStackUiMode: detect } })
     await useSettingsStore().setSetting(SETTINGS_KEYS.KNOWLEDGE_STACK.UI_MODE, stored, false)
     const flags = useUiFlags()
     await flags.loadKnowledgeStackUiMode()
+    closeRoom()
     expect(flags.knowledgeStackUiMode.value).toBe(expected)
   })
 })

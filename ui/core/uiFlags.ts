@@ -2,6 +2,7 @@ import type { Ref } from 'vue'
 import { computed } from 'vue'
 import { fetchSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { useKeyedState } from './keyedState.ts'
+import { answerOf } from './room.ts'
 import { SETTINGS_KEYS } from './settings/settingKeys.ts'
 import { useSettingsStore } from './settings/settingsStore.ts'
 
@@ -14,11 +15,11 @@ interface ProjectEditorDetails {
   startConversationOnCreate?: boolean
 }
 
-/** Tells the mode of an installation that has never chosen one; the knowledge stacks register it. */
-let detectKnowledgeStackUiMode: () => Promise<KnowledgeStackUiMode> = async () => 'v2'
-
-export function registerKnowledgeStackModeDetector(detector: typeof detectKnowledgeStackUiMode): void {
-  detectKnowledgeStackUiMode = detector
+declare module './room.ts' {
+  interface Answers {
+    /** The mode that fits a workspace which has never chosen one. */
+    detectKnowledgeStackUiMode: () => Promise<KnowledgeStackUiMode>
+  }
 }
 
 const visible = (key: string) => useKeyedState(key, () => false)
@@ -78,7 +79,7 @@ export function useUiFlags() {
       if (stored.isOk && stored.value)
         knowledgeStackUiMode.value = stored.value === 'v2' ? 'v2' : 'v1'
       else
-        await setKnowledgeStackUiMode(await detectKnowledgeStackUiMode())
+        await setKnowledgeStackUiMode(await answerOf('detectKnowledgeStackUiMode')?.() ?? 'v2')
     }
     catch {
       knowledgeStackUiMode.value = 'v1'

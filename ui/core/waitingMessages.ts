@@ -15,6 +15,12 @@ export function setWaitingMessage(messageId: string, key: string, extras?: Recor
 
 export const getWaitingMessage = (messageId: string): WaitingMessage => messages.get(messageId) ?? {}
 
+/** A text may hold several phrasings. Each reply keeps to one of them. */
+export function phraseFor(messageId: string, text: string): string {
+  const phrases = text.split(' :: ')
+  return phrases[[...messageId].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % phrases.length]!
+}
+
 export function clearWaitingMessage(messageId: string): void {
   messages.delete(messageId)
 }

@@ -1,20 +1,22 @@
 import type { Room } from '#ui/core/room.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { useModelPrices } from './assets/useModelPrices.ts'
 import { useLanguageModelsRegistryStore } from './registry/languageModelsRegistryStore.ts'
-import { offerIconFinder } from './squad/useIconFinder.ts'
+import '#ui/data/workspaces/workspaceCopies.ts'
 
 /** Model providers, their models, and which model does which task. */
 export const models: Room = {
   name: 'models',
   pages: [{ path: '/welcome', name: 'welcome', page: () => import('./firstRun/WelcomePage.vue') }],
   settings: [
-    { key: 'model-providers', order: 10, label: 'modelHub.languageModelsProviders.title', subtitle: 'modelHub.languageModelsProviders.subtitle', icon: 'tabler:apps', group: 'providersAndEngines', body: () => import('./providerList/ProvidersSettings.vue'), searchEntries: ['modelProviders'] },
+    { key: 'model-providers', order: 10, label: 'modelHub.languageModelsProviders.title', subtitle: 'modelHub.languageModelsProviders.subtitle', icon: 'tabler:apps', group: 'providersAndEngines', body: () => import('./providerList/ProvidersSettings.vue'), searchEntries: [{ id: 'model-providers', title: 'studio3.settings.search.entries.modelProviders.title', description: 'studio3.settings.search.entries.modelProviders.description', words: () => [t('modelHub.languageModelsProviders.providerForm.credentials.apiKey')] }] },
     { key: 'model-squad', order: 10, label: 'modelSquad.title', icon: 'tabler:topology-star', group: 'models', body: () => import('./squadSettings/ModelSquadSettings.vue'), searchEntries: ['modelSquad'] },
   ],
   squadTasks: ['iconFinder'],
+  answers: { loadIconFinder: () => import('./squad/useIconFinder.ts').then(({ iconFinderForPicker }) => iconFinderForPicker()) },
   dialogs: [() => import('./ModelDialogs.vue')],
+  workspaceCopies: [{ id: 'providers', order: 30, label: 'modelHub.languageModelsProviders.title', isPreselected: true, tables: ['languageModelsProviders'] }],
   startUp: {
-    'icon finder': offerIconFinder,
     'models': async () => {
       const registry = useLanguageModelsRegistryStore()
       await registry.loadActiveModel()

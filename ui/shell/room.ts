@@ -4,11 +4,14 @@ import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { showDeferredToasts } from '#ui/core/deferredToast.ts'
 import { useLocalePacks } from '#ui/core/i18n/useLocalePacks.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { registerPinnedConversations, runAutoArchive } from '#ui/data/conversations/autoArchive.ts'
+import { runAutoArchive } from '#ui/data/conversations/autoArchive.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { appearanceSearchEntries, generalSearchEntries } from './settings/searchEntries.ts'
 import { settingsPages } from './settings/settingsPages.ts'
 import { useSidebarConversationsStore } from './sidebar/sidebarConversationsStore.ts'
 import '#ui/chat/page/pageAdditions.ts'
+import '#ui/data/workspaces/workspaceCopies.ts'
 
 /** The conversation that was open last, or a new one. */
 async function startingRoute() {
@@ -20,11 +23,11 @@ async function startingRoute() {
   return conversationRoute({ cid: last && !last.archivedAt && last.type !== CONVERSATION_TEXT_TYPE_VAPOR ? last.id : undefined })
 }
 
-registerPinnedConversations(async () => {
+async function fetchPinnedConversationIds(): Promise<string[]> {
   const sidebar = useSidebarConversationsStore()
   await sidebar.ensureLoaded()
   return sidebar.lists.pinnedIds
-})
+}
 
 /** The frame around all rooms: first page, settings, sidebar, workspaces, logs. */
 export const shell: Room = {
@@ -38,21 +41,25 @@ export const shell: Room = {
     ]
   },
   settings: [
-    { key: 'general', order: 10, label: 'settings.general', icon: 'tabler:home-cog', group: 'app', body: () => import('./settings/general/GeneralSection.vue'), searchEntries: ['language', 'systemPromptEmptyState', 'autoArchive', 'workspaceLock', 'appInfo', 'renderingModules'] },
-    { key: 'appearance', order: 20, label: 'settings.appearance', icon: 'tabler:palette', group: 'app', body: () => import('./settings/appearance/AppearanceSection.vue'), searchEntries: ['theme', 'interfaceMood', 'interfaceAccent', 'fontSize'] },
+    { key: 'general', order: 10, label: 'settings.general', icon: 'tabler:home-cog', group: 'app', body: () => import('./settings/general/GeneralSection.vue'), searchEntries: generalSearchEntries },
+    { key: 'appearance', order: 20, label: 'settings.appearance', icon: 'tabler:palette', group: 'app', body: () => import('./settings/appearance/AppearanceSection.vue'), searchEntries: appearanceSearchEntries },
     { key: 'environments', order: 30, label: 'environment.title', count: 2, icon: 'tabler:trees', group: 'app', body: () => import('./settings/environments/EnvironmentsSection.vue'), searchEntries: ['environments'] },
     { key: 'keyboard-shortcuts', order: 40, label: 'keyboardShortcuts.title', icon: 'tabler:keyboard', group: 'app', body: () => import('./settings/shortcuts/KeyboardShortcutsSection.vue'), searchEntries: ['keyboardShortcuts'] },
     { key: 'notifications', order: 50, label: 'notifications.title', icon: 'tabler:bell', group: 'app', isDesktopOnly: true, body: () => import('./logs/NotificationsContent.vue'), searchEntries: ['notifications'] },
     { key: 'log-viewer', order: 60, label: 'logViewer.title', icon: 'tabler:file-text', group: 'app', isDesktopOnly: true, isWide: true, body: () => import('./logs/LogViewerContent.vue'), searchEntries: ['logViewer'] },
   ],
   footer: [{ id: 'settings', order: 1000, label: 'settings.title', icon: 'tabler:settings', route: '/settings/general' }],
-  answers: { projectPath: () => import('./sidebar/ProjectPath.vue') },
+  answers: {
+    fetchPinnedConversationIds,
+    findProjectForNewConversation: () => useConversationTextProjectsStore().resolveProjectIdForNewConversation(),
+    projectPath: () => import('./sidebar/ProjectPath.vue'),
+  },
   dialogs: [
-    () => import('./workspaces/WorkspaceTrayForm.vue'),
     () => import('./sidebar/ShellProjectEditorDrawer.vue'),
     () => import('./logs/NotificationsDrawer.vue'),
     () => import('./logs/LogViewerDrawer.vue'),
   ],
+  workspaceCopies: [{ id: 'settings', order: 10, label: 'settingsAndConfigs', isPreselected: true, tables: ['settings'] }],
   startUp: {
     'language': async () => {
       const { switchToLocale, refreshCachedLocales } = useLocalePacks()

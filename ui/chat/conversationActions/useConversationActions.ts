@@ -28,14 +28,14 @@ export function useConversationActions() {
     if (shouldRecommendZip)
       toast.add({ severity: 'warn', summary: t('warning'), detail: t('conversationActions.exportConversation.json.warningMessage', { size: formatByteSize(embeddedAttachmentBytes) }), life: 5000 })
     else
-      toast.add({ severity: 'info', summary: t('success'), detail: t('conversationActions.exportConversation.json.successMessage'), life: 3000 })
+      toast.add({ severity: 'success', summary: t('success'), detail: t('conversationActions.exportConversation.json.successMessage'), life: 3000 })
   }
 
   async function exportAsZip(): Promise<void> {
     const exported = await exportConversationAsZip(session.activeConversation.id)
     if (exported.isErr)
       return fail(t('conversationActions.exportConversation.zip.errorMessage'))
-    toast.add({ severity: 'info', summary: t('success'), detail: t('conversationActions.exportConversation.zip.successMessage'), life: 3000 })
+    toast.add({ severity: 'success', summary: t('success'), detail: t('conversationActions.exportConversation.zip.successMessage'), life: 3000 })
   }
 
   async function saveTitle(): Promise<void> {

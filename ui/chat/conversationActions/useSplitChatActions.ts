@@ -59,7 +59,7 @@ export function useSplitChatActions(splitId: string) {
         await navigator.clipboard.writeText(text)
       else
         downloadBlobAsFile(new Blob([text], { type: MEDIA_TYPES[format] }), `${titleAsFileName(session.activeConversation.title || t('conversation.untitled'))}${name}.${format}`)
-      toast.add({ severity: 'info', summary: t('success'), detail: t(successKey, { action: t(`chatSplitActions.exportOrCopyChat.action.${action}`), format: t(format === 'json' ? 'json' : 'markdown') }), life: 3000 })
+      toast.add({ severity: 'success', summary: t('success'), detail: t(successKey, { action: t(`chatSplitActions.exportOrCopyChat.action.${action}`), format: t(format === 'json' ? 'json' : 'markdown') }), life: 3000 })
     }
     catch (error) {
       fail(t('chatSplitActions.exportOrCopyChat.errorMessage', { reason: error instanceof Error ? error.message : String(error) }))

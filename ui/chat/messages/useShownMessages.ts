@@ -1,9 +1,13 @@
+import type { MessageRenderingAction } from '#ui/chat/tasks/messageRenderingActions.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { computed } from 'vue'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 
 export const isHiddenMessage = ({ visibility }: MessageNode): boolean => visibility === 'hidden' || visibility === 'isolatedContextHidden'
+
+/** What brings a hidden message back. One that other replies do not draw on stays so. */
+export const showAgain = ({ visibility }: MessageNode): MessageRenderingAction => visibility === 'isolatedContextHidden' ? 'ISOLATE_CONTEXT' : 'UNHIDE'
 
 /** The messages of a split's active branch that stand on the page. */
 export function useShownMessages(splitId: string) {
@@ -14,7 +18,7 @@ export function useShownMessages(splitId: string) {
 
   const messages = computed(() => branch.value.slice(foldedCount.value).filter(node => !isHiddenMessage(node)))
   /** The way back to a hidden message stands on the one behind it. The last has none. */
-  const hiddenEnd = computed(() => branch.value.at(-1)?.visibility === 'hidden' ? branch.value.at(-1) : undefined)
+  const hiddenEnd = computed(() => branch.value.slice(-1).find(isHiddenMessage))
 
   return { foldedCount, messages, hiddenEnd }
 }

@@ -2,6 +2,7 @@ import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { useEventListener } from '@vueuse/core'
 import { activeDescendants, followedChild } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { attendedSplit } from './useSplitShortcuts.ts'
 
 const isField = (target: EventTarget | null) => target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
 
@@ -23,7 +24,7 @@ export function useBranchKeyboardNavigation(splitId: string) {
 
   useEventListener(document, 'keydown', (event: KeyboardEvent) => {
     const step = { '[': -1, ']': 1 }[event.key]
-    if (!step || isField(event.target) || event.ctrlKey || event.metaKey || event.altKey)
+    if (!step || attendedSplit()?.id !== splitId || isField(event.target) || event.ctrlKey || event.metaKey || event.altKey)
       return
     event.preventDefault()
     move(step)

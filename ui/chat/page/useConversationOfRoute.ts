@@ -1,14 +1,18 @@
-import { computed, watch } from 'vue'
+import { computed, onScopeDispose, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { conversationIdOfPath, conversationRoute } from '#ui/core/conversationRoute.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 
 const textOf = (value: unknown) => typeof value === 'string' && value ? value : undefined
 
 /** The new conversation that was begun last, by the address that began it: who comes back from another page finds it as it was. */
 let begun: { address: string, conversationId: string } | undefined
+
+/** While another page shows, the conversation that waits behind it may be deleted. */
+let stopWaiting = () => {}
 
 /** Opens the conversation that the address names, and gives a new one its address once it is saved. It stays while other pages are open. */
 export function useConversationOfRoute() {
@@ -48,5 +52,9 @@ export function useConversationOfRoute() {
     void router.replace(conversationRoute({ cid: id, query: isVapor ? { t: kindOfFlags(session.activeConversation)?.mnemonic } : undefined }))
   }, { immediate: true })
 
+  stopWaiting()
+  onScopeDispose(() => {
+    stopWaiting = onDeleted('conversation', ids => ids.includes(session.activeConversation.id) && session.reset())
+  })
   return session
 }

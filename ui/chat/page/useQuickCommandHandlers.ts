@@ -4,14 +4,21 @@ import type { SplitSending } from '#ui/chat/send/useSplitSending.ts'
 import type { useMessageActions } from '#ui/chat/tasks/useMessageActions.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { computed, onScopeDispose } from 'vue'
+import { askInNewSplit } from '#ui/chat/messages/actions/askInNewSplit.ts'
+import { useDeletionQuestions } from '#ui/chat/messages/actions/deletionQuestions.ts'
+import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { quickCommandBus } from '#ui/chat/quickCommands/quickCommandBus.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 
 /** Carries out the quick commands of a split on the latest message that they fit. */
-export function useQuickCommandHandlers(splitId: string, split: SplitSending, { applyMessageAction, generateMessageContextShieldSummary }: ReturnType<typeof useMessageActions>, { resendMessage, regenerateInPlace, continueGeneration }: ReturnType<typeof useEditedBranches>, editMessage: (node: MessageNode) => void) {
+export function useQuickCommandHandlers(splitId: string, split: SplitSending, { applyMessageAction, generateMessageContextShieldSummary }: ReturnType<typeof useMessageActions>, { resendMessage, continueGeneration }: ReturnType<typeof useEditedBranches>, editMessage: (node: MessageNode) => void) {
   const session = useActiveTextConversationSession()
+  const toast = useAppToast()
+  const { askToDelete, askToDeleteWithDescendants } = useDeletionQuestions()
 
   /** The nearest message of a role, from the end of the active branch upwards. */
   function findTarget(role?: string): MessageNode | undefined {
@@ -32,14 +39,22 @@ export function useQuickCommandHandlers(splitId: string, split: SplitSending, { 
     }
   })
 
-  const onTarget = (act: (node: MessageNode) => unknown, role?: string) => () => {
+  const copy = (node: MessageNode) => navigator.clipboard.writeText(readableMarkdown(node))
+  /** Nobody else hears of a command that fails. */
+  const onTarget = (act: (node: MessageNode) => unknown, role?: string) => async () => {
     const node = findTarget(role)
-    return node && act(node)
+    try {
+      await (node && act(node))
+    }
+    catch (error) {
+      logError('Quick command failed', error)
+      toast.add({ severity: 'error', summary: t('error'), detail: (error as Error).message, life: 4000 })
+    }
   }
   const handlers: Record<QuickCommandAction, () => unknown> = {
-    COPY: onTarget(({ content }) => navigator.clipboard.writeText(getMessageContentText(content))),
+    COPY: onTarget(copy),
     BOOKMARK: onTarget(node => applyMessageAction(node.extras?.isBookmarked ? 'REMOVE_BOOKMARK' : 'BOOKMARK', node)),
-    REGENERATE: onTarget(regenerateInPlace, ASSISTANT_ROLE),
+    REGENERATE: onTarget(node => resendMessage(node), USER_ROLE),
     CONTINUE: onTarget(messageInAction => continueGeneration({ messageInAction }), ASSISTANT_ROLE),
     SHIELD: onTarget(node => applyMessageAction(node.contextShieldInfo?.isEnabled ? 'REMOVE_CONTEXT_SHIELD' : 'APPLY_CONTEXT_SHIELD', node), ASSISTANT_ROLE),
     COMPRESS: onTarget(async (node) => {
@@ -55,11 +70,11 @@ export function useQuickCommandHandlers(splitId: string, split: SplitSending, { 
     FOLD_TOGGLE: onTarget(node => applyMessageAction(split.tree.foldingMarkerMessageId ? 'UNFOLD' : 'FOLD_UP', node)),
     HIDE: onTarget(node => applyMessageAction('HIDE', node)),
     ISOLATE_TOGGLE: onTarget(node => applyMessageAction(node.visibility?.startsWith('isolatedContext') ? 'UNISOLATE_CONTEXT' : 'ISOLATE_CONTEXT', node)),
-    DELETE: onTarget(node => applyMessageAction('DELETE_CURRENT_MESSAGE', node)),
-    DELETE_WITH_CHILDREN: onTarget(node => applyMessageAction('DELETE_CURRENT_MESSAGE_AND_DESCENDANTS', node)),
+    DELETE: onTarget(node => askToDelete(() => applyMessageAction('DELETE_CURRENT_MESSAGE', node))),
+    DELETE_WITH_CHILDREN: onTarget(node => askToDeleteWithDescendants(() => applyMessageAction('DELETE_CURRENT_MESSAGE_AND_DESCENDANTS', node))),
     CLONE_TO_SPLIT: onTarget(node => applyMessageAction('CLONE_ANCESTORS_TO_NEW_SPLIT', node)),
     CLONE_TO_CONVERSATION: onTarget(node => applyMessageAction('CLONE_ANCESTORS_TO_NEW_CONVERSATION', node)),
-    USE_AS_PROMPT_IN_SPLIT: onTarget(({ content }) => session.addNewSplit({ initialPrompt: getMessageContentText(content), isSyncOn: false }), USER_ROLE),
+    USE_AS_PROMPT_IN_SPLIT: onTarget(node => askInNewSplit(node, splitId), USER_ROLE),
   }
   const subscriptions = Object.entries(handlers).map(([action, handler]) => quickCommandBus.subscribe(action as QuickCommandAction, handler, splitId))
   onScopeDispose(() => subscriptions.forEach(quickCommandBus.unsubscribe))

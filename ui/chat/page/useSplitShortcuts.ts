@@ -1,57 +1,84 @@
-import { useEventListener } from '@vueuse/core'
-import { onScopeDispose } from 'vue'
+import type { ChatSplit } from '#ui/chat/session/chatSplit.ts'
+import { until, useEventListener } from '@vueuse/core'
+import { onScopeDispose, ref } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { isShiftHeld } from '#ui/core/isShiftHeld.ts'
 import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+
+export const attendedSplitId = ref<string>()
+
+/** The split that had the user's attention last: keys that are aimed at no field mean it. */
+export function attendedSplit(): ChatSplit | undefined {
+  const { visibleSplits } = useActiveTextConversationSession()
+  return visibleSplits.find(({ id }) => id === attendedSplitId.value) ?? visibleSplits[0]
+}
 
 /** Keys that act on one of the conversation's splits: the one that had the user's attention last. */
 export function useSplitShortcuts() {
   const session = useActiveTextConversationSession()
   const { onTrigger } = useKeyboardShortcuts()
   const { confirmDelete } = useConfirmDialogs()
-  let attendedId: string | undefined
 
   useEventListener(document, ['focusin', 'pointerdown'], ({ target }) => {
     const split = target instanceof Element && target.closest('[id^="split-"]:not([role="tab"])')
     if (split)
-      attendedId = split.id.slice('split-'.length)
+      attendedSplitId.value = split.id.slice('split-'.length)
   })
-  const attended = () => session.visibleSplits.find(({ id }) => id === attendedId) ?? session.visibleSplits[0]
 
   // Who types into nothing means the composer. The brackets walk between branches, a space scrolls.
   useEventListener(document, 'keydown', ({ key, ctrlKey, metaKey, altKey, defaultPrevented }) => {
     const isText = key.length === 1 && !/[\s[\]]/.test(key) && !ctrlKey && !metaKey && !altKey && !defaultPrevented
     if (isText && document.activeElement?.matches('body, .overflow-y-thin') && !document.querySelector('[role=dialog], [role=menu]'))
-      document.getElementById(attended()?.id ?? '')?.focus()
+      document.getElementById(attendedSplit()?.id ?? '')?.focus()
   })
 
-  async function removeAttended(): Promise<void> {
-    const split = attended()
-    if (!split)
-      return
+  async function remove({ id, renderingProps }: ChatSplit): Promise<void> {
     const isOnly = session.availableSplits.length === 1
-    const remove = async () => {
-      await session.removeSplit(split.id)
+    const onConfirm = async () => {
+      await session.removeSplit(id)
       if (isOnly)
         useAppToast().add({ severity: 'info', summary: t('chatSplitActions.splitReset'), life: 2000 })
     }
-    if (split.renderingProps.isTransient)
-      await remove()
-    else
-      await confirmDelete({ header: t('chatSplitActions.deleteSplit'), message: t('chatSplitActions.deleteSplitMessage'), onConfirm: remove })
+    if (renderingProps.isTransient)
+      return onConfirm()
+    // Shift belongs to the keys of the shortcut; held at a question it would mean "yes".
+    await until(isShiftHeld).toBe(false)
+    await confirmDelete({ header: t('chatSplitActions.deleteSplit'), message: t('chatSplitActions.deleteSplitMessage'), onConfirm })
   }
+
+  /** Of several splits the user picks the one that goes. */
+  const isPicking = ref(false)
+  function pick(split: ChatSplit | undefined): void {
+    isPicking.value = false
+    if (split)
+      void remove(split)
+  }
+
+  useEventListener(document, 'keydown', (event) => {
+    if (!isPicking.value || event.ctrlKey || event.metaKey || event.altKey || !/^(?:\d|Escape)$/.test(event.key))
+      return
+    event.preventDefault()
+    event.stopPropagation()
+    pick(session.visibleSplits[Number(event.key) - 1])
+  }, { capture: true })
 
   const stops = [
     onTrigger('general.new-split', () => void session.addNewSplit()),
-    onTrigger('conversation.remove-split', () => void removeAttended()),
+    onTrigger('conversation.remove-split', () => {
+      if (session.visibleSplits.length > 1)
+        isPicking.value = true
+      else
+        pick(attendedSplit())
+    }),
     onTrigger('conversation.hide-split', () => {
-      const split = attended()
+      const split = attendedSplit()
       if (split && session.visibleSplits.length > 1)
         void session.hideSplit(split.id)
     }),
   ]
   onScopeDispose(() => stops.forEach(stop => stop()))
-  return { attended }
+  return { isPicking, pick }
 }

@@ -17,10 +17,14 @@ export class QuickCommandBus {
 
   unsubscribe = (id: string): boolean => this.#subscriptions.delete(id)
 
+  /** Fails as the first of its handlers that failed, once all have ended. */
   async emit(event: QuickCommandEvent): Promise<void> {
     const { command, context } = event
     const concerned = [...this.#subscriptions.values()].filter(({ action, splitId }) => (action === '*' || action === command.action) && (!splitId || splitId === context.chatSplitId))
-    await Promise.allSettled(concerned.map(({ handler }) => handler(event)))
+    const outcomes = await Promise.allSettled(concerned.map(async ({ handler }) => handler(event)))
+    const failed = outcomes.find(outcome => outcome.status === 'rejected')
+    if (failed)
+      throw failed.reason
   }
 }
 

@@ -1,6 +1,7 @@
 import type { HighlightedCode, HighlightRequest } from '#workers/highlightCode.ts'
 import type { RenderingAnswer, RenderingRequest } from '#workers/renderingWorker.ts'
 import type { MarkdownRequest, RenderedMarkdown } from './markdownOptions.ts'
+import type { RenderingTexts } from './renderingTexts.ts'
 
 interface Job {
   request: RenderingRequest
@@ -116,3 +117,7 @@ export async function highlightCode(request: HighlightRequest): Promise<Highligh
 }
 
 export const releaseHighlighter = codeWorker.release
+
+// Its code comes while the page is still opening its database: the first message finds it ready.
+if (hasWorkers)
+  renderBesidePage({ markdown: '*a*', modules: ['gfm'], isDollarText: false, texts: {} as RenderingTexts, codeTheme: '', sources: [] }).catch(() => {})

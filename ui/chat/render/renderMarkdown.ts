@@ -3,19 +3,21 @@ import { showUnclosedComments } from './codeRanges.ts'
 import { createMarkdownProcessor } from './markdownProcessor.ts'
 import { normalizeMathDelimiters } from './normalizeMathDelimiters.ts'
 import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
-import { plainTextHtml } from './plainText.ts'
+import { countElements, plainTextHtml } from './plainText.ts'
 import { keepSpaces } from './promptStep.ts'
 import { setRenderingTexts } from './renderingTexts.ts'
 
-/** A model that repeats "1. 1. 1." nests lists without end; 20 KB of that took 15 s to read. */
-const DEEP_NESTING = /^((?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){40})/gm
+/** A model that repeats "1. 1. 1." nests lists without end; 20 KB of that took 15 s to read, and each level makes the page slower. */
+const DEEP_NESTING = /^((?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){12})/gm
 const ZERO_WIDTH_SPACE = '\u200B'
 
-/** The time to read a paragraph grows with the square of its signs; this many take a tenth of a second. */
-const SIGNS = /[[\]*_~]/g
+/** The time to read a paragraph grows with the square of its signs, the time to show it with its lines. */
+const SIGNS = /[[\]*_~\n]/g
 const MAX_SIGNS = 3000
-/** More than this at once would hold up the page that shows it. */
-const MAX_ELEMENTS = 6000
+/** Code is read in one go, whatever it holds. */
+const FENCED = /^ {0,3}(```|~~~)[\s\S]*?(?:^ {0,3}\1|(?![\s\S]))/gm
+/** More than this in one block would hold up the page that shows it. */
+const MAX_ELEMENTS = 4000
 
 const processors = new Map<string, ReturnType<typeof createMarkdownProcessor>>()
 
@@ -26,8 +28,7 @@ function processorFor(modules: readonly string[], isPrompt: boolean) {
   return processor
 }
 
-const isTooDense = (text: string) => text.length > MAX_SIGNS && text.split(/\n\s*\n/).some(paragraph => (paragraph.match(SIGNS)?.length ?? 0) > MAX_SIGNS)
-const elementsIn = (html: string) => html.split('</').length
+const isTooDense = (text: string) => text.length > MAX_SIGNS && text.replace(FENCED, '').split(/\n\s*\n/).some(paragraph => (paragraph.match(SIGNS)?.length ?? 0) > MAX_SIGNS)
 
 /** The one way from markdown to HTML. It needs no page, so it can run beside it. */
 export async function renderMarkdown({ markdown, modules, isDollarText, texts, ...render }: MarkdownRequest): Promise<RenderedMarkdown> {
@@ -41,5 +42,5 @@ export async function renderMarkdown({ markdown, modules, isDollarText, texts, .
   if (modules.includes('math'))
     text = normalizeMathDelimiters(text, { isDollarText, isPrompt })
   const html = String(await processorFor(modules, isPrompt).process({ value: text, data: { render, brokenDiagrams } }))
-  return { html: elementsIn(html) > MAX_ELEMENTS ? plainTextHtml(markdown) : html, brokenDiagrams }
+  return { html: countElements(html) > MAX_ELEMENTS ? plainTextHtml(markdown) : html, brokenDiagrams }
 }

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { extractMessageSourceIds } from './sourceIds.ts'
 import { stripSourceMarkersFromText } from './sourceMarkers.ts'
 
 const code = '```python\na = 1\n\n\nb = 2\nsource_ids: x\n```'
@@ -7,6 +8,7 @@ it.each([
   ['lines at the end', 'Answer.\nSOURCE_IDS_USED: [att_1, att_2]\nVORN_MEDIA_IDS: [img_1]\nVORN_DOCUMENT_IDS: []', 'Answer.'],
   ['a block between paragraphs', 'One.\n\n[sources_used]\na, b\n[/sources_used]\n\nTwo.', 'One.\n\nTwo.'],
   ['a block in a fence of its own', 'One.\n\n```\nsource_ids: a\n```', 'One.'],
+  ['markers in lists, quotes and code signs', 'One.\n\n- `source_ids: a`\n> **VORN_MEDIA_IDS: [b]**', 'One.'],
   ['nothing from code', `${code}\n\nsource_ids: a`, code],
   ['nothing where there is no marker', `The source:\n\n\n\n${code}\n\n`, `The source:\n\n\n\n${code}\n\n`],
 ])('removes %s', (_, text, shown) => {
@@ -17,4 +19,10 @@ it('shows no part of a marker while it is written', () => {
   const text = 'Answer.\nSOURCE_IDS_USED: [a]\n[sources_used]\na\n[/sources_used]'
   for (let length = 'Answer.\nS'.length; length <= text.length; length++)
     expect(stripSourceMarkersFromText(text.slice(0, length), { isStreaming: true })).toBe('Answer.')
+})
+
+it('reads which sources a reply names, each once', () => {
+  const text = 'Answer.\n- **SOURCE_IDS_USED: [att_1, "att_2"]**\nVORN_MEDIA_IDS: [img_1]\n[[vorn_docs:d1]]\n[sources_used]\na\n[/sources_used]'
+  expect(extractMessageSourceIds(text)).toEqual({ sourceIds: ['a', 'att_1', 'att_2', 'img_1', 'd1'], mediaIds: ['img_1'], documentIds: ['d1'] })
+  expect(stripSourceMarkersFromText(text)).toBe('Answer.')
 })

@@ -1,7 +1,7 @@
 import type { ComputedRef } from 'vue'
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { logWarn } from '#ui/core/log/log.ts'
-import { plainTextHtml } from './plainText.ts'
+import { countElements, plainTextHtml } from './plainText.ts'
 import { createGrowingSplitter, splitStreamingMarkdown } from './splitStreamingMarkdown.ts'
 
 export interface StreamingRendererOptions {
@@ -20,8 +20,11 @@ export interface StreamingRenderer {
   renderedHtml: ComputedRef<string>
 }
 
-/** So much text takes its place at once; more would hold up the page. */
+/** So much takes its place at once; more would hold up the page. */
 const LENGTH_AT_ONCE = 10_000
+const BLOCKS_AT_ONCE = 200
+/** Behind so many elements the rest of a text stays as it was written: nobody reads that far, and the page would suffer. */
+const MAX_ELEMENTS = 15_000
 /** What a model sends in one piece is written over about this time. */
 const PACE_MS = 150
 const MIN_STEP = 3
@@ -60,7 +63,7 @@ function* piecesOf(blocks: readonly string[]): Generator<string[]> {
   for (const block of blocks) {
     piece.push(block)
     length += block.length
-    if (length > LENGTH_AT_ONCE) {
+    if (length > LENGTH_AT_ONCE || piece.length === BLOCKS_AT_ONCE) {
       yield piece
       piece = []
       length = 0
@@ -93,7 +96,13 @@ export function useStreamingRenderer({ renderFunction }: StreamingRendererOption
   /** Answers whether the text was shown; a newer stream or an end overtakes it. */
   async function render(blocks: readonly string[], isStreaming: boolean, own: number): Promise<boolean> {
     const next: string[] = []
+    const rendering = new Map<string, string>()
+    let elements = 0
     for (const piece of piecesOf(blocks)) {
+      if (elements > MAX_ELEMENTS) {
+        next.push(plainTextHtml(blocks.slice(next.length).join('')))
+        break
+      }
       if (next.length > 0) {
         fragments.value = [...next, ...fragments.value.slice(next.length)]
         await drawFrame()
@@ -102,8 +111,10 @@ export function useStreamingRenderer({ renderFunction }: StreamingRendererOption
       if (own !== generation)
         return false
       next.push(...rendered)
+      rendered.forEach((html, index) => rendering.set(piece[index]!, html))
+      elements += rendered.reduce((sum, html) => sum + countElements(html), 0)
     }
-    cache = new Map(blocks.map((block, index) => [block, next[index]!]))
+    cache = rendering
     fragments.value = next
     return true
   }

@@ -22,7 +22,8 @@ interface LineageMessages extends Pick<ExtraContext, 'nodeIdsToIgnore' | 'prompt
 }
 
 async function userMessage(node: MessageNode, reply: Pick<MessageNode, 'rtdId' | 'knowledgeStackChunksId'> | undefined, { combinedEnvVars = [], attachmentsContext, signal }: LineageMessages): Promise<UserModelMessage | undefined> {
-  const attachments = node.attachments?.filter(({ isSelected }) => isSelected !== false) ?? []
+  // In dynamic mode the model reads them by tools.
+  const attachments = attachmentsContext?.mode === 'dynamic' ? [] : node.attachments?.filter(({ isSelected }) => isSelected !== false) ?? []
   const attachmentsPath = attachmentsContext?.attachmentsPath
   const [attached, ...texts] = await Promise.all([
     attachments.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(attachments, attachmentsPath, signal) : undefined,

@@ -65,6 +65,13 @@ describe('what a model is sent', () => {
     expect(await send([node('user', 'Hi'), question, reply, node('user', 'Next')])).toEqual([{ role: 'user', content: 'Hi\n\nNext' }])
   })
 
+  it('begins with the user, and holds a persona to what was said before a context shield', async () => {
+    const shielded = node('assistant', 'Old', { contextShieldInfo: { isEnabled: true, contextSummary: 'They spoke of birds.' } })
+    const [system, ...rest] = await send([node('user', 'Hi'), shielded, node('assistant', 'Added'), node('user', 'Go on')], { promptContext: { systemPrompt: { text: 'You are Ada.', mode: 'replace' } } })
+    expect(system!.content).toMatch(/^You are Ada\.[\s\S]+They spoke of birds\.$/)
+    expect(rest).toEqual([{ role: 'user', content: 'Go on' }])
+  })
+
   it('tells of the projects above the conversation when the project says so', async () => {
     const lineage = [{ name: 'Platform', description: null }, { name: 'Ingest', description: 'Events in' }]
     const [system] = await send([node('user', 'Hi')], { projectContext: { includeProjectContext: true } }, lineage)

@@ -14,15 +14,21 @@ export function createSearchPattern(query: string, { matchCase, wholeWords, rege
 }
 
 const FENCED_CODE = /(^ {0,3}```.*\n[\s\S]*?^ {0,3}```)/m
+const HAS_SIGNS = /[[*~`_]/
 const LINK = /!?\[([^\]\n]*)\]\([^)\n]*\)/g
 const EMPHASIS = /(\*{1,3}|~~|`+)(?=\S)([^\n]*?\S)\1/g
 const UNDERLINED = /(?<![\p{L}\p{N}_])(__?)(?=\S)([^\n]*?\S)\1(?![\p{L}\p{N}_])/gu
+
+/** Looking for pairs of signs takes long in a line that is nothing but signs. */
+const MAX_LINE = 5000
+
+const withoutSigns = (piece: string) => piece.replace(LINK, '$1').replace(EMPHASIS, '$2').replace(EMPHASIS, '$2').replace(UNDERLINED, '$2')
 
 /** A message's text about as it is read: "a **bold** word" is found by "bold word". Code keeps its signs and loses its fences. */
 export function readableText(markdown: string): string {
   return markdown.split(FENCED_CODE).map((piece, index) => index % 2 === 1
     ? piece.slice(piece.indexOf('\n') + 1, piece.lastIndexOf('\n') + 1)
-    : piece.replace(LINK, '$1').replace(EMPHASIS, '$2').replace(EMPHASIS, '$2').replace(UNDERLINED, '$2')).join('')
+    : HAS_SIGNS.test(piece) ? piece.split('\n').map(line => line.length > MAX_LINE || !HAS_SIGNS.test(line) ? line : withoutSigns(line)).join('\n') : piece).join('')
 }
 
 /** Where the pattern matches, from the start. Matches of nothing do not count. */

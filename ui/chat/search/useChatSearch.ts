@@ -1,17 +1,37 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { watchDebounced } from '@vueuse/core'
-import { computed, nextTick, onScopeDispose, reactive, ref, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, reactive, ref, toRaw, watch } from 'vue'
 import { scrollToMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
 import { createSearchPattern, findMatches, readableText } from './searchPattern.ts'
 
-const MESSAGES_PER_PIECE = 20
+/** Between two such pieces of work the page draws and answers. */
+const WORK_AT_ONCE_MS = 12
 const RETRY_MS = [60, 60, 60, 60]
 const LATER_RETRY_MS = 140
 const ATTEMPTS = 13
 
-const nextTurn = () => new Promise<void>(resolve => setTimeout(resolve))
+/** A timer would wait for four milliseconds each time. */
+function nextTurn() {
+  return new Promise<void>((resolve) => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => resolve()
+    port2.postMessage(undefined)
+  })
+}
+
+/** What was read once is not read again with each letter of the query. */
+const texts = new Map<string, { markdown: string, text: string }>()
+function textOf({ id, content }: MessageNode): string {
+  const markdown = getMessageContentText(content)
+  const known = texts.get(id)
+  if (known?.markdown === markdown)
+    return known.text
+  const text = readableText(markdown)
+  texts.set(id, { markdown, text })
+  return text
+}
 
 /** Looks through the messages of a split and marks one match after the other. */
 export function useChatSearch(messages: () => readonly MessageNode[]) {
@@ -69,12 +89,16 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     const before = current.value
     const found: typeof matches.value = []
     if (pattern.value) {
-      for (const [index, { id, content }] of messages().entries()) {
-        found.push(...findMatches(readableText(getMessageContentText(content)), pattern.value).map((_, occurrence) => ({ messageId: id, occurrence })))
-        if (index % MESSAGES_PER_PIECE === MESSAGES_PER_PIECE - 1)
-          await nextTurn()
+      let start = performance.now()
+      for (const message of messages()) {
+        const { id } = message
+        found.push(...findMatches(textOf(toRaw(message)), pattern.value).map((_, occurrence) => ({ messageId: id, occurrence })))
+        if (performance.now() - start < WORK_AT_ONCE_MS)
+          continue
+        await nextTurn()
         if (number !== counts)
           return
+        start = performance.now()
       }
     }
     const kept = found.findIndex(({ messageId, occurrence }) => messageId === before?.messageId && occurrence === before.occurrence)
@@ -96,7 +120,10 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
   watch(pattern, () => count(true))
   // A reply grows many times a second.
   watchDebounced(() => messages().map(({ content }) => content), () => count(false), { debounce: 200, maxWait: 1000 })
-  onScopeDispose(clearHighlight)
+  onScopeDispose(() => {
+    clearHighlight()
+    texts.clear()
+  })
 
   return { query, options, matches, currentIndex, isBroken: computed(() => query.value !== '' && !pattern.value), next: () => step(1), previous: () => step(-1) }
 }

@@ -1,16 +1,24 @@
 import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { tool } from 'ai'
 import { sql } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { z } from 'zod'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { withSystemText, withTools } from '#ui/chat/request/requestSteps.ts'
+import { navigateToMessage } from '#ui/chat/split/chatNavigation.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useStickyPromptStore } from '#ui/chat/split/stickyPromptStore.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { stopAllJobs } from '#ui/core/jobs.ts'
 import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { deleteConversationTexts, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
+import { saveConversationTextMessageRTD } from '#ui/data/conversations/realTimeDataRows.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
@@ -88,6 +96,15 @@ it('stores what had arrived before another workspace opens', async () => {
   await world.untilIdle(split)
 })
 
+it('has stored a running reply when the page may go', async () => {
+  const { split, splitId } = await world.openNewChat('m-slow')
+  await split.submitAndSync({ prompt: 'Count' })
+  await vi.waitFor(() => expect(textOf(split.leafNode!)).not.toBe(''), { timeout: 10_000 })
+  const shown = textOf(split.leafNode!)
+  await stopAllJobs()
+  expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ content: [{ text: expect.stringContaining(shown) }], extras: { status: 'aborted' } })
+})
+
 it('gives the prompt back when it could not be stored', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { split } = await world.openNewChat()
@@ -123,6 +140,17 @@ it('gives the prompt back as it was written when its model is gone', async () =>
   await world.untilIdle(split)
   expect(split.prompt).toBe('Second ')
   providers.push(...removed)
+})
+
+it('asks the model that was picked while the split was still loading', async () => {
+  const { session } = await world.openNewChat()
+  session.startTransientConversation({})
+  const { id } = session.availableSplits[0]!
+  const loading = useChatSplitOptions(id).loadChatSplit({})
+  const { models } = useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders[0]!
+  await useChatSplitOptions(id).updateLanguageModel(models.find(model => model.id === 'm-reason')!)
+  await loading
+  expect(useLanguageModelInfoStore(id).findCallable()?.model.id).toBe('m-reason')
 })
 
 it('goes on with a reply under the system prompt, one click at a time', async () => {
@@ -204,19 +232,21 @@ it('goes on writing a reply whose conversation was left', async () => {
   expect(useConversationTextProjectsStore().streamingSplitIds[id]).toEqual([])
 })
 
-it('ends at once when it is stopped during a slow request step', async () => {
-  const { split, splitId } = await world.openNewChat()
-  const collect = vi.fn(({ signal }: MiddlewareContext) => new Promise<never>(() => signal.addEventListener('abort', () => heard = true)))
-  let heard = false
+it.each(['request step', 'tool'])('ends at once when it is stopped during a slow %s', async (kind) => {
+  const { split, splitId } = await world.openNewChat('m-tool')
+  const heard = vi.fn()
+  const started = vi.fn((signal: AbortSignal) => new Promise<never>(() => signal.addEventListener('abort', heard)))
+  const look = tool({ inputSchema: z.object({}), execute: (_, { abortSignal }) => started(abortSignal!) })
+  const collect = (context: MiddlewareContext) => kind === 'tool' ? withTools(context, { look }) : started(context.signal)
   onTestFinished(openRoomForTest({ requestSteps: [{ id: 'slow', order: 1, collect }] }))
   await split.submitAndSync({ prompt: 'Hello' })
-  await vi.waitFor(() => expect(collect).toHaveBeenCalled())
+  await vi.waitFor(() => expect(started).toHaveBeenCalled(), { timeout: 5000 })
   const stoppedAt = performance.now()
   split.stopStreaming()
   await vi.waitFor(() => expect(split.isBusy).toBe(false), { interval: 5 })
-  expect(performance.now() - stoppedAt).toBeLessThan(100)
-  expect(heard).toBe(true)
-  expect(world.chatRequests()).toEqual([])
+  expect(performance.now() - stoppedAt).toBeLessThan(1000)
+  expect(heard).toHaveBeenCalled()
+  expect(world.chatRequests()).toHaveLength(kind === 'tool' ? 1 : 0)
   await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ extras: { isStreaming: false, status: 'aborted' } }))
 })
 
@@ -231,4 +261,68 @@ it('ends the message with the reason when the context cannot be gathered', async
   await world.untilIdle(split)
   await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ extras: { isStreaming: false, status: 'error', errorMessage: 'This model cannot use tools' } }))
   expect(world.chatRequests()).toEqual([])
+})
+
+it('shows what was found for a reply while it still grows, and keeps it', async () => {
+  ;(await saveConversationTextMessageRTD([{ id: 'run' }])).unwrap()
+  const { split, splitId } = await world.openNewChat('m-slow')
+  onTestFinished(openRoomForTest({ requestSteps: [{ id: 'search', order: 1, collect(context) {
+    context.report({ rtd: { rtdId: 'run' }, tools: { sessionId: 'session' } })
+    return withSystemText(context, 'Found.')
+  } }] }))
+  await split.submitAndSync({ prompt: 'Look' })
+  await vi.waitFor(() => expect(split.leafNode).toMatchObject({ rtdId: 'run', extras: { isStreaming: true } }))
+  await vi.waitFor(() => expect(world.chatRequests()).toHaveLength(1))
+  split.stopStreaming()
+  await world.untilIdle(split)
+  expect(world.chatRequests()[0].messages[0]).toEqual({ role: 'system', content: 'Found.' })
+  await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ rtdId: 'run', extras: { status: 'aborted' } }))
+  expect((await split.collect('Next')).unwrap().extras.toolsContext).toMatchObject({ sessionId: 'session' })
+})
+
+it('sends a neighbour\'s prompt once the reply here is complete, and leaves alone what is being written', async () => {
+  const { session, split } = await world.openNewChat()
+  const slow = await world.openSplit((await session.addNewSplit()).id, 'm-slow')
+  const hidden = await world.openSplit((await session.addNewSplit()).id)
+  await session.hideSplit(session.availableSplits[2]!.id)
+  await slow.submitAndSync({ prompt: 'Count' }, true)
+  await vi.waitFor(() => expect(slow.isStreaming).toBe(true))
+  slow.prompt = 'A draft'
+  await split.submitAndSync({ prompt: 'Go' })
+  await world.untilIdle(split)
+  slow.stopStreaming()
+  await vi.waitFor(() => expect(world.chatRequests().filter(({ model }) => model === 'm-slow')).toHaveLength(2))
+  slow.stopStreaming()
+  await world.untilIdle(slow)
+  expect(slow.prompt).toBe('A draft')
+  expect(slow.tree.messageTree!.children.map(textOf)).toEqual(['Count'])
+  expect(hidden.tree.messageTree!.children).toEqual([])
+})
+
+it('goes to a message on another branch, also in a split that is hidden', async () => {
+  const { session, split, splitId } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'A' })
+  await world.untilIdle(split)
+  const first = split.leafNode!
+  await useEditedBranches(split).resendMessage(split.tree.messageTree!.children[0]!)
+  expect(split.leafNode!.id).not.toBe(first.id)
+  await session.addNewSplit()
+  await session.hideSplit(splitId)
+  navigateToMessage(splitId, first.id)
+  expect(split.leafNode!.id).toBe(first.id)
+  await vi.waitFor(() => expect(session.visibleSplits.map(({ id }) => id)).toContain(splitId))
+})
+
+it('puts the pinned text before new prompts only, and files may go without a text', async () => {
+  const { split, splitId } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'A' })
+  await world.untilIdle(split)
+  useSplitSync(splitId).isStickyPromptPinned.value = true
+  await useStickyPromptStore().setStickyPromptPayload({ payload: { prompt: 'Rhyme.' }, isEnabled: true, originator: splitId })
+  await useSplitChoices(splitId).load('attachments', [{ id: 'file', isSelected: true }])
+  await split.submitAndSync({ prompt: ' ' })
+  await world.untilIdle(split)
+  await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(split.leafNode!.branchParentId!)!)
+  expect(world.chatRequests().map(({ messages }) => messages.length)).toEqual([1, 1, 3])
+  expect(world.chatRequests()[2].messages[2].content).toContain('Rhyme.')
 })

@@ -19,7 +19,7 @@ const failure = (message: string) => Result.err(new Error(message))
 
 /** New replies to what is already written, and edits that begin a branch of their own. */
 export function useEditedBranches(split: SplitSending) {
-  const { chat, tree } = split
+  const { replies, tree } = split
 
   const parentOf = ({ branchParentId }: MessageNode) => branchParentId ? tree.findNodeInTree(branchParentId) : tree.messageTree
   const followLast = (parent: MessageNode) => {
@@ -30,7 +30,7 @@ export function useEditedBranches(split: SplitSending) {
   async function answerAgain(userMessage: MessageNode, lifecycle?: TurnstileLifecycle): Promise<boolean> {
     const collected = await split.collect()
     const answer = collected.isOk
-      ? await chat.resendUserMessage({ ...collected.value, parentMessageNode: userMessage, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
+      ? await replies.resendUserMessage({ ...collected.value, parentMessageNode: userMessage, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
       : collected
     if (answer.isErr)
       reportSendError(answer.error)
@@ -43,7 +43,7 @@ export function useEditedBranches(split: SplitSending) {
       return false
     const collected = await split.collect()
     const answer = collected.isOk
-      ? await chat.regenerateAssistantMessageInPlace({ ...collected.value, parentMessageNode: parent, assistantMessageNode: reply })
+      ? await replies.regenerateAssistantMessageInPlace({ ...collected.value, parentMessageNode: parent, assistantMessageNode: reply })
       : collected
     if (answer.isErr)
       reportSendError(answer.error)
@@ -64,7 +64,7 @@ export function useEditedBranches(split: SplitSending) {
       return false
     }
     const request = { ...collected.value, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }
-    const answer = await split.personas?.continueCrewReply(messageNode, request) ?? await chat.continueAssistantMessage({ ...request, messageNode })
+    const answer = await split.personas?.continueCrewReply(messageNode, request) ?? await replies.continueAssistantMessage({ ...request, messageNode })
     if (answer.isErr) {
       logError('Failed to continue generating assistant message', answer.error)
       reportContinueError(answer.error)
@@ -97,7 +97,7 @@ export function useEditedBranches(split: SplitSending) {
     if (appended.isErr)
       return Result.err(appended.error)
     followLast(parent)
-    const answer = await chat.resendUserMessage({ ...collected.value, parentMessageNode: appended.value, onStreamingNodeCreated })
+    const answer = await replies.resendUserMessage({ ...collected.value, parentMessageNode: appended.value, onStreamingNodeCreated })
     return answer.map(({ assistantMessageNode }) => ({ userMessageId: appended.value.id, assistantMessageId: assistantMessageNode!.id }))
   }
 

@@ -16,7 +16,7 @@ import { ensureProject } from '#ui/data/projects/projectRows.ts'
 interface SplitOfConversation { chatSplitId: string, conversationId: string }
 
 function report(message: string, error: Error | undefined, ids: SplitOfConversation & { projectId?: string }): false {
-  logError(`useSplitChat: ${message}`, { ...ids, message: error?.message, cause: error?.cause instanceof Error ? error.cause.message : '', error })
+  logError(message, { ...ids, message: error?.message, cause: error?.cause instanceof Error ? error.cause.message : '', error })
   return false
 }
 

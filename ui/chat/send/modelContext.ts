@@ -4,6 +4,13 @@ import type { LanguageModelInfo } from '#ui/chat/split/languageModelInfoStore.ts
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessageVisibility } from '#ui/data/schema/messageParts.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { isSameModel } from '#ui/chat/split/callSettings.ts'
+import { answerOf } from '#ui/core/room.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import './sendAdditions.ts'
+
+/** How many requests a llama.cpp server divides its context among, unless it was told otherwise. */
+const DEFAULT_PARALLEL_SEQUENCES = 2
 
 interface ModelContextSources {
   extras?: ExtraContext
@@ -16,20 +23,31 @@ interface ModelContextSources {
 
 const toNumber = (value: unknown) => value === undefined || value === null || value === '' || Number.isNaN(Number(value)) ? undefined : Number(value)
 
+/** A persona may answer with another model than the split's. */
+function describeModel(modelInfo: ModelInfo): LanguageModelInfo {
+  const { findModelAndProvider, findLanguageModelProvider } = useLanguageModelsRegistryStore()
+  return {
+    languageModel: findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).model ?? null,
+    modelInfo,
+    descriptiveProviderId: findLanguageModelProvider({ providerId: modelInfo.providerId })?.metadata.providerId,
+  }
+}
+
 /** A send's context with what the middlewares have to know of the model and of the messages. */
 export function buildModelContext({ extras = {}, modelInfo, split, ...nodes }: ModelContextSources): ExtraContext & { streamingNode: MessageNode } {
-  const { numCtx, contextMessagesCount, truncationStrategy, numParallel } = { ...modelInfo.modelParams, ...modelInfo.advancedModelParams }
+  const { numCtx, contextMessagesCount, truncationStrategy } = { ...modelInfo.modelParams, ...modelInfo.advancedModelParams }
+  const answering = isSameModel(split.modelInfo, modelInfo) ? { ...split } : describeModel(modelInfo)
   return {
     ...extras,
     ...nodes,
     responseBag: extras.responseBag ?? {},
     combinedEnvVars: extras.combinedEnvVars ?? [],
     contextSize: toNumber(numCtx),
-    modelMaxContextSize: split.languageModel?.metadata.maxContextSize ?? undefined,
+    modelMaxContextSize: answering.languageModel?.metadata.maxContextSize ?? undefined,
     modelContextMessageWindowCount: toNumber(contextMessagesCount),
     truncationStrategy: truncationStrategy as TruncationStrategy | undefined,
-    parallelSequences: toNumber(numParallel),
-    splitLanguageModelInfoMetadata: { ...split },
+    parallelSequences: answering.descriptiveProviderId === 'llamacpp' ? answerOf('parallelSequences')?.() ?? DEFAULT_PARALLEL_SEQUENCES : undefined,
+    splitLanguageModelInfoMetadata: answering,
   }
 }
 

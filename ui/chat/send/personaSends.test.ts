@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { watch } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { mergeSystemPrompts } from './personaSettings.ts'
@@ -56,6 +57,10 @@ it('answers as the active persona, with its own model, examples and text', async
   await split.submitAndSync({ prompt: 'Again' })
   await world.untilIdle(split)
   expect(world.chatRequests()[1].messages[0]).toEqual({ role: 'system', content: 'Be brief.\n\nYou are Ada.' })
+
+  // Another persona does not inherit it.
+  await useSplitChoices(splitId).choose('personaInfo', { id: 'Bob' })
+  await vi.waitFor(() => expect(useChatSplitOptions(splitId).currentSystemPrompt).toMatchObject({ text: '' }))
 })
 
 it('lets an automatic persona answer once after the reply', async () => {

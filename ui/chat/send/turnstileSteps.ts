@@ -4,7 +4,7 @@ import type { SystemPrompt } from '#ui/data/schema/selections.ts'
 import type { useEditedBranches } from './editedBranches.ts'
 import type { SplitPersona } from './personaAnswers.ts'
 import type { usePersonaSends } from './usePersonaSends.ts'
-import type { SendRequest } from './useSplitChat.ts'
+import type { SendRequest } from './useSplitReplies.ts'
 import type { SplitSending } from './useSplitSending.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { isSameModel } from '#ui/chat/split/callSettings.ts'
@@ -115,7 +115,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       throw request.error
     }
     if (snapshot.sendAsRole === 'assistant') {
-      const added = await split.chat.addMessageWithoutStreaming({ ...request.value, extras: { ...request.value.extras, sentAsAssistant: true } }, 'assistant')
+      const added = await split.replies.addMessageWithoutStreaming({ ...request.value, extras: { ...request.value.extras, sentAsAssistant: true } }, 'assistant')
       if (added.isErr) {
         logError('Failed to add assistant message without streaming', added.error)
         throw added.error
@@ -151,7 +151,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
         lifecycle?.onStreamingNodeCreated?.(id)
       },
     })
-    if (hasReply && split.chat.wasStopped())
+    if (hasReply && split.replies.wasStopped())
       lifecycle?.onStopped?.()
     return text
   }

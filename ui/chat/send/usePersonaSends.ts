@@ -4,12 +4,13 @@ import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { Crew, SplitPersona } from './personaAnswers.ts'
-import type { Reply, SendContext, SendRequest } from './useSplitChat.ts'
+import type { Reply, SendContext, SendRequest } from './useSplitReplies.ts'
 import type { PersonaAnswers, SplitSending, SubmissionRequest } from './useSplitSending.ts'
-import { nextTick, ref } from 'vue'
+import { nextTick, ref, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { ASSISTANT_ROLE, ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
@@ -40,6 +41,15 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   const findPersona = async () => await answerOf('activePersona')?.(splitId) ?? null
   const ownModel = ({ modelInfoOverride, partialModelInfo }: SplitPersona) => modelInfoOverride ?? partialModelInfo
 
+  /** The split's own prompt, from before a persona joined its text to it. */
+  let promptBefore: { text: string, merged: string } | undefined
+  watch(() => useSplitChoices(splitId).chosen.personaInfo?.id, () => {
+    // What the user has written since stays.
+    if (promptBefore && options.currentSystemPrompt?.text === promptBefore.merged)
+      options.updateCurrentSystemPrompt(promptBefore.text)
+    promptBefore = undefined
+  })
+
   function fail(message: string, notification: string, metadata: Record<string, unknown>, error?: Error): false {
     logError(message, error)
     reportSendError(error ?? message, SEND_ERROR_LIFE_MS)
@@ -69,7 +79,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       return request
     for (const { type, text } of fewShotPrompts) {
       const role = type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE
-      await split.chat.addMessageWithoutStreaming({ ...request, prompt: text, extras: { messageExtras: { isFewShotPrompt: true } } }, role)
+      await split.replies.addMessageWithoutStreaming({ ...request, prompt: text, extras: { messageExtras: { isFewShotPrompt: true } } }, role)
     }
     return { ...request, extras: { ...request.extras, personaFewShotPrompts: undefined, fewShotMessageCount: undefined } }
   }
@@ -94,8 +104,11 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, personaExtras, ownModel(persona))
     if (collected.isErr)
       return fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', metadata, collected.error)
-    if (!extras.crewContext)
-      options.updateCurrentSystemPrompt(mergeSystemPrompts(ownPrompt, systemPrompt))
+    if (!extras.crewContext) {
+      const merged = mergeSystemPrompts(ownPrompt, systemPrompt)
+      promptBefore = { text: promptBefore?.text ?? ownPrompt, merged }
+      options.updateCurrentSystemPrompt(merged)
+    }
 
     await shieldLeaf(persona, 'before')
     const personaContext = personaContextOf(persona, {
@@ -121,7 +134,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', { prompt: prompt.slice(0, 100) }, collected.error)
       return undefined
     }
-    const added = await split.chat.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, crewTargetPersonaIds } }, USER_ROLE)
+    const added = await split.replies.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, crewTargetPersonaIds } }, USER_ROLE)
     if (added.isErr) {
       fail('Failed to add user message without streaming', 'Failed to add message. The chat maybe in a bad state.', { error: added.error }, added.error)
       return undefined
@@ -158,10 +171,10 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', names, collected.error)
       return true
     }
-    const answer = await split.chat.streamCrewResponse({ ...collected.value, parentMessageNode: leaf })
+    const answer = await split.replies.streamCrewResponse({ ...collected.value, parentMessageNode: leaf })
     if (answer.isErr)
       fail('Failed to trigger crew response', 'Failed to trigger crew response', { ...names, error: answer.error }, answer.error)
-    return answer.isErr || !split.chat.wasStopped()
+    return answer.isErr || !split.replies.wasStopped()
   }
 
   async function runCrewResponses(crew: Crew, initialPersonaIds: string[] = []): Promise<void> {
@@ -193,11 +206,11 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const crewContext: CrewContext = { crewId: crew.id, personaId: personaContext?.id ?? '', executionMode: 'sequential', contextMode: contextModeOf(crew) }
     if (!persona) {
       logWarn('Crew persona not found for continue generation; falling back to in-place continue without persona override', { chatSplitId: splitId, messageId: reply.id })
-      return split.chat.continueAssistantMessageInPlace({ ...request, extras: { ...request.extras, crewContext, personaContext: personaContext ?? undefined }, assistantMessageNode: reply })
+      return split.replies.continueAssistantMessageInPlace({ ...request, extras: { ...request.extras, crewContext, personaContext: personaContext ?? undefined }, assistantMessageNode: reply })
     }
     const extras = applyPersonaSendSettings(persona, { ...request.extras, ...await crewTurnExtras(persona, crew, crewContext) })
     const modelInfo = persona.partialModelInfo ?? reply.modelInfo ?? request.modelInfo
-    return split.chat.continueAssistantMessageInPlace({ ...request, extras, modelInfo, assistantMessageNode: reply })
+    return split.replies.continueAssistantMessageInPlace({ ...request, extras, modelInfo, assistantMessageNode: reply })
   }
 
   async function findSpeaker(): Promise<{ hasText: boolean, hasModel: boolean }> {

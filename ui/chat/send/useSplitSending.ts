@@ -3,7 +3,7 @@ import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
-import type { Reply, SendContext, SendRequest } from './useSplitChat.ts'
+import type { Reply, SendContext, SendRequest } from './useSplitReplies.ts'
 import { until, useEventBus } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -17,6 +17,7 @@ import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
@@ -31,7 +32,7 @@ import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { collectStreamingData } from './collectStreamingData.ts'
 import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
 import { createStopSignal } from './stopSignal.ts'
-import { useSplitChat } from './useSplitChat.ts'
+import { useSplitReplies } from './useSplitReplies.ts'
 
 export interface SubmissionRequest {
   prompt: string
@@ -78,7 +79,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   const isSubmitting = useSplitSubmittingFlag(chatSplitId)
   const isBusy = computed(() => isStreaming.value || isSubmitting.value)
   const { current: stopSignal, stop: stopStreaming } = createStopSignal(() => !isBusy.value)
-  const chat = useSplitChat({ chatSplitId, conversationId }, stopSignal)
+  const replies = useSplitReplies({ chatSplitId, conversationId }, stopSignal)
   const isInitializing = ref(false)
   /** The end of the branch that the user follows: what comes next is written below it. */
   const leafNode = computed(() => tree.recursivelyFindLeafNode())
@@ -191,7 +192,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   }
 
   /** Everything that a request needs. Without a text it is for a new reply to what is written already. */
-  const collect = (text?: string, extras?: ExtraContext, modelInfo?: ModelInfo | null) => collectStreamingData({ splitId: chatSplitId, prompt: text, extras, modelInfo, toolsSessionId: chat.toolsSessionId() })
+  const collect = (text?: string, extras?: ExtraContext, modelInfo?: ModelInfo | null) => collectStreamingData({ splitId: chatSplitId, prompt: text, extras, modelInfo, toolsSessionId: replies.toolsSessionId() })
 
   function fail(notification: string, error: Error | undefined, metadata?: Record<string, unknown>): false {
     logError(notification, error)
@@ -218,9 +219,9 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       return fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
     logDebug(`Sending message to assistant from ${chatSplitId}`)
     const end = holdUntilStreaming()
-    const answer = await chat.streamAssistantReply({ ...generatorContext, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }).finally(end)
+    const answer = await replies.streamAssistantReply({ ...generatorContext, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }).finally(end)
     const isAnswered = settleReply(answer, generatorContext)
-    if (isAnswered && !chat.wasStopped() && !generatorContext.extras.personaContext?.runAsAutoResponder)
+    if (isAnswered && !replies.wasStopped() && !generatorContext.extras.personaContext?.runAsAutoResponder)
       await answerAutomatically()
     return isAnswered
   }
@@ -256,7 +257,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
         await sendMessageToAssistant({ generatorContext: collected.value })
         return
       }
-      const added = await chat.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, sentAsAssistant: true } }, 'assistant')
+      const added = await replies.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, sentAsAssistant: true } }, 'assistant')
       if (added.isErr)
         fail('Failed to add message. The chat maybe in a bad state.', added.error)
     }
@@ -368,6 +369,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       tree.followMessage(target.chatMessageToScrollTo)
   }, { flush: 'sync' })
 
+  onScopeDispose(onDeleted('attachment', tree.removeAttachmentIdsFromTree))
   onScopeDispose(useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => {
     if (!splitIds || splitIds.includes(chatSplitId))
       stopStreaming()
@@ -376,7 +378,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   return {
     chatSplitId,
     conversationId,
-    chat,
+    replies,
     tree,
     prompt,
     leafNode,

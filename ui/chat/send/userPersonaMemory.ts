@@ -2,8 +2,8 @@ import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
 import type { UserPersonaRow } from '#ui/data/schema/schema.ts'
 import { tool } from 'ai'
 import { z } from 'zod'
+import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
 
-export const USER_PERSONA_MEMORY_TOOL = 'get_user_persona_memory'
 const LISTED_IDS = 20
 
 interface Memory {

@@ -1,17 +1,11 @@
 import type { Component } from 'vue'
 import type { Lazy } from '#ui/core/room.ts'
-import { computed, defineAsyncComponent } from 'vue'
+import { computed } from 'vue'
 import { kindOfFlags } from '#ui/core/conversationKinds.ts'
+import { lateComponent } from '#ui/core/lateComponent.ts'
 import { useActiveTextConversationSession } from './activeTextConversationSession.ts'
 
-const screens = new WeakMap<Lazy<Component>, Component>()
-
-/** One component for each loader: a new one would begin anew on the screen. */
-function screenOf(load: Lazy<Component> | undefined): Component | undefined {
-  if (load && !screens.has(load))
-    screens.set(load, defineAsyncComponent(load as () => Promise<Component>))
-  return load && screens.get(load)
-}
+const screenOf = (load: Lazy<Component> | undefined) => load && lateComponent(load)
 
 /** What the kind of the open conversation shows in a split instead of the chat's own screens. */
 export function useKindScreens() {

@@ -1,11 +1,13 @@
 import type { EventBusKey } from '@vueuse/core'
 import type { SplitAttributes } from '#ui/chat/session/chatSplit.ts'
+import type { DeletedKind } from '#ui/core/deletions.ts'
 import type { SyncMessage } from '#ui/core/symbols.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { useEventBus } from '@vueuse/core'
 import { onScopeDispose, shallowReactive, shallowReadonly, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
 import { defineScopedStore } from './scopedStore.ts'
 import { takesOverFrom } from './syncedNeighbours.ts'
 
@@ -66,6 +68,14 @@ export const useSplitChoices = defineScopedStore((splitId) => {
     announce[key]?.(value, splitId, before)
     return stored
   }
+
+  // Personas and crews are let go by their room, which tells the user.
+  const forget = (kind: DeletedKind, without: (ids: string[]) => unknown) => onScopeDispose(onDeleted(kind, without))
+  const rest = (ids: readonly string[], deleted: string[]) => ids.filter(id => !deleted.includes(id))
+  forget('attachment', ids => chosen.attachments?.some(({ id }) => ids.includes(id)) && load('attachments', chosen.attachments.filter(({ id }) => !ids.includes(id))))
+  forget('toolset', ids => chosen.toolsetsInfo?.toolsetIds.some(id => ids.includes(id)) && load('toolsetsInfo', { ...chosen.toolsetsInfo, toolsetIds: rest(chosen.toolsetsInfo.toolsetIds, ids) }))
+  forget('knowledgeStack', ids => chosen.knowledgeStacksInfo?.knowledgeStackIds.some(id => ids.includes(id)) && load('knowledgeStacksInfo', { ...chosen.knowledgeStacksInfo, knowledgeStackIds: rest(chosen.knowledgeStacksInfo.knowledgeStackIds, ids) }))
+  forget('liveContext', ids => chosen.liveContextsInfo?.liveContextIds.some(id => ids.includes(id)) && load('liveContextsInfo', { ...chosen.liveContextsInfo, liveContextIds: rest(chosen.liveContextsInfo.liveContextIds, ids) }))
 
   const hear = <T extends SyncMessage>(bus: EventBusKey<T>, take: (message: T) => unknown) => onScopeDispose(useEventBus(bus).on(message => takesOverFrom(splitId, message.originId) && take(message)))
   hear(BUS_MESSAGES.SYNC_ATTACHMENTS, ({ attachments }) => load('attachments', [...(chosen.attachments ?? []).filter(({ id }) => !attachments.some(added => added.id === id)), ...attachments]))

@@ -23,6 +23,11 @@ function collectLineage(messages: readonly ConversationTextMessageRow[], id: str
 
 interface Clone { split: Omit<ConversationTextChatSplitRow, 'createdAt'>, messages: Omit<ConversationTextMessageRow, 'createdAt' | 'updatedAt'>[] }
 
+/** The copy is in no list of bookmarks. */
+function withoutBookmark<T extends { isBookmarked?: unknown }>({ isBookmarked, ...extras }: T): Omit<T, 'isBookmarked'> {
+  return extras
+}
+
 /** A copy of some of a split's messages as a split of its own: one straight line under new ids. */
 async function cloneChain(splitId: string, choose: (messages: ConversationTextMessageRow[]) => ConversationTextMessageRow[]): Promise<Result<Clone>> {
   const found = await findConversationTextChatSplitWithMessagesById(splitId)
@@ -36,7 +41,7 @@ async function cloneChain(splitId: string, choose: (messages: ConversationTextMe
   const newIds = new Map(chain.map(({ id }) => [id, generateId()]))
   const folded = split.extras?.foldingMarkerMessageId
   return Result.ok({
-    split: { ...split, id: newSplitId, extras: split.extras && { ...split.extras, activeLineagePath: null, ...folded && { foldingMarkerMessageId: newIds.get(folded) ?? null } } },
+    split: { ...split, id: newSplitId, extras: split.extras && { ...withoutBookmark(split.extras), activeLineagePath: null, ...folded && { foldingMarkerMessageId: newIds.get(folded) ?? null } } },
     messages: chain.map(({ createdAt, updatedAt, ...message }, index) => ({
       ...message,
       id: newIds.get(message.id)!,
@@ -44,7 +49,7 @@ async function cloneChain(splitId: string, choose: (messages: ConversationTextMe
       branchParentId: newIds.get(chain[index - 1]?.id ?? '') ?? null,
       content: adaptStoredMessageContent(message.content),
       // Its original may still be written; the copy stays as it is.
-      extras: message.extras && { ...message.extras, isStreaming: false },
+      extras: message.extras && { ...withoutBookmark(message.extras), isStreaming: false },
     })),
   })
 }

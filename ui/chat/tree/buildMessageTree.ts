@@ -10,6 +10,23 @@ function ancestry(messages: readonly ConversationTextMessageRow[], id: string): 
   return ids
 }
 
+/** Damaged rows may name each other as their parents. One of them begins a branch then, so that all can be read. */
+function openRings(nodes: readonly MessageNode[], rootId: string): void {
+  const byId = new Map(nodes.map(node => [node.id, node]))
+  const checked = new Set<MessageNode>()
+  for (const start of nodes) {
+    const way = new Set<MessageNode>()
+    let next: MessageNode | undefined = start
+    while (next && !checked.has(next) && !way.has(next)) {
+      way.add(next)
+      next = byId.get(next.branchParentId ?? '')
+    }
+    if (next && way.has(next))
+      next.branchParentId = rootId
+    way.forEach(node => checked.add(node))
+  }
+}
+
 /**
  * Hangs the stored messages under the root. Messages whose parent is gone cannot be reached and stay out.
  * With an active message the answer holds the choices that lead to it.
@@ -23,6 +40,7 @@ export function buildMessageTree(messages: readonly ConversationTextMessageRow[]
     isLeaf: true,
     foldingMarkerMessageId: null,
   }))
+  openRings(nodes, root.id)
   const byParent = Map.groupBy(nodes, ({ branchParentId }) => branchParentId)
   const activeIds = activeMessageId ? ancestry(messages, activeMessageId) : undefined
   const path: ActiveLineagePath = {}

@@ -6,6 +6,7 @@ import { clearKeyedState } from '#ui/core/keyedState.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { findConversationTextChatSplitWithMessagesById, saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { useMessageTree } from './useMessageTree.ts'
 
 const tree = useMessageTree('s')
@@ -72,4 +73,13 @@ it('does not change when the database refuses', async () => {
   expect(a.children).toEqual([])
   clearKeyedState('messageTree-s')
   expect(await tree.appendAndSaveMessageNode({ role: 'user' }, a)).toMatchObject({ error: { message: 'Message tree is not loaded yet' } })
+})
+
+it('shows messages whose parents form a ring', async () => {
+  const a = await add('a')
+  const b = await add('b', a)
+  await add('c', b)
+  ;(await updateConversationTextMessage(a.id, { branchParentId: b.id })).unwrap()
+  await reload()
+  expect(useMessageTree('s').messageTree.value!.children.map(outline)).toEqual([{ a: [{ b: ['c'] }] }])
 })

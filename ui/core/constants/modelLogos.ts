@@ -1,5 +1,6 @@
 /** Logos by a part of a model's name; the first part that a name contains decides. */
 export const MODEL_LOGOS: [fragment: string, icon: string][] = [
+  ['cogito', 'IconCogito'],
   ['deepseek', 'IconDeepSeek'],
   ['claude', 'IconClaude'],
   ['gemini', 'IconGemini'],
@@ -22,6 +23,8 @@ export const MODEL_LOGOS: [fragment: string, icon: string][] = [
   ['glm', 'IconZAI'],
   ['minimax', 'IconMinimax'],
   ['sonar', 'IconPerplexity'],
+  // Last: others are trained from it and name it, too.
+  ['llama', 'IconMeta'],
 ]
 
 export function findModelLogo(modelId: string): string | undefined {

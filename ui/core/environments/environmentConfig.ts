@@ -64,7 +64,9 @@ export async function replaceEnvironmentsFromFile(file: Blob): Promise<Result<En
     return Result.err(new Error('The file holds no environments'))
   const { environments, activeId } = parsed.data
   const hasBase = environments.some(({ id }) => id === BASE_VORN_ENVIRONMENT_ID)
-  const config = { activeId, environments: hasBase ? environments : [...defaultEnvironmentConfig().environments, ...environments] }
+  // An active one that is missing would leave the base variables out, too.
+  const isActiveThere = activeId === undefined || environments.some(({ id }) => id === activeId)
+  const config = { activeId: isActiveThere ? activeId : BASE_VORN_ENVIRONMENT_ID, environments: hasBase ? environments : [...defaultEnvironmentConfig().environments, ...environments] }
   const saved = await saveEnvironmentConfig(config)
   return saved.map(() => config)
 }

@@ -45,6 +45,12 @@ describe('environments', () => {
     expect(restarted.activeEnvironment?.id).toBe(BASE_VORN_ENVIRONMENT_ID)
   })
 
+  it('keeps all that are saved at once', async () => {
+    const store = useEnvironmentsStore()
+    await Promise.all(['a', 'b', 'c'].map(id => store.saveEnvironment(environment(id))))
+    expect(store.availableEnvironments.map(({ id }) => id)).toEqual([BASE_VORN_ENVIRONMENT_ID, 'a', 'b', 'c'])
+  })
+
   it('tells when a change could not be stored, and shows none of it', async () => {
     const store = useEnvironmentsStore()
     await store.ensureLoaded()

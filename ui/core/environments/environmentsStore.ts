@@ -51,6 +51,15 @@ export const useEnvironmentsStore = defineStore('environmentsStore', () => {
     void load()
   })
 
+  let lastTurn: Promise<unknown> = Promise.resolve()
+
+  /** Each change starts from what the one before it has left. */
+  function inTurn<T>(run: () => Promise<Result<T>>): Promise<Result<T>> {
+    const turn = lastTurn.then(async () => await canChange() ? run() : notLoaded())
+    lastTurn = turn.catch(() => {})
+    return turn
+  }
+
   /** What could not be stored does not show either: it would be gone after a restart. */
   async function change<T>(changes: Partial<EnvironmentConfig>, answer: T): Promise<Result<T>> {
     const next = { ...environmentConfig.value, ...changes }
@@ -61,44 +70,36 @@ export const useEnvironmentsStore = defineStore('environmentsStore', () => {
     return Result.ok(answer)
   }
 
-  async function setActiveEnvironment(id: string): Promise<Result<Environment>> {
-    if (!await canChange())
-      return notLoaded()
+  const setActiveEnvironment = (id: string): Promise<Result<Environment>> => inTurn(async () => {
     const environment = availableEnvironments.value.find(other => other.id === id)
     if (!environment)
       return Result.err(new Error('Active environment not found'))
     return change({ activeId: id }, environment)
-  }
+  })
 
-  async function saveEnvironment(environment: Environment): Promise<Result<Environment>> {
-    if (!await canChange())
-      return notLoaded()
+  const saveEnvironment = (environment: Environment): Promise<Result<Environment>> => inTurn(async () => {
     const exists = availableEnvironments.value.some(({ id }) => id === environment.id)
     const environments = exists
       ? availableEnvironments.value.map(other => other.id === environment.id ? environment : other)
       : [...availableEnvironments.value, environment]
     return change({ environments }, environment)
-  }
+  })
 
-  async function cloneEnvironment({ id }: Environment): Promise<Result<Environment>> {
-    if (!await canChange())
-      return notLoaded()
+  const cloneEnvironment = ({ id }: Environment): Promise<Result<Environment>> => inTurn(async () => {
     const copy = await copyEnvironment(environmentConfig.value, id)
     if (copy.isOk)
       await load()
     return copy
-  }
+  })
 
-  async function restoreEnvironmentsFromFile(file: Blob): Promise<Result<EnvironmentConfig>> {
+  const restoreEnvironmentsFromFile = (file: Blob): Promise<Result<EnvironmentConfig>> => inTurn(async () => {
     const restored = await replaceEnvironmentsFromFile(file)
     if (restored.isOk)
       await load()
     return restored
-  }
+  })
 
-  async function deleteEnvironments(ids: string[]): Promise<Result<Environment[]>> {
-    if (!await canChange())
-      return notLoaded()
+  const deleteEnvironments = (ids: string[]): Promise<Result<Environment[]>> => inTurn(async () => {
     const isDeleted = ({ id }: Environment) => ids.includes(id) && id !== BASE_VORN_ENVIRONMENT_ID
     const remaining = availableEnvironments.value.filter(environment => !isDeleted(environment))
     logDebug('storeEnvironments: deleteEnvironments', ids)
@@ -107,7 +108,7 @@ export const useEnvironmentsStore = defineStore('environmentsStore', () => {
     const { activeId } = environmentConfig.value
     const isActiveLeft = activeId === undefined || remaining.some(({ id }) => id === activeId)
     return change({ environments: remaining, activeId: isActiveLeft ? activeId : remaining[0]?.id ?? BASE_VORN_ENVIRONMENT_ID }, remaining)
-  }
+  })
 
   /** The active environment's variables, the base ones and the built-in ones; the first of a name wins. */
   function getCombinedEnvVars(): EnvironmentVariable[] {

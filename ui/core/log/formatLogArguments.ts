@@ -1,3 +1,5 @@
+import { serializeForLog } from './serializeForLog.ts'
+
 /** Text of any value for a log line; never throws. */
 function describe(value: unknown): string {
   if (typeof value === 'string')
@@ -10,12 +12,7 @@ function describe(value: unknown): string {
 }
 
 function toJson(value: unknown): string {
-  try {
-    return String(JSON.stringify(value))
-  }
-  catch {
-    return '[Circular]'
-  }
+  return String(JSON.stringify(serializeForLog(value)))
 }
 
 const toNumberText = (value: unknown) => typeof value === 'symbol' || typeof value === 'object' ? 'NaN' : String(Number(value))

@@ -12,12 +12,17 @@ describe('log lines', () => {
     [['%s'], '%s'],
     [['%d%%', 'x'], 'NaN%'],
     [['%i', 3.7], '3.7'],
-    [['%j', loop], '[Circular]'],
+    [['%j', loop], '{"self":"[Circular]"}'],
     [['%j', undefined], 'undefined'],
     [['loaded %d of %s', 2, 'five', { a: 1 }, ''], 'loaded 2 of five {"a":1}'],
     [[1, 'two'], '1 two'],
   ])('formats %j', (args, expected) => {
     expect(formatLogArguments(args)).toBe(expected)
+  })
+
+  it('says why something inside of a record failed, also when a part of it cannot be read', () => {
+    const details = { error: new Error('No room left'), get broken(): never { throw new Error('gone') } }
+    expect(formatLogArguments(['Not saved', details])).toMatch(/^Not saved \{"error":\{"name":"Error","message":"No room left",.*"broken":"\[Unreadable\]"\}$/)
   })
 
   it('writes an object once, and marks it afterwards', () => {

@@ -17,5 +17,17 @@ export function serializeForLog(value: unknown, seen = new Set<object>()): unkno
   }
   if (Array.isArray(value))
     return value.map(element => serializeForLog(element, seen))
-  return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, serializeForLog(inner, seen)]))
+  if (value instanceof Date)
+    return Number.isNaN(value.getTime()) ? 'Invalid Date' : value.toISOString()
+  return Object.fromEntries(Object.keys(value).map(key => [key, readSafely(() => serializeForLog((value as Record<string, unknown>)[key], seen))]))
+}
+
+/** Reading a property runs code of its owner. */
+function readSafely(read: () => unknown): unknown {
+  try {
+    return read()
+  }
+  catch {
+    return '[Unreadable]'
+  }
 }

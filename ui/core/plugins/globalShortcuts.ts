@@ -1,7 +1,10 @@
 import type { Router } from 'vue-router'
 import { useEventBus } from '@vueuse/core'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
+import { codeThemeList } from '#ui/core/appearance/codeThemes.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { additionsByName } from '#ui/core/room.ts'
 import { hasPage } from '#ui/core/routes.ts'
 import { SEND_MODIFIERS, useSendOnEnter } from '#ui/core/sendOnEnter.ts'
 import { useKeyboardShortcutsStore } from '#ui/core/shortcuts/keyboardShortcutsStore.ts'
@@ -28,9 +31,6 @@ const PAGES: Record<string, string> = {
   'navigation.open-prompts-library': '/prompt-studio',
 }
 
-const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
-const spellOut = (id: string) => id.split('-').map(capitalize).join(' ')
-
 /** Connects the shortcuts that work on every page with what they do. */
 export function installGlobalShortcuts(router: Router): void {
   const { onTrigger } = useKeyboardShortcuts()
@@ -40,21 +40,23 @@ export function installGlobalShortcuts(router: Router): void {
   const tell = (summary: string) => useAppToast().add({ severity: 'info', summary, life: 1500 })
 
   const isZen = () => store.appearance.mode === 'zen'
-  const appearanceActions: Record<string, [change: () => Promise<void>, message: () => string]> = {
-    'toggle-theme': [store.cycleTheme, () => `Theme: ${capitalize(store.appearance.appTheme)}`],
-    'cycle-accent-color': [store.cycleAccentColor, () => `Accent Color: ${capitalize(store.appearance.accent)}`],
-    'cycle-mode': [store.cycleMode, () => `Mode: ${capitalize(store.appearance.mode)}`],
-    'toggle-zen-mode': [() => store.setPreferredMode(isZen() ? 'normal' : 'zen'), () => `Zen Mode: ${isZen() ? 'On' : 'Off'}`],
-    'cycle-font-style': [store.cycleFontStyle, () => `Font Style: ${spellOut(store.appearance.fontStyle)}`],
-    'cycle-code-theme': [store.cycleCodeTheme, () => `Code Theme: ${spellOut(store.appearance.activeCodeTheme)}`],
-    'increase-font-size': [store.increaseFontSize, () => `Font Size: ${store.appearance.fontSize}px`],
-    'decrease-font-size': [store.decreaseFontSize, () => `Font Size: ${store.appearance.fontSize}px`],
-    'reset-font-size': [store.resetFontSize, () => 'Font Size: Reset to 16px'],
+  const choice = (name: string) => t(`studio3.settings.appearance.${name}`)
+  const fontSize = () => `${store.appearance.fontSize} px`
+  const appearanceActions: Record<string, [change: () => Promise<void>, value: () => string]> = {
+    'toggle-theme': [store.cycleTheme, () => choice(`themes.${store.appearance.appTheme}`)],
+    'cycle-accent-color': [store.cycleAccentColor, () => t(`settings.${store.appearance.accent}`)],
+    'cycle-mode': [store.cycleMode, () => choice(`modes.${store.appearance.mode}`)],
+    'toggle-zen-mode': [() => store.setPreferredMode(isZen() ? 'normal' : 'zen'), () => t(`keyboardShortcuts.changed.${isZen() ? 'on' : 'off'}`)],
+    'cycle-font-style': [store.cycleFontStyle, () => choice(`fontStyles.${store.appearance.fontStyle}`)],
+    'cycle-code-theme': [store.cycleCodeTheme, () => codeThemeList.find(({ id }) => id === store.appearance.activeCodeTheme)?.label ?? store.appearance.activeCodeTheme],
+    'increase-font-size': [store.increaseFontSize, fontSize],
+    'decrease-font-size': [store.decreaseFontSize, fontSize],
+    'reset-font-size': [store.resetFontSize, fontSize],
   }
-  for (const [action, [change, message]] of Object.entries(appearanceActions)) {
+  for (const [action, [change, value]] of Object.entries(appearanceActions)) {
     onTrigger(`appearance.${action}`, async () => {
       await change()
-      tell(message())
+      tell(t(`keyboardShortcuts.changed.${action}`, { value: value() }))
     })
   }
 
@@ -69,6 +71,8 @@ export function installGlobalShortcuts(router: Router): void {
       void router.push(path)
     })
   }
+  for (const [id, run] of additionsByName('shortcuts'))
+    onTrigger(id, () => void run())
   onTrigger('general.show-keyboard-shortcuts-help', () => { flags.isKeyboardShortcutsHelpVisible.value = true })
   onTrigger('general.quick-select-environment', () => { flags.isEnvironmentVariableQuickSelectorVisible.value = true })
 

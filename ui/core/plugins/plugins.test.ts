@@ -39,6 +39,15 @@ describe('application menu', () => {
     expect(toApplicationMenu(template, () => {})[0]!.items!.map(({ label }) => label)).toEqual(['Larger'])
   })
 
+  it('offers what happens to the window only in the program\'s own', () => {
+    const windowMenu: MenuTemplate = [{ label: 'File', items: [{ kind: 'role', role: 'quit' }] }, { label: 'Window', items: [{ kind: 'role', role: 'minimize' }] }]
+    const labels = () => toApplicationMenu(windowMenu, () => {}).map(({ label }) => label)
+    expect(labels()).toEqual(['File'])
+    vi.stubGlobal('desktopApi', { isOwnWindow: true })
+    expect(labels()).toEqual(['File', 'Window'])
+    vi.unstubAllGlobals()
+  })
+
   it('knows a key by its place, whatever Shift makes of it', () => {
     const press = { key: '>', code: 'Period', ctrlKey: true, shiftKey: true }
     expect(findMenuAction(template, new KeyboardEvent('keydown', press))).toMatchObject({ id: 'larger' })

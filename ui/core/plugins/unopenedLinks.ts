@@ -1,12 +1,12 @@
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 
-/** A link that the system cannot open is at least an address to copy. */
+function offerToCopy(summary: string, detail: string, label: string): void {
+  useAppToast().add({ severity: 'warn', summary, detail, action: { label, run: () => void navigator.clipboard.writeText(detail) } })
+}
+
+/** A link or folder that the system cannot open is at least an address to copy. */
 export function listenForUnopenedLinks(): void {
-  globalThis.desktopApi?.on('linkNotOpened', (_, { address }) => useAppToast().add({
-    severity: 'warn',
-    summary: t('connection.linkNotOpened'),
-    detail: address,
-    action: { label: t('connection.copyLink'), run: () => void navigator.clipboard.writeText(address) },
-  }))
+  globalThis.desktopApi?.on('linkNotOpened', (_, { address }) => offerToCopy(t('connection.linkNotOpened'), address, t('connection.copyLink')))
+  globalThis.desktopApi?.on('pathNotShown', (_, { path }) => offerToCopy(t('connection.pathNotShown'), path, t('connection.copyPath')))
 }

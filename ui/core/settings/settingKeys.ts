@@ -95,6 +95,13 @@ export const SETTINGS_KEYS = {
   ATTACHMENTS_STUDIO: {
     METADATA_TAG_COUNT: 'attachmentsStudio.metadataTagCount',
     AUTO_PROCESS_METADATA_ON_UPLOAD: 'attachmentsStudio.autoProcessMetadataOnUpload',
+    /** "auto", "manual" (asks for each upload) or "off". */
+    IMAGE_REDUCTION_MODE: 'attachmentsStudio.imageReduction.mode',
+    IMAGE_REDUCTION_QUALITY: 'attachmentsStudio.imageReduction.quality',
+    WEBSITE_PROVIDER: 'attachmentsStudio.website.provider',
+    WEBSITE_CONTENT_FORMAT: 'attachmentsStudio.website.contentFormat',
+    /** Of this device, whatever workspace is open. */
+    CAPTURE_ENABLED: 'attachmentsStudio.captureEnabled',
     WEBSITE_DEFUDDLE_SEPARATE_MARKDOWN: 'attachmentsStudio.website.separateMarkdown',
     WEBSITE_DEFUDDLE_REMOVE_EXACT_SELECTORS: 'attachmentsStudio.website.removeExactSelectors',
     WEBSITE_DEFUDDLE_REMOVE_PARTIAL_SELECTORS: 'attachmentsStudio.website.removePartialSelectors',

@@ -76,7 +76,7 @@ export function formatShortcutBinding({ key, modifiers, display }: KeyBinding): 
   if (display)
     return display
   const held = MODIFIERS.filter(modifier => modifiers.includes(modifier)).map(modifierSymbol)
-  return held.join('') + key.charAt(0).toUpperCase() + key.slice(1)
+  return [...held, key.charAt(0).toUpperCase() + key.slice(1)].join(isMacPlatform ? '' : '+')
 }
 
 const ACCELERATOR_KEYS: Record<string, string> = { 'ArrowUp': 'Up', 'ArrowDown': 'Down', 'ArrowLeft': 'Left', 'ArrowRight': 'Right', ' ': 'Space' }

@@ -4,6 +4,7 @@ import { expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { createPlatformBinding } from './keyBinding.ts'
 import { useKeyboardShortcutsStore } from './keyboardShortcutsStore.ts'
 
 it('starts with what can be read of the stored combinations', async () => {
@@ -15,4 +16,15 @@ it('starts with what can be read of the stored combinations', async () => {
   await store.initialize()
   const keys = Object.keys(stored).map(id => store.getShortcut(id)?.binding?.key)
   expect(keys).toEqual([',', 's', undefined, 'm'])
+})
+
+it('keeps keys that the user took from a shortcut which this build lacks', async () => {
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  const toolboxKeys = createPlatformBinding('t', true, true)
+  await saveSettingValueByKey(SETTINGS_KEYS.SHORTCUT_BINDINGS, JSON.stringify({ 'navigation.open-model-squad': toolboxKeys }))
+  const store = useKeyboardShortcutsStore()
+  await store.initialize()
+  store.unregister('navigation.open-toolbox')
+  expect(store.shortcuts.find(({ name }) => name === 'Open Model Squad')?.binding).toEqual(toolboxKeys)
 })

@@ -1,10 +1,11 @@
 import type { KeyBinding } from './keyBinding.ts'
 import type { KeyboardShortcut, ShortcutDefinition, ShortcutTriggerEvent } from './shortcutRegistry.ts'
 import { defineStore } from 'pinia'
-import { computed, readonly, ref, shallowRef } from 'vue'
+import { computed, readonly, ref, shallowRef, triggerRef } from 'vue'
 import { z } from 'zod'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
@@ -37,8 +38,15 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   const settings = useSettingsStore()
   const appearance = useAppearanceStore()
   const registry = new ShortcutRegistry()
+  const registered = shallowRef(registry)
 
-  const shortcuts = shallowRef<readonly KeyboardShortcut[]>([])
+  /** As the screens show them: new records after every change, with their texts in the current language. */
+  const shortcuts = computed<readonly KeyboardShortcut[]>(() => registered.value.getAllShortcuts().map(shortcut => ({
+    ...shortcut,
+    name: t(shortcut.name),
+    description: shortcut.description && t(shortcut.description),
+    badge: shortcut.badge && t(shortcut.badge),
+  })))
   const activeContext = ref<string | null>(null)
   const lastTriggeredEvent = shallowRef<ShortcutTriggerEvent>()
   const isInitialized = ref(false)
@@ -51,8 +59,7 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   const areShortcutsEnabled = computed(() => locks.value.size === 0)
   const shortcutsByCategory = computed(() => Map.groupBy(shortcuts.value, ({ category }) => category || 'general'))
 
-  // New records, so that whoever shows one sees the change.
-  const refresh = () => { shortcuts.value = registry.getAllShortcuts().map(shortcut => ({ ...shortcut })) }
+  const refresh = () => triggerRef(registered)
 
   async function save(): Promise<void> {
     const current = Object.entries(registry.exportBindings()).map(([id, binding]) => [id, binding ?? null])
@@ -133,8 +140,9 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
 
   function unregister(id: string): boolean {
     const isRemoved = registry.unregister(id)
-    if (isRemoved)
-      refresh()
+    // The user may have given its keys to another shortcut.
+    registry.importBindings(storedBindings)
+    refresh()
     return isRemoved
   }
 

@@ -53,11 +53,13 @@ describe('shortcut registry', () => {
     expect(registry.exportBindings()).toEqual({ a: undefined, b: binding('a', 'ctrl') })
   })
 
-  it('gives back combinations that were passed on from a later shortcut to an earlier one', () => {
+  it.each([
+    ['passed on from a later shortcut to an earlier one', { a: binding('b', 'ctrl'), b: binding('c', 'ctrl'), c: undefined }],
+    ['exchanged', { a: binding('b', 'ctrl'), b: binding('a', 'ctrl'), c: binding('c', 'ctrl') }],
+  ])('gives back combinations that were %s', (_, chosen) => {
     const registry = new ShortcutRegistry()
     for (const id of ['a', 'b', 'c'])
       registry.register({ id, name: id, defaultBinding: binding(id, 'ctrl') })
-    const chosen = { a: binding('b', 'ctrl'), b: binding('c', 'ctrl'), c: undefined }
     registry.importBindings(chosen)
     expect(registry.exportBindings()).toEqual(chosen)
   })

@@ -5,6 +5,7 @@ import { ShortcutConflictDetector } from './shortcutConflictDetector.ts'
 
 export interface ShortcutDefinition {
   id: string
+  /** Message key, or the text itself where there is none. So are description and badge. */
   name: string
   description?: string
   category?: string
@@ -121,15 +122,15 @@ export class ShortcutRegistry {
   }
 
   /**
-   * Entries that no longer fit are skipped; their shortcuts keep what they have.
-   * One that takes over another's default fits only once that other one has got its own entry, so it is tried again.
+   * All of them let go of their keys first, since two may have changed places.
+   * Entries that no longer fit are skipped; their shortcuts get back what they had if nobody has taken it.
    */
   importBindings(bindings: Record<string, KeyBinding | null | undefined>): void {
-    let waiting = Object.entries(bindings)
-    let previousCount
-    do {
-      previousCount = waiting.length
-      waiting = waiting.filter(([id, binding]) => this.updateBinding(id, binding).isErr)
-    } while (waiting.length < previousCount)
+    const entries = Object.entries(bindings).filter(([id]) => this.shortcuts.has(id))
+    const before = this.exportBindings()
+    for (const [id] of entries)
+      this.setBinding(id, undefined)
+    for (const [id] of entries.filter(([id, binding]) => this.updateBinding(id, binding).isErr))
+      this.updateBinding(id, before[id])
   }
 }

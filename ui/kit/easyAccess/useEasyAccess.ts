@@ -2,6 +2,7 @@ import { computed, nextTick, ref } from 'vue'
 import { useRouter } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { answerOf } from '#ui/core/room.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
@@ -40,13 +41,11 @@ const QUICK_ACTIONS = [
   action('createRootProject', 'project.createRootProject', 'tabler:folder-plus'),
 ]
 
-/** Names the project in which a new conversation belongs. */
-type ProjectResolver = () => string | undefined | Promise<string | undefined>
-let resolveProject: ProjectResolver = () => undefined
-
-/** The subsystem of conversations knows which project is open. */
-export function registerNewConversationProject(resolver: ProjectResolver): void {
-  resolveProject = resolver
+declare module '#ui/core/room.ts' {
+  interface Answers {
+    /** The project in which a new conversation belongs. */
+    findProjectForNewConversation: () => Promise<string>
+  }
 }
 
 const items = ref<EasyAccessItem[]>([])
@@ -87,7 +86,7 @@ export function useEasyAccess() {
     if (item.actionId === 'createRootProject')
       await openRootProjectEditor()
     else
-      await router.push(conversationRoute({ projectId: await resolveProject(), query: item.mode ? { t: item.mode } : undefined }))
+      await router.push(conversationRoute({ projectId: await answerOf('findProjectForNewConversation')?.(), query: item.mode ? { t: item.mode } : undefined }))
     flags.isSidebarDrawerVisible.value = false
   }
 

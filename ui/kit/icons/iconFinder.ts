@@ -1,7 +1,6 @@
 import type { Ref } from 'vue'
-import { shallowRef } from 'vue'
 
-/** Chooses an icon of the catalogue for a described item. The subsystem of language models offers it. */
+/** Chooses an icon of the catalogue for a described item. */
 export interface IconFinder {
   /** Whether a model is assigned to the task. */
   isAvailable: () => boolean | Promise<boolean>
@@ -12,8 +11,6 @@ export interface IconFinder {
   error: Readonly<Ref<string | Error | null | undefined>>
 }
 
-export const iconFinder = shallowRef<IconFinder>()
-
-export function registerIconFinder(finder: IconFinder): void {
-  iconFinder.value = finder
+declare module '#ui/core/room.ts' {
+  interface Answers { loadIconFinder: () => Promise<IconFinder> }
 }

@@ -13,14 +13,16 @@ interface ConfirmRequest {
 interface ActionRequest extends ConfirmRequest {
   acceptLabel: string
   acceptSeverity?: ButtonSeverity
+  /** Also of those who hold Shift: the question tells them something new. */
+  isAlwaysAsked?: boolean
 }
 
 /** Questions before something that cannot be undone. Who holds Shift means it and is not asked. */
 export function useConfirmDialogs() {
   const overlay = useOverlay()
 
-  async function confirmAction({ onConfirm, ...question }: ActionRequest): Promise<void> {
-    if (isShiftHeld.value || await overlay.create(ConfirmDialog, { destroyOnClose: true }).open(question).result)
+  async function confirmAction({ onConfirm, isAlwaysAsked = false, ...question }: ActionRequest): Promise<void> {
+    if ((isShiftHeld.value && !isAlwaysAsked) || await overlay.create(ConfirmDialog, { destroyOnClose: true }).open(question).result)
       await onConfirm()
   }
 

@@ -1,31 +1,28 @@
 import type { Result } from '#ui/core/result.ts'
 import { ref } from 'vue'
+import { answerOf } from '#ui/core/room.ts'
 
 export interface Tag { id: string, name: string }
 export type TaggedEntity = 'prompt' | 'persona'
 /** Names of an entity's tags, by the entity's id. */
 export type TagMapping = Map<string, string[]>
 
-/** Where tags come from: filled by the subsystems that keep them. */
-export interface TagSource {
-  fetchTags: () => Promise<Result<Tag[]>>
-  fetchMapping: Record<TaggedEntity, () => Promise<Result<TagMapping>>>
-}
-
-let source: Partial<Omit<TagSource, 'fetchMapping'>> & { fetchMapping: Partial<TagSource['fetchMapping']> } = { fetchMapping: {} }
-
-export function registerTagSource({ fetchMapping, ...tags }: { fetchTags?: TagSource['fetchTags'], fetchMapping?: Partial<TagSource['fetchMapping']> }): void {
-  source = { ...source, ...tags, fetchMapping: { ...source.fetchMapping, ...fetchMapping } }
+declare module '#ui/core/room.ts' {
+  interface Answers {
+    fetchTags: () => Promise<Result<Tag[]>>
+    fetchTagsOfPrompts: () => Promise<Result<TagMapping>>
+    fetchTagsOfPersonas: () => Promise<Result<TagMapping>>
+  }
 }
 
 /** All tags by name; nothing when they could not be read. */
 export async function fetchSortedTags(): Promise<Tag[] | undefined> {
-  const result = await source.fetchTags?.()
+  const result = await answerOf('fetchTags')?.()
   return result?.isOk ? result.value.toSorted((a, b) => a.name.localeCompare(b.name)) : undefined
 }
 
 export async function fetchTagMapping(entity: TaggedEntity): Promise<TagMapping | undefined> {
-  const result = await source.fetchMapping[entity]?.()
+  const result = await answerOf(entity === 'prompt' ? 'fetchTagsOfPrompts' : 'fetchTagsOfPersonas')?.()
   return result?.isOk ? result.value : undefined
 }
 

@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import { Result } from '#ui/core/result.ts'
+import { answerOf } from '#ui/core/room.ts'
 
 export interface ProjectOption { id: string, name: string, path: string, conversationCount: number }
 export interface ConversationOption {
@@ -12,13 +13,12 @@ export interface ConversationOption {
   chatSplitsOrder: string[] | null
 }
 export interface PickerData { conversations: ConversationOption[], projects: ProjectOption[] }
-type PickerSource = () => Promise<Result<PickerData>>
 
-let listOptions: PickerSource | undefined
-
-/** The subsystem that knows conversations as sources of text offers their list here. */
-export function registerConversationSourceOptions(source: PickerSource): void {
-  listOptions = source
+declare module '#ui/core/room.ts' {
+  interface Answers {
+    /** The conversations and projects that can serve as sources of text. */
+    fetchConversationOptions: () => Promise<Result<PickerData>>
+  }
 }
 
 const byId = <Entry extends { id: string }>(entries: Entry[]): Map<string, Entry> => new Map(entries.map(entry => [entry.id, entry]))
@@ -33,7 +33,7 @@ export function useConversationProjectPickerData() {
       return Result.err(new Error('Loading'))
     isLoading.value = true
     try {
-      const result = await listOptions?.() ?? Result.ok(data.value)
+      const result = await answerOf('fetchConversationOptions')?.() ?? Result.ok(data.value)
       if (result.isOk)
         data.value = result.value
       return result

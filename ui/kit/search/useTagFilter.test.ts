@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
 import { effectScope } from 'vue'
 import { Result } from '#ui/core/result.ts'
-import { invalidateTagFilters, registerTagSource } from './tagSource.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
+import { invalidateTagFilters } from './tagSource.ts'
 import { useTagFilter } from './useTagFilter.ts'
 
 const red = { id: '1', name: 'red' }
@@ -9,10 +10,10 @@ const blue = { id: '2', name: 'blue' }
 
 it('filters by all or any of the chosen tags, and forgets a tag that is deleted elsewhere', async () => {
   let tags = [red, blue]
-  registerTagSource({
+  openRoomForTest({ answers: {
     fetchTags: async () => Result.ok(tags),
-    fetchMapping: { persona: async () => Result.ok(new Map([['a', ['red']], ['b', ['red', 'blue']]])) },
-  })
+    fetchTagsOfPersonas: async () => Result.ok(new Map([['a', ['red']], ['b', ['red', 'blue']]])),
+  } })
   const scope = effectScope()
   const filter = scope.run(() => useTagFilter({ entityType: 'persona' }))!
   const matching = () => ['a', 'b', 'unknown'].filter(filter.entityMatchesTags)

@@ -20,7 +20,7 @@ function openAIPurpose(id: string): ModelPurposes | undefined {
     return { image: true }
   if (id.startsWith('sora'))
     return { video: true }
-  return /embedding/.test(id) ? { embedding: true, streaming: false } : undefined
+  return undefined
 }
 
 export async function fetchOpenAIModels(request: ModelListRequest): Promise<ProviderModelEntry[]> {

@@ -5,7 +5,7 @@ const silent = new Set<string>()
 /** Whether a provider's server did not answer when it was last asked for its models. */
 export const isSilent = (recordId: string): boolean => silent.has(recordId)
 
-export function noteAnswer(recordId: string, hasAnswered: boolean): void {
+function noteAnswer(recordId: string, hasAnswered: boolean): void {
   if (hasAnswered)
     silent.delete(recordId)
   else

@@ -1,4 +1,5 @@
 import type { ModelPurposes } from '#ui/data/schema/modelInfo.ts'
+import { answerOf } from '#ui/core/room.ts'
 
 /** A model that an engine of this machine has installed. */
 export interface InstalledModel {
@@ -8,7 +9,7 @@ export interface InstalledModel {
   details?: Record<string, unknown>
 }
 
-/** What the local engines tell about their models. Their own room fills it in; without it they list nothing. */
+/** What the local engines tell about their models. */
 export interface LocalEngines {
   isLocalAIInstalled: () => Promise<boolean>
   listMlxModels: () => Promise<InstalledModel[]>
@@ -16,10 +17,9 @@ export interface LocalEngines {
   normalizeZivuServiceName: (name: string) => string
 }
 
-let engines: LocalEngines | undefined
-
-export function provideLocalEngines(provided: LocalEngines | undefined): void {
-  engines = provided
+declare module '#ui/core/room.ts' {
+  interface Answers { localEngines: () => LocalEngines }
 }
 
-export const localEngines = (): LocalEngines | undefined => engines
+/** Without their room they list nothing. */
+export const localEngines = (): LocalEngines | undefined => answerOf('localEngines')?.()

@@ -9,6 +9,9 @@ import { bearer, ModelListError, requestJson, resolveListAddress } from './model
 
 export interface OllamaModels { models: ListedModel[], baseURL: string }
 
+/** Servers whose silence the user was told of; they are asked again whenever somebody looks for a model. */
+const reported = new Set<string>()
+
 /** What a server of the Ollama family has installed. */
 export async function fetchOllamaModels(endpoint: string, apiKey?: string | null): Promise<Result<OllamaModels>> {
   const { baseURL = '', token } = splitInferenceEndpoint(endpoint)
@@ -20,6 +23,7 @@ export async function fetchOllamaModels(endpoint: string, apiKey?: string | null
       const models = listIn(await requestJson(address, { headers: bearer(token ?? apiKey), timeout: LOCAL_LIST_TIMEOUT_MS }), 'models')
       if (!models)
         throw new Error('Invalid response format')
+      reported.delete(baseURL)
       return Result.ok({ models, baseURL })
     }
     catch (error) {
@@ -31,6 +35,8 @@ export async function fetchOllamaModels(endpoint: string, apiKey?: string | null
   }
   const error = failure instanceof Error ? failure : new Error('Failed to fetch Ollama models')
   logError('Failed to fetch Ollama models', error)
-  void useNotificationLogger().exposeError({ message: 'Failed to fetch Ollama models', metadata: { error: error.message, endpoint: address.split('?')[0] } })
+  if (!reported.has(baseURL))
+    void useNotificationLogger().exposeError({ message: 'Failed to fetch Ollama models', metadata: { error: error.message, endpoint: address.split('?')[0] } })
+  reported.add(baseURL)
   return Result.err(error)
 }

@@ -7,7 +7,7 @@ import { bearer, invalidModelsResponse, requestJson, resolveListAddress } from '
 
 const CHAT_FAMILIES = ['openai.chat_completions', 'openai.responses', 'anthropic.messages']
 
-function purposeOf(model: ListedModel, families: string[]): ModelPurposes {
+function purposeOf(id: string, model: ListedModel, families: string[]): ModelPurposes {
   const declared = [model.purpose, recordIn(model, 'metadata').purpose, recordIn(recordIn(model, 'vorn_model'), 'metadata').purpose].map(purposesIn)
   const purpose = { ...declared.find(candidate => Object.keys(candidate).length > 0) }
   const isChat = CHAT_FAMILIES.some(family => families.includes(family))
@@ -22,7 +22,10 @@ function purposeOf(model: ListedModel, families: string[]): ModelPurposes {
     if (!isChat)
       purpose.streaming = false
   }
-  return Object.keys(purpose).length > 0 ? purpose : { text: true, streaming: true }
+  if (Object.keys(purpose).length > 0)
+    return purpose
+  // Many servers say nothing, and nobody can talk to these.
+  return /embed/i.test(id) ? { embedding: true, streaming: false } : { text: true, streaming: true }
 }
 
 export function readOpenAICompatibleModels(answer: unknown, requiredEndpointFamily?: string): ProviderModelEntry[] {
@@ -38,7 +41,7 @@ export function readOpenAICompatibleModels(answer: unknown, requiredEndpointFami
     if (requiredEndpointFamily && !families.includes(requiredEndpointFamily))
       return []
     const maxContextSize = contextSizeFromModelMetadata(model)
-    return [{ id, label: labelOf(model, ['display_name', 'title', 'name'], id), purpose: purposeOf(model, families), ...maxContextSize ? { maxContextSize } : {} }]
+    return [{ id, label: labelOf(model, ['display_name', 'title', 'name'], id), purpose: purposeOf(id, model, families), ...maxContextSize ? { maxContextSize } : {} }]
   })
 }
 

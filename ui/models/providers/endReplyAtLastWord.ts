@@ -14,7 +14,8 @@ function withChoices(event: string): string {
   if (!json || /"(?:choices": ?\[|error": ?["{])/.test(json))
     return event
   try {
-    return `data: ${JSON.stringify({ ...JSON.parse(json), choices: [] })}\n\n`
+    const piece = JSON.parse(json) as { choices?: unknown }
+    return Array.isArray(piece.choices) ? event : `data: ${JSON.stringify({ ...piece, choices: [] })}\n\n`
   }
   catch {
     return event

@@ -2,7 +2,7 @@ import type { StandIn } from '#test/world/standIn.ts'
 import type { ProviderRecord } from '../records/providerRecord.ts'
 import type { RegistryModel } from './languageModelProvider.ts'
 import { generateText, tool } from 'ai'
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { z } from 'zod'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
@@ -56,6 +56,15 @@ describe('a provider made of its record', () => {
     expect(server.requests.map(({ path }) => path)).toEqual(['/openai/responses', '/openai/chat/completions'])
   })
 
+  it('completes the address that Azure shows', async () => {
+    const request = vi.fn(async (_: string) => new Response('{}', { status: 400 }))
+    vi.stubGlobal('fetch', request)
+    const azure = (await buildLanguageModelProvider(record({ providerId: 'azure', credentials: { apiKey: 'k' }, extras: { baseURL: 'https://my.openai.azure.com/' } }))).unwrap()
+    await expect(generateText({ model: azure.metadata.coreLanguageModel('a'), prompt: 'Hi', maxRetries: 0 })).rejects.toThrow()
+    vi.unstubAllGlobals()
+    expect(request.mock.calls[0]![0]).toContain('https://my.openai.azure.com/openai/v1/chat/completions')
+  })
+
   it.each([
     ['an unknown vendor', { providerId: 'nobody' }, 'Failed to create provider'],
     ['no endpoint', { extras: {} }, 'Missing inference endpoint'],
@@ -78,6 +87,8 @@ describe('what the user has set for a model', () => {
     const recordModels = [{ id: 'b', label: 'Bee', purpose: { thinking: true, text: true } }]
     expect(mergeRegistryModels({ factoryModels, recordModels, extras: {} })).toHaveLength(3)
     expect(mergeRegistryModels({ factoryModels, recordModels, extras: { source: 'teamVirtual' } })).toMatchObject([{ id: 'b', metadata: { label: 'Bee', purpose: { text: true, thinking: false }, maxContextSize: null } }])
+    const known = factoryModels.map(model => ({ ...model, metadata: { ...model.metadata, maxContextSize: 400_000 } }))
+    expect(mergeRegistryModels({ factoryModels: known, recordModels, extras: {} })[1]!.metadata.maxContextSize).toBe(400_000)
   })
 
   it.each([

@@ -99,7 +99,9 @@ async function azure({ baseURL, apiKey, headers, fetch, extras }: Connection): P
   const { createAzure } = await import('@ai-sdk/azure')
   const apiVersion = textOf(extras.apiVersion)
   const address = textOf(extras.baseURL) ?? baseURL
-  const settings = { baseURL: address && withPath(address, '/openai'), resourceName: textOf(extras.resourceName), apiKey, headers, fetch }
+  // The vendor's own pages show the address without its path.
+  const isBare = /^https:\/\/[^/]+\.azure\.com\/?$/i.test(address ?? '')
+  const settings = { baseURL: isBare ? withPath(address!, '/openai') : address, resourceName: textOf(extras.resourceName), apiKey, headers, fetch }
   // Dated versions know models only as deployments, and the responses interface has none of them.
   const isDated = /^\d{4}-/.test(apiVersion ?? '')
   const chat = createAzure({ ...settings, apiVersion, useDeploymentBasedUrls: isDated })

@@ -80,6 +80,11 @@ it('copies a provider under the key of each workspace, without touching the open
   expect(await rowsOf('locked')).toEqual([])
   expect(await rowsOf('open')).toMatchObject([{ name: 'Renamed', credentials: record.credentials, extras: { syncDetails: { originProviderId: own!.id, originWorkspaceId: 'here' } } }])
   expect(await rowsOf('unlocked')).toMatchObject([{ name: 'Renamed', credentials: { apiKey: { __enc: true } }, extras: { __enc: true } }])
+  // A new workspace begins with the providers of the open one, under their own ids.
+  await others.open.getDatabase().delete(schemaLanguageModelsProviders)
+  await others.open.getDatabase().insert(schemaLanguageModelsProviders).values({ id: own!.id, name: 'Inherited', providerId: 'openaiCompatible' })
+  await copy('Once more')
+  expect(await rowsOf('open')).toMatchObject([{ id: own!.id, name: 'Once more' }])
   expect((await fetchLanguageModelProviders()).unwrap()).toHaveLength(1)
   expect(await findSyncedLanguageModelProvider(own!.id, 'here')).toMatchObject({ value: null })
   forgetWorkspaceLockState()

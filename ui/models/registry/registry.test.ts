@@ -1,4 +1,5 @@
 import type { StandIn } from '#test/world/standIn.ts'
+import type { TeamProviders } from './teamProviders.ts'
 import { useEventBus } from '@vueuse/core'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -7,6 +8,7 @@ import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { startStandIn } from '#test/world/standIn.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { Result } from '#ui/core/result.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
 import { PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { createLockRecord } from '#ui/data/lock/lockRecord.ts'
@@ -15,7 +17,6 @@ import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { addLanguageModelProviders, fetchLanguageModelProviders } from '../records/languageModelProviders.ts'
 import { isLocalHost } from './isLocalHost.ts'
 import { useLanguageModelsRegistryStore } from './languageModelsRegistryStore.ts'
-import { provideTeamProviders } from './teamProviders.ts'
 
 /** The open workspace; a test changes its number to switch. */
 const workspace = vi.hoisted(() => ({ epoch: 1 }))
@@ -36,7 +37,11 @@ beforeEach(async () => {
   await openTestWorkspaceDb()
   setActivePinia(createPinia())
 })
-afterEach(() => provideTeamProviders(undefined))
+let leaveTeam = () => {}
+function joinTeam(team: Partial<TeamProviders>): void {
+  leaveTeam = openRoomForTest({ answers: { teamProviders: () => team as TeamProviders } })
+}
+afterEach(() => leaveTeam())
 afterAll(() => server.stop())
 
 const chat = { text: true, streaming: true }
@@ -103,11 +108,11 @@ describe('the registry of models', () => {
     await addLanguageModelProviders([own()])
     const registry = useLanguageModelsRegistryStore()
     let goOn: ((team: undefined) => void) | undefined
-    provideTeamProviders({ fetchActiveTeam: () => new Promise(resolve => goOn = resolve) } as never)
+    joinTeam({ fetchActiveTeam: () => new Promise(resolve => goOn = resolve) })
     void registry.loadLanguageModels()
     await vi.waitUntil(() => goOn)
     workspace.epoch++
-    provideTeamProviders(undefined)
+    leaveTeam()
     const ready = registry.ensureInferenceProvidersReady()
     goOn!(undefined)
     await ready
@@ -117,7 +122,7 @@ describe('the registry of models', () => {
   it('puts a team\'s provider in the place of an own one, and keeps it', async () => {
     const [{ id }] = (await addLanguageModelProviders([own()])).unwrap() as [{ id: string }]
     const ofTeam = { ...own(), id, providerName: 'Team', createdAt: '', credentials: null }
-    provideTeamProviders({ fetchActiveTeam: async () => ({ id: 't', isAdmin: false }), fetchTeamProviders: async () => [ofTeam], fetchCatalogProviders: async () => Result.ok([]) } as never)
+    joinTeam({ fetchActiveTeam: async () => ({ id: 't', isAdmin: false }), fetchTeamProviders: async () => [ofTeam], fetchCatalogProviders: async () => Result.ok([]) })
     const registry = useLanguageModelsRegistryStore()
     await registry.ensureInferenceProvidersReady()
     expect(registry.availableLanguageModelInferenceProviders.map(({ name }) => name)).toEqual(['Team'])
@@ -164,6 +169,7 @@ it('asks a server again that did not answer, and keeps its models when it falls 
   await registry.loadLanguageModels(true)
   await registry.ensureInferenceProvidersReady(id)
   expect(names()).toEqual(['qwen3:4b'])
+  expect(registry.findUnansweredProviders().map(({ name }) => name)).toEqual(['Late'])
   await server.stop()
 })
 

@@ -1,5 +1,6 @@
 import type { Result } from '#ui/core/result.ts'
 import type { ProviderRecord } from '../records/providerRecord.ts'
+import { answerOf } from '#ui/core/room.ts'
 
 /** A provider as a team keeps it for its members. */
 export type TeamProvider = Omit<ProviderRecord, 'name' | 'logo'> & { providerName: string }
@@ -7,7 +8,7 @@ export type TeamProvider = Omit<ProviderRecord, 'name' | 'logo'> & { providerNam
 /** One with an id replaces that entry, one without is added. */
 export type TeamProviderInput = Omit<TeamProvider, 'id' | 'createdAt'> & { id?: string }
 
-/** The providers of the signed-in user's team. The team cloud fills this in; without it there is no team. */
+/** The providers of the signed-in user's team. */
 export interface TeamProviders {
   /** The team that the user works in at the moment. */
   fetchActiveTeam: () => Promise<{ id: string, isAdmin: boolean } | undefined>
@@ -18,10 +19,9 @@ export interface TeamProviders {
   deleteCatalogProvider: (id: string) => Promise<Result<unknown>>
 }
 
-let provided: TeamProviders | undefined
-
-export function provideTeamProviders(source: TeamProviders | undefined): void {
-  provided = source
+declare module '#ui/core/room.ts' {
+  interface Answers { teamProviders: () => TeamProviders }
 }
 
-export const teamProviders = (): TeamProviders | undefined => provided
+/** Nothing where there are no teams. */
+export const teamProviders = (): TeamProviders | undefined => answerOf('teamProviders')?.()

@@ -1,10 +1,10 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { CatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
+import type { IconFinder } from '#ui/kit/icons/iconFinder.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { ICON_CATALOGUE } from '#ui/kit/icons/iconCatalogue.ts'
-import { registerIconFinder } from '#ui/kit/icons/iconFinder.ts'
 import { useMessageStreaming } from '../call/useMessageStreaming.ts'
 import { buildIconFinderPrompt } from '../prompts/promptBuilders.ts'
 import { useModelSquadStore } from './modelSquadStore.ts'
@@ -18,13 +18,19 @@ interface IconSearch {
 
 const isKnownIcon = (name: string) => ICON_CATALOGUE.some(({ icon }) => icon === name)
 
+/** The search that is on its way. Its state is shared by everyone who asks for it. */
+let running: AbortController | undefined
+
 /** Lets a model choose the icon that suits a name. */
 export function useIconFinder() {
   const selectedIcon = useKeyedState<string | null>('icon-finder-selected', () => null)
   const isGenerating = useKeyedState('icon-finder-generating', () => false)
   const error = useKeyedState<string | Error | null>('icon-finder-error', () => null)
 
+  /** A search that nobody waits for any more ends. */
   function reset(): void {
+    running?.abort()
+    running = undefined
     selectedIcon.value = null
     error.value = null
     isGenerating.value = false
@@ -39,12 +45,14 @@ export function useIconFinder() {
     logInfo('Finding an icon for "%s" with %s', userInput, modelInfo.id)
     reset()
     isGenerating.value = true
+    const { signal } = running = new AbortController()
     try {
       const content = await buildIconFinderPrompt(userInput, icons.map(({ icon, label }) => `${icon}|${label}`).join('\n'))
       await useMessageStreaming('icon-finder-temp').start([{ role: 'user', content }], {
         // A copy: the caller's model keeps thinking.
         modelInfo: { ...modelInfo, modelParams: { ...modelInfo.modelParams, think: false } },
         modelUsageSourceMetadata: { conversationId: 'icon-finder' },
+        abortSignal: signal,
         onGenerate({ status, parts, error: failure }) {
           if (failure || status === 'error') {
             logError('Failed to find icon', failure)
@@ -62,7 +70,8 @@ export function useIconFinder() {
           }
         },
       })
-      isGenerating.value = false
+      if (!signal.aborted)
+        isGenerating.value = false
     }
     catch (thrown) {
       fail(thrown instanceof Error ? thrown : new Error(String(thrown)))
@@ -72,11 +81,11 @@ export function useIconFinder() {
   return { findIcon, selectedIcon, isGenerating, error, reset }
 }
 
-/** Gives the icon picker its search by description, with the model that is assigned to it. */
-export function offerIconFinder(): void {
+/** The icon picker's search by description, with the model that is assigned to it. */
+export function iconFinderForPicker(): IconFinder {
   const finder = useIconFinder()
   const assignment = () => useModelSquadStore().findValidModelSquadAssignmentByTask('iconFinder')
-  registerIconFinder({
+  return {
     ...finder,
     isAvailable: async () => Boolean(await assignment()),
     async findIcon(userInput) {
@@ -84,5 +93,5 @@ export function offerIconFinder(): void {
       if (assigned)
         await finder.findIcon({ userInput, modelInfo: assigned.modelInfo })
     },
-  })
+  }
 }

@@ -1,20 +1,36 @@
-import type { SettingsSection } from '#ui/core/room.ts'
+import type { SettingsSearchEntry, SettingsSection } from '#ui/core/room.ts'
+import type { ShellSearchItem } from '#ui/kit/studio/searchItems.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { additions } from '#ui/core/room.ts'
 
 const GROUPS: SettingsSection['group'][] = ['app', 'providersAndEngines', 'models', 'integrations', 'data']
 
+const isOfThisBuild = ({ isDesktopOnly }: { isDesktopOnly?: boolean }): boolean => isRunningAsApp || !isDesktopOnly
+
 /** The sections that this build has, in the order of the navigation. */
 export function settingsSections(): SettingsSection[] {
   return additions('settings')
-    .filter(({ isDesktopOnly }) => isRunningAsApp || !isDesktopOnly)
+    .filter(isOfThisBuild)
     .sort((a, b) => GROUPS.indexOf(a.group) - GROUPS.indexOf(b.group) || a.order - b.order)
 }
 
 const kebab = (name: string) => name.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)
 
-/** Single settings that the search finds: where they stand and what they are called. */
-export function settingsSearchEntries(): { section: string, searchId: string, texts: string }[] {
-  return settingsSections().flatMap(({ key, searchEntries = [] }) =>
-    searchEntries.map(name => ({ section: key, searchId: `${key}.${kebab(name)}`, texts: `studio3.settings.search.entries.${name}` })))
+function entryOf(name: string): SettingsSearchEntry {
+  const texts = `studio3.settings.search.entries.${name}`
+  return { id: kebab(name), title: `${texts}.title`, description: `${texts}.description` }
+}
+
+/** Every setting of this build, with the address at which it stands. */
+export function settingsSearchItems(): ShellSearchItem[] {
+  return settingsSections().flatMap(({ key, searchEntries = [] }) => searchEntries
+    .map(entry => typeof entry === 'string' ? entryOf(entry) : entry)
+    .filter(isOfThisBuild)
+    .map(({ id, title, description, words }) => ({
+      label: t(title),
+      description: description && t(description),
+      words: words?.().join(' '),
+      to: `/settings/${key}#${key}.${id}`,
+    })))
 }

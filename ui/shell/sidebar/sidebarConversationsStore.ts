@@ -6,7 +6,8 @@ import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { fetchSettingAsJson } from '#ui/data/settings/settingRows.ts'
 
 const SETTING_KEY = SETTINGS_KEYS.SIDEBAR_CONVERSATIONS
-const MAX_RECENT = 5
+/** More than are shown: some are archived later, and a new chat that stayed empty has none. */
+const MAX_REMEMBERED = 30
 
 const listsSchema = z.object({
   pinnedIds: z.array(z.string()).catch([]),
@@ -46,10 +47,9 @@ export const useSidebarConversationsStore = defineStore('sidebarConversationsSto
     togglePinned: (id: string) => change(({ pinnedIds }) => ({
       pinnedIds: pinnedIds.includes(id) ? pinnedIds.filter(other => other !== id) : [...pinnedIds, id],
     })),
-    /** A conversation that is in the list keeps its place there: rows that jump on a click are hard to hit. */
-    noteOpened: (id: string) => change(({ pinnedIds, recentIds }) => ({
+    noteOpened: (id: string) => change(({ recentIds }) => ({
       lastOpenedId: id,
-      recentIds: pinnedIds.includes(id) || recentIds.includes(id) ? recentIds : [id, ...recentIds].slice(0, MAX_RECENT),
+      recentIds: [id, ...recentIds.filter(other => other !== id)].slice(0, MAX_REMEMBERED),
     })),
     forget: (ids: readonly string[]) => change(({ pinnedIds, recentIds, lastOpenedId }) => ({
       pinnedIds: pinnedIds.filter(id => !ids.includes(id)),

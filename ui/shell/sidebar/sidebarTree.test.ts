@@ -1,7 +1,8 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { ConversationTreeNode } from '#ui/data/projects/projectTree.ts'
-import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { ConversationTextRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import type { GroupNode } from './sidebarTree.ts'
 import type { TreeDisplay } from './treeDisplayStore.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
@@ -10,6 +11,7 @@ import { createMemoryHistory, createRouter } from 'vue-router'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { conversationNode } from '#ui/data/projects/projectTree.ts'
 import { restoreConversation } from '#ui/data/projects/restoreConversation.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { toMenuRows } from '#ui/kit/menus/menuItem.ts'
@@ -71,17 +73,26 @@ describe('the conversation tree', () => {
     expect(group(['lost'], [])).toBeUndefined()
   })
 
+  it('lists the five conversations used last, and moves none that stays', () => {
+    const nodes = ['1', '2', '3', '4', '5', '6'].map(id => conversationNode({ id, title: id } as ConversationTextRow))
+    const list = (recentIds: string[], previous?: GroupNode) => buildRecentGroup({ pinnedIds: [], recentIds, nodes, label: '' }, previous)!
+    const ids = ({ children }: GroupNode) => children.map(({ data }) => data.id).join('')
+    const first = list(['archived', '5', 'vapor', '4', '3', '2', '1'])
+    const afterUse = list(['1', '5', '4', '3', '2'], first)
+    expect([first, afterUse, list(['6', '1', '5', '4', '3', '2'], afterUse)].map(ids)).toEqual(['54321', '54321', '65431'])
+  })
+
   it('takes a conversation whose project is gone out of the archive into "Misc"', async () => {
     expect((await restoreConversation('old')).isOk).toBe(true)
     expect(projects.treeData.find(({ label }) => label === 'Misc')?.children.map(({ key }) => key)).toEqual(['old'])
   })
 })
 
-it('keeps the place of a recent conversation and forgets deleted ones', async () => {
+it('remembers what was opened last and forgets deleted ones', async () => {
   const sidebar = useSidebarConversationsStore()
   for (const id of ['a', 'b', 'a', 'deep'])
     await sidebar.noteOpened(id)
-  expect(sidebar.lists).toMatchObject({ recentIds: ['deep', 'b', 'a'], lastOpenedId: 'deep' })
+  expect(sidebar.lists).toMatchObject({ recentIds: ['deep', 'a', 'b'], lastOpenedId: 'deep' })
   await sidebar.togglePinned('b')
   await sidebar.forget(['deep', 'b'])
   setActivePinia(createPinia())

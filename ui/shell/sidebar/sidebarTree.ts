@@ -21,6 +21,7 @@ export type SidebarNode = GroupNode | ProjectNode | ListedConversation
 
 export const RECENT_GROUP = 'group:recent'
 export const ARCHIVE_GROUP = 'group:archive'
+const MAX_RECENT = 5
 
 function findConversations(ids: ReadonlySet<string>, nodes: readonly ConversationTreeNode[], found = new Map<string, ConversationNode>()): Map<string, ConversationNode> {
   for (const node of nodes) {
@@ -36,14 +37,19 @@ function findConversations(ids: ReadonlySet<string>, nodes: readonly Conversatio
 
 interface GroupSource { pinnedIds: string[], recentIds: string[], nodes: ConversationTreeNode[], label: string }
 
-/** Pinned conversations, then the others opened last; nothing when there is none. */
-export function buildRecentGroup({ pinnedIds, recentIds, nodes, label }: GroupSource): GroupNode | undefined {
+/**
+ * Pinned conversations, then the others opened last; nothing when there is none.
+ * What was listed before keeps its place: rows that jump on a click are hard to hit.
+ */
+export function buildRecentGroup({ pinnedIds, recentIds, nodes, label }: GroupSource, previous?: GroupNode): GroupNode | undefined {
   const found = findConversations(new Set([...pinnedIds, ...recentIds]), nodes)
   const list = (ids: string[], isPinnedCopy: boolean) => ids.flatMap((id) => {
     const node = found.get(id)
     return node ? [{ ...node, key: `recent:${id}`, isPinnedCopy }] : []
   })
-  const children = [...list(pinnedIds, true), ...list(recentIds.filter(id => !pinnedIds.includes(id)), false)]
+  const recent = recentIds.filter(id => found.has(id) && !pinnedIds.includes(id)).slice(0, MAX_RECENT)
+  const listed = previous?.children.map(({ data }) => data.id).filter(id => recent.includes(id)) ?? []
+  const children = [...list(pinnedIds, true), ...list([...recent.filter(id => !listed.includes(id)), ...listed], false)]
   return children.length ? { key: RECENT_GROUP, type: 'group', label, children } : undefined
 }
 

@@ -3,6 +3,9 @@ import { useAppToast } from '#ui/core/toast.ts'
 
 const feedback = (name: string) => t(`studio3.conversation.feedback.${name}`)
 
+/** A question that says which thing it means. */
+export const withTitle = (title: string, text: string) => `${title}\n\n${text}`
+
 export function tellSuccess(name: string): void {
   useAppToast().add({ severity: 'success', summary: feedback(name), life: 2500 })
 }

@@ -1,6 +1,5 @@
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { WorkspaceSyncDetails } from '#ui/kit/WorkspaceSyncDialog.vue'
-import { until } from '@vueuse/core'
 import { ref, shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
@@ -15,7 +14,6 @@ import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
 import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
 import { tellFailure, tellSuccess } from './treeFeedback.ts'
 
-const REPLY_ENDS_WITHIN_MS = 5000
 const copyText = (name: string, values: Record<string, unknown> = {}, count?: number) => t(`copyOrMoveItemToWorkspace.${name}`, values, count)
 
 /** Takes conversations of the sidebar to files and other workspaces, and brings them in from files. */
@@ -49,13 +47,6 @@ export function useConversationExchange() {
     tellSuccess('exportedConversation')
   }
 
-  /** What a reply has still to write would be lost with the conversation that it was asked in. */
-  async function stopReplies(id: string): Promise<void> {
-    const streaming = () => projects.streamingSplitIds[id] ?? []
-    projects.forceStopConversationStreaming(id, streaming())
-    await until(() => streaming().length).toBe(0, { timeout: REPLY_ENDS_WITHIN_MS })
-  }
-
   async function copyOrMove({ selectedWorkspaces, action }: WorkspaceSyncDetails): Promise<void> {
     const conversation = leaving.value
     // Without a target nothing would be copied, and a move would only delete.
@@ -66,7 +57,7 @@ export function useConversationExchange() {
     const count = selectedWorkspaces.length
     isBusy.value = true
     if (kind === 'move')
-      await stopReplies(conversation.id)
+      await projects.stopReplies(id => id === conversation.id)
     const outcome = await copyConversationToWorkspace(conversation.id, { selectedWorkspaces, action: kind })
     isBusy.value = false
     if (outcome.isErr || outcome.value.failed.length === count)

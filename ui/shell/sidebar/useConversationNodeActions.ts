@@ -23,10 +23,10 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
 import { isBookmarked } from './sidebarTree.ts'
-import { tellFailure, tellSuccess } from './treeFeedback.ts'
+import { tellFailure, tellSuccess, withTitle } from './treeFeedback.ts'
 
 const action = (name: string) => t(`studio3.conversation.actions.${name}`)
-const dialog = (name: string, count: number) => t(`studio3.conversation.dialogs.${name}`, {}, count)
+const dialog = (name: string) => t(`studio3.conversation.dialogs.${name}`)
 
 /** What the menu of a conversation in the sidebar offers. */
 export function useConversationNodeActions(exchange: ReturnType<typeof useConversationExchange>) {
@@ -118,29 +118,22 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
       tellFailure('unarchiveFailed', restored.error)
   }
 
-  async function deleteAll(ids: string[]): Promise<void> {
-    for (const id of ids) {
-      // Archived conversations may have outlived their project, so the tree is not asked for it.
-      const deleted = await projects.deleteConversationNodes([id])
-      if (deleted.isErr)
-        return tellFailure('deleteFailed', deleted.error)
-      projects.archivedConversations = projects.archivedConversations.filter(row => row.id !== id)
-      await sidebar.forget([id])
-    }
-    if (ids.some(isOpen))
+  async function deleteConversation(id: string): Promise<void> {
+    // Archived conversations may have outlived their project, so the tree is not asked for it.
+    const deleted = await projects.deleteConversationNodes([id])
+    if (deleted.isErr)
+      return tellFailure('deleteFailed', deleted.error)
+    projects.archivedConversations = projects.archivedConversations.filter(row => row.id !== id)
+    await sidebar.forget([id])
+    if (isOpen(id))
       await openNewConversation()
   }
 
-  async function confirmDeleteConversations(conversationIds: string[]): Promise<void> {
-    const ids = [...new Set(conversationIds)]
-    if (ids.length) {
-      await confirmDelete({
-        header: dialog('deleteConversationTitle', ids.length),
-        message: dialog('deleteConversationMessage', ids.length),
-        onConfirm: () => deleteAll(ids),
-      })
-    }
-  }
+  const confirmDeletion = ({ id, title }: ConversationTextRow): Promise<void> => confirmDelete({
+    header: dialog('deleteConversationTitle'),
+    message: withTitle(title || t('conversation.title'), dialog('deleteConversationMessage')),
+    onConfirm: () => deleteConversation(id),
+  })
 
   const targetItems = (nodes: readonly ConversationTreeNode[], conversation: ConversationTextRow, depth = 1): MenuItem[] => nodes.flatMap((node) => {
     if (node.type !== 'project' || depth > DEPTH_WITH_CONTENTS)
@@ -175,9 +168,9 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
         ? { label: action('archive'), icon: 'tabler:archive', command: () => void archive(conversation) }
         : { label: action('unarchive'), icon: 'tabler:archive-off', command: () => void unarchive(conversation) },
       { separator: true },
-      { label: action('delete'), icon: 'tabler:trash', color: 'error', command: () => void confirmDeleteConversations([id]) },
+      { label: action('delete'), icon: 'tabler:trash', color: 'error', command: () => void confirmDeletion(conversation) },
     ]
   }
 
-  return { renameState, saveRename, getConversationMenuItems, confirmDeleteConversations, moveConversation: move }
+  return { renameState, saveRename, getConversationMenuItems, moveConversation: move }
 }

@@ -3,12 +3,13 @@ import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { useRoute, useRouter } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { openConversationId } from '#ui/core/openConversation.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { DEPTH_WITH_CONTENTS } from '#ui/data/projects/projectTree.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { collectTreeLineage } from '#ui/kit/tree/treeNodes.ts'
-import { tellFailure } from './treeFeedback.ts'
+import { tellFailure, withTitle } from './treeFeedback.ts'
 
 const action = (name: string) => t(`studio3.conversation.actions.${name}`)
 const dialog = (name: string) => t(`studio3.conversation.dialogs.${name}`)
@@ -47,18 +48,20 @@ export function useProjectNodeActions({ startConversation, importInto }: Project
   async function archiveConversations(id: string): Promise<void> {
     const archived = await projects.archiveAllConversationsUnderProject(id)
     if (archived.isErr)
-      tellFailure('archiveFailed', archived.error)
+      return tellFailure('archiveFailed', archived.error)
+    if (openConversationId.value && archived.value.includes(openConversationId.value))
+      await router.push(conversationRoute({}))
   }
 
-  const deleteConversations = (id: string) => confirmDelete({
+  const deleteConversations = ({ id, name }: ConversationTextProjectRow) => confirmDelete({
     header: dialog('deleteDirectConversationsTitle'),
-    message: dialog('deleteDirectConversationsMessage'),
+    message: withTitle(name, dialog('deleteDirectConversationsMessage')),
     onConfirm: () => destroy(async () => (await projects.deleteAllConversationsUnderProject(id)).activeConversationRemoved),
   })
 
-  const deleteProject = (id: string) => confirmDelete({
+  const deleteProject = ({ id, name }: ConversationTextProjectRow) => confirmDelete({
     header: dialog('deleteProjectTitle'),
-    message: dialog('deleteProjectMessage'),
+    message: withTitle(name, dialog('deleteProjectMessage')),
     onConfirm: () => destroy(() => projects.deleteProjectNode(id)),
   })
 
@@ -79,8 +82,8 @@ export function useProjectNodeActions({ startConversation, importInto }: Project
       { label: action('moveToRoot'), icon: 'tabler:corner-left-up', visible: Boolean(projectParentId), command: () => void moveToRoot(id) },
       { separator: true },
       { label: action('archiveDirectConversations'), icon: 'tabler:archive', command: () => void archiveConversations(id) },
-      { label: action('deleteDirectConversations'), icon: 'tabler:trash', color: 'error', command: () => void deleteConversations(id) },
-      { label: action('deleteProject'), icon: 'tabler:folder-x', color: 'error', command: () => void deleteProject(id) },
+      { label: action('deleteDirectConversations'), icon: 'tabler:trash', color: 'error', command: () => void deleteConversations(project) },
+      { label: action('deleteProject'), icon: 'tabler:folder-x', color: 'error', command: () => void deleteProject(project) },
     ]
   }
 

@@ -6,8 +6,14 @@ import { staysListedIn } from '#ui/data/projects/projectTree.ts'
 import { useTreeDragAndDrop } from '#ui/kit/tree/useTreeDragAndDrop.ts'
 import { tellFailure } from './treeFeedback.ts'
 
+interface SidebarDragOptions {
+  moveConversation: (conversation: ConversationTextRow, projectId: string) => Promise<void>
+  /** What was dropped shall be seen where it is now. */
+  openProject: (id: string) => Promise<void>
+}
+
 /** Conversations and projects are dragged into other projects. */
-export function useSidebarDrag(moveConversation: (conversation: ConversationTextRow, projectId: string) => Promise<void>): TreeDragHandlers<SidebarNode> {
+export function useSidebarDrag({ moveConversation, openProject }: SidebarDragOptions): TreeDragHandlers<SidebarNode> {
   const projects = useConversationTextProjectsStore()
 
   return useTreeDragAndDrop<SidebarNode>({
@@ -22,7 +28,8 @@ export function useSidebarDrag(moveConversation: (conversation: ConversationText
         return moveConversation(node.data, target.key)
       const moved = await projects.moveProjectNode(node.key, target.key)
       if (moved.isErr)
-        tellFailure('projectMoveFailed', moved.error)
+        return tellFailure('projectMoveFailed', moved.error)
+      await openProject(target.key)
     },
   })
 }

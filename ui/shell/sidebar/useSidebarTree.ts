@@ -1,5 +1,5 @@
 import type { TreeFlags } from '#ui/kit/tree/treeNodes.ts'
-import type { SidebarNode } from './sidebarTree.ts'
+import type { GroupNode, SidebarNode } from './sidebarTree.ts'
 import { useLocalStorage } from '@vueuse/core'
 import { storeToRefs } from 'pinia'
 import { computed, watch } from 'vue'
@@ -8,6 +8,7 @@ import { openConversationId } from '#ui/core/openConversation.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { fetchArchivedConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { collectTreeLineage } from '#ui/kit/tree/treeNodes.ts'
 import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
 import { ARCHIVE_GROUP, arrangeProjects, buildArchiveGroup, buildRecentGroup, RECENT_GROUP } from './sidebarTree.ts'
 import { useTreeDisplayStore } from './treeDisplayStore.ts'
@@ -24,8 +25,8 @@ export function useSidebarTree() {
 
   const expandedKeys = computed<TreeFlags>(() => ({ ...projects.expandedKeys, ...groupExpansion.value }))
 
-  const recentGroup = computed(() => display.value.showRecents && !bookmarksOnly.value
-    ? buildRecentGroup({ ...sidebar.lists, nodes: projects.treeData, label: t('studio3.conversation.pinnedRecent') })
+  const recentGroup = computed<GroupNode | undefined>(previous => display.value.showRecents && !bookmarksOnly.value
+    ? buildRecentGroup({ ...sidebar.lists, nodes: projects.treeData, label: t('studio3.conversation.pinnedRecent') }, previous)
     : undefined)
   // Opening a conversation changes the recent ones, and must not arrange thousands of others anew.
   const pinnedIds = computed(() => sidebar.lists.pinnedIds)
@@ -41,10 +42,13 @@ export function useSidebarTree() {
     : undefined)
   const nodes = computed<SidebarNode[]>(() => [recentGroup.value, ...projectNodes.value, archiveGroup.value].filter(node => node !== undefined))
 
-  /** The open conversation, in its project and in the lists. */
+  /** The open conversation, once: in its project where that shows it, else in the lists. */
   const selectionKeys = computed<TreeFlags>(() => {
     const id = openConversationId.value
-    return id ? { [id]: true, [`recent:${id}`]: true, [`archived:${id}`]: true } : {}
+    if (!id)
+      return {}
+    const above = collectTreeLineage(id, projects.treeData, false)
+    return above.length && above.every(({ key }) => expandedKeys.value[key]) ? { [id]: true } : { [`recent:${id}`]: true, [`archived:${id}`]: true }
   })
 
   async function load(): Promise<void> {

@@ -34,7 +34,7 @@ export function useWorkspaceDeletion() {
     else if (wasActive)
       announceActiveWorkspace(workspaces.activeWorkspace!)
     else
-      tell({ severity: 'info', summary: t('done'), detail: text('successMessage.detail', name), life: 3000 })
+      tell({ severity: 'success', summary: t('done'), detail: text('successMessage.detail', name), life: 3000 })
     if (wasActive)
       useAppRefresh().refresh('/')
   }
@@ -44,6 +44,7 @@ export function useWorkspaceDeletion() {
     message: text('localHalyxRemovalDescription'),
     acceptLabel: text('deleteLocally'),
     acceptSeverity: 'danger',
+    isAlwaysAsked: true,
     onConfirm: () => deleteWorkspace(workspace, true),
   })
 

@@ -1,17 +1,17 @@
-import type { LockDialog } from './passphraseProblem.ts'
+import type { LockDialog, Passphrases } from './passphraseProblem.ts'
 import { expect, it } from 'vitest'
 import { passphraseProblem } from './passphraseProblem.ts'
 
-it.each<[LockDialog, string, string, string, string | undefined]>([
-  ['setup', '', '1234567', '1234567', 'errorMinLength'],
-  ['setup', '', '12345678', '12345678', undefined],
-  ['setup', '', '12345678', '12345679', 'errorMismatch'],
-  ['rotate', '', '12345678', '12345678', 'errorInvalid'],
-  ['rotate', 'x', '1234567', '1234567', 'errorInvalid'],
-  ['rotate', 'x', '12345678', '', 'errorMismatch'],
-  ['rotate', 'x', '12345678', '12345678', undefined],
-  ['disable', '', '', '', 'enterPassphrase'],
-  ['unlock', 'x', '', '', undefined],
+it.each<[LockDialog, string, string, string, [keyof Passphrases, string]?]>([
+  ['setup', '', '1234567', '1234567', ['next', 'errorMinLength']],
+  ['setup', '', '12345678', '12345678'],
+  ['setup', '', '12345678', '12345679', ['confirmation', 'errorMismatch']],
+  ['rotate', '', '12345678', '12345678', ['current', 'enterPassphrase']],
+  ['rotate', 'x', '1234567', '1234567', ['next', 'errorMinLength']],
+  ['rotate', 'x', '12345678', '', ['confirmation', 'errorMismatch']],
+  ['rotate', 'x', '12345678', '12345678'],
+  ['disable', '', '', '', ['current', 'enterPassphrase']],
+  ['unlock', 'x', '', ''],
 ])('in the dialog "%s" with "%s", "%s" and "%s"', (dialog, current, next, confirmation, problem) => {
-  expect(passphraseProblem(dialog, { current, next, confirmation })).toBe(problem && `settings.workspaceLock.${problem}`)
+  expect(passphraseProblem(dialog, { current, next, confirmation })).toEqual(problem && { field: problem[0], message: `settings.workspaceLock.${problem[1]}` })
 })

@@ -4,13 +4,14 @@ export interface Passphrases { current: string, next: string, confirmation: stri
 
 const MIN_LENGTH = 8
 
-/** Message key of what keeps a dialog from being sent; nothing when all is well. */
-export function passphraseProblem(dialog: LockDialog, { current, next, confirmation }: Passphrases): string | undefined {
-  const problem = {
-    setup: next.length < MIN_LENGTH && 'errorMinLength',
-    rotate: (!current || next.length < MIN_LENGTH) && 'errorInvalid',
-    disable: !current && 'enterPassphrase',
-    unlock: !current && 'enterPassphrase',
-  }[dialog] || ((dialog === 'setup' || dialog === 'rotate') && next !== confirmation && 'errorMismatch')
-  return problem ? `settings.workspaceLock.${problem}` : undefined
+/** What keeps a dialog from being sent: the field at fault and the message's key. Nothing when all is well. */
+export function passphraseProblem(dialog: LockDialog, { current, next, confirmation }: Passphrases): { field: keyof Passphrases, message: string } | undefined {
+  const problem = (field: keyof Passphrases, name: string) => ({ field, message: `settings.workspaceLock.${name}` })
+  if (dialog !== 'setup' && !current)
+    return problem('current', 'enterPassphrase')
+  if (dialog === 'disable' || dialog === 'unlock')
+    return undefined
+  if (next.length < MIN_LENGTH)
+    return problem('next', 'errorMinLength')
+  return next === confirmation ? undefined : problem('confirmation', 'errorMismatch')
 }

@@ -13,17 +13,11 @@ import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
+import { workspaceCopies } from '#ui/data/workspaces/workspaceCopies.ts'
 import { resolveDefaultWorkspacesFolder } from '#ui/data/workspaces/workspaceFolders.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { findCatalogueIcon, suggestNewWorkspaceIcon } from '#ui/kit/icons/iconCatalogue.ts'
 import { workspaceNameProblem } from './workspaceNameProblem.ts'
-
-/** What a new workspace can take over from the open one. */
-export const COPY_OPTIONS = [
-  { value: 'settings', label: 'settingsAndConfigs', isPreselected: true, tables: ['settings'] },
-  { value: 'prompts', label: 'prompts', isPreselected: false, tables: ['tags', 'promptsLibraryFolders', 'promptsLibraryPrompts', 'promptsToTags'] },
-  { value: 'providers', label: 'modelHub.languageModelsProviders.title', isPreselected: true, tables: ['languageModelsProviders'] },
-]
 
 const FALLBACK_ICON = 'tabler:home-2'
 const text = (name: string) => t(`workspaces.workspaceForm.${name}`)
@@ -72,7 +66,7 @@ export function useWorkspaceForm(close: () => void) {
     name.value = workspace?.name ?? ''
     icon.value = (workspace ? findCatalogueIcon(workspace.colorIcon?.name) : suggestNewWorkspaceIcon()) ?? findCatalogueIcon(FALLBACK_ICON) ?? null
     iconColor.value = BRIGHT_COLOR_TEMPLATES.find(({ color }) => color === workspace?.colorIcon?.color) ?? null
-    copied.value = workspace || hasPassphrase.value ? [] : COPY_OPTIONS.filter(option => option.isPreselected).map(({ value }) => value)
+    copied.value = workspace || hasPassphrase.value ? [] : workspaceCopies().filter(({ isPreselected }) => isPreselected).map(({ id }) => id)
     parentPath.value = ''
     isAttempted.value = false
     await Promise.all([store.ensureLoaded(), isRunningAsApp && !workspace && resolveDefaultLocation()])
@@ -102,7 +96,7 @@ export function useWorkspaceForm(close: () => void) {
 
   function fail(detail: string, error: Error): void {
     logError(text(`${detail}.detail`), error)
-    toast.add({ severity: 'error', summary: t('error'), detail: text(`${detail}.detail`), life: 5000 })
+    toast.add({ severity: 'error', summary: text(`${detail}.detail`), detail: innermostMessage(error), life: 8000 })
   }
 
   async function update({ id, name: oldName }: WorkspaceRow): Promise<void> {
@@ -125,7 +119,7 @@ export function useWorkspaceForm(close: () => void) {
   async function create(isOpened: boolean): Promise<void> {
     if (!canSend() || (isOpened && !await mayLeavePage()))
       return
-    const tablesToCopy = COPY_OPTIONS.filter(({ value }) => copied.value.includes(value)).flatMap(({ tables }) => tables)
+    const tablesToCopy = workspaceCopies().filter(({ id }) => copied.value.includes(id)).flatMap(({ tables }) => tables)
     const input = { ...look(), tablesToCopy, storageParentPath: parentPath.value.trim() || undefined }
     const created = await send(() => isOpened ? store.createWorkspaceAndSwitch(input) : store.createWorkspaceOnly(input))
     if (created.isErr) {

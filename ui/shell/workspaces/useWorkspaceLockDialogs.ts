@@ -21,7 +21,7 @@ export function useWorkspaceLockDialogs() {
   const toast = useAppToast()
   const { confirmAction } = useConfirmDialogs()
 
-  const state = reactive({ dialog: 'unlock' as LockDialog, isVisible: false, error: '', isBusy: false })
+  const state = reactive({ dialog: 'unlock' as LockDialog, isVisible: false, error: '', errorField: 'current' as keyof Passphrases, isBusy: false })
   const passphrases = ref(noPassphrases())
 
   function openDialog(dialog: LockDialog): void {
@@ -48,7 +48,9 @@ export function useWorkspaceLockDialogs() {
   async function submit(): Promise<boolean> {
     const { dialog } = state
     const problem = passphraseProblem(dialog, passphrases.value)
-    state.error = problem ? t(problem) : ''
+    state.error = problem ? t(problem.message) : ''
+    // What the lock itself refuses is the passphrase that it knows, or the new one where there is none.
+    state.errorField = problem?.field ?? (dialog === 'setup' ? 'next' : 'current')
     if (problem || state.isBusy)
       return false
     const { run, success, failure } = actions[dialog]

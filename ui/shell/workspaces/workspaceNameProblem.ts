@@ -1,6 +1,6 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import { MAX_NAME_LENGTH } from '#ui/core/constants/names.ts'
 
-const MAX_LENGTH = 100
 const RESERVED = 'default'
 
 interface NameProblem { key: string, values?: Record<string, unknown> }
@@ -16,7 +16,7 @@ export function workspaceNameProblem(name: string, workspaces: readonly Pick<Wor
     return problem('reservedWorkspaceName')
   if (lower === edited?.name.toLowerCase())
     return undefined
-  if (text.length > MAX_LENGTH)
-    return problem('nameTooLong', { length: text.length, max: MAX_LENGTH })
+  if (text.length > MAX_NAME_LENGTH)
+    return problem('nameTooLong', { length: text.length, max: MAX_NAME_LENGTH })
   return workspaces.some(other => other.id !== edited?.id && other.name.toLowerCase() === lower) ? problem('duplicateWorkspaceName') : undefined
 }

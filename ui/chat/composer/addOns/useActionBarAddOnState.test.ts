@@ -14,6 +14,9 @@ async function openWells(rows: Record<string, string>) {
   const settings = useSettingsStore()
   for (const [key, value] of Object.entries(rows))
     await settings.setSetting(key, value)
+  // The modules are new, and so is their list of rooms.
+  const { openRoom } = await import('#ui/core/room.ts')
+  openRoom((await import('#ui/chat/room.ts')).chat)
   const { useActionBarAddOnState } = await import('./useActionBarAddOnState.ts')
   return { settings, wells: useActionBarAddOnState() }
 }

@@ -58,9 +58,10 @@ export function useQuickCommandState(splitId: string, context: () => QuickComman
     handleUserDismissal: () => isDismissed.value = true,
     async setTriggerSymbol(symbol: string): Promise<void> {
       const typed = query.value
+      // In the same moment, or the list would close and take the focus along.
+      const stop = watch(quickCommandTriggerSymbol, () => typed !== undefined && (prompt.value = symbol + typed), { flush: 'sync' })
       await settings.setSetting(SETTINGS_KEYS.QUICK_COMMAND_TRIGGER_SYMBOL, symbol)
-      if (typed !== undefined)
-        prompt.value = symbol + typed
+      stop()
     },
   }
 }

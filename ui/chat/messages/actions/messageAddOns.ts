@@ -22,6 +22,8 @@ declare module '#ui/core/room.ts' {
     messageAddOns?: MessageAddOn[]
     /** Each adds a group to the menu of every message. */
     messageMenus?: ((context: MessageAddOnContext) => MenuItem[])[]
+    /** Each adds to the menu of the place among branches. */
+    branchMenus?: ((context: MessageAddOnContext) => MenuItem[])[]
   }
 }
 
@@ -29,4 +31,5 @@ export function messageAddOnsAt(place: MessageAddOn['place'], context: MessageAd
   return additions('messageAddOns').filter(addOn => addOn.place === place && addOn.isShown(context)).sort((a, b) => (a.order ?? 0) - (b.order ?? 0))
 }
 
+export const branchMenuItems = (context: MessageAddOnContext): MenuItem[] => additions('branchMenus').flatMap(source => source(context))
 export const messageMenuItems = (context: MessageAddOnContext): MenuItem[] => additions('messageMenus').flatMap(source => source(context))

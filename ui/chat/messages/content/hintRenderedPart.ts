@@ -1,6 +1,6 @@
 import { addHint } from '#ui/kit/hint.ts'
 
-const HINTED = '.shiki-pre-topbar-actions button, .vorn-code-collapsed-button, .file-link'
+const HINTED = '.shiki-pre-topbar-actions button, .vorn-code-collapsed-button, .file-link, .remote-picture'
 /** What else the button does is more than a hint should say. */
 const REMARK = /\s*\(Alt:.*\)$/
 const hinted = new WeakSet<Element>()

@@ -1,7 +1,7 @@
 const END_TOLERANCE = 24
 
 /**
- * Code folds when a reply ends. Who was reading in it then finds its bar, not what stands far below.
+ * A diagram takes the place of its longer text when a reply ends. Who was reading there then finds it, not what stands far below.
  * Call before the change, and the answer after it.
  */
 export function holdReadingPlace(text: HTMLElement | null): () => void {

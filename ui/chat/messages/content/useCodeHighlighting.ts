@@ -7,6 +7,8 @@ import { readHighlightSettings } from './highlightSettings.ts'
 
 const LINE_HEIGHT = 20
 const BAR_HEIGHT = 42
+/** Each word of coloured code is an element; more of them at once would hold up the page. */
+const MAX_COLOURED = 20_000
 
 const codeOf = (pre: HTMLElement) => pre.querySelector<HTMLElement>('[data-code-content]')
 /** Only coloured code is made of lines. */
@@ -25,7 +27,7 @@ export function useCodeHighlighting(root: Readonly<ShallowRef<HTMLElement | null
   async function highlight(pre: HTMLElement): Promise<void> {
     const content = codeOf(pre)
     const code = content?.textContent
-    if (!content || !code || (code.length > settings.maxBlockChars && !opened.has(pre)))
+    if (!content || !code || code.length > MAX_COLOURED || (code.length > settings.maxBlockChars && !opened.has(pre)))
       return
     const { html, isFallback } = await renderer.highlightCodeBlockHtml({ code, lang: languageOf(pre) })
     // The text may have been rendered anew, or scrolled away, in the meantime.

@@ -14,7 +14,7 @@ export function moodChoices(): AppearanceChoice[] {
     return {
       value: id,
       label: t(`settings.interfaceMoodNames.${id}`),
-      preview: { type: 'mood', color: scale['500']!, light: palette('50', '100', '200', '300'), dark: palette('600', '900', '800', '950') },
+      preview: { type: 'mood', color: scale['500']!, light: palette('100', '200', '300', '400'), dark: palette('500', '700', '800', '950') },
     }
   })
 }

@@ -15,7 +15,7 @@ import { useAppToast } from '#ui/core/toast.ts'
 import { emptyTemplate, filledTexts } from './localeTemplate.ts'
 
 /** What a server of translations keeps. */
-const TRANSLATIONS = ['ar', 'de-DE', 'es-ES', 'fr-FR', 'ja-JP', 'ko-KR', 'pt-BR', 'zh-CN', 'zh-TW']
+const TRANSLATIONS = ['de-DE', 'es-ES', 'fr-FR', 'it-IT', 'ja-JP', 'pt-BR', 'ru-RU', 'zh-CN', 'zh-TW']
 
 interface ImportedLocale { label: string, messages: MessageTree }
 

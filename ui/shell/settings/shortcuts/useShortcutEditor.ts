@@ -49,7 +49,7 @@ export function useShortcutEditor() {
     const [conflict] = store.findConflicts(binding, id)
     if (!conflict)
       return save(id, binding)
-    const name = store.getShortcut(conflict.shortcutId)?.name
+    const name = store.shortcuts.find(({ id }) => id === conflict.shortcutId)?.name
     fail(name ? text('conflictWith', { name }) : text('error'))
     startRecording()
   }

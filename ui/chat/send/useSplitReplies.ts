@@ -45,10 +45,10 @@ const failure = (message: string) => Result.err(new Error(message))
 const CLEARED_OUTCOME: MessageExtras = { isStreaming: true, status: null, errorMessage: null, endReason: null, providerMetadata: null }
 
 /** The ways in which a split gets a reply: each writes the messages first and then asks the model. */
-export function useSplitChat(ids: { chatSplitId: string, conversationId: string }, stopSignal: () => AbortSignal) {
+export function useSplitReplies(ids: { chatSplitId: string, conversationId: string }, stopSignal: () => AbortSignal) {
   const tree = useMessageTree(ids.chatSplitId)
   const modelStore = useLanguageModelInfoStore(ids.chatSplitId)
-  const replies = useReplyRun(ids, stopSignal)
+  const runs = useReplyRun(ids, stopSignal)
 
   const isRoot = ({ id }: MessageNode) => id === tree.messageTree.value?.id
   const findUserMessage = (id: string | null | undefined) => {
@@ -130,7 +130,7 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     if (reply.isErr)
       return Result.ok({ userMessageNode, error: reply.error })
 
-    const done = await replies.run({ answeredNodeId: userMessageNode.id, context: modelContext(request, reply.value, userMessageNode), modelInfo, previousMetrics })
+    const done = await runs.run({ answeredNodeId: userMessageNode.id, context: modelContext(request, reply.value, userMessageNode), modelInfo, previousMetrics })
     if (done.isErr)
       return Result.ok({ userMessageNode, assistantMessageNode: reply.value, error: done.error })
     const titleModel = extras.titleGenerationContext?.modelInfo
@@ -154,7 +154,7 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     const reply = await appendReply(parent, request, toolsets(request.extras))
     if (reply.isErr)
       return Result.err(reply.error)
-    const done = await replies.run({ answeredNodeId: parent.id, context: modelContext(request, reply.value, parent), modelInfo: request.modelInfo, previousMetrics })
+    const done = await runs.run({ answeredNodeId: parent.id, context: modelContext(request, reply.value, parent), modelInfo: request.modelInfo, previousMetrics })
     return done.map(replied(parent, reply.value))
   }
 
@@ -188,7 +188,7 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     if (reply.isErr)
       return Result.err(reply.error)
     tree.setActiveLineagePathForNodeToLast(hidden.value.id)
-    const done = await replies.run({
+    const done = await runs.run({
       answeredNodeId: hidden.value.id,
       context: { ...modelContext(crewRequest, reply.value, hidden.value), originNodeId: follows ? hidden.value.id : undefined },
       modelInfo,
@@ -212,7 +212,7 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     onStreamingNodeCreated?.(node.id)
     // What the conversation itself refers to: the system prompt, the attached files, the variables.
     const extras: ExtraContext = { promptContext, combinedEnvVars, attachmentsContext: { attachmentsPath: attachmentsContext?.attachmentsPath } }
-    const done = await replies.run({ answeredNodeId: node.id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue: true, previousMetrics: node.responseMetricsInfo?.current })
+    const done = await runs.run({ answeredNodeId: node.id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue: true, previousMetrics: node.responseMetricsInfo?.current })
     return done.map(replied(parent, node))
   }
 
@@ -226,7 +226,7 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     onStreamingNodeCreated?.(node.id)
     if (!doContinue && parent.children.length > 1)
       tree.setActiveLineagePathIndexForNode(parent.id, parent.children.findIndex(({ id }) => id === node.id))
-    const done = await replies.run({ answeredNodeId: doContinue ? node.id : parent.id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue, previousMetrics })
+    const done = await runs.run({ answeredNodeId: doContinue ? node.id : parent.id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue, previousMetrics })
     return done.map(replied(parent, node))
   }
 
@@ -309,7 +309,7 @@ export function useSplitChat(ids: { chatSplitId: string, conversationId: string 
     continueAssistantMessageInPlace,
     regenerateAssistantMessageInPlace,
     addMessageWithoutStreaming,
-    wasStopped: replies.wasStopped,
-    toolsSessionId: replies.toolsSessionId,
+    wasStopped: runs.wasStopped,
+    toolsSessionId: runs.toolsSessionId,
   }
 }

@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest'
+import { filesOfPaste, linksOfDrop } from './useFileHandover.ts'
+
+const file = (name: string, type: string) => new File(['x'], name, { type })
+const [picture, document] = [file('a.png', 'image/png'), file('a.pdf', 'application/pdf')]
+
+it.each([
+  ['copied files', ['Files'], [picture, document], 2],
+  ['a picture of a web page, which brings its markup along', ['text/html', 'Files'], [picture], 1],
+  ['formatted text, to which a word processor adds a file', ['text/plain', 'text/html', 'Files'], [document], 0],
+  ['text', ['text/plain'], [], 0],
+])('takes from %s what is meant as a file', (_, types, files, count) => {
+  expect(filesOfPaste({ types, files: files as unknown as FileList })).toHaveLength(count)
+})
+
+it('takes only web addresses from what is dropped', () => {
+  expect(linksOfDrop({ getData: () => '# a comment\r\nhttps://a.example/b\r\nfile:///etc/passwd\r\njavascript:alert(1)' })).toEqual(['https://a.example/b'])
+})

@@ -1,0 +1,11 @@
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+
+/** What is asked before messages are deleted. */
+export function useDeletionQuestions() {
+  const { confirmDelete } = useConfirmDialogs()
+  return {
+    askToDelete: (onConfirm: () => unknown) => confirmDelete({ header: t('message.delete'), message: t('message.deleteConfirm'), onConfirm }),
+    askToDeleteWithDescendants: (onConfirm: () => unknown) => confirmDelete({ header: t('message.deleteWithDescendantsHeader'), message: t('message.deleteWithDescendantsConfirm'), onConfirm }),
+  }
+}

@@ -1,0 +1,14 @@
+import { expect, it } from 'vitest'
+import { firstFreePlace } from './freePlace.ts'
+
+const row = (top: number) => ({ left: 100, right: 300, top, bottom: top + 20 })
+const button = (left: number, top: number) => ({ left, right: left + 40, top, bottom: top + 20 })
+
+it.each([
+  ['the first place when nothing is in the way', [], 0],
+  ['the next one when a control lies in the first', [button(280, 10)], 40],
+  ['a place that a control only touches', [button(300, 0), button(200, 20)], 0],
+  ['the first one when all are taken', [button(200, 0), button(200, 40), button(200, 80)], 0],
+])('finds %s', (_, controls, top) => {
+  expect(firstFreePlace([row(0), row(40), row(80)], controls)?.top).toBe(top)
+})

@@ -1,0 +1,23 @@
+import type { RouteLocationRaw } from 'vue-router'
+import { useFuzzySearch } from '../search/useFuzzySearch.ts'
+
+/** A place that the search of a studio leads to. */
+export interface ShellSearchItem {
+  label: string
+  description?: string
+  /** Finds it as well, but is not shown. */
+  words?: string
+  to?: RouteLocationRaw
+}
+
+const { fuzzyFilter, normalizeSearchString } = useFuzzySearch()
+
+/** What holds all words that are written, by its name first. Only when nothing does, a name may have further letters between them. */
+export function searchItems<Item extends ShellSearchItem>(items: Item[], text: string): Item[] {
+  const query = normalizeSearchString(text).split(/\s+/)
+  const holds = (...texts: (string | undefined)[]) => query.every(word => normalizeSearchString(texts.join(' ')).includes(word))
+  const byName = items.filter(({ label }) => holds(label))
+  const byText = items.filter(({ label, description, words }) => !holds(label) && holds(label, description, words))
+  const literal = [...byName, ...byText]
+  return literal.length ? literal : fuzzyFilter(items, text, ({ label }) => label)
+}

@@ -1,0 +1,51 @@
+import { t } from '#ui/core/i18n/i18n.ts'
+
+const TEXT_FIELDS = ['message', 'error', 'errorMessage', 'error_message', 'reason', 'code']
+
+/** The first text in whatever a call failed with. */
+export function extractModelErrorText(value: unknown): string | undefined {
+  if (typeof value === 'string')
+    return value.trim() || undefined
+  if (typeof value !== 'object' || value === null || Array.isArray(value))
+    return undefined
+  const fields = value as Record<string, unknown>
+  const text = TEXT_FIELDS.map(name => fields[name]).find(field => typeof field === 'string' && field.trim()) as string | undefined
+  return text?.trim() ?? (value instanceof Error ? undefined : extractModelErrorText(fields.error))
+}
+
+export function formatModelAccessErrorMessage(error: unknown): string {
+  const text = (extractModelErrorText(error) ?? '').replace(/\s+/g, ' ')
+  const said = text && !/[.!?]$/.test(text) ? `${text}.` : text
+  return [t('oneShot.cannotUseModel'), said, t('oneShot.checkAccess')].filter(Boolean).join(' ')
+}
+
+const isCancelled = (text: string) => /\babort(?:ed)?\b|cancell?ed by|operation was cancell?ed/i.test(text)
+const isOverContext = (text: string) => /context.{0,20}(?:length|window|limit|size)|maximum context|too many tokens|prompt is too long|input.{0,20}too long/i.test(text)
+const isRefused = (text: string) => /\b(?:401|402|403|429)\b|unauthori[sz]ed|forbidden|permission|api key|invalid.{0,10}(?:key|token)|credits?\b|quota|billing|rate.?limit|too many requests/i.test(text)
+const isTimeout = (text: string) => /time[d-]?\s?out|took too long|deadline/i.test(text)
+const isUnreachable = (text: string) => /ECONNREFUSED|ENOTFOUND|failed to fetch|network error|could not be reached/i.test(text)
+const isNoModel = (text: string) => /model.{0,30}(?:not found|does not exist|not available)/i.test(text)
+
+/** Another try may succeed. */
+export const isTransientModelError = (error: unknown): boolean => /\b(?:500|502|503|504|529)\b|overloaded|temporar(?:y|ily)|unavailable|try again|ECONNRESET|socket hang up|broken off/i.test(extractModelErrorText(error) ?? '')
+
+export interface ModelErrorPresentation { message: string, severity: 'error' | 'warn', skipNotification: boolean }
+
+/** How a failed run in the background is told to the user. */
+export function formatModelErrorMessage({ errorMessage, contextLimitMessage, fallbackMessage }: { errorMessage: unknown, contextLimitMessage: string, fallbackMessage: string }): ModelErrorPresentation {
+  const text = extractModelErrorText(errorMessage) ?? ''
+  const shown = (message: string, severity: 'error' | 'warn' = 'error') => ({ message, severity, skipNotification: false })
+  if (isCancelled(text))
+    return { message: '', severity: 'error', skipNotification: true }
+  if (isOverContext(text))
+    return shown(contextLimitMessage, 'warn')
+  if (isNoModel(text))
+    return shown(t('oneShot.noSuchModel', { said: text }))
+  if (isUnreachable(text))
+    return shown(t('oneShot.unreachable'))
+  if (isRefused(text))
+    return shown(formatModelAccessErrorMessage(''))
+  if (isTimeout(text))
+    return shown(t('oneShot.shadowPersonaTooSlow'))
+  return shown(isTransientModelError(text) ? t('oneShot.tryAgain') : text || fallbackMessage)
+}

@@ -1,0 +1,51 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { createTestModelProvider } from '#test/testModelProvider.ts'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { extractJsonFromModelText } from './extractJson.ts'
+import { generateTextOnce } from './generateTextOnce.ts'
+import { formatModelAccessErrorMessage, formatModelErrorMessage } from './modelErrorMessages.ts'
+
+let provider: ReturnType<typeof createTestModelProvider>
+vi.mock('../registry/languageModelsRegistryStore.ts', () => ({
+  useLanguageModelsRegistryStore: () => ({ findCoreLanguageModel: ({ id }: { id: string }) => () => ({ coreLanguageModel: provider.metadata.coreLanguageModel(id), languageModelProvider: provider }) }),
+}))
+vi.mock('../usage/insightsLanguageModelUsageStore.ts', () => ({ useInsightsLanguageModelUsageStore: () => ({ saveInsightsLanguageModelUsage: () => {} }) }))
+
+it('asks one question with its own parameters, and ends with the time or the caller', async () => {
+  setActivePinia(createPinia())
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  const server = await startOpenAICompatible()
+  onTestFinished(() => server.stop())
+  provider = createTestModelProvider({ address: server.address, models: { 'm-ok': {}, 'm-slow': {}, 'm-error': {} } })
+  const ask = (id: string, options = {}) => generateTextOnce({ modelInfo: { id, providerId: 'record', modelParams: { temperature: 1, topP: 0.5 } }, systemPrompt: 'Be brief.', userMessage: 'Hello', ...options })
+  const chunks: string[] = []
+  expect(await ask('m-ok', { temperature: 0.2, maxOutputTokens: 800, userImageDataUrls: ['data:image/png;base64,iVBORw0KGgo='], onTextChunk: (text: string) => chunks.push(text) })).toBe('You said: Hello')
+  expect(chunks.at(-1)).toBe('You said: Hello')
+  expect(server.requests.at(-1)!.body).toMatchObject({ temperature: 0.2, top_p: 0.5, max_tokens: 800, messages: [{ role: 'system' }, { content: [{ type: 'text', text: 'Hello' }, { type: 'image_url', image_url: { url: 'data:image/png;base64,iVBORw0KGgo=' } }] }] })
+  await expect(ask('m-slow', { timeoutMs: 50, timeoutErrorMessage: 'Too slow' })).rejects.toThrow('Too slow')
+  await expect(ask('m-ok', { abortSignal: AbortSignal.abort(new Error('Stopped')) })).rejects.toThrow('Stopped')
+  await expect(ask('m-error')).rejects.toThrow(/run out of memory/)
+})
+
+describe('answers that should be JSON', () => {
+  it.each([
+    ['all of it', '{"other": 1}', { other: 1 }],
+    ['the object with more of the keys', 'One {"tags": 1} or {"tags": 2, "name": "a } \\" b"} or {"x": [1, 2, 3, 4, 5, 6, 7, 8, 9]}', { tags: 2, name: 'a } " b' }],
+    ['a list that never ends', '{"tags": ["Alpha", "alpha", " ", "b\\n"', { tags: ['Alpha', 'b'] }],
+    ['a text with quotes that nobody escaped', '{"name": "a "real"\none", "tags": oops}', { name: 'a "real"\none' }],
+    ['nothing', 'no', undefined],
+  ])('%s', (_, text, expected) => {
+    expect(extractJsonFromModelText(text, ['tags', 'name'], { recoverStringKeys: ['name'] })).toEqual(expected)
+  })
+})
+
+it.each([
+  [new DOMException('The operation was aborted', 'AbortError'), { skipNotification: true }],
+  ['This model\'s maximum context length is 8192 tokens', { message: 'Too long', severity: 'warn' }],
+  [{ error: { message: 'Invalid API key' } }, { message: formatModelAccessErrorMessage('') }],
+  ['Something odd', { message: 'Something odd', severity: 'error' }],
+  [{}, { message: 'It failed' }],
+])('words a failure in the background: %#', (errorMessage, expected) => {
+  expect(formatModelErrorMessage({ errorMessage, contextLimitMessage: 'Too long', fallbackMessage: 'It failed' })).toMatchObject(expected)
+})

@@ -1,0 +1,44 @@
+import type { SettingsSearchEntry } from '#ui/core/room.ts'
+import { APP_THEMES, FONT_STYLES, WORKSPACE_MODES } from '#ui/core/appearance/appearanceStore.ts'
+import { codeThemeList } from '#ui/core/appearance/codeThemes.ts'
+import { ACCENT_IDS, BASE_IDS } from '#ui/core/appearance/palettes.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { DEFAULT_RENDERING_MODULES } from '#ui/core/settings/mirroredSettings.ts'
+
+function general(id: string, name: string, more?: Partial<SettingsSearchEntry>): SettingsSearchEntry {
+  return { id, title: `studio3.settings.general.${name}Title`, description: `studio3.settings.general.${name}Description`, ...more }
+}
+
+function appearance(id: string, name: string, words?: () => string[]): SettingsSearchEntry {
+  return { id, title: `studio3.settings.appearance.${name}`, description: `studio3.settings.appearance.${name}Description`, words }
+}
+
+const choices = (names: readonly string[], section: string) => () => names.map(name => t(`${section}.${name}`))
+
+export const generalSearchEntries: (string | SettingsSearchEntry)[] = [
+  { id: 'ui-language', title: 'settings.language.localeLabel', description: 'studio3.settings.general.uiLanguageDescription' },
+  general('locale-file', 'localeFile'),
+  general('language-cache', 'clearLanguageCache'),
+  general('rtl', 'rtl'),
+  general('spellcheck', 'spellcheck', { isDesktopOnly: true }),
+  'systemPromptEmptyState',
+  general('message-timestamps', 'messageTimestamps'),
+  { id: 'auto-archive', title: 'settings.conversation.autoArchive.title', description: 'settings.conversation.autoArchive.description' },
+  { id: 'rendering-modules', title: 'studio3.settings.search.entries.renderingModules.title', description: 'studio3.settings.search.entries.renderingModules.description', words: choices(DEFAULT_RENDERING_MODULES, 'studio3.settings.renderingModules') },
+  general('shown-add-ons', 'shownAddOns', { words: () => [t('studio3.settings.general.addOnsTitle')] }),
+  'workspaceLock',
+  general('web-security', 'webSecurity', { isDesktopOnly: true }),
+  { id: 'app-data', title: 'studio3.settings.general.appDataTitle', isDesktopOnly: true },
+  general('logs', 'logs', { isDesktopOnly: true }),
+  general('reset', 'reset'),
+]
+
+export const appearanceSearchEntries: (string | SettingsSearchEntry)[] = [
+  appearance('color-preference', 'colorPreference', choices(APP_THEMES, 'studio3.settings.appearance.themes')),
+  appearance('workspace-mode', 'workspaceMode', choices(WORKSPACE_MODES, 'studio3.settings.appearance.modes')),
+  appearance('font-style', 'fontStyle', choices(Object.keys(FONT_STYLES), 'studio3.settings.appearance.fontStyles')),
+  'fontSize',
+  appearance('code-theme', 'codeTheme', () => codeThemeList.map(({ label }) => label)),
+  { id: 'interface-mood', title: 'settings.interfaceMood', description: 'studio3.settings.search.entries.interfaceMood.description', words: choices(BASE_IDS, 'settings.interfaceMoodNames') },
+  { id: 'interface-accent', title: 'settings.accentColor', description: 'studio3.settings.search.entries.interfaceAccent.description', words: choices(ACCENT_IDS, 'settings') },
+]
