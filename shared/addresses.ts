@@ -23,6 +23,14 @@ const addresses = {
   braveSearch: 'https://search.brave.com',
   ecosiaSearch: 'https://www.ecosia.org',
   braveSearchApi: 'https://api.search.brave.com',
+  /** Further services that search the web, each with a key of the user's. */
+  tavilyApi: 'https://api.tavily.com',
+  exaApi: 'https://api.exa.ai',
+  googleSearchApi: 'https://customsearch.googleapis.com',
+  ollamaCloud: 'https://ollama.com',
+  jinaSearch: 'https://s.jina.ai',
+  /** Pages as text. */
+  jinaReader: 'https://r.jina.ai',
 }
 
 export type AddressName = keyof typeof addresses

@@ -8,6 +8,7 @@ import { provideRendering } from './chat/render/provideRendering.ts'
 import { enterProgram, listenForSuccessors } from './core/activePage.ts'
 import { useAppearanceStore } from './core/appearance/appearanceStore.ts'
 import { i18n } from './core/i18n/i18n.ts'
+import { useLocalePacks } from './core/i18n/useLocalePacks.ts'
 import { logError } from './core/log/log.ts'
 import { listenForQuit } from './core/onBeforeQuit.ts'
 import { installDialogResize } from './core/plugins/dialogResize.ts'
@@ -52,6 +53,7 @@ async function start(): Promise<void> {
   await useWorkspacesStore().ensureLoaded()
   const settings = useSettingsStore()
   await settings.ensureLoaded()
+  await useLocalePacks().showLocaleAtHand(settings.locale)
   useAppearanceStore()
 
   openRooms()

@@ -35,7 +35,7 @@ export async function fetchFromWeb(address: string, { signal, namedBy }: WebRequ
     origin = current
     current = normalizeWebContentUrl(new URL(target, current).href)
   }
-  throw new Error(`${address} redirects without end`)
+  throw new Error('It redirects without end')
 }
 
 /** The whole body, or nothing when it is larger; then no more of it is loaded. */

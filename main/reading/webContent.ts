@@ -59,7 +59,8 @@ export async function fetchWithDefuddle(address: string, { contentFormat, defudd
   const contentType = response.headers.get('content-type') ?? ''
   if (!response.ok || kindOfPage(contentType) === 'other') {
     await response.body?.cancel()
-    throw new Error(response.ok ? `${url} is no page to read but "${contentType}"` : `Failed to fetch ${url}: ${response.status} ${response.statusText}`)
+    const status = `${response.status} ${response.statusText}`
+    throw response.ok ? new Error(`It is no page to read but "${contentType}"`) : new Error(`Failed to fetch ${url}: ${status}`, { cause: new Error(status) })
   }
   const bytes = await readResponseBytesWithLimit(response, WEB_CONTENT_MAX_BYTES)
   if (!bytes)

@@ -2,7 +2,7 @@ import type { BinaryPayload, NativeStorageEntry } from '#shared/channels/workspa
 import type { Databases } from './databases.ts'
 import type { ResolveStoragePath } from './resolveStoragePath.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
-import { copyFile, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { normalizeBinaryPayload } from './binaryPayload.ts'
 import { decodeWindowsPathSegment, ensureRelativeStoragePath, slugOfPath } from './storagePaths.ts'
@@ -37,9 +37,23 @@ export function createStorageFiles({ storageRoot, locations, databases, closeWor
     return { data: await readFile(filePath), name: displayName(basename(filePath)) }
   }
 
-  async function write(path: string, data: BinaryPayload): Promise<void> {
+  async function writeInto(filePath: string, bytes: Uint8Array, offset: number): Promise<void> {
+    const file = await open(filePath, 'r+')
+    try {
+      const { bytesWritten } = await file.write(bytes, 0, bytes.length, offset)
+      if (bytesWritten < bytes.length)
+        throw new Error('The disk is full')
+    }
+    finally {
+      await file.close()
+    }
+  }
+
+  async function write(path: string, data: BinaryPayload, offset = 0): Promise<void> {
     const filePath = resolvePath(path)
     const bytes = normalizeBinaryPayload(data)
+    if (offset > 0)
+      return writeInto(filePath, bytes, offset)
     await mkdir(dirname(filePath), { recursive: true })
     await writeFile(filePath, bytes)
   }

@@ -47,7 +47,7 @@ export function createWorkspaceStorageArea({ userDataPath, log, releases = () =>
     'workspaceStorage:exists': (_, { path }) => files.exists(path),
     'workspaceStorage:resolvePath': (_, { path }) => resolvePath(path),
     'workspaceStorage:fileRead': (_, request) => files.read(request),
-    'workspaceStorage:fileWrite': (_, { path, data }) => files.write(path, data).then(() => done),
+    'workspaceStorage:fileWrite': (_, { path, data, offset }) => files.write(path, data, offset).then(() => done),
     'workspaceStorage:fileDelete': (_, { path, recursive = false }) => files.remove(path, recursive).then(() => done),
     'workspaceStorage:fileCopy': (_, { sourcePath, destinationPath }) => files.copy(sourcePath, destinationPath).then(() => done),
     'workspaceStorage:pathMove': (_, { sourcePath, destinationPath }) => files.move(sourcePath, destinationPath).then(() => done),

@@ -67,7 +67,8 @@ export interface WorkspaceStorageRequests {
   'workspaceStorage:resolvePath': (request: { path: string }) => string
   /** Text when an encoding is named, else bytes. */
   'workspaceStorage:fileRead': (request: { path: string, encoding?: TextFileEncoding }) => { content: string } | { data: Uint8Array, name: string }
-  'workspaceStorage:fileWrite': (request: { path: string, data: BinaryPayload }) => Success
+  /** Replaces the file; with an offset it writes into the one that is there. */
+  'workspaceStorage:fileWrite': (request: { path: string, data: BinaryPayload, offset?: number }) => Success
   'workspaceStorage:fileDelete': (request: { path: string, recursive?: boolean }) => Success
   'workspaceStorage:fileCopy': (request: { sourcePath: string, destinationPath: string }) => Success
   'workspaceStorage:pathMove': (request: { sourcePath: string, destinationPath: string }) => Success

@@ -15,6 +15,21 @@ async function makePdf(text: string): Promise<Uint8Array> {
   return document.save()
 }
 
+/** Its font names the characters in a way that only a table of its own explains. */
+const JAPANESE_PDF = `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Resources<</Font<</F1 4 0 R>>>>/Contents 7 0 R>> endobj
+4 0 obj <</Type/Font/Subtype/Type0/BaseFont/Ryumin-Light/Encoding/90ms-RKSJ-H/DescendantFonts[5 0 R]>> endobj
+5 0 obj <</Type/Font/Subtype/CIDFontType0/BaseFont/Ryumin-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>/FontDescriptor 6 0 R>> endobj
+6 0 obj <</Type/FontDescriptor/FontName/Ryumin-Light/Flags 4/FontBBox[0 0 1000 1000]/ItalicAngle 0/Ascent 800/Descent -200/CapHeight 700/StemV 80>> endobj
+7 0 obj <</Length 41>> stream
+BT /F1 20 Tf 50 700 Td <93FA967B> Tj ET
+
+endstream endobj
+trailer <</Root 1 0 R>>
+%%EOF`
+
 async function dropFiles(page: Page, files: Record<string, Uint8Array>): Promise<void> {
   const listed = Object.entries(files).map(([name, bytes]) => ({ name, base64: Buffer.from(bytes).toString('base64') }))
   const dataTransfer = await page.evaluateHandle((listed) => {
@@ -26,7 +41,8 @@ async function dropFiles(page: Page, files: Record<string, Uint8Array>): Promise
   await page.getByPlaceholder('Write a message').dispatchEvent('drop', { dataTransfer })
 }
 
-it('sends the files of a drop with the next prompt, and says which one cannot be read', async () => {
+/** The program with a conversation whose model repeats what it was told. */
+async function openTalk() {
   const provider = await startOpenAICompatible()
   onTestFinished(() => provider.stop())
   const { home, remove } = await makeHome()
@@ -41,31 +57,61 @@ it('sends the files of a drop with the next prompt, and says which one cannot be
   await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
   const box = page.getByPlaceholder('Write a message')
   await box.waitFor()
+  /** The messages of the request that carries a text. */
+  const messagesWith = (text: string) => provider.requests.filter(({ path }) => path.includes('/chat/completions')).map(({ body }) => body.messages).find(messages => JSON.stringify(messages).includes(text))
+  return { page, box, pageErrors, messagesWith }
+}
 
+it('sends the files of a drop with the next prompt, and says which one cannot be read', async () => {
+  const { page, box, pageErrors, messagesWith } = await openTalk()
   const pdf = await makePdf('Parrots eat seeds')
   await dropFiles(page, {
     'parrots.pdf': pdf,
     'broken.pdf': pdf.slice(0, 300),
     'report.docx': await Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph('Owls eat mice')] }] })),
+    'japanese.pdf': new TextEncoder().encode(JAPANESE_PDF),
     'notes.txt': new TextEncoder().encode('Ducks eat grass'),
     'point.png': PICTURE,
   })
+  const tray = page.getByRole('list', { name: 'Attachments' })
+  await tray.getByRole('button', { name: 'point.png', exact: true }).waitFor()
   await box.fill('Who eats what?')
   await box.press('Enter')
   await page.getByText('broken.pdf: The file is damaged and cannot be read.', { exact: true }).waitFor()
   await page.getByText('You said:').first().waitFor()
 
-  const lastPrompt = () => provider.requests.filter(({ path }) => path.includes('/chat/completions')).map(({ body }) => body.messages.at(-1).content).find(content => JSON.stringify(content).includes('Who eats what?'))
-  const parts = lastPrompt() as { type: string, text?: string, image_url?: { url: string } }[]
+  const parts = messagesWith('Who eats what?').at(-1).content as { type: string, text?: string, image_url?: { url: string } }[]
   expect(parts.find(({ type }) => type === 'image_url')?.image_url?.url).toMatch(/^data:image\/png;base64,iVBOR/)
   const text = parts.map(part => part.text).join('\n')
-  for (const [name, content] of [['parrots.pdf', 'Parrots eat seeds'], ['report.docx', 'Owls eat mice'], ['notes.txt', 'Ducks eat grass']])
+  for (const [name, content] of [['parrots.pdf', 'Parrots eat seeds'], ['report.docx', 'Owls eat mice'], ['japanese.pdf', '日本'], ['notes.txt', 'Ducks eat grass']])
     expect(text).toContain(['', '<FILE_NAME>', name, '</FILE_NAME>', '<FILE_CONTENT>', content, '</FILE_CONTENT>', ''].join('\n'))
   expect(text).not.toContain('broken')
+  await page.getByRole('article', { name: 'You' }).getByRole('button', { name: 'report.docx' }).click()
+  await page.getByRole('dialog', { name: 'report.docx' }).getByText('Owls eat mice').waitFor()
+  await page.keyboard.press('Escape')
 
   // What went along once is not sent again by itself.
   await box.fill('And what else?')
   await box.press('Enter')
   await page.getByText('You said: And what else?').waitFor()
   expect(pageErrors.filter(error => !error.includes('broken.pdf'))).toEqual([])
+})
+
+it('gives the files of a project to the conversation that is open', async () => {
+  const { page, box, messagesWith } = await openTalk()
+  await page.getByRole('treeitem', { name: 'Talks' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Edit' }).click()
+  await page.getByRole('button', { name: 'Add Files' }).click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: 'Add New Attachments' }).click()
+  await (await chooser).setFiles({ name: 'plan.md', mimeType: 'text/markdown', buffer: Buffer.from('Ducks come first') })
+  await page.getByRole('button', { name: 'plan.md' }).first().waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByText('Project updated', { exact: true }).waitFor()
+
+  await box.fill('Who comes first?')
+  await box.press('Enter')
+  await page.getByText('You said:').waitFor()
+  expect(JSON.stringify(messagesWith('Who comes first?'))).toContain('Ducks come first')
 })

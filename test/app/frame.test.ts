@@ -29,6 +29,11 @@ it('leaves the settings by Escape, but only when nothing lies over them', async 
   const { page } = program
   await sidebar().getByRole('button', { name: 'Settings' }).click()
   await page.waitForURL(/\/settings\/general/)
+  await page.getByRole('button', { name: /^Language: / }).click()
+  await page.getByRole('listbox').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('listbox').waitFor({ state: 'detached' })
+  expect(path()).toBe('/settings/general')
   await page.keyboard.press('Control+/')
   await page.getByRole('dialog').waitFor()
   await page.keyboard.down('Escape')

@@ -109,7 +109,7 @@ it('shows nothing of a locked workspace, and stays locked after a wrong passphra
   await dialog().waitFor({ state: 'detached' })
   await page.reload()
   await page.getByText('Home is locked').waitFor()
-  expect(await sidebar().innerText()).not.toContain('talk')
+  expect(await sidebar().textContent()).not.toContain('talk')
   for (const path of ['/settings/notifications', '/settings/model-providers', '/c/t/short']) {
     await open(path)
     await page.getByText('Home is locked').waitFor()
@@ -119,7 +119,7 @@ it('shows nothing of a locked workspace, and stays locked after a wrong passphra
   await dialog().getByLabel('Passphrase').fill('battery staple')
   await dialog().getByRole('button', { name: 'Unlock' }).click()
   await dialog().getByText('Incorrect passphrase').waitFor()
-  expect(await sidebar().innerText()).not.toContain('talk')
+  expect(await sidebar().textContent()).not.toContain('talk')
   await dialog().getByLabel('Passphrase').fill('correct horse')
   await dialog().getByRole('button', { name: 'Unlock' }).click()
   await talk('Short talk').first().waitFor()

@@ -25,7 +25,7 @@ async function filesWith(text: string, folder: string): Promise<string[]> {
   return files.filter((_, index) => contents[index]!.includes(text))
 }
 
-it('keeps the key of a provider from the disk, and a locked workspace from changes', async () => {
+it('keeps the key of a provider from the disk, and from a screen that is locked', async () => {
   const { home, remove } = await makeHome()
   const { page, quit } = await startProgram({ home })
   page.setDefaultTimeout(15_000)
@@ -65,16 +65,12 @@ it('keeps the key of a provider from the disk, and a locked workspace from chang
     await open(page, 'General')
     await page.locator('[data-settings-search-id="general.workspace-lock"] button').click()
     await page.getByRole('menuitem', { name: /^Lock/ }).click()
-    await open(page, 'Model Providers')
-    await editProvider(page)
-    await form.getByLabel('Provider Name').fill('Changed')
-    await form.getByRole('button', { name: 'Save Provider' }).click()
-    await page.getByText('Failed to update Provider').last().waitFor()
+    await page.getByText('Home is locked').waitFor()
+    expect(await page.getByText('Model Providers').count()).toBe(0)
 
-    await form.getByLabel('Passphrase').fill(PASSPHRASE)
+    await page.getByPlaceholder('Passphrase').fill(PASSPHRASE)
     await page.keyboard.press('Enter')
-    // The form came without the secrets: it must not be there to be saved once they can be read.
-    await form.waitFor({ state: 'detached' })
+    await open(page, 'Model Providers')
     await editProvider(page)
     await expect.poll(() => form.getByLabel('API Key').inputValue()).toBe(KEY)
     expect(await form.getByLabel('Provider Name').inputValue()).toBe('OpenAI Compatible')

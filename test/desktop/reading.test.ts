@@ -10,7 +10,7 @@ import { createReadingArea } from '#main/reading/readingArea.ts'
 import { extractTranscriptSegmentsFromYoutubeInfo, hasMeaningfulDefuddleTranscript } from '#main/reading/transcript.ts'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { overrideAddresses } from '#shared/addresses.ts'
-import { startWebPages } from '../world/webPages.ts'
+import { previewPicture, startWebPages } from '../world/webPages.ts'
 import { startYouTube } from '../world/youTube.ts'
 import { silentPage } from './silentPage.ts'
 
@@ -49,7 +49,7 @@ describe('reading a page', () => {
       contentFormat: 'markdown',
       links: { 'Home': `${site.address}/diet/a`, 'Home (2)': `${site.address}/b`, 'Link 3': `${site.address}/diet/article#c` },
       thumbnailUrl: `${site.address}/diet/pictures/quokka.png`,
-      thumbnailDataUrl: `data:image/png;base64,${btoa('picture')}`,
+      thumbnailDataUrl: `data:image/png;base64,${previewPicture}`,
       twitter: { image: `${site.address}/diet/pictures/quokka.png` },
     })
     expect(data.openGraph).toBeUndefined()
@@ -68,7 +68,7 @@ describe('reading a page', () => {
   it.each([
     ['a missing address', undefined, 400, 'URL is required'],
     ['another scheme', 'ftp://x', 400, 'Unsupported URL protocol: ftp:'],
-    ['a page that refuses', '/refused', 500, '403'],
+    ['a page that refuses', '/refused', 500, '403 Forbidden'],
     ['a page that is no text', '/paper.pdf', 500, 'application/pdf'],
     ['redirects in a circle', '/circle', 500, 'redirects without end'],
     ['a body over the limit', '/too-large', 500, 'Web content exceeds 12582912 byte limit'],

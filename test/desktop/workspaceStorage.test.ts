@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { writeNativeFileBytes } from '#ui/data/files/nativeFiles.ts'
 import { silentPage } from './silentPage.ts'
 
 const D = 'workspaces/t1/vorn.cloud.db'
@@ -117,6 +118,16 @@ describe('whole files', () => {
     expect((await query('SELECT x FROM a')).rows).toEqual([[7]])
     expect(readdirSync(join(userDataPath, 'data/workspaces/t1')).some(name => name.includes('.damaged-'))).toBe(true)
   })
+})
+
+it('takes a large file in pieces, and a shorter one in its place', async () => {
+  vi.stubGlobal('desktopApi', { sendAndReceive: (channel: string, request: unknown) => call(channel.replace('workspaceStorage:', ''), request) })
+  const large = Uint8Array.from({ length: 1_500_001 }, (_, index) => index % 251)
+  for (const bytes of [large, new Uint8Array([1, 2]), new Uint8Array()]) {
+    await writeNativeFileBytes('workspaces/t1/attachments/a', bytes)
+    expect(Buffer.compare((await call('fileRead', { path: 'workspaces/t1/attachments/a' })).data, bytes)).toBe(0)
+  }
+  vi.unstubAllGlobals()
 })
 
 it('waits while another program holds the file', async () => {

@@ -3,6 +3,8 @@ import type { StandIn } from './standIn.ts'
 import { pipeline } from 'node:stream/promises'
 import { startStandIn } from './standIn.ts'
 
+export const previewPicture = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
 const MAX_PAGE_BYTES = 12_582_912
 
 const paragraphs = '<p>The quokka lives on an island and sleeps by day. It eats leaves, grass and bark, and it needs little water.</p>'.repeat(6)
@@ -28,7 +30,7 @@ const pages: Record<string, PageAnswer> = {
   '/diet/article': send('text/html; charset=utf-8', article),
   '/moved': leadTo('/diet/article'),
   '/circle': leadTo('/circle'),
-  '/diet/pictures/quokka.png': send('Image/PNG; q=1', 'picture'),
+  '/diet/pictures/quokka.png': send('Image/PNG; q=1', Buffer.from(previewPicture, 'base64')),
   '/latin': send('text/html', Buffer.from(`<meta charset="iso-8859-1"><title>Café</title><p>Crème brûlée</p>`, 'latin1')),
   '/notes.md': send('text/plain', '# Notes\n\n  a <b> c\n'),
   '/paper.pdf': send('application/pdf', '%PDF-1.7'),

@@ -138,3 +138,34 @@ describe('folders that the model looks into', () => {
     await expect(collectDynamicAttachments(request({ dynamicSelection }, false))).rejects.toThrow('cannot call tools')
   })
 })
+
+describe('pages and videos', () => {
+  const page = (url: string, title = url) => ({ code: 200, status: 200, data: { title, description: '', url, content: 'Text', links: {} } })
+
+  it('come into the library once, and each that cannot be read says why', async () => {
+    const asked: string[] = []
+    const closeReader = openRoomForTest({ webReaders: [{
+      id: 'test',
+      order: 1,
+      kinds: ['webpage', 'youTubeLink'],
+      isReady: () => true,
+      async readPage(address) {
+        asked.push(address)
+        if (address.endsWith('closed'))
+          throw new Error('The page refuses')
+        return page('https://a.org/final')
+      },
+      readVideo: async id => ({ status: 200, id, title: 'Talk', transcript: [] }),
+    }] })
+    const { splitId } = await world.openNewChat()
+    const { attachmentsStore } = useSplitAttachmentsStore(splitId)
+    await attachmentsStore.attachLinks(['https://a.org/one', 'https://a.org/two', 'https://a.org/closed', 'https://youtu.be/abcdefghijk'])
+    expect(attachmentsStore.attachments.webpages).toMatchObject([{ name: 'https://a.org/final', isSelected: true }])
+    expect(attachmentsStore.attachments.youTubeLinks).toMatchObject([{ name: 'Talk' }])
+    expect(attachmentsStore.arriving).toMatchObject([{ name: 'https://a.org/closed', state: 'failed', error: 'The page refuses' }])
+    await attachmentsStore.attachLinks(['https://www.a.org/final/#top'])
+    expect(asked).toHaveLength(3)
+    expect((await fetchAllAttachments()).unwrap()).toHaveLength(2)
+    closeReader()
+  })
+})

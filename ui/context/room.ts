@@ -16,6 +16,12 @@ const ofProject = () => import('./selector/projectAttachments.ts')
 /** Files, pictures, pages and videos that models read, and the library that keeps them. */
 export const context: Room = {
   name: 'context',
+  pages: [
+    { path: '/context-studio/:section', page: () => import('./studio/ContextStudioPage.vue'), layout: 'panel' },
+    // The second one is what the page was called before.
+    ...['/context-studio', '/attachments-manager/:rest(.*)*'].map(path => ({ path, page: () => import('./studio/ContextStudioPage.vue'), beforeEnter: () => '/context-studio/all' })),
+  ],
+  footer: [{ id: 'context-studio', order: 60, label: 'attachmentsManager.title', icon: 'tabler:paperclip', route: '/context-studio' }],
   squadTasks: ['attachmentsImageMetadataProcessing', 'attachmentsDocumentMetadataProcessing'],
   startUp: { attachments: () => import('./library/startLibrary.ts').then(m => m.startLibrary()) },
   attachmentHolders: dataHolders,

@@ -1,18 +1,62 @@
 import type { Room } from '#ui/core/room.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { useJinaApiKeysStore } from './keys/jinaApiKeysStore.ts'
+import '#ui/chat/composer/composerAdditions.ts'
+import '#ui/chat/messages/actions/messageAddOns.ts'
+import '#ui/chat/request/requestSteps.ts'
+import '#ui/chat/send/sendAdditions.ts'
 import '#ui/data/attachments/webReaders.ts'
 
-const reader = () => import('./reading/desktopReader.ts')
+async function findSearchApiKey(): Promise<string | undefined> {
+  const keys = useJinaApiKeysStore()
+  await keys.ensureLoaded()
+  return keys.getValidKey()
+}
 
 /** What models learn from the web. */
 export const webdata: Room = {
   name: 'webdata',
-  webReaders: [{
-    id: 'desktop',
-    order: 10,
-    kinds: ['webpage', 'youTubeLink'],
-    isReady: () => isRunningAsApp,
-    readPage: async (url, signal) => (await (await reader()).fetchWebContentInfo({ url }, signal)).unwrap(),
-    readVideo: async (videoId, signal) => (await reader()).readVideo(videoId, signal),
+  startUp: { 'search keys': () => useJinaApiKeysStore().ensureLoaded() },
+  settings: [{
+    key: 'rtd-providers',
+    order: 20,
+    label: 'studio3.settings.navigation.rtdProviders',
+    subtitle: 'rtd.providers.subtitle',
+    icon: 'tabler:world-search',
+    group: 'providersAndEngines',
+    body: () => import('./settings/RTDProvidersSettings.vue'),
+    searchEntries: ['rtdProviders'],
   }],
+  requestSteps: [{ id: 'web-search', order: 10, collect: context => import('./run/collectWebSearch.ts').then(m => m.collectWebSearch(context)) }],
+  composer: [{
+    id: 'rtd',
+    order: 40,
+    group: 'data',
+    defaultVisible: false,
+    button: () => import('./composer/WebSearchButton.vue'),
+    menuEntry: { label: 'rtd.title', icon: 'tabler:world' },
+    picker: () => import('./composer/RTDSelector.vue'),
+    status: () => import('./composer/WebSearchStatus.vue'),
+  }],
+  messageAddOns: [{ id: 'web-search', place: 'above', component: () => import('./message/SearchRun.vue'), isShown: ({ node }) => node.role === 'assistant' && Boolean(node.rtdId) }],
+  dialogs: [() => import('./keys/JinaKeyManager.vue')],
+  webReaders: [
+    {
+      id: 'desktop',
+      order: 10,
+      kinds: ['webpage', 'youTubeLink'],
+      isReady: () => isRunningAsApp,
+      readPage: (address, signal) => import('./reading/readWebpage.ts').then(m => m.readWebpage(address, signal)),
+      readVideo: (videoId, signal) => import('./reading/desktopReader.ts').then(m => m.readVideo(videoId, signal)),
+    },
+    {
+      id: 'jina',
+      order: 20,
+      kinds: ['webpage'],
+      isReady: () => useJinaApiKeysStore().hasValidJinaApiKeys,
+      readPage: (address, signal) => import('./reading/readWithJina.ts').then(m => m.readWithJina(address, signal)),
+      notice: () => import('./keys/JinaApiKeyInfo.vue'),
+    },
+  ],
+  answers: { findSearchApiKey },
 }

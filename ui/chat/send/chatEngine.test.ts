@@ -12,8 +12,8 @@ import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useStickyPromptStore } from '#ui/chat/split/stickyPromptStore.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { stopAllJobs } from '#ui/core/jobs.ts'
-import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { deleteConversationTexts, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
@@ -22,6 +22,7 @@ import { saveConversationTextMessageRTD } from '#ui/data/conversations/realTimeD
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useEditedBranches } from './editedBranches.ts'
 
@@ -90,7 +91,8 @@ it('stores what had arrived before another workspace opens', async () => {
   await split.submitAndSync({ prompt: 'Count' })
   await vi.waitFor(() => expect(textOf(split.leafNode!)).not.toBe(''), { timeout: 10_000 })
   const shown = textOf(split.leafNode!)
-  await finishOpenWork()
+  // There is no file to open here; what belongs to the open one is stored all the same.
+  await useWorkspacesStore().switchWorkspace(DEFAULT_VORN_WORKSPACE_ID).catch(() => {})
   expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ content: [{ text: expect.stringContaining(shown) }] })
   split.stopStreaming()
   await world.untilIdle(split)

@@ -11,6 +11,7 @@ export interface TrayItem extends PicturedAttachment {
   progress?: number
   /** The line under the name. */
   detail: string
+  retry?: () => void
   /** Known before the picture is stored. */
   pictureUrl?: string
 }
@@ -19,7 +20,8 @@ type Source = Pick<SplitAttachmentsStore, 'all' | 'arriving' | 'pictureUrlOf'>
 
 /** What was dropped shows at once, and stays in its place when it is ready. Files become ready in an order of their own. */
 export function trayItemsOf({ all, arriving, pictureUrlOf }: Source, places: ReadonlyMap<string, number>): TrayItem[] {
-  const placeOf = ({ name }: TrayItem) => places.get(name) ?? -1
+  // A page has its address for a name until it is read.
+  const placeOf = ({ name, metadata }: TrayItem) => places.get(name) ?? places.get(metadata?.url ?? '') ?? -1
   const ready = all.filter(({ isSelected }) => isSelected).map((row): TrayItem => ({ ...row, state: 'ready', detail: attachmentDetail(row), pictureUrl: pictureUrlOf(row.id) }))
   const onTheirWay = arriving.map(({ size, error, ...item }): TrayItem => ({ ...item, fileId: '', metadata: { size }, detail: error ?? '' }))
   return [...ready, ...onTheirWay].sort((a, b) => placeOf(a) - placeOf(b))

@@ -4,6 +4,7 @@ import { parseYouTubeVideoId } from '#ui/core/youTubeLinks.ts'
 import { fetchAttachmentsOfType } from '#ui/data/attachments/attachments.ts'
 import { findWebReader } from '#ui/data/attachments/webReaders.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { saveWebpageAttachments, saveYouTubeAttachments } from './webAttachments.ts'
 
 const TIMEOUT_MS = 90_000
@@ -53,13 +54,15 @@ export function addWebAttachments(folderId?: string): (address: string, signal: 
       rows.set(finalKey ?? key, row)
       return row
     }
+    /** Some pages never end, and a reader may not hear that it is to stop. */
+    const inTime = <T>(reading: Promise<T>) => untilAborted(reading, signal).catch((error) => {
+      throw timeout.aborted && !callerSignal.aborted ? new Error(t('attachments.webTooSlow')) : error
+    })
     if (videoId) {
-      const info = await reader.readVideo!(videoId, signal)
-      signal.throwIfAborted()
+      const info = await inTime(reader.readVideo!(videoId, signal))
       return once(info.id || videoId, () => saveYouTubeAttachments([info], slug, folderId))
     }
-    const page = await reader.readPage!(address, signal)
-    signal.throwIfAborted()
+    const page = await inTime(reader.readPage!(address, signal))
     if (page.code !== 200)
       throw new Error(t('attachments.pageRefused', { status: page.code }))
     return once(normalizePageAddress(page.data.url), () => saveWebpageAttachments([page], slug, folderId))

@@ -1,8 +1,10 @@
 import type { AttachmentHolder } from '#ui/data/attachments/attachmentHolders.ts'
+import { setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { Result } from '#ui/core/result.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import * as references from '#ui/data/conversations/attachmentReferences.ts'
-import { findChatSplitsUsingAttachment } from '#ui/data/conversations/chatSplits.ts'
+import { fetchConversationTextChatSplitById, findChatSplitsUsingAttachment } from '#ui/data/conversations/chatSplits.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 
 const MAX_NAME = 80
@@ -15,6 +17,7 @@ export const dataHolders: AttachmentHolder[] = [
     icon: 'tabler:columns-2',
     order: 10,
     find: async id => (await findChatSplitsUsingAttachment(id)).map(({ id, conversationTitle, conversationId }) => ({ id, name: conversationTitle ?? '', extras: { conversationId, chatSplitId: id } })),
+    routeTo: ({ extras }) => conversationRoute({ cid: extras?.conversationId as string }),
     remove: ({ id }, attachmentId) => Result.from(() => references.removeAttachmentFromChatSplit(id, attachmentId)),
     removeAll: references.removeAttachmentsFromChatSplits,
   },
@@ -23,7 +26,17 @@ export const dataHolders: AttachmentHolder[] = [
     label: 'attachments.holders.message',
     icon: 'tabler:message',
     order: 20,
-    find: async id => (await references.fetchMessagesWithAttachment(id)).map(({ id, content, chatSplitId }) => ({ id, name: getMessageContentText(content).slice(0, MAX_NAME), extras: { chatSplitId } })),
+    async find(attachmentId) {
+      const messages = await references.fetchMessagesWithAttachment(attachmentId)
+      return Promise.all(messages.map(async ({ id, content, chatSplitId }) => {
+        const split = (await fetchConversationTextChatSplitById(chatSplitId)).unwrap(row => row, () => undefined)
+        return { id, name: getMessageContentText(content).slice(0, MAX_NAME), extras: { chatSplitId, conversationId: split?.conversationId } }
+      }))
+    },
+    routeTo({ id, extras }) {
+      setChatNavigation({ chatMessageToScrollTo: id, chatSplitId: extras?.chatSplitId as string })
+      return conversationRoute({ cid: extras?.conversationId as string })
+    },
     remove: ({ id }, attachmentId) => Result.from(() => references.removeAttachmentFromMessage(id, attachmentId)),
     removeAll: references.removeAttachmentsFromMessages,
   },

@@ -1,13 +1,14 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { ModelSquadTask } from '#ui/models/squad/modelSquadStore.ts'
-import { computed, readonly, ref } from 'vue'
+import { computed, readonly, ref, watch } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { fetchAttachmentsByIds, updateAttachmentProcessingState } from '#ui/data/attachments/attachments.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
@@ -96,6 +97,9 @@ export async function processAttachmentMetadataBatch(attachments: readonly Attac
     return result
   isRunning.value = true
   result.started = true
+  // The models' keys are gone while the workspace is locked.
+  const lock = new AbortController()
+  let stopWatching = () => {}
   try {
     const models = new Map<ModelSquadTask, ModelInfo | undefined>()
     for (const attachment of attachments) {
@@ -115,7 +119,9 @@ export async function processAttachmentMetadataBatch(attachments: readonly Attac
     if (able.length === 0)
       return result
     const maxTags = await loadAttachmentMetadataTagCountSetting()
-    await runJob({ name: t('attachments.metadataProcessing.job', {}, able.length), leaving: 'stop' }, async ({ signal, report }) => {
+    stopWatching = watch(() => useWorkspaceLockStore().isWorkspaceLocked, isLocked => isLocked && lock.abort())
+    await runJob({ name: t('attachments.metadataProcessing.job', {}, able.length), leaving: 'stop' }, async ({ signal: jobSignal, report }) => {
+      const signal = AbortSignal.any([jobSignal, lock.signal])
       for (const [index, attachment] of able.entries()) {
         report({ progress: index / able.length, detail: attachment.name })
         const outcome = signal.aborted ? 'skipped' : await processAttachment(attachment, modelOf(attachment)!, maxTags, signal)
@@ -125,6 +131,7 @@ export async function processAttachmentMetadataBatch(attachments: readonly Attac
     return result
   }
   finally {
+    stopWatching()
     isRunning.value = false
     // Files that were added meanwhile have waited for it.
     void queueNewAttachments([])

@@ -33,7 +33,8 @@ export function sniffMimeType(bytes: Uint8Array): string {
     return 'video/webm'
   if (isAt(bytes, 'OggS'))
     return 'video/ogg'
-  if (isAt(bytes, 'ID3'))
+  // A text may begin with the same letters.
+  if (isAt(bytes, 'ID3') && bytes[3]! <= 4)
     return 'audio/mpeg'
   if (isAt(bytes, 'BM') && isAt(bytes, '\0\0\0\0', 6))
     return 'image/bmp'

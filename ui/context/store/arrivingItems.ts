@@ -14,6 +14,8 @@ export interface ArrivingItem {
   /** From 0 to 1; unknown while it is missing. */
   progress?: number
   error?: string
+  /** Of what has failed: takes it up once more. */
+  retry?: () => void
 }
 
 export function useArrivingItems() {
@@ -42,9 +44,9 @@ export function useArrivingItems() {
       signal: controller.signal,
       report: (progress: number) => change(id, { progress }),
       arrive: () => dismiss(id),
-      fail(error: string) {
+      fail(error: string, retry: () => void) {
         controllers.delete(id)
-        change(id, { state: 'failed', error, progress: undefined, pictureUrl: undefined })
+        change(id, { state: 'failed', error, retry, progress: undefined, pictureUrl: undefined })
       },
     }
   }

@@ -103,7 +103,10 @@ const useOwnerStore = defineScopedStore((ownerId) => {
             return []
           }
           const message = describeAttachmentError(error)
-          entry.fail(message)
+          entry.fail(message, () => {
+            entry.arrive()
+            void take([{ ...item, load, pictureUrl: undefined }], isSelected)
+          })
           failed.push({ name: item.name, message })
           return []
         }

@@ -11,15 +11,12 @@ export interface SearchProvider {
   label: string
   icon: string
   hide?: boolean
+  /** Only what its requests can carry. */
   supportedAdvancedOptions: SearchOption[]
   extraOperatorsPlaceholder: string
 }
 
-const withOperators = {
-  hide: false,
-  supportedAdvancedOptions: ['limitByDomain', 'extraOperators'],
-  extraOperatorsPlaceholder: 'e.g. office -microsoft intitle:"vorn ai"',
-} satisfies Partial<SearchProvider>
+const api = { type: 'api', supportedAdvancedOptions: [], extraOperatorsPlaceholder: '' } satisfies Partial<SearchProvider>
 
 /** Where a chat can search the web, in the order offered. */
 export const RTD_SEARCH_PROVIDERS: SearchProvider[] = [
@@ -29,18 +26,25 @@ export const RTD_SEARCH_PROVIDERS: SearchProvider[] = [
     type: 'pellore',
     label: 'rtd.settings.google',
     icon: 'tabler:brand-google',
-    hide: false,
     supportedAdvancedOptions: ['limitByDomain', 'extraOperators', 'dateRange'],
     extraOperatorsPlaceholder: 'e.g. -site:example.com intitle:"vorn ai"',
   },
-  { ...withOperators, id: 'brave', provider: 'pellore', type: 'pellore', label: 'rtd.settings.brave', icon: 'IconBrave' },
-  { ...withOperators, id: 'jina', provider: 'jina', type: 'api', label: 'rtd.jina', icon: 'IconJina' },
-  { ...withOperators, id: 'searXng', provider: 'searXng', type: 'api', label: 'rtd.searXng.title', icon: 'IconSearXng' },
-  { ...withOperators, id: 'tavily', provider: 'tavily', type: 'api', label: 'rtd.tavily.title', icon: 'IconTavily' },
-  { ...withOperators, id: 'exa', provider: 'exa', type: 'api', label: 'rtd.exa.title', icon: 'IconExa' },
-  { id: 'ollama', provider: 'ollama', type: 'api', label: 'rtd.ollama.title', icon: 'IconOllama', supportedAdvancedOptions: [], extraOperatorsPlaceholder: '' },
-  { ...withOperators, id: 'google-api', provider: 'google', type: 'api', label: 'rtd.settings.google', icon: 'tabler:brand-google' },
-  { ...withOperators, id: 'brave-api', provider: 'brave', type: 'api', label: 'rtd.settings.brave', icon: 'IconBrave', hide: !isRunningAsApp },
+  {
+    id: 'brave',
+    provider: 'pellore',
+    type: 'pellore',
+    label: 'rtd.settings.brave',
+    icon: 'IconBrave',
+    supportedAdvancedOptions: ['limitByDomain', 'extraOperators'],
+    extraOperatorsPlaceholder: 'e.g. office -microsoft intitle:"vorn ai"',
+  },
+  { ...api, id: 'jina', provider: 'jina', label: 'rtd.jina', icon: 'IconJina' },
+  { ...api, id: 'searXng', provider: 'searXng', label: 'rtd.searXng.title', icon: 'IconSearXng' },
+  { ...api, id: 'tavily', provider: 'tavily', label: 'rtd.tavily.title', icon: 'IconTavily', supportedAdvancedOptions: ['limitByDomain'] },
+  { ...api, id: 'exa', provider: 'exa', label: 'rtd.exa.title', icon: 'IconExa' },
+  { ...api, id: 'ollama', provider: 'ollama', label: 'rtd.ollama.title', icon: 'IconOllama' },
+  { ...api, id: 'google-api', provider: 'google', label: 'rtd.settings.google', icon: 'tabler:brand-google' },
+  { ...api, id: 'brave-api', provider: 'brave', label: 'rtd.settings.brave', icon: 'IconBrave', hide: !isRunningAsApp },
 ]
 
 /** Members of a team who do not administer it may use these only when their team has assigned them. */

@@ -30,8 +30,10 @@ export async function fetchRemoteLocale({ code, cachedEtag }: { code: string, ca
   return { messages: await response.json() as MessageTree, etag: response.headers.get('etag'), notModified: false }
 }
 
-/** A locale's texts: from the program, else from the cache, else from the server. */
-export async function loadLocaleMessages(code: string): Promise<{ messages: MessageTree, source: LocaleSource }> {
+interface LoadedLocale { messages: MessageTree, source: LocaleSource }
+
+/** A locale's texts from the program or the cache; nothing when only the server has them. */
+export async function findLocaleAtHand(code: string): Promise<LoadedLocale | undefined> {
   if (isBaseLocale(code))
     return { messages: await loadBaseLocaleMessages(), source: 'bundled' }
   if (code === DEVELOPER_LOCALE)
@@ -42,9 +44,13 @@ export async function loadLocaleMessages(code: string): Promise<{ messages: Mess
     return { messages: await applyBundledLocaleOverrides({ code, messages: bundled }), source: 'bundled' }
 
   const cached = await readCachedLocale(code)
-  if (cached)
-    return { messages: await applyBundledLocaleOverrides({ code, messages: cached.messages }), source: 'opfs' }
+  return cached && { messages: await applyBundledLocaleOverrides({ code, messages: cached.messages }), source: 'opfs' }
+}
 
+export async function loadLocaleMessages(code: string): Promise<LoadedLocale> {
+  const atHand = await findLocaleAtHand(code)
+  if (atHand)
+    return atHand
   const { messages, etag } = await fetchRemoteLocale({ code })
   // The cache keeps the server's texts; ours are laid over them at every load.
   await writeCachedLocale({ code, messages, etag })

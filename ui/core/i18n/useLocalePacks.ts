@@ -5,7 +5,7 @@ import { useAppToast } from '#ui/core/toast.ts'
 import { i18n } from './i18n.ts'
 import { listCachedLocales } from './localeCache.ts'
 import { DEVELOPER_LOCALE, FALLBACK_LOCALE, isBaseLocale } from './localeCodes.ts'
-import { loadLocaleMessages, refreshCachedLocale } from './localeMessages.ts'
+import { findLocaleAtHand, loadLocaleMessages, refreshCachedLocale } from './localeMessages.ts'
 import { showableMessages } from './showableMessages.ts'
 
 const state = reactive({ isLoading: false, currentlyLoading: null as string | null, isRefreshing: false })
@@ -69,6 +69,13 @@ function showLoadedLocale(code: string, messages?: MessageTree): void {
   activate(code)
 }
 
+/** Before the first screen is drawn: it waits for no server. */
+async function showLocaleAtHand(code: string): Promise<void> {
+  const atHand = isBaseLocale(code) ? undefined : await findLocaleAtHand(code)
+  if (atHand)
+    showLoadedLocale(code, atHand.messages)
+}
+
 /** Asks the server once in a run whether the downloaded translations are still the newest. */
 async function refreshCachedLocales(): Promise<void> {
   if (state.isRefreshing || hasRefreshed)
@@ -103,6 +110,7 @@ export function useLocalePacks() {
   return {
     state: readonly(state),
     showLoadedLocale,
+    showLocaleAtHand,
     switchToLocale,
     refreshCachedLocales,
   }

@@ -150,3 +150,6 @@ export const PROMPT_OVERRIDE_KEY_PREFIX = 'customPrompts.'
 
 /** Further rows that belong to the whole device. They lie in the default workspace's file, among its own settings. */
 export const MASTER_SETTING_KEYS: readonly string[] = [SETTINGS_KEYS.EASY_ACCESS_ITEMS]
+
+/** Whether a row belongs to the whole device, whatever workspace is open. */
+export const isMasterSetting = (key: string): boolean => MASTER_SETTING_KEYS.includes(key) || key.startsWith(PROMPT_OVERRIDE_KEY_PREFIX)

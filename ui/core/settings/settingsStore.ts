@@ -64,16 +64,16 @@ export const useSettingsStore = defineStore('settingsStore', () => {
     return (stored.isOk ? stored.value as T : null) ?? byDefault
   }
 
-  async function setSetting(key: string, value: string | null, shouldRefresh = true, isMaster = false): Promise<Result<unknown>> {
-    const saved = await saveSettingValueByKey(key, value, isMaster)
+  async function setSetting(key: string, value: string | null, shouldRefresh = true): Promise<Result<unknown>> {
+    const saved = await saveSettingValueByKey(key, value)
     const field = mirroredFields.find(name => mirroredSettings[name].key === key)
     if (saved.isOk && shouldRefresh && field)
       mirror(field, value)
     return saved
   }
 
-  const setSettingAsJson = (key: string, value: unknown, shouldRefresh = true, isMaster = false) =>
-    setSetting(key, value === undefined || value === null ? null : JSON.stringify(value), shouldRefresh, isMaster)
+  const setSettingAsJson = (key: string, value: unknown, shouldRefresh = true) =>
+    setSetting(key, value === undefined || value === null ? null : JSON.stringify(value), shouldRefresh)
 
   async function resetAllSettings(): Promise<Result<unknown>> {
     const deleted = await deleteAllSettingRows()

@@ -1,3 +1,4 @@
+import type { RouteLocationRaw } from 'vue-router'
 import type { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
 
@@ -22,8 +23,8 @@ export interface AttachmentHolder {
   remove: (association: AttachmentAssociation, attachmentId: string) => Promise<Result<unknown>>
   /** The same for deleted attachments, wherever they are named. */
   removeAll: (attachmentIds: string[]) => Promise<unknown>
-  /** Shows that record to the user. */
-  open?: (association: AttachmentAssociation) => unknown
+  /** Where that record is shown. To be asked right before one goes there: some note what to jump to. */
+  routeTo?: (association: AttachmentAssociation) => RouteLocationRaw
 }
 
 declare module '#ui/core/room.ts' {

@@ -40,7 +40,7 @@ export async function readWorkspaceTextFile(path: string): Promise<string> {
 /** Replaces the file and makes the folders on the way. */
 export async function writeWorkspaceFile(path: string, content: FileContent): Promise<void> {
   if (await isNative(path))
-    await writeNativeFileBytes(path, content instanceof Blob ? await content.arrayBuffer() : content)
+    await writeNativeFileBytes(path, content)
   else
     await writeOpfsFile(path, content)
 }

@@ -68,6 +68,24 @@ describe('projects', () => {
     await expect(store.deleteProjectNode('root')).rejects.toThrow('Failed to delete project')
   })
 
+  it.each<[string, () => Promise<unknown>]>([
+    ['the conversation', () => store.deleteConversationNodes(['live'])],
+    ['the conversations of its project', () => store.deleteAllConversationsUnderProject('grandchild')],
+    ['a project above it', () => store.deleteProjectNode('root')],
+  ])('stop a reply before they delete %s', async (_, remove) => {
+    store.setConversationStreamingSplitIds('live', ['a'])
+    store.setConversationStreamingSplitIds('elsewhere', ['b'])
+    const stopped: unknown[] = []
+    const stopListening = useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(async ({ splitIds }) => {
+      stopped.push(splitIds, (await conversationIds()).includes('live'))
+      store.setConversationStreamingSplitIds('live', [])
+    })
+    await remove()
+    stopListening()
+    expect(stopped).toEqual([['a'], true])
+    expect(await conversationIds()).not.toContain('live')
+  })
+
   it('hand their prompts down', async () => {
     expect(draw(store.treeData)).toBe('root(child(grandchild(live)))')
     expect(await store.collectInheritedOptions('grandchild')).toMatchObject({ inheritedSystemPrompt: { text: 'C\n\nB' }, currentProject: { id: 'grandchild' } })

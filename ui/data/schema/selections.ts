@@ -35,7 +35,18 @@ export interface RtdInfo {
   [field: string]: unknown
 }
 
-export interface RTDSource { id: string, title: string, url: string, domain?: string, snippet?: string, isSelected?: boolean }
+export interface RTDSource {
+  id: string
+  title: string
+  url: string
+  domain?: string
+  snippet?: string
+  isSelected?: boolean
+  /** Known from result pages only. */
+  favicon?: string
+  displayedLink?: string
+  siteName?: string
+}
 
 export interface PersonaInfo {
   id: string

@@ -2,7 +2,7 @@ import type { SettingRow } from '#ui/data/schema/schema.ts'
 import { and, eq, notInArray, notLike } from 'drizzle-orm'
 import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
-import { MASTER_SETTING_KEYS, PASSPHRASE_META_KEY, PROMPT_OVERRIDE_KEY_PREFIX, SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { isMasterSetting, MASTER_SETTING_KEYS, PASSPHRASE_META_KEY, PROMPT_OVERRIDE_KEY_PREFIX, SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getMasterWorkspaceDb, getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaSettings } from '#ui/data/schema/schema.ts'
 import { fetchSettingRow, upsertSettingRow } from './secretSettingRows.ts'
@@ -11,8 +11,8 @@ export function fetchAllSettingRows(): Promise<Result<SettingRow[]>> {
   return Result.from(() => getWorkspaceDb().select().from(schemaSettings))
 }
 
-/** Text or nothing. With `isMaster` from the rows that belong to the whole device. */
-export function fetchSettingValueByKey(key: string, isMaster = false): Promise<Result<string | null>> {
+/** Text or nothing. The key tells whether it belongs to the workspace or to the whole device. */
+export function fetchSettingValueByKey(key: string, isMaster = isMasterSetting(key)): Promise<Result<string | null>> {
   return Result.from(async () => {
     if (!isMaster)
       return (await fetchSettingRow(key))?.value ?? null
@@ -22,7 +22,7 @@ export function fetchSettingValueByKey(key: string, isMaster = false): Promise<R
 }
 
 /** A failed read stays a failure: whoever changes the value must not replace what only could not be read. */
-export async function fetchSettingAsJson(key: string, isMaster = false): Promise<Result<unknown>> {
+export async function fetchSettingAsJson(key: string, isMaster = isMasterSetting(key)): Promise<Result<unknown>> {
   return (await fetchSettingValueByKey(key, isMaster)).map(tryParseJson)
 }
 
@@ -31,7 +31,7 @@ export async function fetchSettingList<T>(key: string): Promise<Result<T[]>> {
   return (await fetchSettingAsJson(key)).map(stored => Array.isArray(stored) ? stored as T[] : [])
 }
 
-export function saveSettingValueByKey(key: string, value: string | null, isMaster = false): Promise<Result<SettingRow>> {
+export function saveSettingValueByKey(key: string, value: string | null, isMaster = isMasterSetting(key)): Promise<Result<SettingRow>> {
   return Result.from(async () => {
     const [row] = isMaster
       ? await getMasterWorkspaceDb().insert(schemaSettings).values({ key, value }).onConflictDoUpdate({ target: schemaSettings.key, set: { value } }).returning()

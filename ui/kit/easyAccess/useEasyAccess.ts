@@ -58,13 +58,13 @@ export function useEasyAccess() {
   const router = useRouter()
 
   function loadItems(): Promise<void> {
-    loading ??= settings.findMasterSettingAsJson<EasyAccessItem[]>(SETTINGS_KEYS.EASY_ACCESS_ITEMS, []).then(stored => void (items.value = stored))
+    loading ??= settings.findSettingAsJson<EasyAccessItem[]>(SETTINGS_KEYS.EASY_ACCESS_ITEMS, []).then(stored => void (items.value = stored))
     return loading
   }
 
   async function save(changed: EasyAccessItem[]): Promise<void> {
     items.value = changed
-    await settings.setSettingAsJson(SETTINGS_KEYS.EASY_ACCESS_ITEMS, changed, true, true)
+    await settings.setSettingAsJson(SETTINGS_KEYS.EASY_ACCESS_ITEMS, changed)
   }
 
   const hasItem = ({ id }: { id: string }): boolean => items.value.some(item => item.id === id)

@@ -12,6 +12,7 @@ interface ConfirmRequest {
 }
 interface ActionRequest extends ConfirmRequest {
   acceptLabel: string
+  rejectLabel?: string
   acceptSeverity?: ButtonSeverity
   /** Also of those who hold Shift: the question tells them something new. */
   isAlwaysAsked?: boolean

@@ -16,7 +16,7 @@ const keyOf = (id: string) => PROMPT_OVERRIDE_KEY_PREFIX + id
 
 export function fetchCustomPrompt(id: BuiltInPromptId): Promise<Result<CustomPromptOverride | null>> {
   return Result.from(async () => {
-    const stored = await fetchSettingValueByKey(keyOf(id), true)
+    const stored = await fetchSettingValueByKey(keyOf(id))
     return stored.isOk && stored.value ? JSON.parse(stored.value) as CustomPromptOverride | null : null
   })
 }
@@ -42,11 +42,11 @@ export async function saveCustomPrompt({ promptId, customPrompt, isActive = true
   if (!isValidCustomPromptId(promptId))
     return Result.err(new Error(`Invalid prompt ID: ${promptId}`))
   const override: CustomPromptOverride = { customPrompt, isActive, lastModified: new Date().toISOString() }
-  return (await saveSettingValueByKey(keyOf(promptId), JSON.stringify(override), true)).map(() => undefined)
+  return (await saveSettingValueByKey(keyOf(promptId), JSON.stringify(override))).map(() => undefined)
 }
 
 export async function resetCustomPrompt(id: BuiltInPromptId): Promise<Result<void>> {
-  return (await saveSettingValueByKey(keyOf(id), null, true)).map(() => undefined)
+  return (await saveSettingValueByKey(keyOf(id), null)).map(() => undefined)
 }
 
 /** The text that replaces the built-in one; nothing when there is none, or none that can be read. */

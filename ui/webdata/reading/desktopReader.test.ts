@@ -1,5 +1,9 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { fetchWebContentInfo, fetchYouTubeLinkInfo } from './desktopReader.ts'
+import { readWebpage } from './readWebpage.ts'
+
+const findSetting = vi.fn<(key: string) => Promise<string | undefined>>()
+vi.mock('#ui/core/settings/settingsStore.ts', () => ({ useSettingsStore: () => ({ findSetting }) }))
 
 const sendAndReceive = vi.fn()
 const send = vi.fn()
@@ -11,7 +15,15 @@ beforeEach(() => {
 describe('reading through the desktop process', () => {
   it('says why a page could not be read', async () => {
     sendAndReceive.mockResolvedValue({ code: 500, status: 500, error: 'It takes too long', data: {} })
-    expect((await fetchWebContentInfo({ url: 'https://a.invalid' }))).toMatchObject({ error: new Error('Failed to fetch website content (500): It takes too long') })
+    expect((await fetchWebContentInfo({ url: 'https://a.invalid' }))).toMatchObject({ error: new Error('Failed to fetch website content (It takes too long)') })
+  })
+
+  it('reads pages as the user has set it', async () => {
+    sendAndReceive.mockResolvedValue({ code: 200, status: 200, data: { title: 'A page' } })
+    const stored: Record<string, string> = { 'attachmentsStudio.website.contentFormat': 'html', 'attachmentsStudio.website.removeImages': '1' }
+    findSetting.mockImplementation(async key => stored[key])
+    expect(await readWebpage('https://a.invalid')).toEqual({ code: 200, status: 200, data: { title: 'A page' } })
+    expect(sendAndReceive.mock.calls[0]![1]).toEqual({ url: 'https://a.invalid', contentFormat: 'html', defuddleOptions: { removeImages: '1' }, requestId: expect.any(String) })
   })
 
   it('leaves out the videos that nobody knows', async () => {

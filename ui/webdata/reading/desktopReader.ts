@@ -10,7 +10,7 @@ export function fetchWebContentInfo(request: WebContentRequest, signal?: AbortSi
   return Result.from(async () => {
     const { error, ...answer } = await askDesktop('tools:getWebContent', request, signal)
     if (answer.code !== 200 || answer.status !== 200)
-      throw new Error(`Failed to fetch website content (${answer.status})${error ? `: ${error}` : ''}`)
+      throw new Error(`Failed to fetch website content (${error ?? answer.status})`)
     return answer
   })
 }

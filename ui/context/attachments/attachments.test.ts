@@ -1,0 +1,30 @@
+import { expect, it } from 'vitest'
+import { attachmentDetail, shortenAttachmentName } from './attachmentKinds.ts'
+import { webPicturesOf } from './webPictures.ts'
+
+const letters = 'abcdefghijklmnopqrstuvwxyzabcdefghijklmnopqrstuvwxyz'
+
+it.each([
+  ['at its limit', letters.slice(0, 40), letters.slice(0, 40)],
+  ['without an ending', letters.slice(0, 41), `${letters.slice(0, 19)}...${letters.slice(23, 41)}`],
+  ['with an ending', `${letters.slice(0, 46)}.pdf`, `${letters.slice(0, 17)}...${letters.slice(30, 46)}.pdf`],
+  ['that is nearly all ending', `ab.${letters.slice(0, 38)}`, `....${letters.slice(0, 38)}`],
+])('shortens a name %s in its middle', (_, name, shown) => {
+  expect(shortenAttachmentName(name)).toBe(shown)
+})
+
+it.each([
+  [{ type: 'document', metadata: { size: 9 } }, '9 B'],
+  [{ type: 'image', metadata: { size: 1_800_000 } }, '1.8 MB'],
+  [{ type: 'youTubeLink', metadata: { durationInSeconds: 185 } }, '3:05'],
+  [{ type: 'youTubeLink', metadata: { durationInSeconds: 3723 } }, '1:02:03'],
+] as const)('says of %o: %s', (attachment, detail) => {
+  expect(attachmentDetail(attachment)).toBe(detail)
+})
+
+it.each([
+  ['a page, in all forms that were ever stored', { type: 'webpage', metadata: { thumbnail_url: ' //site.test/a.png ', openGraph: { image: 'https://site.test/b.png' }, twitter: { image: 'javascript:alert(1)' } } }, ['https://site.test/a.png', 'https://site.test/b.png']],
+  ['a video that is known by its address alone', { type: 'youTubeLink', metadata: { url: 'https://youtu.be/abcdefghijk' } }, ['hqdefault', 'mqdefault'].map(size => `https://i.ytimg.com/vi/abcdefghijk/${size}.jpg`)],
+] as const)('finds the pictures of %s', (_, attachment, pictures) => {
+  expect(webPicturesOf(attachment)).toEqual(pictures)
+})

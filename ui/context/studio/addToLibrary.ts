@@ -1,0 +1,78 @@
+import type { WebReaderKind } from '#ui/data/attachments/webReaders.ts'
+import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import type { FailedItem } from '../store/attachmentErrors.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { parseYouTubeVideoId } from '#ui/core/youTubeLinks.ts'
+import { findWebReader } from '#ui/data/attachments/webReaders.ts'
+import { DEFAULT_IMAGE_QUALITY, reduceImageFile } from '../library/reduceImageFile.ts'
+import { isPictureType, saveFileAttachments } from '../library/saveFileAttachments.ts'
+import { saveWebpageAttachments, saveYouTubeAttachments } from '../library/webAttachments.ts'
+import { queueNewAttachments } from '../metadata/attachmentMetadata.ts'
+import { describeAttachmentError, reportFailedItems } from '../store/attachmentErrors.ts'
+
+interface Target {
+  /** Of the workspace. */
+  slug: string
+  folderId: string
+}
+
+/** Each file is held in memory while it is read. */
+const FILES_AT_ONCE = 4
+
+type AskToReduce = (pictures: number, quality: number) => Promise<boolean>
+
+async function qualityFor(files: readonly File[], ask: AskToReduce): Promise<number | undefined> {
+  const { IMAGE_REDUCTION_MODE, IMAGE_REDUCTION_QUALITY } = SETTINGS_KEYS.ATTACHMENTS_STUDIO
+  const settings = useSettingsStore()
+  const pictures = files.filter(({ type }) => isPictureType(type) && type !== 'image/gif').length
+  const mode = pictures > 0 ? await settings.findSetting(IMAGE_REDUCTION_MODE, 'off') : 'off'
+  const quality = Number(await settings.findSetting(IMAGE_REDUCTION_QUALITY, String(DEFAULT_IMAGE_QUALITY))) || DEFAULT_IMAGE_QUALITY
+  return mode === 'auto' || (mode === 'manual' && await ask(pictures, quality)) ? quality : undefined
+}
+
+/** Adds files to a folder of the library, each on its own, and says which ones cannot be read. */
+export async function addFilesToLibrary(files: readonly File[], { slug, folderId }: Target, ask: AskToReduce): Promise<void> {
+  if (files.length === 0)
+    return
+  const qualityPercent = await qualityFor(files, ask)
+  const failures: FailedItem[] = []
+  await runJob({ name: t('studio3.context.messages.adding', {}, files.length) }, async ({ signal, report }) => {
+    const waiting = [...files]
+    let done = 0
+    const takeNext = async (): Promise<void> => {
+      const file = signal.aborted ? undefined : waiting.shift()
+      if (!file)
+        return
+      const prepared = qualityPercent === undefined ? file : await reduceImageFile({ file, qualityPercent })
+      const { saved, failed } = await saveFileAttachments([prepared], { slug, folderId, signal })
+      if (!signal.aborted)
+        failures.push(...failed.map(({ error }) => ({ name: file.name, message: describeAttachmentError(error) })))
+      void queueNewAttachments(saved)
+      report({ progress: ++done / files.length, detail: file.name })
+      await takeNext()
+    }
+    await Promise.all(Array.from({ length: FILES_AT_ONCE }, takeNext))
+  })
+  reportFailedItems(failures)
+}
+
+/** The addresses in a pasted text, each once; of videos those that name one. */
+export function parseAddresses(text: string, kind: WebReaderKind): string[] {
+  const found = text.split(/[\s,]+/).map(part => /^[\w-]+(?:\.[\w-]+)+(?:[/:?#]|$)/.test(part) ? `https://${part}` : part).filter(part => /^https?:$/.test(URL.parse(part)?.protocol ?? ''))
+  return [...new Set(kind === 'youTubeLink' ? found.filter(address => parseYouTubeVideoId(address)) : found)]
+}
+
+/** Adds pages or videos; when one cannot be read, none is added and it throws. */
+export async function addLinksToLibrary(addresses: readonly string[], kind: WebReaderKind, { slug, folderId }: Target, signal: AbortSignal): Promise<AttachmentRow[]> {
+  const reader = findWebReader(kind)
+  if (!reader)
+    throw new Error(t(kind === 'webpage' ? 'attachments.noPageReader' : 'attachments.noVideoReader'))
+  const saved = kind === 'webpage'
+    ? await saveWebpageAttachments(await Promise.all(addresses.map(address => reader.readPage!(address, signal))), slug, folderId)
+    : await saveYouTubeAttachments(await Promise.all(addresses.map(address => reader.readVideo!(parseYouTubeVideoId(address)!, signal))), slug, folderId)
+  void queueNewAttachments(saved)
+  return saved
+}

@@ -1,0 +1,72 @@
+import type { AttachmentRow, AttachmentsStudioFolderRow } from '#ui/data/schema/schema.ts'
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { fetchAttachmentsStudioFolders, flattenAttachmentFolders } from '#ui/data/attachments/attachmentFolders.ts'
+import { onAttachmentsChanged } from '#ui/data/attachments/attachmentsChanged.ts'
+
+export type LibraryFolder = AttachmentsStudioFolderRow
+/** By id; nothing stands for a deleted one. */
+type Changes = Map<string, AttachmentRow | undefined>
+
+export type ContextLibrary = ReturnType<typeof useContextLibrary>
+
+/** The whole library, as it is stored at any moment while a screen shows it. */
+export function useContextLibrary() {
+  const folders = shallowRef<ReadonlyMap<string, LibraryFolder>>(new Map())
+  const items = shallowRef<ReadonlyMap<string, AttachmentRow>>(new Map())
+  const state = ref<'loading' | 'ready' | 'failed'>('loading')
+  /** What changes while the library is read would be overwritten by the older rows. */
+  let changedMeanwhile: Changes | undefined
+
+  function withChanges(rows: ReadonlyMap<string, AttachmentRow>, changes: Changes): Map<string, AttachmentRow> {
+    const changed = new Map(rows)
+    changes.forEach((row, id) => row ? changed.set(id, row) : changed.delete(id))
+    return changed
+  }
+
+  async function load(): Promise<void> {
+    const changes: Changes = changedMeanwhile = new Map()
+    const tree = await fetchAttachmentsStudioFolders()
+    if (changedMeanwhile !== changes)
+      return // A later one is under way.
+    changedMeanwhile = undefined
+    tree.unwrap((roots) => {
+      const nodes = flattenAttachmentFolders(roots)
+      folders.value = new Map(nodes.map(({ attachments, childrenFolders, ...folder }) => [folder.id, folder]))
+      items.value = withChanges(new Map(nodes.flatMap(({ attachments }) => attachments.map(row => [row.id, row]))), changes)
+      state.value = 'ready'
+    }, (error) => {
+      logError('Failed to read the context library', error)
+      if (state.value === 'loading')
+        state.value = 'failed'
+    })
+  }
+
+  function change(changes: Changes): void {
+    changes.forEach((row, id) => changedMeanwhile?.set(id, row))
+    items.value = withChanges(items.value, changes)
+  }
+
+  onScopeDispose(onAttachmentsChanged((rows) => {
+    change(new Map(rows.map(row => [row.id, row])))
+    // Other places make folders of their own.
+    if (state.value === 'ready' && rows.some(({ folderId }) => !folders.value.has(folderId ?? DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID)))
+      void load()
+  }))
+  onScopeDispose(onDeleted('attachment', ids => change(new Map(ids.map(id => [id, undefined])))))
+  onScopeDispose(onDeleted('attachmentFolder', ids => folders.value = new Map([...folders.value].filter(([id]) => !ids.includes(id)))))
+
+  const folderOf = ({ folderId }: AttachmentRow) => folderId && folders.value.has(folderId) ? folderId : DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID
+
+  return {
+    folders,
+    items,
+    state,
+    load,
+    itemsByFolder: computed(() => Map.groupBy(items.value.values(), folderOf)),
+    /** Shows a folder that was made or changed here. */
+    keepFolder: (folder: LibraryFolder) => void (folders.value = new Map(folders.value).set(folder.id, folder)),
+  }
+}

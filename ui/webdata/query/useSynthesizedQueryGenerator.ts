@@ -1,0 +1,30 @@
+import type { SynthesisRequest } from './synthesisHistory.ts'
+import { logDebug } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
+import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
+import { synthesisHistory } from './synthesisHistory.ts'
+
+const TIMEOUT_MS = 30_000
+
+/** Lets a model write a search query; what that costs is booked on the split. */
+export function useSynthesizedQueryGenerator(conversationId: string, chatSplitId: string) {
+  const { streamOneOffMessage } = useOneOffMessageStreaming({ conversationId, chatSplitId })
+
+  /** One line of text, which may be empty. */
+  function generateQuery(request: SynthesisRequest): Promise<Result<string>> {
+    const { originalQuery, modelInfo, synthesizePrompt, signal } = request
+    const timeout = new AbortController()
+    const timer = setTimeout(() => timeout.abort(new Error('Timed out while synthesizing query')), TIMEOUT_MS)
+    const abortSignal = AbortSignal.any([timeout.signal, ...signal ? [signal] : []])
+    return Result.from(async () => {
+      logDebug('Generating synthesized RTD query using %o', modelInfo.id)
+      const history = await synthesisHistory(request)
+      const messages = [...history, { role: 'user' as const, content: `${synthesizePrompt}\nUser request: ${originalQuery}` }]
+      const answer = await untilAborted(streamOneOffMessage({ messages, modelInfo, abortSignal }), abortSignal)
+      return answer.unwrap().message.replace(/\s*\n\s*/g, ' ').trim()
+    }).finally(() => clearTimeout(timer))
+  }
+
+  return { generateQuery }
+}

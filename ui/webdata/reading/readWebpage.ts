@@ -1,0 +1,33 @@
+import type { WebExtractionOptions } from '#shared/channels/reading.ts'
+import type { WebContentResponse } from '#shared/web/webContent.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { fetchWebContentInfo } from './desktopReader.ts'
+import { readWithJina } from './readWithJina.ts'
+
+const keys = SETTINGS_KEYS.ATTACHMENTS_STUDIO
+
+const optionKeys: Record<keyof WebExtractionOptions, string> = {
+  separateMarkdown: keys.WEBSITE_DEFUDDLE_SEPARATE_MARKDOWN,
+  removeExactSelectors: keys.WEBSITE_DEFUDDLE_REMOVE_EXACT_SELECTORS,
+  removePartialSelectors: keys.WEBSITE_DEFUDDLE_REMOVE_PARTIAL_SELECTORS,
+  removeHiddenElements: keys.WEBSITE_DEFUDDLE_REMOVE_HIDDEN_ELEMENTS,
+  removeLowScoring: keys.WEBSITE_DEFUDDLE_REMOVE_LOW_SCORING,
+  removeSmallImages: keys.WEBSITE_DEFUDDLE_REMOVE_SMALL_IMAGES,
+  removeImages: keys.WEBSITE_DEFUDDLE_REMOVE_IMAGES,
+  removeContentPatterns: keys.WEBSITE_DEFUDDLE_REMOVE_CONTENT_PATTERNS,
+  standardize: keys.WEBSITE_DEFUDDLE_STANDARDIZE,
+  contentSelector: keys.WEBSITE_DEFUDDLE_CONTENT_SELECTOR,
+  includeReplies: keys.WEBSITE_DEFUDDLE_INCLUDE_REPLIES,
+}
+
+/** Reads a page as the user has set it for all pages; throws when that cannot be done. */
+export async function readWebpage(url: string, signal?: AbortSignal): Promise<WebContentResponse> {
+  // What is not set takes its default in the desktop process.
+  const read = (key: string) => useSettingsStore().findSetting(key, undefined)
+  if (await read(keys.WEBSITE_PROVIDER) === 'jina')
+    return readWithJina(url, signal)
+  const options = await Promise.all(Object.entries(optionKeys).map(async ([name, key]) => [name, await read(key)]))
+  const contentFormat = await read(keys.WEBSITE_CONTENT_FORMAT)
+  return (await fetchWebContentInfo({ url, contentFormat, defuddleOptions: Object.fromEntries(options) }, signal)).unwrap()
+}

@@ -1,0 +1,15 @@
+import type { WebContentResponse } from '#shared/web/webContent.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useJinaApiKeysStore } from '../keys/jinaApiKeysStore.ts'
+
+/** One page, read by Jina with a key of the user's; throws when that cannot be done. */
+export async function readWithJina(address: string, signal?: AbortSignal): Promise<WebContentResponse> {
+  const keys = useJinaApiKeysStore()
+  await keys.ensureLoaded()
+  if (!keys.hasValidJinaApiKeys)
+    throw new Error(t('jinaAPI.keyNeeded.forPages'))
+  const [page] = (await keys.fetchWebpages([address], undefined, signal)).unwrap().webpageResponses
+  if (!page)
+    throw new Error(t('attachments.noPageReader'))
+  return page
+}

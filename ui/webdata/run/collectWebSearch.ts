@@ -1,0 +1,59 @@
+import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
+import type { RTDSource } from '#ui/data/schema/selections.ts'
+import type { SearchInfo } from '../searchInfo.ts'
+import type { RTDRunResult } from './runRTD.ts'
+import { withTools } from '#ui/chat/request/requestSteps.ts'
+import { RTD_SEARCH_TOOL_ID } from '#ui/core/constants/toolNames.ts'
+import { logDebug } from '#ui/core/log/log.ts'
+import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
+import { isOfThisBuild } from '../services/searchServices.ts'
+import { useTeamSearchProvidersStore } from '../services/teamSearchProviders.ts'
+import { resolvePrompt } from './resolvePrompt.ts'
+import { runRTD } from './runRTD.ts'
+
+/** As much as the card of a citation shows; the whole text is in the search's own record. */
+const CITED_LENGTH = 600
+
+const toCitationSource = ({ id, url, title, siteName, snippet }: RTDSource) => ({ id, url, title, siteName, snippet: snippet?.slice(0, CITED_LENGTH) })
+
+/** Searches the web before the model is asked, or gives the model a tool for it. Without a way to search the reply comes all the same. */
+export async function collectWebSearch(context: MiddlewareContext): Promise<MiddlewareContext> {
+  const { extraContext: { rtdContext, streamingNode }, lineageMessageNodes, modelUsageSourceMetadata, signal } = context
+  const rtdInfo = rtdContext?.rtdInfo as SearchInfo | null | undefined
+  const modelInfo = rtdContext?.modelInfo
+  if (!rtdInfo?.isEnabled || !modelInfo)
+    return context
+  const skip = (reason: string) => {
+    logDebug('middlewareRTDCollector: skipping due to', reason)
+    return context
+  }
+  if (!isOfThisBuild(rtdInfo.provider))
+    return skip('desktop-only provider on web runtime')
+  const team = useTeamSearchProvidersStore()
+  await team.load()
+  if (!team.isAllowed(rtdInfo))
+    return skip('missing team RTD provider assignments')
+  const { prompt, visibleUserQuery } = resolvePrompt(lineageMessageNodes)
+  if (!visibleUserQuery)
+    return skip('missing visible user query')
+
+  const run = { ...modelUsageSourceMetadata, lineageMessageNodes, rtdInfo, modelInfo }
+  const tellWaiting = () => streamingNode && setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingWebResults')
+  const report = ({ status, rtdId, errorMessage }: RTDRunResult, sources: RTDSource[]) =>
+    context.report({ rtd: { status, rtdId, errorMessage }, ...sources.length > 0 && { sources: sources.map(toCitationSource) } })
+
+  if (rtdInfo.mode === 'pull') {
+    const { createRTDSearchTool } = await import('./searchTool.ts')
+    return withTools(context, { [RTD_SEARCH_TOOL_ID]: createRTDSearchTool({ ...run, onStart: tellWaiting, onResult: report }) })
+  }
+  // A reply that goes on has been searched for already.
+  if (streamingNode?.rtdId && lineageMessageNodes.at(-1)?.id === streamingNode.id)
+    return context
+
+  tellWaiting()
+  const result = await runRTD({ ...run, query: rtdInfo.customSearchQuery, signal })
+  report(result, result.sources)
+  if (!result.rtdId)
+    return context
+  return { ...context, lineageMessageNodes: lineageMessageNodes.map(node => node === prompt ? { ...node, rtdId: result.rtdId! } : node) }
+}

@@ -1,0 +1,98 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { RTDSource } from '#ui/data/schema/selections.ts'
+import type { SearchInfo } from '../searchInfo.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { logError, logWarn } from '#ui/core/log/log.ts'
+import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
+import { saveConversationTextMessageRTD } from '#ui/data/conversations/realTimeDataRows.ts'
+import { buildWebQueryPrompt } from '../query/queryPrompts.ts'
+import { useSynthesizedQueryGenerator } from '../query/useSynthesizedQueryGenerator.ts'
+import { dispatchProvider } from '../services/searchServices.ts'
+import { resolvePrompt } from './resolvePrompt.ts'
+
+export interface RTDRun {
+  conversationId: string
+  chatSplitId: string
+  lineageMessageNodes: MessageNode[]
+  rtdInfo: SearchInfo
+  /** Writes the query where none is given. */
+  modelInfo: ModelInfo
+  /** Searched as it stands. */
+  query?: string
+  additionalCustomQuery?: string
+  /** False leaves no record behind. */
+  persist?: boolean
+  signal: AbortSignal
+}
+
+export interface RTDRunResult {
+  status: 'success' | 'error'
+  /** The stored record; absent when nothing was stored. */
+  rtdId?: string
+  synthesizedQuery?: string
+  sources: RTDSource[]
+  errorMessage?: string
+}
+
+/** The query that is searched. A failure to write one is no reason not to search. */
+async function findQuery({ query, additionalCustomQuery, conversationId, chatSplitId, lineageMessageNodes, modelInfo, signal }: RTDRun): Promise<string> {
+  const { requestedQuery, visibleUserQuery: originalQuery, didSanitizeRequestedQuery } = resolvePrompt(lineageMessageNodes, query)
+  if (requestedQuery && !didSanitizeRequestedQuery)
+    return requestedQuery
+  if (!originalQuery)
+    return ''
+  const written = await useSynthesizedQueryGenerator(conversationId, chatSplitId)
+    .generateQuery({ originalQuery, lineageMessageNodes, modelInfo, synthesizePrompt: buildWebQueryPrompt(additionalCustomQuery), signal })
+  if (written.isErr && !signal.aborted)
+    logWarn('The query could not be written; the prompt is searched as it is', written.error.message)
+  return written.unwrap(text => text, () => '') || originalQuery
+}
+
+/** Keeps a search and names it in the prompt that it was for. The reply hears of it from its own run. */
+async function persistRTD({ lineageMessageNodes, chatSplitId, rtdInfo }: RTDRun, found: { synthesizedQuery: string, sources?: RTDSource[], extras?: Record<string, unknown> }): Promise<string | undefined> {
+  const saved = await saveConversationTextMessageRTD([{ ...found, provider: rtdInfo.provider! }])
+  const rtdId = saved.isOk ? saved.value[0]?.id : undefined
+  if (!rtdId) {
+    logError('rtdService.persistRTD: Failed to save RTD', saved.isErr && saved.error)
+    return undefined
+  }
+  const { prompt } = resolvePrompt(lineageMessageNodes)
+  // Runs outside of a chat bring messages without ids.
+  if (prompt?.id) {
+    const linked = await updateConversationTextMessage(prompt.id, { rtdId })
+    if (linked.isErr)
+      logError('rtdService.persistRTD: Failed to persist rtdId on user message', linked.error)
+    const shown = useMessageTree(chatSplitId).findNodeInTree(prompt.id)
+    if (shown)
+      shown.rtdId = rtdId
+  }
+  return rtdId
+}
+
+/** One search of the web for a turn. Throws only when it was stopped: every other failure is part of the answer. */
+export async function runRTD(run: RTDRun): Promise<RTDRunResult> {
+  const { rtdInfo, persist = true, signal } = run
+  const failed = (errorMessage: string): RTDRunResult => ({ status: 'error', sources: [], errorMessage })
+  signal.throwIfAborted()
+  if (!rtdInfo.provider)
+    return failed('Missing RTD provider config')
+  const synthesizedQuery = await findQuery(run)
+  signal.throwIfAborted()
+  if (!synthesizedQuery)
+    return failed('Empty RTD query')
+
+  let sources: RTDSource[]
+  try {
+    sources = await dispatchProvider(synthesizedQuery, rtdInfo, signal)
+  }
+  catch (error) {
+    signal.throwIfAborted()
+    const errorMessage = (error as Error).message || 'Failed to fetch Real-Time Data'
+    const rtdId = persist ? await persistRTD(run, { synthesizedQuery, extras: { status: 'error', responseError: errorMessage } }) : undefined
+    return { ...failed(errorMessage), rtdId, synthesizedQuery }
+  }
+  signal.throwIfAborted()
+  const rtdId = persist ? await persistRTD(run, { synthesizedQuery, sources }) : undefined
+  return { status: 'success', rtdId, synthesizedQuery, sources }
+}

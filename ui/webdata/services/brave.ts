@@ -1,0 +1,35 @@
+import type { FoundPage, SearchService } from './searchService.ts'
+import { promiseTimeout } from '@vueuse/core'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
+import { askDesktop } from '../askDesktop.ts'
+import { resultCount } from '../searchInfo.ts'
+import { findCredentials } from './credentials.ts'
+import { listOf, normaliseRTDResults } from './searchService.ts'
+
+const PAGE_SIZE = 20
+const MAX_PAGES = 10
+/** The service takes one request a second. */
+const PAUSE_MS = 1100
+
+export const searchBrave: SearchService = async (query, { maxResults, braveApiParams }, signal = new AbortController().signal) => {
+  const { apiKey, options } = await findCredentials('brave-api')
+  if (!apiKey)
+    throw new Error('Brave API key is missing')
+  const count = resultCount(maxResults)
+  const pageSize = Math.min(PAGE_SIZE, count)
+  const pageCount = Math.min(MAX_PAGES, Math.ceil(count / pageSize))
+  const resultFilter = options.resultFilter ?? braveApiParams?.resultFilter
+  const found: FoundPage[] = []
+  for (let page = 0; page < pageCount; page++) {
+    if (page > 0)
+      await untilAborted(promiseTimeout(PAUSE_MS), signal)
+    const answer = await askDesktop('rtd:braveSearch', { fullQuery: query, apiKey, count: pageSize, offset: page, resultFilter }, signal)
+    // Each kind of results has a list of its own.
+    const lists = answer as Record<string, { results?: unknown } | undefined>
+    const results = listOf((lists[resultFilter] ?? lists.web)?.results)
+    found.push(...results.map(({ title, url, description }) => ({ title, url, snippet: description })))
+    if (results.length === 0 || normaliseRTDResults(found).length >= count)
+      break
+  }
+  return normaliseRTDResults(found, count)
+}

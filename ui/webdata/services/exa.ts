@@ -1,0 +1,21 @@
+import type { SearchService } from './searchService.ts'
+import { addressOf } from '#shared/addresses.ts'
+import { resultCount } from '../searchInfo.ts'
+import { findCredentials } from './credentials.ts'
+import { requestJson } from './requestJson.ts'
+import { listOf, normaliseRTDResults } from './searchService.ts'
+
+export const searchExa: SearchService = async (query, { exaParams, maxResults }, signal) => {
+  const { apiKey, options } = await findCredentials('exa')
+  if (!apiKey)
+    throw new Error('Exa API key is missing')
+  const count = resultCount(options.maxResults ?? exaParams?.maxResults ?? maxResults)
+  const { results } = await requestJson<{ results?: unknown }>({
+    service: 'Exa',
+    address: `${addressOf('exaApi')}/search`,
+    headers: { 'x-api-key': apiKey },
+    body: { query, numResults: count, type: 'auto', contents: { text: true } },
+    signal,
+  })
+  return normaliseRTDResults(listOf(results).map(({ title, url, text }) => ({ title, url, snippet: text })), count)
+}

@@ -1,0 +1,34 @@
+import type { SearchService } from './searchService.ts'
+import { addressOf } from '#shared/addresses.ts'
+import { useJinaApiKeysStore } from '../keys/jinaApiKeysStore.ts'
+import { resultCount } from '../searchInfo.ts'
+import { findCredentials } from './credentials.ts'
+import { requestJson } from './requestJson.ts'
+import { collectPagedResults, listOf, normaliseRTDResults } from './searchService.ts'
+
+const PAGE_SIZE = 10
+const MAX_PAGES = 5
+
+export const searchJina: SearchService = async (query, { maxResults, tokenBudget }, signal) => {
+  const keys = useJinaApiKeysStore()
+  await keys.ensureLoaded()
+  const apiKey = (await findCredentials('jina')).apiKey ?? keys.getValidKey()
+  if (!apiKey)
+    throw new Error('Jina API key is missing')
+  const count = resultCount(maxResults, 30)
+  const found = await collectPagedResults(Math.min(MAX_PAGES, Math.ceil(count / PAGE_SIZE)), async (page) => {
+    const { data } = await requestJson<{ data?: unknown }>({
+      service: 'Jina',
+      address: `${addressOf('jinaSearch')}/${encodeURIComponent(query)}?page=${page + 1}`,
+      headers: {
+        'Accept': 'application/json',
+        'Authorization': `Bearer ${apiKey}`,
+        'X-Retain-Images': 'none',
+        ...Number.isFinite(tokenBudget) && { 'X-Token-Budget': String(tokenBudget) },
+      },
+      signal,
+    })
+    return listOf(data).map(({ title, url, content }) => ({ title, url, snippet: content }))
+  })
+  return normaliseRTDResults(found, count)
+}

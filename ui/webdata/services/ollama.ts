@@ -1,0 +1,21 @@
+import type { SearchService } from './searchService.ts'
+import { addressOf } from '#shared/addresses.ts'
+import { resultCount } from '../searchInfo.ts'
+import { findCredentials } from './credentials.ts'
+import { requestJson } from './requestJson.ts'
+import { listOf, normaliseRTDResults } from './searchService.ts'
+
+export const searchOllama: SearchService = async (query, { maxResults }, signal) => {
+  const { apiKey } = await findCredentials('ollama')
+  if (!apiKey)
+    throw new Error('Ollama API key is missing')
+  const count = resultCount(maxResults)
+  const { results } = await requestJson<{ results?: unknown }>({
+    service: 'Ollama',
+    address: `${addressOf('ollamaCloud')}/api/web_search`,
+    headers: { Authorization: `Bearer ${apiKey}` },
+    body: { query, max_results: count },
+    signal,
+  })
+  return normaliseRTDResults(listOf(results).map(({ title, url, content, description }) => ({ title, url, snippet: content ?? description })), count)
+}

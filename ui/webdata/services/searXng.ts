@@ -1,0 +1,30 @@
+import type { SearchService } from './searchService.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { resultCount } from '../searchInfo.ts'
+import { findCredentials } from './credentials.ts'
+import { requestJson } from './requestJson.ts'
+import { collectPagedResults, listOf, normaliseRTDResults } from './searchService.ts'
+
+const PAGE_SIZE = 10
+
+export const searchSearXng: SearchService = async (query, { searXngParams = {}, maxResults }, signal) => {
+  // What the split does not say itself is in the settings.
+  const stored = await findCredentials('searXng')
+  const endpoint = (searXngParams.endpoint || stored.endpoint)?.replace(/\/+$/, '')
+  const engines = searXngParams.engines || stored.engines
+  if (!endpoint)
+    throw new Error('SearXNG endpoint is missing')
+  const extraParams = tryParseJson(searXngParams.extraParams || stored.extraParams) ?? {}
+  const texts = Object.entries(extraParams).filter((entry): entry is [string, string] => typeof entry[1] === 'string')
+  const count = resultCount(maxResults)
+  const found = await collectPagedResults(Math.ceil(count / PAGE_SIZE), async (page) => {
+    const { results } = await requestJson<{ results?: unknown }>({
+      service: 'SearXNG',
+      address: `${endpoint}/search`,
+      body: new URLSearchParams({ q: query, format: 'json', ...engines && { engines }, ...Object.fromEntries(texts), pageno: String(page + 1), results: String(PAGE_SIZE) }),
+      signal,
+    })
+    return listOf(results).map(({ title, url, content }) => ({ title, url, snippet: content }))
+  })
+  return normaliseRTDResults(found, count)
+}

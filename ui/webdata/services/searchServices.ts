@@ -1,0 +1,44 @@
+import type { RTDSource } from '#ui/data/schema/selections.ts'
+import type { SearchInfo } from '../searchInfo.ts'
+import type { SearchService } from './searchService.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { logDebug, logWarn } from '#ui/core/log/log.ts'
+
+/** By the `provider` that a split keeps. */
+const services: Record<string, () => Promise<SearchService>> = {
+  jina: () => import('./jina.ts').then(m => m.searchJina),
+  searXng: () => import('./searXng.ts').then(m => m.searchSearXng),
+  tavily: () => import('./tavily.ts').then(m => m.searchTavily),
+  exa: () => import('./exa.ts').then(m => m.searchExa),
+  google: () => import('./google.ts').then(m => m.searchGoogle),
+  brave: () => import('./brave.ts').then(m => m.searchBrave),
+  ollama: () => import('./ollama.ts').then(m => m.searchOllama),
+  pellore: () => import('./resultPages.ts').then(m => m.searchResultPages),
+}
+
+/** These refuse requests from a page. */
+const NEED_DESKTOP = ['brave', 'ollama', 'pellore']
+
+export const isOfThisBuild = (provider: string | null | undefined): boolean => isRunningAsApp || !NEED_DESKTOP.includes(provider ?? '')
+
+/** Searches where the split wants it; throws what went wrong. */
+export async function dispatchProvider(query: string, info: SearchInfo, signal?: AbortSignal): Promise<RTDSource[]> {
+  const provider = info.provider ?? ''
+  if (!isOfThisBuild(provider))
+    throw new Error(`${provider} is desktop-only`)
+  if (!Object.hasOwn(services, provider))
+    throw new Error('Unsupported RTD provider')
+  try {
+    const search = await services[provider]!()
+    signal?.throwIfAborted()
+    const sources = await search(query, info, signal)
+    logDebug(`RTD[${provider}]: success`, sources.length)
+    return sources
+  }
+  catch (error) {
+    // Its message alone: what else belongs to it may quote an address with a key.
+    if (!signal?.aborted)
+      logWarn(`RTD[${provider}]: error`, (error as Error).message)
+    throw error
+  }
+}

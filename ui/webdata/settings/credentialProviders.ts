@@ -1,0 +1,24 @@
+import type { SearchField } from '../composer/searchFields.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { credentialFields } from '../composer/searchFields.ts'
+
+export interface CredentialProvider {
+  id: string
+  name: string
+  /** In the list. */
+  description: string
+  /** In its own drawer. */
+  instructions: string
+  fields: SearchField[]
+}
+
+/** The search services that need something from the user before they answer, as the settings list them. */
+export function credentialProviders(): CredentialProvider[] {
+  return ['jina', 'google-api', 'brave-api', 'tavily', 'exa', 'searXng', 'ollama']
+    .filter(id => isRunningAsApp || id !== 'brave-api')
+    .map((id) => {
+      const text = (name: string) => t(`rtd.providers.${id}.${name}`)
+      return { id, name: text('name'), description: text('description'), instructions: text('instructions'), fields: credentialFields(id) }
+    })
+}
