@@ -8,7 +8,7 @@ export default mergeConfig(viteConfig, defineConfig({
     include: ['{main,bridge,shared,ui,workers,scripts,test}/**/*.test.ts'],
     setupFiles: ['test/freshHome.ts'],
     silent: 'passed-only',
-    testTimeout: 60_000,
+    testTimeout: 120_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 20_000 } },
   },

@@ -8,7 +8,8 @@ interface OutsideLinksOptions {
 export function sendLinksOutside({ openLink, isOwnWindow }: OutsideLinksOptions) {
   function findOutside(address: string | URL | undefined): string | undefined {
     const target = URL.parse(String(address ?? ''), location.href)
-    return target && /^https?:$/.test(target.protocol) && target.origin !== location.origin ? target.href : undefined
+    const isOutside = target && (target.protocol === 'mailto:' || (/^https?:$/.test(target.protocol) && target.origin !== location.origin))
+    return isOutside ? target.href : undefined
   }
 
   function open(address: string | URL | undefined) {

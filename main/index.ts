@@ -1,4 +1,5 @@
 import type { DesktopArea } from './shell/channelRegistry.ts'
+import { join } from 'node:path'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { createCaptureArea } from './capture/captureArea.ts'
 import { createHost } from './host/createHost.ts'
@@ -8,18 +9,20 @@ import { configsStore } from './shell/configStore.ts'
 import { createDeepLinks } from './shell/deepLinks.ts'
 import { createGlobalShortcutArea } from './shell/globalShortcut.ts'
 import { desktopFlags, isDev, isMac, isServedByDevServer, shellName, userDataPath } from './shell/identity.ts'
-import { configureDesktopLogger, createDesktopLogger } from './shell/log/desktopLogger.ts'
+import { configureDesktopLogger, createDesktopLogger, createFileLogger } from './shell/log/desktopLogger.ts'
 import { createMainWindow } from './shell/mainWindow.ts'
 import { createMenuArea } from './shell/menuArea.ts'
 import { buildMenuTemplate } from './shell/menuTemplate.ts'
 import { createNetworkBridgeArea } from './shell/networkBridge.ts'
 import { createLinkOpener } from './shell/outsideLinks.ts'
 import { startPageServer, WINDOW_ORIGIN } from './shell/pageServer.ts'
+import { createSecureStore } from './shell/secrets/secureStore.ts'
 import { createShellArea } from './shell/shellArea.ts'
 import { createShutdown } from './shell/shutdown.ts'
 import { createSystemArea } from './shell/system/systemArea.ts'
 import { applySystemProxy } from './shell/systemProxy.ts'
 import { createWorkspaceStorageArea } from './storage/workspaceStorageArea.ts'
+import { createToolsArea } from './tools/toolsArea.ts'
 import { createWebdataArea } from './webdata/webdataArea.ts'
 
 /** Any address outside; the system is only asked which proxy leads there. */
@@ -70,6 +73,14 @@ async function start() {
     createWorkspaceStorageArea({ userDataPath, log, releases: () => areas.flatMap(area => area.releaseWorkspace ?? []) }),
     createCaptureArea({ screens: host.screens, isMac, log }),
     createReadingArea({ log }),
+    createToolsArea({
+      store,
+      secrets: createSecureStore({ secretsFile: join(userDataPath, 'secrets.json'), encryption: host.encryption, log }),
+      encryption: host.encryption,
+      openLink,
+      answer: channels.answer,
+      createLog: createFileLogger,
+    }),
     createWebdataArea({ openHiddenPage: host.openHiddenPage, log }),
     createGlobalShortcutArea({ shortcuts: host.shortcuts, store, log, toggleWindow: () => void window.toggle() }),
   ]

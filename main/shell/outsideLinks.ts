@@ -8,10 +8,10 @@ interface OutsideLinksOptions {
   log: Pick<DesktopLogger, 'warn'>
 }
 
-/** Opens web addresses in the system's browser. When it has none, the page tells the user. */
+/** Opens web and mail addresses in the system's own programs. When it has none, the page tells the user. */
 export function createLinkOpener({ openAddress, notifyToWindow, log }: OutsideLinksOptions) {
   return async function openLink(address: string): Promise<void> {
-    if (!/^https?:$/.test(URL.parse(address)?.protocol ?? ''))
+    if (!/^(?:https?|mailto):$/.test(URL.parse(address)?.protocol ?? ''))
       return
     try {
       await openAddress(address)

@@ -10,6 +10,7 @@ import { createBridgeServer } from './bridgeServer.ts'
 import { answerFromDevServer } from './devServerPages.ts'
 import { applicationFolder, desktopFlags, isServedByDevServer } from './identity.ts'
 import { startLoopbackServer } from './loopbackServer.ts'
+import { SANDBOX_PATH, sandboxPage } from './sandboxPage.ts'
 import { answerUiRequest } from './uiFiles.ts'
 import { windowIconPath } from './windowIcon.ts'
 
@@ -42,6 +43,8 @@ export async function startPageServer({ channels, store, log }: PageServerOption
     preferredPort: Number(!isServedByDevServer && process.env.PORT) || USUAL_PORT,
     key,
     async answerPage(path, query) {
+      if (path === SANDBOX_PATH)
+        return { ...sandboxPage }
       // The browser gives a window the icon of its page.
       if (path === '/favicon.ico' && windowIconPath)
         return answerUiRequest(dirname(windowIconPath), `/${basename(windowIconPath)}`)

@@ -53,7 +53,6 @@ async function openTalk() {
   })
   const { page, quit, pageErrors } = await startProgram({ home })
   onTestFinished(quit)
-  page.setDefaultTimeout(10_000)
   await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
   const box = page.getByPlaceholder('Write a message')
   await box.waitFor()

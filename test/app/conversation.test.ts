@@ -27,7 +27,6 @@ async function openProgram(): Promise<{ page: Page, open: (conversationId: strin
   })
   const { page, quit } = await startProgram({ home })
   onTestFinished(quit)
-  page.setDefaultTimeout(10_000)
   const { origin } = new URL(page.url())
   return { page, open: id => page.goto(`${origin}/c/t/${id}`) }
 }

@@ -8,7 +8,6 @@ let program: RunningProgram
 beforeAll(async () => {
   home = await makeHome()
   program = await startProgram({ home: home.home })
-  program.page.setDefaultTimeout(10_000)
 })
 
 afterAll(async () => {

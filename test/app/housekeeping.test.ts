@@ -19,7 +19,6 @@ beforeAll(async () => {
     addConversation({ id: 'left', title: 'Left talk', model: 'm-slow', chats: { c: [{ id: 'c1', text: 'Begin' }, { id: 'c2', parent: 'c1', text: 'Begun' }] } })
   })
   program = await startProgram({ home: home.home })
-  program.page.setDefaultTimeout(10_000)
 })
 afterAll(async () => {
   await program?.quit()

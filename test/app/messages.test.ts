@@ -7,7 +7,6 @@ let page: Page
 let close: () => Promise<void>
 beforeAll(async () => {
   ({ page, close } = await openMessagesPage())
-  page.setDefaultTimeout(15_000)
 })
 const reload = () => page.reload().then(() => page.waitForFunction(() => 'showMessages' in globalThis))
 beforeEach(async () => {

@@ -51,7 +51,6 @@ it.each([{ width: 1440, height: 900 }, { width: 700, height: 900 }])('a newcomer
   async function start(): Promise<RunningProgram> {
     const program = await startProgram({ home: home.home, viewport })
     onTestFinished(program.quit)
-    program.page.setDefaultTimeout(15_000)
     return program
   }
 

@@ -28,7 +28,6 @@ async function filesWith(text: string, folder: string): Promise<string[]> {
 it('keeps the key of a provider from the disk, and from a screen that is locked', async () => {
   const { home, remove } = await makeHome()
   const { page, quit } = await startProgram({ home })
-  page.setDefaultTimeout(15_000)
   try {
     await open(page, 'Settings')
     await page.getByRole('button', { name: 'Set up' }).click()

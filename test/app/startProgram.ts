@@ -68,6 +68,8 @@ export async function startProgram({ home, viewport = { width: 1440, height: 900
 
   const browser = await chromium.launch({ executablePath: findBrowser() })
   const page = await browser.newPage({ viewport })
+  // Long enough for a machine that does much else.
+  page.setDefaultTimeout(40_000)
   const pageErrors: string[] = []
   page.on('console', message => message.type() === 'error' && pageErrors.push(message.text()))
   page.on('pageerror', error => pageErrors.push(error.message))

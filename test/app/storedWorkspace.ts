@@ -7,6 +7,8 @@ export interface StoredMessage { id: string, parent?: string, text: string }
 /** Writes what a person has collected over time: much faster than clicking it together. */
 export interface WorkspaceWriter {
   addProvider: (endpoint: string, models: string[]) => void
+  /** Each tool by its name, with the program or address of its server. */
+  addToolset: (name: string, tools: Record<string, object>) => void
   /** In the project "Talks". Its chats stand side by side; prompts and replies take turns. */
   addConversation: (conversation: { id: string, title: string, model: string, archivedAt?: string, chats: Record<string, StoredMessage[]> }) => void
 }
@@ -28,6 +30,13 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
         JSON.stringify(models.map(id => ({ id, label: id, purpose: { text: true, streaming: true } }))),
         JSON.stringify({ inferenceEndpoint: endpoint }),
       )
+    },
+    addToolset(name, tools) {
+      db.prepare('INSERT INTO toolsets (id, name) VALUES (?, ?)').run(name, name)
+      for (const [toolId, config] of Object.entries(tools)) {
+        db.prepare('INSERT INTO tools (id, toolId, name, config) VALUES (?, ?, ?, ?)').run(toolId, toolId, toolId, JSON.stringify(config))
+        db.prepare('INSERT INTO toolsToToolsets (id, toolId, toolsetId) VALUES (?, ?, ?)').run(`${name}-${toolId}`, toolId, name)
+      }
     },
     addConversation({ id, title, model, archivedAt = null, chats }) {
       conversation.run(id, title, 'talks', JSON.stringify(Object.keys(chats)), archivedAt)

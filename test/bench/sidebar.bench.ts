@@ -3,6 +3,7 @@ import type { BenchRow } from './benchRow.ts'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { makeHome, startProgram } from '#test/app/startProgram.ts'
+import { longestFrame } from './longestFrame.ts'
 
 const CONVERSATIONS = 5000
 const PER_PROJECT = 25
@@ -21,26 +22,6 @@ function fill(file: string): void {
   }
   db.exec('COMMIT')
   db.close()
-}
-
-/** The longest time between two frames from the start of an action until the page rests again. */
-async function longestFrame(page: Page, act: () => Promise<unknown>): Promise<number> {
-  const recorder = await page.evaluateHandle(() => {
-    const state = { longest: 0, last: performance.now(), isOver: false }
-    requestAnimationFrame(function frame(now) {
-      state.longest = Math.max(state.longest, now - state.last)
-      state.last = now
-      if (!state.isOver)
-        requestAnimationFrame(frame)
-    })
-    return state
-  })
-  await act()
-  await page.waitForTimeout(400)
-  return recorder.evaluate((state) => {
-    state.isOver = true
-    return state.longest
-  })
 }
 
 function scroll(page: Page, step: number) {

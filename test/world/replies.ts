@@ -38,6 +38,15 @@ const replies: Record<string, (request: ReplyRequest) => Reply> = {
       : [...words('Let me look.'), { type: 'tool-call', id: 'call_1', name: toolNames[0]!, input: { query: 'weather' } }],
     pauseMs: 5,
   }),
+  // Calls what the prompt names, such as: echo {"message":"hi"}
+  'm-call': ({ prompt, hasToolResult, toolNames }) => {
+    const [, name = '', input = '{}'] = [...prompt.matchAll(/^(\S+) (\{.*\})$/gm)].at(-1) ?? []
+    const isKnown = toolNames.includes(name)
+    return {
+      pieces: hasToolResult || !isKnown ? words(hasToolResult ? 'The tool has answered.' : `I know ${toolNames.join(', ') || 'no tools'}.`) : [{ type: 'tool-call', id: `call_${name}_${Date.now()}`, name, input: JSON.parse(input) }],
+      pauseMs: 5,
+    }
+  },
   'm-slow': () => ({ pieces: words('One word after the other, and a long while between them, so that there is time to stop.'), pauseMs: 700 }),
   'm-error': () => ({ pieces: [...words('This will not'), { type: 'error', message: 'The model has run out of memory' }], pauseMs: 5 }),
   'm-markdown': () => ({

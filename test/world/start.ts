@@ -7,6 +7,7 @@ import { startOpenAICompatible } from './openaiCompatible.ts'
 import { startOpenAIResponses } from './openaiResponses.ts'
 import { startOpenRouter } from './openRouter.ts'
 import { startResultPages } from './resultPages.ts'
+import { startJinaReader, startSearchService } from './searchServices.ts'
 import { startWebPages } from './webPages.ts'
 import { startYouTube } from './youTube.ts'
 
@@ -25,6 +26,14 @@ const standIns = {
   'Brave result pages (ZIDEZAREZI_ADDRESS_BRAVE_SEARCH)': startResultPages('brave', { port: 18090 }),
   'Ecosia result pages (ZIDEZAREZI_ADDRESS_ECOSIA_SEARCH)': startResultPages('ecosia', { port: 18091 }),
   'Web pages (address + /diet/article)': startWebPages({ port: 18092 }),
+  'Tavily (ZIDEZAREZI_ADDRESS_TAVILY_API)': startSearchService('tavily', { port: 18093 }),
+  'Exa (ZIDEZAREZI_ADDRESS_EXA_API)': startSearchService('exa', { port: 18094 }),
+  'Google Custom Search (ZIDEZAREZI_ADDRESS_GOOGLE_SEARCH_API)': startSearchService('google', { port: 18095 }),
+  'Brave Search API (ZIDEZAREZI_ADDRESS_BRAVE_SEARCH_API)': startSearchService('brave', { port: 18096 }),
+  'Ollama web search (ZIDEZAREZI_ADDRESS_OLLAMA_CLOUD)': startSearchService('ollama', { port: 18097 }),
+  'Jina search (ZIDEZAREZI_ADDRESS_JINA_SEARCH)': startSearchService('jina', { port: 18098 }),
+  'Jina reader (ZIDEZAREZI_ADDRESS_JINA_READER)': startJinaReader({ port: 18099 }),
+  'SearXNG (endpoint: address)': startSearchService('searXng', { port: 18100 }),
 }
 
 for (const [name, starting] of Object.entries(standIns)) {

@@ -71,6 +71,8 @@ export interface Room {
   /** Rows in the general settings: how the room's add-ons begin in new conversations. */
   addOnSettings?: Lazy<Component>[]
   footer?: FooterEntry[]
+  /** Small buttons at the top of the sidebar. */
+  sidebarControls?: Lazy<Component>[]
   /** Dialogs and drawers that any page can open; they stand beside the page once. */
   dialogs?: Lazy<Component>[]
   /** What shortcuts do on every page, by their ids. Those that only open a page are found by its address. */

@@ -6,12 +6,15 @@ import '#ui/chat/messages/actions/messageAddOns.ts'
 import '#ui/chat/request/requestSteps.ts'
 import '#ui/chat/send/sendAdditions.ts'
 import '#ui/data/attachments/webReaders.ts'
+import '#ui/data/projects/projectFields.ts'
 
 async function findSearchApiKey(): Promise<string | undefined> {
   const keys = useJinaApiKeysStore()
   await keys.ensureLoaded()
   return keys.getValidKey()
 }
+
+const choicesOf = async (formId: string) => (await import('#ui/chat/split/splitChoices.ts')).useSplitChoices(formId)
 
 /** What models learn from the web. */
 export const webdata: Room = {
@@ -34,11 +37,20 @@ export const webdata: Room = {
     group: 'data',
     defaultVisible: false,
     button: () => import('./composer/WebSearchButton.vue'),
-    menuEntry: { label: 'rtd.title', icon: 'tabler:world' },
     picker: () => import('./composer/RTDSelector.vue'),
     status: () => import('./composer/WebSearchStatus.vue'),
   }],
   messageAddOns: [{ id: 'web-search', place: 'above', component: () => import('./message/SearchRun.vue'), isShown: ({ node }) => node.role === 'assistant' && Boolean(node.rtdId) }],
+  projectFields: [{
+    id: 'rtd',
+    order: 20,
+    component: () => import('./composer/ProjectWebSearchField.vue'),
+    load: async (formId, project) => (await choicesOf(formId)).load('rtdInfo', project?.rtdInfo),
+    async valuesOf(formId) {
+      const { rtdInfo } = (await choicesOf(formId)).chosen
+      return { rtdInfo: rtdInfo?.isEnabled ? rtdInfo : null }
+    },
+  }],
   dialogs: [() => import('./keys/JinaKeyManager.vue')],
   webReaders: [
     {

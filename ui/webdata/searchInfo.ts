@@ -24,8 +24,12 @@ export interface SearchInfo extends RtdInfo {
 
 export interface SearXngParams { endpoint: string, engines: string, extraParams: string }
 
+/** Two services refuse to answer with as many results as the others. */
+export const TAVILY_RESULTS_MAX = 20
+export const OLLAMA_RESULTS_MAX = 10
+
 /** How many results to ask for. */
-export function resultCount(wanted: unknown, byDefault = 10): number {
+export function resultCount(wanted: unknown, { byDefault = 10, max = RTD_RESULTS_MAX } = {}): number {
   const count = Math.round(Number(wanted ?? byDefault))
-  return clamp(Number.isFinite(count) ? count : byDefault, RTD_RESULTS_MIN, RTD_RESULTS_MAX)
+  return clamp(Number.isFinite(count) ? count : byDefault, RTD_RESULTS_MIN, max)
 }

@@ -1,10 +1,8 @@
+import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
 import { execFile } from 'node:child_process'
 import { statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
-
-/** Where the user says a runtime lives: its folder, or the command itself. */
-export interface ToolCommandPath { command: string, path: string }
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
 

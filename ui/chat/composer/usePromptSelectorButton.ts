@@ -23,8 +23,8 @@ export function usePromptSelectorButton({ parentRefId, disableSlashKey = false }
       if (document.activeElement?.id !== parentRefId || activeElementHasText())
         return
       capturePromptInsertion({ triggeredByShortcut: true })
-      // The sign is typed all the same; the prompt replaces it.
-      await nextTick()
+      // The sign is typed first, or it would end up in the picker's search field. The prompt replaces it.
+      await new Promise(resolve => setTimeout(resolve))
       isBesideField.value = popoverVisible.value = true
     })
   }

@@ -3,8 +3,8 @@ import { logDebug, logError } from '#ui/core/log/log.ts'
 import { findConversationTextMessageKnowledgeStackChunksById } from '#ui/data/conversations/messageSideRows.ts'
 import { buildKnowledgeStackContextPrompt, buildRTDContextPrompt, buildRTDErrorPrompt } from '#ui/models/prompts/promptBuilders.ts'
 
-/** What a web search brought for a turn, as text for the model. */
-export async function makeRTDSourcesPayload(rtdId: string | null | undefined): Promise<string | undefined> {
+/** What a web search brought for a turn, as text for the model. Why one failed is told once, in the reply to its prompt. */
+export async function makeRTDSourcesPayload(rtdId: string | null | undefined, isAnswered = false): Promise<string | undefined> {
   if (!rtdId)
     return undefined
   const found = await rtdRenderingStore.getRTDById(rtdId)
@@ -17,11 +17,17 @@ export async function makeRTDSourcesPayload(rtdId: string | null | undefined): P
     return undefined
   const { status, responseError } = run.extras ?? {}
   if (status === 'error' && responseError) {
+    if (isAnswered)
+      return undefined
     logDebug('makeRTDSourcesPayload: summarizing rtd error')
     const provider = run.provider ?? ''
     return buildRTDErrorPrompt(provider.charAt(0).toUpperCase() + provider.slice(1), String(responseError))
   }
-  const sources = (run.sources ?? []).filter(({ isSelected }) => isSelected !== false)
+  if (!run.sources?.length)
+    return isAnswered ? undefined : `A search of the web for "${run.synthesizedQuery}" found nothing. Say so where it matters.`
+  const sources = run.sources.filter(({ isSelected }) => isSelected !== false)
+  if (sources.length === 0)
+    return undefined
   return buildRTDContextPrompt(sources.map(({ snippet }, index) => `## SOURCE ${index + 1}:\n${snippet ?? ''}`).join('\n\n'))
 }
 

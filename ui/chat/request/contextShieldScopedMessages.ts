@@ -21,15 +21,15 @@ interface LineageMessages extends Pick<ExtraContext, 'nodeIdsToIgnore' | 'prompt
   signal?: AbortSignal
 }
 
-async function userMessage(node: MessageNode, reply: Pick<MessageNode, 'rtdId' | 'knowledgeStackChunksId'> | undefined, { combinedEnvVars = [], attachmentsContext, signal }: LineageMessages): Promise<UserModelMessage | undefined> {
+async function userMessage(node: MessageNode, reply: MessageNode | undefined, { combinedEnvVars = [], attachmentsContext, streamingNode, signal }: LineageMessages): Promise<UserModelMessage | undefined> {
   // In dynamic mode the model reads them by tools.
   const attachments = attachmentsContext?.mode === 'dynamic' ? [] : node.attachments?.filter(({ isSelected }) => isSelected !== false) ?? []
   const attachmentsPath = attachmentsContext?.attachmentsPath
   const [attached, ...texts] = await Promise.all([
     attachments.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(attachments, attachmentsPath, signal) : undefined,
-    makeRTDSourcesPayload(node.rtdId ?? reply?.rtdId),
+    makeRTDSourcesPayload(node.rtdId ?? reply?.rtdId, reply !== undefined && reply.id !== streamingNode?.id),
     makeKnowledgeStackChunksPayload(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId),
-    ...additions('userMessageTexts').map(textOf => textOf(node, signal)),
+    ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
   ])
   const text = [...texts, attached?.filePart, attached?.webpagePart, attached?.youTubeLinkPart, substituteEnvVars(getMessageContentText(node.content), combinedEnvVars)].filter(part => part?.trim()).join('\n\n')
   const images = attached?.imageParts ?? []
@@ -81,7 +81,9 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
   const conversation = await Promise.all(scoped.map(async (node, index): Promise<ModelMessage[]> => {
     if (node.role === ASSISTANT_ROLE)
       return assistantMessages(node)
-    const message = await userMessage(node, scoped[index + 1] ?? streamingNode, request)
+    // Another prompt may follow where a reply was deleted.
+    const next = scoped[index + 1] ?? streamingNode
+    const message = await userMessage(node, next?.role === USER_ROLE ? undefined : next, request)
     return message ? [message] : []
   }))
   return {

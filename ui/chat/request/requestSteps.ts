@@ -17,8 +17,8 @@ export interface RequestStep {
 declare module '#ui/core/room.ts' {
   interface Room {
     requestSteps?: RequestStep[]
-    /** Texts that go to the model together with a user message. */
-    userMessageTexts?: ((node: MessageNode, signal?: AbortSignal) => Promise<string | undefined>)[]
+    /** Texts that go to the model together with a user message; what was found for it is noted at its reply. */
+    userMessageTexts?: ((node: MessageNode, signal?: AbortSignal, reply?: Pick<MessageNode, 'liveContextResultsIds'>) => Promise<string | undefined>)[]
   }
   interface Answers {
     /** The selected attachments as texts and pictures. */

@@ -4,11 +4,15 @@ import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders
 import { onDeleted } from '#ui/core/deletions.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { fetchAttachmentsStudioFolders, flattenAttachmentFolders } from '#ui/data/attachments/attachmentFolders.ts'
+import { fetchNewestAttachments } from '#ui/data/attachments/attachments.ts'
 import { onAttachmentsChanged } from '#ui/data/attachments/attachmentsChanged.ts'
 
 export type LibraryFolder = AttachmentsStudioFolderRow
 /** By id; nothing stands for a deleted one. */
 type Changes = Map<string, AttachmentRow | undefined>
+
+/** More than a screen shows. */
+const FIRST_ITEMS = 60
 
 export type ContextLibrary = ReturnType<typeof useContextLibrary>
 
@@ -26,8 +30,17 @@ export function useContextLibrary() {
     return changed
   }
 
+  /** A large library takes a while: its newest items are there at once. */
+  async function showNewest(): Promise<void> {
+    const newest = await fetchNewestAttachments(FIRST_ITEMS)
+    if (newest.isOk && state.value === 'loading')
+      items.value = new Map(newest.value.map(row => [row.id, row]))
+  }
+
   async function load(): Promise<void> {
     const changes: Changes = changedMeanwhile = new Map()
+    if (state.value === 'loading')
+      await showNewest()
     const tree = await fetchAttachmentsStudioFolders()
     if (changedMeanwhile !== changes)
       return // A later one is under way.

@@ -5,6 +5,7 @@ import type { LibraryFolder } from './contextLibrary.ts'
 import type { FolderDisplay } from './folderNodes.ts'
 import type { ContextActions } from './useContextActions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { isProcessingAttachments } from '../metadata/attachmentMetadata.ts'
 import { DEFAULT_FOLDER_DISPLAY } from './folderNodes.ts'
 import { isStarred } from './listedItems.ts'
 
@@ -68,7 +69,7 @@ export function createContextMenus({ actions, open, inspect, chooseFiles, itemsI
       starEntry(item),
       downloadEntry(item),
       { label: text('actions.editMetadata'), icon: 'tabler:edit', command: () => inspect(item) },
-      { label: text('actions.processMetadata'), icon: 'tabler:sparkles', disabled: item.processingStatus === 'processing', command: () => void actions.describe([item]) },
+      { label: text('actions.processMetadata'), icon: 'tabler:sparkles', disabled: isProcessingAttachments.value, command: () => void actions.describe([item]) },
       { separator: true },
       { label: text('actions.delete'), icon: 'tabler:trash', color: 'error', command: () => void actions.deleteItems([item]) },
     ],

@@ -65,6 +65,7 @@ export const SETTINGS_KEYS = {
   },
   DEFAULTS: {
     PROJECT_ID: 'defaults.projectId',
+    PROMPT_FOLDER_ID: 'defaults.promptFolderId',
     PERSONA_FOLDER_ID: 'defaults.personaFolderId',
     USER_PERSONA_FOLDER_ID: 'defaults.userPersonaFolderId',
     TURNSTILE_FOLDER_ID: 'defaults.turnstileFolderId',

@@ -85,7 +85,9 @@ export const useSettingsStore = defineStore('settingsStore', () => {
     for (const field of mirroredFields)
       mirror(field, null)
     if (isRunningAsApp)
-      await requireDesktopApi().get('clearConfigStore')
+      // It would go on serving with a token that nothing shows any more.
+      await requireDesktopApi().get('tools:stopBeingRemoteConnector')
+    await requireDesktopApi().get('clearConfigStore')
     return deleted
   }
 

@@ -42,6 +42,8 @@ export function saveAttachmentRecords(pending: PendingAttachment[], type: Attach
 
 export const fetchAllAttachments = (): Promise<Result<AttachmentRow[]>> => Result.from(() => getWorkspaceDb().select().from(attachments).orderBy(desc(attachments.createdAt)))
 
+export const fetchNewestAttachments = (count: number): Promise<Result<AttachmentRow[]>> => Result.from(() => getWorkspaceDb().select().from(attachments).orderBy(desc(attachments.createdAt)).limit(count))
+
 export const fetchAttachmentsOfType = (type: AttachmentType): Promise<Result<AttachmentRow[]>> => Result.from(() => getWorkspaceDb().select().from(attachments).where(eq(attachments.type, type)).orderBy(desc(attachments.createdAt)))
 
 /** In the order of the ids; unknown ones are left out. */

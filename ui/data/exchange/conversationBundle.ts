@@ -1,7 +1,7 @@
 import type { inArray } from 'drizzle-orm'
 import type { BatchItem } from 'drizzle-orm/batch'
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { AttachmentRow, BookmarkedEntityRow, ConversationTextChatSplitRow, ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageRow, ConversationTextMessageRTDRow, ConversationTextMessageToolCallsRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentRow, BookmarkedEntityRow, ConversationTextChatSplitRow, ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageRow, ConversationTextMessageRTDRow, ConversationTextMessageToolCallsRow, ConversationTextRow, LiveContextResultRow } from '#ui/data/schema/schema.ts'
 import { eq, sql } from 'drizzle-orm'
 import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
 import { generateId } from '#ui/core/generateId.ts'
@@ -20,12 +20,13 @@ export interface ConversationBundle {
   toolCalls: ConversationTextMessageToolCallsRow[]
   knowledgeStackChunks: ConversationTextMessageKnowledgeStackChunksRow[]
   realTimeData: ConversationTextMessageRTDRow[]
+  liveContextResults: LiveContextResultRow[]
   attachments: AttachmentRow[]
   /** Of the conversation, its chats and its messages. */
   bookmarks: BookmarkedEntityRow[]
 }
 
-export const emptyBundle = (conversation: ConversationTextRow): ConversationBundle => ({ conversation, splits: [], messages: [], toolCalls: [], knowledgeStackChunks: [], realTimeData: [], attachments: [], bookmarks: [] })
+export const emptyBundle = (conversation: ConversationTextRow): ConversationBundle => ({ conversation, splits: [], messages: [], toolCalls: [], knowledgeStackChunks: [], realTimeData: [], liveContextResults: [], attachments: [], bookmarks: [] })
 
 /** A message has 20 columns, and one statement takes at most 32,766 values. */
 const ROWS_PER_INSERT = 500
@@ -54,14 +55,15 @@ export async function readConversationBundle(db: WorkspaceDatabase, conversation
 
   const attachmentIds = [...splits, ...messages].flatMap(({ attachments }) => attachments?.map(({ id }) => id) ?? [])
   const studioIds = splits.flatMap(({ extras }) => collectImageStudioAttachmentIds(extras?.imageStudioState))
-  const [toolCalls, knowledgeStackChunks, realTimeData, attachments, bookmarks] = await Promise.all([
+  const [toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks] = await Promise.all([
     db.select().from(schema.schemaConversationTextMessageToolCalls).where(inList(schema.schemaConversationTextMessageToolCalls.messageId, messages.map(({ id }) => id))),
     db.select().from(schema.schemaConversationTextMessageKnowledgeStackChunks).where(inList(schema.schemaConversationTextMessageKnowledgeStackChunks.id, messages.map(({ knowledgeStackChunksId }) => knowledgeStackChunksId))),
     db.select().from(schema.schemaConversationTextMessageRTD).where(inList(schema.schemaConversationTextMessageRTD.id, messages.map(({ rtdId }) => rtdId))),
+    db.select().from(schema.schemaLiveContextResults).where(inList(schema.schemaLiveContextResults.id, messages.flatMap(({ liveContextResultsIds }) => liveContextResultsIds ?? []))),
     db.select().from(schema.schemaAttachments).where(inList(schema.schemaAttachments.id, [...new Set([...attachmentIds, ...studioIds])])),
     db.select().from(schema.schemaBookmarkedEntites).where(inList(schema.schemaBookmarkedEntites.entityId, [conversation, ...splits, ...messages].map(({ id }) => id))),
   ])
-  return { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, attachments, bookmarks }
+  return { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks }
 }
 
 /** New ids, given in the rows' order, so that branches keep theirs. */
@@ -92,7 +94,7 @@ function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'], splitI
 export function renewConversationBundle({ conversation, ...bundle }: ConversationBundle, changes: Partial<ConversationTextRow> = {}): ConversationBundle {
   const conversationId = generateId()
   const now = toDatabaseTimestamp(new Date())
-  const [splitIds, messageIds, chunkIds, rtdIds] = [bundle.splits, bundle.messages, bundle.knowledgeStackChunks, bundle.realTimeData].map(newIdsFor) as [Map<string, string>, Map<string, string>, Map<string, string>, Map<string, string>]
+  const [splitIds, messageIds, chunkIds, rtdIds, resultIds] = [bundle.splits, bundle.messages, bundle.knowledgeStackChunks, bundle.realTimeData, bundle.liveContextResults].map(newIdsFor) as [Map<string, string>, Map<string, string>, Map<string, string>, Map<string, string>, Map<string, string>]
   const renewed = (ids: Map<string, string>, id: string | null) => ids.get(id ?? '') ?? null
   const entityIds = new Map([[conversation.id, conversationId], ...splitIds, ...messageIds])
   return {
@@ -117,6 +119,7 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
       branchParentId: renewed(messageIds, message.branchParentId),
       rtdId: renewed(rtdIds, message.rtdId),
       knowledgeStackChunksId: renewed(chunkIds, message.knowledgeStackChunksId),
+      liveContextResultsIds: message.liveContextResultsIds?.flatMap(id => resultIds.get(id) ?? []) ?? null,
       content: adaptStoredMessageContent(message.content),
       // A reply that is still being written is copied as far as it has come.
       extras: extras && { ...extras, isStreaming: false },
@@ -124,6 +127,7 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
     toolCalls: bundle.toolCalls.map(calls => ({ ...calls, id: generateId(), messageId: messageIds.get(calls.messageId)! })),
     knowledgeStackChunks: bundle.knowledgeStackChunks.map(row => ({ ...row, id: chunkIds.get(row.id)! })),
     realTimeData: bundle.realTimeData.map(row => ({ ...row, id: rtdIds.get(row.id)! })),
+    liveContextResults: bundle.liveContextResults.map(row => ({ ...row, id: resultIds.get(row.id)!, messageId: renewed(messageIds, row.messageId) })),
     attachments: bundle.attachments,
     bookmarks: bundle.bookmarks.map(({ extras, ...bookmark }) => ({
       ...bookmark,
@@ -136,12 +140,13 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
 }
 
 /** Writes all of it or nothing. Attachments that the workspace knows stay as they are. */
-export async function writeConversationBundle(db: WorkspaceDatabase, { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, attachments, bookmarks }: ConversationBundle): Promise<ConversationTextRow> {
+export async function writeConversationBundle(db: WorkspaceDatabase, { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks }: ConversationBundle): Promise<ConversationTextRow> {
   const slices = <T>(rows: T[]): T[][] => Array.from({ length: Math.ceil(rows.length / ROWS_PER_INSERT) }, (_, index) => rows.slice(index * ROWS_PER_INSERT, (index + 1) * ROWS_PER_INSERT))
   const statements: BatchItem<'sqlite'>[] = [
     ...slices(attachments).map(rows => db.insert(schema.schemaAttachments).values(rows).onConflictDoNothing()),
     ...slices(knowledgeStackChunks).map(rows => db.insert(schema.schemaConversationTextMessageKnowledgeStackChunks).values(rows)),
     ...slices(realTimeData).map(rows => db.insert(schema.schemaConversationTextMessageRTD).values(rows)),
+    ...slices(liveContextResults).map(rows => db.insert(schema.schemaLiveContextResults).values(rows)),
     ...slices(splits).map(rows => db.insert(schema.schemaConversationTextChatSplits).values(rows)),
     ...slices(messages).map(rows => db.insert(schema.schemaConversationTextMessages).values(rows)),
     ...slices(toolCalls).map(rows => db.insert(schema.schemaConversationTextMessageToolCalls).values(rows)),

@@ -19,6 +19,15 @@ const cleanUpTriggers = [
     DELETE FROM shadowPersonaOutputs WHERE conversationId = OLD.id;
     DELETE FROM shadowPersonaQueue WHERE conversationId = OLD.id;
   END`,
+  // Prompt and reply name the same web search, which goes with the last of them.
+  `CREATE TRIGGER IF NOT EXISTS conversationTextMessages_after_delete_rtd AFTER DELETE ON conversationTextMessages WHEN OLD.rtdId IS NOT NULL BEGIN
+    DELETE FROM conversationTextMessageRTD WHERE id = OLD.rtdId
+      AND NOT EXISTS (SELECT 1 FROM conversationTextMessages WHERE rtdId = OLD.rtdId)
+      AND NOT EXISTS (SELECT 1 FROM shadowPersonaOutputs WHERE rtdId = OLD.rtdId);
+  END`,
+  `CREATE TRIGGER IF NOT EXISTS conversationTextMessages_after_delete_liveContexts AFTER DELETE ON conversationTextMessages WHEN json_valid(OLD.liveContextResultsIds) BEGIN
+    DELETE FROM liveContextResults WHERE id IN (SELECT value FROM json_each(OLD.liveContextResultsIds));
+  END`,
 ]
 
 /** Old builds wrote the word "undefined" where a column was meant to be empty. One such row keeps the whole list from being read. */

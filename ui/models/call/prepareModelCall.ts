@@ -13,6 +13,7 @@ import { toClientSettings } from './clientSettings.ts'
 import { ignoreUnknownPiecesMiddleware } from './ignoreUnknownPieces.ts'
 import { joinFastDeltasMiddleware } from './joinFastDeltas.ts'
 import { refuseLongWaitsMiddleware } from './refuseLongWaits.ts'
+import { toolPicturesMiddleware } from './toolPictures.ts'
 
 type Tools = Record<string, Tool>
 
@@ -73,13 +74,14 @@ export async function prepareModelCall({ messages, modelInfo, tools = {}, stepLi
     params: await buildCallParams({ modelInfo, provider, hasTools }),
     providerId: vendorId,
   })
+  const purpose = findRegistryModel(provider, modelInfo.id)?.metadata.purpose
   return {
     provider,
-    isStreaming: findRegistryModel(provider, modelInfo.id)?.metadata.purpose?.streaming !== false,
+    isStreaming: purpose?.streaming !== false,
     options: {
       ...toClientSettings(vendorId, call.params),
       ...hasTools ? toolSettings(allTools, call.params, stepLimit) : {},
-      model: typeof call.model === 'string' ? call.model : wrapLanguageModel({ model: call.model, middleware: [joinFastDeltasMiddleware, ignoreUnknownPiecesMiddleware, refuseLongWaitsMiddleware] }),
+      model: typeof call.model === 'string' ? call.model : wrapLanguageModel({ model: call.model, middleware: [joinFastDeltasMiddleware, ignoreUnknownPiecesMiddleware, refuseLongWaitsMiddleware, toolPicturesMiddleware(purpose?.vision === true)] }),
       messages: call.messages,
       allowSystemInMessages: true,
       onWarning: ({ warnings }) => logDebug('The model call was adjusted', vendorId, modelInfo.id, warnings),

@@ -1,6 +1,7 @@
 import type { SearchInfo } from '../searchInfo.ts'
 import type { Credentials } from '../services/credentials.ts'
 import { RTD_RESULTS_MAX, RTD_RESULTS_MIN, RTD_SEARCH_PROVIDERS } from '#ui/core/constants/searchProviders.ts'
+import { OLLAMA_RESULTS_MAX, TAVILY_RESULTS_MAX } from '../searchInfo.ts'
 
 /** One entry of a search service's form. Its texts are message keys. */
 export interface SearchField {
@@ -24,23 +25,23 @@ export interface SearchField {
 }
 
 const apiKey = (placeholder: string): SearchField => ({ key: 'apiKey', kind: 'secret', label: 'apiKey', placeholder, isCredential: true, isRequired: true })
-const maxResults = (key = 'maxResults'): SearchField => ({ key, kind: 'number', label: 'rtd.settings.maxResult.title', isAdvanced: true, min: RTD_RESULTS_MIN, max: RTD_RESULTS_MAX, byDefault: 10 })
+const maxResults = (key = 'maxResults', max = RTD_RESULTS_MAX): SearchField => ({ key, kind: 'number', label: 'rtd.settings.maxResult.title', isAdvanced: true, min: RTD_RESULTS_MIN, max, byDefault: 10 })
 function choice(key: string, texts: string, values: string[], field: Partial<SearchField> = {}): SearchField {
   return { key, kind: 'choice', label: `${texts}.title`, placeholder: `${texts}.placeholder`, choices: Object.fromEntries(values.map(value => [value, `${texts}.${value}`])), ...field }
 }
 
-const customSearchQuery: SearchField = { key: 'customSearchQuery', kind: 'text', label: 'rtd.settings.customSearchQuery.title', placeholder: 'rtd.settings.customSearchQuery.placeholder', isAdvanced: true }
+const customSearchQuery: SearchField = { key: 'customSearchQuery', kind: 'text', label: 'rtd.settings.customSearchQuery.title', description: 'rtd.settings.customSearchQuery.placeholder', isAdvanced: true }
 
 const fieldsOf: Record<string, SearchField[]> = {
   'tavily': [
     apiKey('rtd.tavily.apiKey.placeholder'),
-    choice('tavilyParams.topic', 'rtd.tavily.searchTopic', ['general', 'news', 'finance']),
-    choice('tavilyParams.searchDepth', 'rtd.tavily.searchDepth', ['basic', 'advanced']),
+    choice('tavilyParams.topic', 'rtd.tavily.searchTopic', ['general', 'news', 'finance'], { byDefault: 'general' }),
+    choice('tavilyParams.searchDepth', 'rtd.tavily.searchDepth', ['basic', 'advanced'], { byDefault: 'basic' }),
     choice('tavilyParams.timeRange', 'rtd.tavily.timeRange', ['day', 'week', 'month', 'year'], { isAdvanced: true }),
-    maxResults('tavilyParams.maxResults'),
+    maxResults('tavilyParams.maxResults', TAVILY_RESULTS_MAX),
   ],
   'exa': [apiKey('rtd.exa.apiKey.placeholder'), maxResults('exaParams.maxResults')],
-  'ollama': [apiKey('rtd.ollama.apiKey.placeholder'), maxResults()],
+  'ollama': [apiKey('rtd.ollama.apiKey.placeholder'), maxResults('maxResults', OLLAMA_RESULTS_MAX)],
   'google-api': [
     apiKey('rtd.google.apiKey.placeholder'),
     { key: 'cseId', kind: 'text', label: 'rtd.google.cseIdLabel', placeholder: 'rtd.google.cseIdPlaceholder', isCredential: true, isRequired: true },

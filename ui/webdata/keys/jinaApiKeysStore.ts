@@ -12,7 +12,7 @@ import { requestJson, ServiceError } from '../services/requestJson.ts'
 export interface JinaApiKey { value: string, isValid: boolean }
 
 /** What the reader answers for a page. */
-interface ReaderAnswer { code: number, data?: { title?: string, description?: string, url?: string, content?: string, links?: Record<string, string> } }
+interface ReaderAnswer { code: number, data: { title?: string, description?: string, url?: string, content?: string, links?: Record<string, string> } | null }
 
 /** A small page that is always there. */
 const PAGE_TO_TRY_KEYS = 'https://example.com'
@@ -57,13 +57,13 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
       if (!key)
         throw new Error('noApiKey')
       const answers = await Promise.all(addresses.map(async (address) => {
-        const { code, data = {} } = await requestJson<ReaderAnswer>({
+        const { code, data } = await requestJson<ReaderAnswer>({
           service: 'Jina',
           address: `${addressOf('jinaReader')}/${address}`,
           headers: { 'Accept': 'application/json', 'Authorization': `Bearer ${key}`, 'X-With-Links-Summary': 'true' },
           signal,
         })
-        const { title = '', description = '', url = address, content = '', links = {} } = data
+        const { title = '', description = '', url = address, content = '', links = {} } = data ?? {}
         return { code, status: code, data: { title, description, url, content, links, contentFormat: 'markdown' as const } }
       }))
       return { status: 200, webpageResponses: answers.filter(({ code }) => code === 200) }

@@ -10,6 +10,6 @@ export async function readWithJina(address: string, signal?: AbortSignal): Promi
     throw new Error(t('jinaAPI.keyNeeded.forPages'))
   const [page] = (await keys.fetchWebpages([address], undefined, signal)).unwrap().webpageResponses
   if (!page)
-    throw new Error(t('attachments.noPageReader'))
+    throw new Error(t('jinaAPI.pageFailed'))
   return page
 }

@@ -15,7 +15,7 @@ export const searchJina: SearchService = async (query, { maxResults, tokenBudget
   const apiKey = (await findCredentials('jina')).apiKey ?? keys.getValidKey()
   if (!apiKey)
     throw new Error('Jina API key is missing')
-  const count = resultCount(maxResults, 30)
+  const count = resultCount(maxResults, { byDefault: 30 })
   const found = await collectPagedResults(Math.min(MAX_PAGES, Math.ceil(count / PAGE_SIZE)), async (page) => {
     const { data } = await requestJson<{ data?: unknown }>({
       service: 'Jina',

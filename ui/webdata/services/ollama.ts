@@ -1,6 +1,6 @@
 import type { SearchService } from './searchService.ts'
 import { addressOf } from '#shared/addresses.ts'
-import { resultCount } from '../searchInfo.ts'
+import { OLLAMA_RESULTS_MAX, resultCount } from '../searchInfo.ts'
 import { findCredentials } from './credentials.ts'
 import { requestJson } from './requestJson.ts'
 import { listOf, normaliseRTDResults } from './searchService.ts'
@@ -9,7 +9,7 @@ export const searchOllama: SearchService = async (query, { maxResults }, signal)
   const { apiKey } = await findCredentials('ollama')
   if (!apiKey)
     throw new Error('Ollama API key is missing')
-  const count = resultCount(maxResults)
+  const count = resultCount(maxResults, { max: OLLAMA_RESULTS_MAX })
   const { results } = await requestJson<{ results?: unknown }>({
     service: 'Ollama',
     address: `${addressOf('ollamaCloud')}/api/web_search`,

@@ -1,6 +1,6 @@
 import type { SearchService } from './searchService.ts'
 import { addressOf } from '#shared/addresses.ts'
-import { resultCount } from '../searchInfo.ts'
+import { resultCount, TAVILY_RESULTS_MAX } from '../searchInfo.ts'
 import { findCredentials } from './credentials.ts'
 import { requestJson } from './requestJson.ts'
 import { listOf, normaliseRTDResults } from './searchService.ts'
@@ -12,7 +12,7 @@ export const searchTavily: SearchService = async (query, { tavilyParams = {}, li
   const { apiKey, options } = await findCredentials('tavily')
   if (!apiKey)
     throw new Error('Tavily API key is missing')
-  const count = resultCount(options.maxResults ?? tavilyParams.maxResults)
+  const count = resultCount(options.maxResults ?? tavilyParams.maxResults, { max: TAVILY_RESULTS_MAX })
   const domains = domainsIn(limitByDomain)
   const { results } = await requestJson<{ results?: unknown }>({
     service: 'Tavily',

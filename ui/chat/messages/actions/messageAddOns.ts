@@ -22,6 +22,8 @@ declare module '#ui/core/room.ts' {
     messageAddOns?: MessageAddOn[]
     /** Each adds a group to the menu of every message. */
     messageMenus?: ((context: MessageAddOnContext) => MenuItem[])[]
+    /** Buttons for a message that is being edited. They get `fieldId` and `v-model:text`. */
+    messageEditorTools?: Lazy<Component>[]
     /** Each adds to the menu of the place among branches. */
     branchMenus?: ((context: MessageAddOnContext) => MenuItem[])[]
   }

@@ -18,9 +18,25 @@ export function toReadableText(value: unknown): string {
   }
 }
 
+interface OutputPart { type?: string, text?: string, mediaType?: string, data?: { type?: string, data?: unknown } }
+
+/** The parts of an answer that holds more than a text. */
+function outputParts(output: unknown): OutputPart[] | undefined {
+  const { type, value } = typeof output === 'object' && output !== null ? output as { type?: string, value?: unknown } : {}
+  return type === 'content' && Array.isArray(value) ? value as OutputPart[] : undefined
+}
+
+/** Addresses of the pictures that a tool has answered with. */
+export function toolOutputPictures(output: unknown): string[] {
+  return (outputParts(output) ?? []).flatMap(({ mediaType, data }) => mediaType?.startsWith('image/') && typeof data?.data === 'string' ? `data:${mediaType};base64,${data.data}` : [])
+}
+
 export function toolOutputText(output: unknown): string | undefined {
   if (output === undefined || output === null)
     return undefined
+  const parts = outputParts(output)
+  if (parts)
+    return parts.flatMap(({ text, mediaType }) => text ?? (mediaType?.startsWith('image/') ? [] : mediaType ?? [])).join('\n\n') || undefined
   const answer = unwrapOutput(output)
   const { detail } = typeof answer === 'object' && answer !== null ? answer as { detail?: unknown } : {}
   return typeof detail === 'string' && detail.trim() ? detail.trim() : toReadableText(answer)

@@ -4,6 +4,8 @@ import { toolOutputText } from './toolCallTexts.ts'
 export interface ToolUsageRow {
   toolset: string
   toolUsed: string
+  /** The tool that the function belongs to. */
+  toolId?: string
   args: Record<string, unknown>
   /** Milliseconds since the epoch. */
   callTimestamp: number
@@ -12,13 +14,14 @@ export interface ToolUsageRow {
 
 export type ToolUsageOrder = 'asc' | 'desc'
 
-interface StoredCall { toolsetName?: string, toolName?: string, args?: unknown, callTimestamp?: number, output?: unknown }
+interface StoredCall { toolsetName?: string, toolName?: string, toolUsed?: string, args?: unknown, callTimestamp?: number, output?: unknown }
 
 /** The tool calls of a message in the order of time. */
 export function buildToolUsageRows(rows: Pick<ConversationTextMessageToolCallsRow, 'calls'>[], order: ToolUsageOrder = 'desc'): ToolUsageRow[] {
-  const calls = rows.flatMap(row => (row.calls ?? []) as StoredCall[]).map(({ toolsetName = '', toolName = '', args, callTimestamp = 0, output }) => ({
+  const calls = rows.flatMap(row => (row.calls ?? []) as StoredCall[]).map(({ toolsetName = '', toolName = '', toolUsed: toolId, args, callTimestamp = 0, output }) => ({
     toolset: toolsetName,
     toolUsed: toolName,
+    toolId,
     args: typeof args === 'object' && args !== null ? args as Record<string, unknown> : {},
     callTimestamp,
     outputText: toolOutputText(output),

@@ -1,0 +1,108 @@
+import type { RemoteConnection, RemoteConnectorAnswer, RemoteConnectorRequest } from '#shared/channels/tools.ts'
+import type { Host } from '../host/host.ts'
+import type { ConfigStore } from '../shell/configStore.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { startCompanionServer } from './companionServer.ts'
+import type { Tunnel } from './tunnel.ts'
+
+const RECORD = 'remoteConnector'
+
+/** The token lies there encrypted, one character for each byte. */
+type StoredConnection = Partial<RemoteConnection>
+
+interface CompanionOptions {
+  store: ConfigStore
+  encryption: Pick<Host['encryption'], 'encrypt' | 'decrypt'>
+  startServer: (token: string) => ReturnType<typeof startCompanionServer>
+  openTunnel: (port: number) => Promise<Tunnel>
+  /** The servers that browsers have opened end with the companion, the desktop's own stay. */
+  endSessions: () => Promise<void>
+  log: DesktopLogger
+}
+
+export type Companion = ReturnType<typeof createCompanion>
+
+/** Starts and stops the server for the program in a browser, and remembers whether it shall run. */
+export function createCompanion({ store, encryption, startServer, openTunnel, endSessions, log }: CompanionOptions) {
+  let server: Awaited<ReturnType<typeof startServer>> | undefined
+  let tunnel: Tunnel | undefined
+  let live: RemoteConnection | undefined
+  let last: Promise<unknown> = Promise.resolve()
+
+  /** A start and a stop at once would leave a server that nobody knows of. */
+  function inOrder<T>(work: () => Promise<T>): Promise<T> {
+    const next = last.then(work)
+    last = next.catch(() => {})
+    return next
+  }
+
+  async function end() {
+    const [endingServer, endingTunnel] = [server, tunnel]
+    server = tunnel = live = undefined
+    await endingServer?.stop()
+    await Promise.all([endingTunnel?.stop(), endingServer && endSessions()])
+  }
+
+  async function become({ token, rememberToken, enableTunneling }: RemoteConnectorRequest): Promise<RemoteConnectorAnswer> {
+    log.info('Becoming remote connector with...', { rememberToken, enableTunneling })
+    const fail = (errorType: 'service' | 'tunneling', error: unknown): RemoteConnectorAnswer => {
+      const message = (error as Error).message || 'Failed to start remote connector server'
+      log.error(errorType === 'service' ? 'Failed to start remote connector server' : 'Failed to enable tunneling', message)
+      return { status: 500, message, errorType }
+    }
+    if (!token.trim())
+      return fail('service', new Error('The companion needs a token'))
+
+    let kept: StoredConnection
+    try {
+      await end()
+      kept = { enableTunneling, autoConnect: true, ...rememberToken && { token: Buffer.from(encryption.encrypt(token)).toString('latin1') } }
+      // What is stored now is tried again at the next start, should this one fail.
+      if (rememberToken)
+        store.set(RECORD, kept)
+      else
+        store.delete(RECORD)
+      server = await startServer(token)
+    }
+    catch (error) {
+      return fail('service', error)
+    }
+    const { localUrl, port } = server
+    if (enableTunneling) {
+      try {
+        tunnel = await openTunnel(port)
+      }
+      catch (error) {
+        await end()
+        return fail('tunneling', error)
+      }
+    }
+    const running = { localUrl, startedAt: new Date().toISOString(), ...tunnel && { tunnelUrl: tunnel.url } }
+    store.set(RECORD, { ...kept, ...running })
+    live = rememberToken ? { ...running, token, enableTunneling, autoConnect: true } : undefined
+    return { status: 200, data: { localUrl, port, token, tunnelUrl: tunnel?.url } }
+  }
+
+  return {
+    become: (request: RemoteConnectorRequest) => inOrder(() => become(request)),
+    connectionInfo: () => live ? { status: 200 as const, data: live } : { status: 404 as const },
+    /** For good: the next start of the program leaves it off. */
+    leave: () => inOrder(async () => {
+      try {
+        await end()
+        store.delete(RECORD)
+        return { status: 200, message: 'Remote connector server stopped successfully' }
+      }
+      catch (error) {
+        log.error('Failed to stop remote connector', (error as Error).message)
+        return { status: 500, message: 'Failed to stop remote connector server' }
+      }
+    }),
+    async init() {
+      const { token, enableTunneling = false } = store.get<StoredConnection>(RECORD, {})
+      if (token)
+        await inOrder(() => become({ token: encryption.decrypt(Buffer.from(token, 'latin1')), rememberToken: true, enableTunneling }))
+    },
+    stop: () => inOrder(end),
+  }
+}

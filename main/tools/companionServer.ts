@@ -1,0 +1,151 @@
+import type { Context } from 'hono'
+import type { AddressInfo } from 'node:net'
+import type { SessionServerConfig, ToolFeatures } from '#shared/channels/tools.ts'
+import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
+import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
+import type { ChannelRouter } from '../shell/channelRegistry.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { Logins } from './logins.ts'
+import type { McpSessions } from './mcpSessions.ts'
+import { hash, timingSafeEqual } from 'node:crypto'
+import { once } from 'node:events'
+import { createAdaptorServer } from '@hono/node-server'
+import { Hono } from 'hono'
+import { cors } from 'hono/cors'
+import { addressOf } from '#shared/addresses.ts'
+import { isDev } from '../shell/identity.ts'
+import { whoAmI } from '../shell/whoAmI.ts'
+
+const PREFERRED_PORT = 11932
+const FIRST_PORT = 11000
+const LAST_PORT = 20000
+const PORTS_TO_TRY = 50
+
+const allowedOrigins = () => [new URL(addressOf('webApp')).origin, ...isDev ? ['http://localhost:3000'] : []]
+
+interface CompanionServerOptions {
+  token: string
+  sessions: Pick<McpSessions, 'listTools' | 'useTool'>
+  logins: Logins
+  fetchToolDependencies: (commandPaths?: ToolCommandPath[]) => Promise<ToolFeatures>
+  /** Lends what other areas do for the page. */
+  answer: ChannelRouter['answer']
+  log: DesktopLogger
+}
+
+interface ToolRequestBody { commandPaths?: ToolCommandPath[], serverConfigs?: SessionServerConfig[], args?: Record<string, unknown> }
+interface LoginRequestBody { serverConfig: McpServerConfig, code?: string }
+
+/** Lends this machine's tools to the program in a browser. Whoever shows the token may start programs here. */
+export async function startCompanionServer({ token, sessions, logins, fetchToolDependencies, answer, log }: CompanionServerOptions) {
+  const app = new Hono()
+  app.onError((error, context) => {
+    log.error('Error', context.req.path, error.message)
+    return context.text(error.message || 'Internal error', 500)
+  })
+  // First, so that a page can read refusals too.
+  app.use(cors({ origin: allowedOrigins(), allowMethods: ['GET', 'DELETE', 'POST'] }))
+  app.use(async (context, next) => {
+    if (!isToken(/^Bearer (.+)$/i.exec(context.req.header('Authorization') ?? '')?.[1])) {
+      log.warn('Unauthorized')
+      return context.text('Unauthorized', 400, { 'WWW-Authenticate': 'Bearer realm=\'sign\', error="invalid_request"' })
+    }
+    log.debug('Request authorized', context.req.method, context.req.path)
+    await next()
+  })
+
+  function isToken(shown: string | undefined): boolean {
+    return !!shown && timingSafeEqual(hash('sha256', shown, 'buffer'), hash('sha256', token, 'buffer'))
+  }
+
+  app.post('/whoAmI', async context => context.json({ ...await whoAmI('web'), port, url: localUrl }))
+  app.post('/features', async context => context.json(await fetchToolDependencies((await context.req.json<ToolRequestBody>()).commandPaths)))
+
+  app.post('/mcp/tools/list', async (context) => {
+    const { serverConfigs, commandPaths } = await context.req.json<ToolRequestBody>()
+    if (!Array.isArray(serverConfigs))
+      return context.text('serverConfigs is missing', 400)
+    const result = await sessions.listTools({ serverConfigs, commandPaths, sessionId: context.req.query('sessionId') }, { signal: context.req.raw.signal })
+    return result.status === 200 ? context.json(result) : context.text(result.message ?? 'Unknown error occurred while listing tools', 500)
+  })
+  app.post('/mcp/tools/use', async (context) => {
+    const { toolId = '', functionName = '', sessionId = '' } = context.req.query()
+    const { args = {} } = await context.req.json<ToolRequestBody>()
+    const result = await sessions.useTool({ toolId, functionName, sessionId, toolArgs: args }, context.req.raw.signal)
+    return result.status === 200 ? context.json(result) : answerText(context, result.status, result.error)
+  })
+
+  app.post('/mcp/oauth/:step', async (context) => {
+    const { serverConfig, code = '' } = await context.req.json<LoginRequestBody>()
+    switch (context.req.param('step')) {
+      case 'status': return context.json((await logins.status(serverConfig)).body)
+      case 'check': {
+        const { status, body } = await logins.check(serverConfig)
+        return context.json(body, status as 200)
+      }
+      case 'reopen': return answerMessage(context, await logins.reopen(serverConfig))
+      case 'finish': return answerMessage(context, await logins.finish(serverConfig, code))
+      case 'reset': return answerMessage(context, await logins.reset(serverConfig))
+      case 'authorize': return answerMessage(context, await logins.authorize(serverConfig))
+      default: return context.notFound()
+    }
+  })
+
+  /** The page's own channels, asked in the name of a page that leaves with its request. */
+  const borrow = (context: Context, channel: string, request: unknown) =>
+    answer({ send: () => {}, drained: async () => {}, gone: context.req.raw.signal }, channel, [request])
+
+  app.get('/rtd', async (context) => {
+    const q = context.req.query('q') ?? ''
+    return context.json(isSearch(q) ? await borrow(context, 'tools:search', { q }) as object : { status: 400, body: 'This is not the result page of a search engine.' })
+  })
+  app.get('/web-content', async (context) => {
+    const { url, contentFormat } = context.req.query()
+    return context.json(await borrow(context, 'tools:getWebContent', { url, contentFormat: contentFormat === 'html' ? 'html' : 'markdown' }) as object)
+  })
+  app.get('/yt/:vid', async context => context.json(await borrow(context, 'tools:getYouTubeInfo', { vid: context.req.param('vid') }) as object))
+
+  const server = createAdaptorServer({ fetch: app.fetch })
+  const port = await listen()
+  const localUrl = `http://localhost:${port}`
+  log.info(`Remote connector server running at ${localUrl}`)
+
+  async function listen(): Promise<number> {
+    for (let attempt = 0; ; attempt++) {
+      const candidate = attempt === 0 ? PREFERRED_PORT : FIRST_PORT + Math.floor(Math.random() * (LAST_PORT - FIRST_PORT + 1))
+      server.listen(candidate, '127.0.0.1')
+      try {
+        await once(server, 'listening')
+        return (server.address() as AddressInfo).port
+      }
+      catch (error) {
+        if (attempt >= PORTS_TO_TRY || !['EADDRINUSE', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? ''))
+          throw error
+      }
+    }
+  }
+
+  return {
+    port,
+    localUrl,
+    async stop() {
+      server.close()
+      if ('closeAllConnections' in server)
+        server.closeAllConnections()
+    },
+  }
+}
+
+const answerText = (context: Context, status: number, text = 'Unknown error occurred while using tool') => context.text(text, status as 500)
+const answerMessage = (context: Context, { status, message }: { status: number, message: string }) => answerText(context, status, message)
+
+/** Only https leaves this machine on behalf of another one. */
+function isSearch(q: string): boolean {
+  try {
+    const { url } = JSON.parse(Buffer.from(q, 'base64').toString('utf8')) as { url: string }
+    return new URL(url).protocol === 'https:'
+  }
+  catch {
+    return false
+  }
+}

@@ -1,0 +1,297 @@
+import type { Tool } from '@modelcontextprotocol/sdk/types.js'
+import type { McpListRequest, McpServerCatalog, McpServerFailure, McpToolsListResult, McpToolUseRequest, McpToolUseResult, SessionServerConfig } from '#shared/channels/tools.ts'
+import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { ServerConnection } from './connectServer.ts'
+import type { Logins, ServerLogin } from './logins.ts'
+import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResourcesResultSchema, ListToolsResultSchema, McpError } from '@modelcontextprotocol/sdk/types.js'
+import { fullCommandFinder } from '../shell/system/commandPaths.ts'
+import { connectServer, describeError, isHttpServer, withoutQuery } from './connectServer.ts'
+import { createProcessGuard } from './processGuard.ts'
+
+export const sessionTimes = {
+  /** Without a listing or a call for so long, a session ends. */
+  idle: 60 * 60_000,
+  idleCheck: 30_000,
+  /** A package may be downloaded before its server starts. */
+  connect: 60_000,
+  call: 10 * 60_000,
+}
+
+/** A longer answer fits into no model and would hold up the page. */
+const ANSWER_LIMIT = 32 * 1024 * 1024
+
+interface OpenServer extends ServerConnection {
+  config: SessionServerConfig
+  fingerprint: string
+  login?: ServerLogin
+  catalog?: McpServerCatalog
+  lastCall: Promise<void>
+  callCount: number
+  /** A call did not get through: the server may have been restarted. */
+  isInDoubt?: boolean
+  /** No session holds it any more; it ends after its last call. */
+  isRetired?: boolean
+}
+
+interface Session {
+  servers: Map<string, OpenServer>
+  lastListing: Promise<unknown>
+  lastActive: number
+  /** Listings and calls under way. */
+  runningCount: number
+  end: AbortController
+  /** Ends the session together with the page that uses it. */
+  owner?: AbortSignal
+}
+
+interface McpSessionsOptions {
+  logins: Pick<Logins, 'providerFor'>
+  log: DesktopLogger
+  times?: typeof sessionTimes
+}
+
+export type McpSessions = ReturnType<typeof createMcpSessions>
+
+/** The open servers of each chat. They stay open from one message to the next. */
+export function createMcpSessions({ logins, log, times = sessionTimes }: McpSessionsOptions) {
+  const sessions = new Map<string, Session>()
+  const guard = createProcessGuard()
+  const closing = new Set<Promise<void>>()
+  const idleCheck = setInterval(closeIdle, times.idleCheck)
+  idleCheck.unref()
+
+  async function listTools({ serverConfigs, commandPaths, sessionId: given }: McpListRequest, { signal, owner }: { signal?: AbortSignal, owner?: AbortSignal } = {}): Promise<McpToolsListResult> {
+    const sessionId = given || crypto.randomUUID()
+    log.debug('Listing tools', { sessionId, servers: serverConfigs.map(summaryOf) })
+    const session = openSession(sessionId, owner)
+    const ends = AbortSignal.any([session.end.signal, ...signal ? [signal] : []])
+
+    // Two listings at once would start each server twice.
+    const listing = session.lastListing.then(async () => {
+      const configs = [...new Map(serverConfigs.map(config => [config.toolId, config])).values()]
+      for (const [toolId, server] of session.servers) {
+        if (!configs.some(config => config.toolId === toolId))
+          retire(session, server)
+      }
+      return Promise.all(configs.map(config => listServer(session, config, commandPaths, ends).then(
+        catalog => ({ catalog }),
+        (error): { failure: McpServerFailure } => ({ failure: { toolId: config.toolId, message: describeError(error), needsLogin: (error as NeedsLogin).needsLogin } }),
+      )))
+    })
+    session.lastListing = listing
+    const outcomes = await whileActive(session, () => listing)
+    const wasStopped = ends.aborted
+    if (session.servers.size === 0 && session.lastListing === listing && sessions.get(sessionId) === session)
+      endSession(sessionId)
+
+    if (wasStopped)
+      return { status: 500, sessionId, servers: [], message: 'The listing was stopped' }
+    return {
+      status: 200,
+      sessionId,
+      servers: outcomes.flatMap(outcome => 'catalog' in outcome ? outcome.catalog : []),
+      failures: outcomes.flatMap(outcome => 'failure' in outcome ? outcome.failure : []),
+    }
+  }
+
+  function openSession(sessionId: string, owner?: AbortSignal): Session {
+    const session: Session = sessions.get(sessionId) ?? { servers: new Map(), lastListing: Promise.resolve(), lastActive: Date.now(), runningCount: 0, end: new AbortController() }
+    sessions.set(sessionId, session)
+    if (owner && session.owner !== owner) {
+      session.owner = owner
+      owner.addEventListener('abort', () => {
+        if (session.owner === owner && sessions.get(sessionId) === session)
+          endSession(sessionId)
+      }, { once: true, signal: session.end.signal })
+    }
+    return session
+  }
+
+  async function whileActive<T>(session: Session, work: () => Promise<T>): Promise<T> {
+    session.runningCount++
+    try {
+      return await work()
+    }
+    finally {
+      session.runningCount--
+      session.lastActive = Date.now()
+    }
+  }
+
+  async function listServer(session: Session, config: SessionServerConfig, commandPaths: ToolCommandPath[] | undefined, signal: AbortSignal): Promise<McpServerCatalog> {
+    signal.throwIfAborted()
+    const fingerprint = fingerprintOf(config, commandPaths)
+    const open = session.servers.get(config.toolId)
+    if (open && open.fingerprint === fingerprint && !open.isGone() && !open.isInDoubt) {
+      log.debug('Server already prepared. Reusing the same connection for tool %s', config.toolId)
+      try {
+        return await readCatalog(open, signal)
+      }
+      catch (error) {
+        // It has answered, or nobody waits any more; else it has been restarted and does not know us.
+        if (signal.aborted || isServersOwnError(error))
+          throw error
+      }
+    }
+    if (open) {
+      log.info('Server args changed or its connection has ended. Creating a new connection for tool %s', config.toolId)
+      retire(session, open)
+    }
+
+    const login = isHttpServer(config) ? await logins.providerFor(config) : undefined
+    let server: OpenServer | undefined
+    try {
+      const connection = await connectServer({ config, commandPaths, authProvider: login?.provider, guard, log, signal, timeout: times.connect })
+      server = { ...connection, config, fingerprint, login, lastCall: Promise.resolve(), callCount: 0 }
+      const catalog = await readCatalog(server, signal)
+      signal.throwIfAborted()
+      session.servers.set(config.toolId, server)
+      return catalog
+    }
+    catch (error) {
+      if (server)
+        close(server)
+      const message = server?.explain(error) ?? describeError(error)
+      log.warn('Error connecting to server %s: %s', config.toolId, withoutSecrets(message, config))
+      const wish = signal.aborted ? undefined : await login?.explainFailure(message)
+      throw Object.assign(new Error(wish ?? message), { needsLogin: wish ? true : undefined })
+    }
+  }
+
+  async function readCatalog(server: OpenServer, signal: AbortSignal): Promise<McpServerCatalog> {
+    const { client, config: { toolId } } = server
+    const capabilities = client.getServerCapabilities() ?? {}
+    const mayChange = [capabilities.tools, capabilities.prompts, capabilities.resources].some(list => list?.listChanged)
+    if (server.catalog && !mayChange)
+      return server.catalog
+
+    const options = { signal, timeout: times.connect }
+    /** Its tools are of use without the rest. */
+    const orNone = <T>(list: Promise<T[]>) => list.catch((error) => {
+      log.warn('A list of server %s could not be read: %s', toolId, withoutSecrets(describeError(error), server.config))
+      return []
+    })
+    const [tools, prompts, resources] = await Promise.all([
+      capabilities.tools ? client.request({ method: 'tools/list' }, ListToolsResultSchema, options).then(answer => answer.tools as Tool[]) : [],
+      capabilities.prompts ? orNone(client.request({ method: 'prompts/list' }, ListPromptsResultSchema, options).then(answer => answer.prompts)) : [],
+      capabilities.resources ? orNone(client.request({ method: 'resources/list' }, ListResourcesResultSchema, options).then(answer => answer.resources)) : [],
+    ])
+    return server.catalog = { toolId, tools, prompts, resources }
+  }
+
+  async function useTool({ sessionId, toolId, functionName, toolArgs }: McpToolUseRequest, signal = new AbortController().signal): Promise<McpToolUseResult> {
+    log.info('Using remote MCP tool', { sessionId, toolId, functionName })
+    const refuse = (status: number, error: string) => {
+      log.error(error)
+      return { status, error }
+    }
+    if (!sessionId)
+      return refuse(400, 'Session ID is required')
+    if (!toolId)
+      return refuse(400, 'Tool ID is required')
+    const session = sessions.get(sessionId)
+    const server = session?.servers.get(toolId)
+    if (!session || !server)
+      return refuse(404, 'Tool not found in session')
+
+    try {
+      const { content } = await whileActive(session, () => inTurn(server, signal, () => server.client.request(
+        { method: 'tools/call', params: { name: functionName, arguments: toolArgs } },
+        CallToolResultSchema,
+        { signal, timeout: times.call, maxTotalTimeout: times.call },
+      )))
+      if (JSON.stringify(content).length > ANSWER_LIMIT)
+        return refuse(500, `The tool answered with more than ${ANSWER_LIMIT / 1024 / 1024} MB`)
+      return { status: 200, body: content }
+    }
+    catch (error) {
+      if (signal.aborted)
+        return { status: 500, error: 'The call was stopped' }
+      server.isInDoubt = !(error instanceof McpError)
+      const message = server.explain(error)
+      log.error('Error calling tool %s: %s', functionName, withoutSecrets(message, server.config))
+      return { status: 500, error: await server.login?.explainFailure(message) ?? message }
+    }
+  }
+
+  /** Many a server cannot take a second call while it works on one. */
+  async function inTurn<T>(server: OpenServer, signal: AbortSignal, call: () => Promise<T>): Promise<T> {
+    const previous = server.lastCall
+    const turn = Promise.withResolvers<void>()
+    server.lastCall = previous.then(() => turn.promise)
+    server.callCount++
+    try {
+      signal.throwIfAborted()
+      await Promise.race([previous, new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true }))])
+      return await call()
+    }
+    finally {
+      turn.resolve()
+      if (--server.callCount === 0 && server.isRetired)
+        close(server)
+    }
+  }
+
+  function retire(session: Session, server: OpenServer) {
+    session.servers.delete(server.config.toolId)
+    server.isRetired = true
+    if (server.callCount === 0)
+      close(server)
+  }
+
+  function close(server: OpenServer) {
+    log.debug('Closing session %s...', server.config.toolId)
+    const closed = server.close().catch(() => {}).finally(() => closing.delete(closed))
+    closing.add(closed)
+  }
+
+  /** At once, also during a call: whoever made it is gone. */
+  function endSession(sessionId: string) {
+    const session = sessions.get(sessionId)
+    sessions.delete(sessionId)
+    session?.end.abort()
+    session?.servers.forEach(close)
+  }
+
+  function closeIdle() {
+    const limit = Date.now() - times.idle
+    for (const [sessionId, { lastActive, runningCount }] of sessions) {
+      if (lastActive < limit && runningCount === 0) {
+        log.info('Closing expired session', sessionId)
+        endSession(sessionId)
+      }
+    }
+  }
+
+  return {
+    listTools,
+    useTool,
+    endSession,
+    async stop() {
+      log.info('Stopping tool servers')
+      clearInterval(idleCheck)
+      ;[...sessions.keys()].forEach(endSession)
+      await Promise.all(closing)
+      guard.stop()
+    },
+  }
+}
+
+type NeedsLogin = Error & { needsLogin?: boolean }
+
+/** An answer of the server, as opposed to a connection that broke. */
+const isServersOwnError = (error: unknown) => error instanceof McpError && ![ErrorCode.ConnectionClosed, ErrorCode.RequestTimeout].includes(error.code)
+
+const summaryOf = ({ toolId, transport, url, command }: SessionServerConfig) => ({ toolId, transport, target: url ? withoutQuery(url) : command })
+
+/** Whatever changes it needs a new connection. */
+function fingerprintOf({ command, args = [], env = {}, url, headers = {}, auth, ...config }: SessionServerConfig, commandPaths?: ToolCommandPath[]): string {
+  return JSON.stringify(isHttpServer(config) ? [url, headers, auth] : [command && fullCommandFinder(command, commandPaths), args, env])
+}
+
+/** Servers like to repeat in their errors what they were given. */
+function withoutSecrets(text: string, { env = {}, headers = {}, auth }: SessionServerConfig): string {
+  const secrets = [...Object.values(env), ...Object.values(headers), auth?.token, auth?.clientSecret].filter(value => value && value.length >= 6)
+  return secrets.reduce<string>((clean, secret) => clean.replaceAll(secret!, '…'), text)
+}

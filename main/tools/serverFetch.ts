@@ -1,0 +1,37 @@
+import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
+import { outsideFetch } from '../shell/outsideFetch.ts'
+
+/** Whoever saw the old login refused may come this much later. */
+const RENEWAL_KEPT_MS = 60_000
+
+const renewals = new Map<string, Promise<Response>>()
+
+/** The protocol's library reads the errors of a login only from the runtime's own kind of response. */
+async function send(address: string | URL, init?: RequestInit): Promise<Response> {
+  const { body, status, statusText, headers } = await outsideFetch(String(address), init as never)
+  return new Response(body as ReadableStream | null, { status, statusText, headers: [...headers] })
+}
+
+/**
+ * The web's way to a server, by the system's proxy and without a limit for long calls. Many services
+ * take a refresh token only once: two chats that renew the same login at once get the same answer.
+ */
+export const serverFetch: FetchLike = async (address, init) => {
+  const form = init?.body instanceof URLSearchParams ? init.body : undefined
+  const refreshToken = form?.get('grant_type') === 'refresh_token' && form.get('refresh_token')
+  if (!refreshToken)
+    return send(address, init)
+
+  const key = `${address} ${refreshToken}`
+  const renewal = renewals.get(key) ?? send(address, init)
+  renewals.set(key, renewal)
+  const response = await renewal.catch((error) => {
+    renewals.delete(key)
+    throw error
+  })
+  if (response.ok)
+    setTimeout(() => renewals.delete(key), RENEWAL_KEPT_MS).unref()
+  else
+    renewals.delete(key)
+  return response.clone()
+}

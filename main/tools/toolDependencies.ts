@@ -1,0 +1,76 @@
+import type { ToolFeatures } from '#shared/channels/tools.ts'
+import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import { exec } from 'node:child_process'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { fullCommandFinder } from '../shell/system/commandPaths.ts'
+import { serverEnvironment } from './serverEnvironment.ts'
+
+type Log = Pick<DesktopLogger, 'info' | 'warn'>
+
+const isWindows = process.platform === 'win32'
+const PYTHON = isWindows ? 'python' : 'python3'
+const PROBE_LIMIT_MS = 30_000
+
+/** Which runtimes for tools this machine has. */
+export async function fetchToolDependencies(commandPaths: ToolCommandPath[] = [], log: Log): Promise<ToolFeatures> {
+  const features: ToolFeatures = {}
+  const hasPythonPath = commandPaths.some(({ command }) => command === 'python3' || command === 'python')
+  for (const name of ['npx', 'node', 'npm', PYTHON, 'uv', 'docker', 'uvx']) {
+    // Without the developer tools, macOS would ask the user to install them.
+    if (name === PYTHON && process.platform === 'darwin' && !hasPythonPath && !(await run('xcode-select -p', process.env)).output)
+      continue
+    const words = commandWords(name, commandPaths)
+    const version = await getToolDependencyVersion(words, log)
+    if (version)
+      features[name] = { version, path: words.join(' ') }
+  }
+  log.info(`Available dependencies: ${Object.entries(features).map(([name, { version, path }]) => `${name} (${version}) [${path}]`).join(', ') || 'none'}`)
+  return features
+}
+
+/** An npx at a place of the user's is run by the node beside it, which the search path may not hold. */
+function commandWords(name: string, paths: ToolCommandPath[]): string[] {
+  const command = fullCommandFinder(name, paths)
+  if (name !== 'npx' || command === name)
+    return [command]
+  const node = fullCommandFinder('node', paths)
+  return [node === 'node' ? join(dirname(command), 'node') : node, command]
+}
+
+async function getToolDependencyVersion(words: string[], log: Log): Promise<string | undefined> {
+  const command = words.join(' ')
+  log.info(`Getting version for ${command} with flag --version`)
+  try {
+    const { output, failure } = await run(`${words.map(asShellWord).join(' ')} --version`, await serverEnvironment())
+    if (failure)
+      log.warn(`${command} not available: ${failure}`)
+    else if (!output)
+      log.warn(`Couldn't get version info for ${command}, no output.`)
+    else
+      log.info(`Listing version for ${command}: ${output}`)
+    return output || undefined
+  }
+  catch (error) {
+    log.warn(`${command} not available: ${(error as Error).message}`)
+  }
+}
+
+/** A plain name stays bare: on Windows the shell finds it only so. */
+function asShellWord(word: string): string {
+  if (/^[\w.-]+$/.test(word))
+    return word
+  return isWindows ? `"${word.replaceAll('"', '')}"` : `'${word.replaceAll('\'', `'\\''`)}'`
+}
+
+function run(line: string, env: NodeJS.ProcessEnv): Promise<{ output?: string, failure?: string }> {
+  return new Promise((resolve) => {
+    exec(line, { env, cwd: homedir(), timeout: PROBE_LIMIT_MS, windowsHide: true }, (error, stdout, stderr) => {
+      if (error)
+        return resolve({ failure: error.message.split('\n')[0] })
+      // Some runtimes tell their version where others complain.
+      resolve({ output: (stdout || stderr).replace(/\r\n|\r|\n/g, '').trim() })
+    })
+  })
+}

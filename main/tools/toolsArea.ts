@@ -1,0 +1,92 @@
+import type { Host } from '../host/host.ts'
+import type { ChannelRouter, DesktopArea, RequestHandlers } from '../shell/channelRegistry.ts'
+import type { ConfigStore } from '../shell/configStore.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { SecureStore } from '../shell/secrets/secureStore.ts'
+import { handleAll, removeAll } from '../shell/channelRegistry.ts'
+import { createStoppableRequests } from '../shell/stoppableRequests.ts'
+import { createCompanion } from './companion.ts'
+import { createProcessGuard } from './processGuard.ts'
+import { fetchToolDependencies } from './toolDependencies.ts'
+
+interface ToolsAreaOptions {
+  store: ConfigStore
+  secrets: SecureStore
+  encryption: Host['encryption']
+  openLink: (address: string) => void
+  /** Asks other areas on behalf of a browser elsewhere. */
+  answer: ChannelRouter['answer']
+  createLog: (scope: string) => DesktopLogger
+}
+
+/** Tool servers with their logins, and the server that lends them to the program in a browser. */
+export function createToolsArea({ store, secrets, encryption, openLink, answer, createLog }: ToolsAreaOptions): DesktopArea {
+  const log = createLog('tools')
+  const companionLog = createLog('remote-connector')
+  const requests = createStoppableRequests()
+  const guard = createProcessGuard()
+
+  // The protocol's library takes long to load, and many a day goes by without tools.
+  let loading: ReturnType<typeof load> | undefined
+  const services = () => loading ??= load()
+  async function load() {
+    const [{ createLogins }, { createMcpSessions }] = await Promise.all([import('./logins.ts'), import('./mcpSessions.ts')])
+    const logins = createLogins({ secrets, openLink, log })
+    return { logins, openSessions: () => createMcpSessions({ logins, log }), sessions: createMcpSessions({ logins, log }) }
+  }
+
+  let lentSessions: Awaited<ReturnType<typeof load>>['sessions'] | undefined
+  const companion = createCompanion({
+    store,
+    encryption,
+    log: companionLog,
+    async startServer(token) {
+      const { startCompanionServer } = await import('./companionServer.ts')
+      const { logins, openSessions } = await services()
+      lentSessions = openSessions()
+      return startCompanionServer({ token, sessions: lentSessions, logins, fetchToolDependencies: paths => fetchToolDependencies(paths, log), answer, log: companionLog })
+    },
+    openTunnel: port => import('./tunnel.ts').then(({ openTunnel }) => openTunnel({ port, guard, log: createLog('tunneling') })),
+    endSessions: async () => lentSessions?.stop(),
+  })
+
+  const handlers: RequestHandlers = {
+    'getToolFeatures': commandPaths => fetchToolDependencies(commandPaths, log),
+    'tools:authorizeTool': async ({ serverConfig }) => (await services()).logins.authorize(serverConfig),
+    'tools:oauth:status': async ({ serverConfig }) => (await services()).logins.status(serverConfig),
+    'tools:oauth:reopen': async ({ serverConfig }) => (await services()).logins.reopen(serverConfig),
+    'tools:oauth:finish': async ({ serverConfig, code }) => (await services()).logins.finish(serverConfig, code),
+    'tools:oauth:reset': async ({ serverConfig }) => (await services()).logins.reset(serverConfig),
+    'tools:oauth:check': async ({ serverConfig }) => (await services()).logins.check(serverConfig),
+    'tools:getRemoteConnectionInfo': companion.connectionInfo,
+    'tools:becomeRemoteConnector': companion.become,
+    'tools:stopBeingRemoteConnector': companion.leave,
+  }
+
+  return {
+    register(channels) {
+      handleAll(channels, handlers)
+      channels.handleFrom('tools:listTools', (caller, request) =>
+        requests.run(caller, request.requestId, async signal => (await services()).sessions.listTools(request, { signal, owner: caller.gone })))
+      channels.handleFrom('tools:useTool', (caller, request) =>
+        requests.run(caller, request.requestId, async signal => (await services()).sessions.useTool(request, signal)))
+      channels.listen('tools:stopRequest', requests.stop)
+      channels.listen('tools:endSession', sessionId => void loading?.then(({ sessions }) => sessions.endSession(sessionId)))
+    },
+    unregister(channels) {
+      removeAll(channels, handlers)
+      channels.removeHandler('tools:listTools')
+      channels.removeHandler('tools:useTool')
+      channels.removeListeners('tools:stopRequest')
+      channels.removeListeners('tools:endSession')
+    },
+    init: companion.init,
+    async stop() {
+      requests.stopAll()
+      await companion.stop()
+      const loaded = await loading
+      await Promise.all([loaded?.sessions.stop(), loaded?.logins.stop()])
+      guard.stop()
+    },
+  }
+}

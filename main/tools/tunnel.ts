@@ -1,0 +1,58 @@
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { ProcessGuard } from './processGuard.ts'
+import { spawn } from 'node:child_process'
+import { resolveCommandPath } from '../shell/system/commandPaths.ts'
+import { endServerProcess } from './processGuard.ts'
+import { serverEnvironment } from './serverEnvironment.ts'
+
+const PROGRAM = 'cloudflared'
+const ADDRESS_LIMIT_MS = 15_000
+
+interface TunnelOptions {
+  port: number
+  guard: ProcessGuard
+  log: Pick<DesktopLogger, 'info' | 'debug'>
+  timeout?: number
+}
+
+export interface Tunnel { url: string, stop: () => Promise<void> }
+
+/** Gives a port of this machine a public address, through the tunnel program that the user has installed. */
+export async function openTunnel({ port, guard, log, timeout = ADDRESS_LIMIT_MS }: TunnelOptions): Promise<Tunnel> {
+  log.info(`Starting tunneling service on port ${port}...`)
+  const env = await serverEnvironment()
+  const program = await resolveCommandPath(PROGRAM, env)
+  if (!program)
+    throw new Error(`Tunnel not started. Install "${PROGRAM}" on this computer first.`)
+
+  const child = spawn(program, ['tunnel', '--no-autoupdate', '--url', `http://127.0.0.1:${port}`], { env, stdio: ['ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32', windowsHide: true })
+  guard.watch(child)
+  const stop = () => endServerProcess(child)
+
+  log.info('Waiting for tunnel URL...')
+  const address = Promise.withResolvers<string>()
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.on('data', (chunk: Buffer) => {
+      output = (output + chunk).slice(-4000)
+      const found = /https:\/\/[\w-]+\.trycloudflare\.com/.exec(output)
+      if (found)
+        address.resolve(found[0])
+    })
+  }
+  child.once('error', address.reject)
+  child.once('exit', () => address.reject(new Error('Tunnel not started.')))
+  const timer = setTimeout(() => address.reject(new Error('Timed out while waiting for the tunnel URL. Check your internet connection and try again.')), timeout)
+  try {
+    const url = await address.promise
+    log.info(`Tunnel is ready at \`${url}\``)
+    return { url, stop }
+  }
+  catch (error) {
+    await stop()
+    throw error
+  }
+  finally {
+    clearTimeout(timer)
+  }
+}

@@ -1,0 +1,49 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { makeHome, startProgram } from './startProgram.ts'
+
+it('puts a prompt into whatever one writes, with its variables filled in', async () => {
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  page.setDefaultTimeout(15_000)
+  const { keyboard } = page
+  const search = page.getByPlaceholder('Search prompts')
+  const pick = async (words: string) => {
+    await expect.poll(() => search.evaluate(field => field === document.activeElement)).toBe(true)
+    await keyboard.type(words)
+    await page.getByRole('option', { name: words, selected: true }).waitFor()
+    await keyboard.press('Enter')
+  }
+  const fillIn = async (value: string) => {
+    await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[role=dialog]') && document.activeElement.tagName)).toBe('TEXTAREA')
+    await keyboard.type(value)
+    await keyboard.press('Control+Enter')
+  }
+
+  const composer = page.getByPlaceholder('Write a message')
+  await composer.press('/')
+  await page.getByRole('button', { name: 'Import Default Prompts' }).click()
+  await pick('Commit Message')
+  await fillIn('const a = 1')
+  await expect.poll(() => composer.inputValue()).toMatch(/^Write a commit message[^{]*\n\nconst a = 1$/)
+  // The caret is back where one goes on writing.
+  await expect.poll(() => composer.evaluate(field => field === document.activeElement)).toBe(true)
+
+  // Into the middle of a text, by the button.
+  await composer.fill('before after')
+  await composer.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(7, 7))
+  await page.getByRole('button', { name: 'Show extra add-ons' }).click()
+  await page.getByRole('button', { name: 'Prompts', exact: true }).click()
+  await pick('Compare Sources')
+  await fillIn('Who is right?')
+  await expect.poll(() => composer.inputValue()).toMatch(/^before Compare the attached sources on this question: Who is right\?[\s\S]*after$/)
+
+  // The editor of the system prompt stays open while the picker has the focus.
+  await page.getByText('No system prompt').or(page.getByText('Click to add System Prompt')).first().click()
+  const systemPrompt = page.getByRole('textbox', { name: 'System Prompt' })
+  await systemPrompt.press('/')
+  await pick('Check a Claim')
+  await fillIn('Cats can fly')
+  await expect.poll(() => systemPrompt.inputValue()).toMatch(/^Claim: Cats can fly\n/)
+})

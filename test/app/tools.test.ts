@@ -1,0 +1,82 @@
+import { createServer } from 'node:http'
+import { createRequire } from 'node:module'
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+const everything = createRequire(import.meta.url).resolve('@modelcontextprotocol/server-everything/dist/index.js')
+
+it('lets a model use tools beside one that does not start, stops in the middle of a call, and goes on', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addToolset, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-call'])
+    addToolset('Samples', { everything: { command: process.execPath, args: [everything, 'stdio'] }, broken: { command: '/bin/false', args: [] } })
+    addConversation({ id: 'talk', title: 'Tools talk', model: 'm-call', chats: { a: [{ id: 'a1', text: 'Hi' }, { id: 'a2', parent: 'a1', text: 'Hello' }] } })
+  })
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  page.setDefaultTimeout(15_000)
+  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  const send = async (text: string) => {
+    await page.getByPlaceholder('Write a message').fill(text)
+    await page.keyboard.press('Enter')
+  }
+
+  await page.getByRole('button', { name: 'Toolsets and live contexts' }).click()
+  await page.getByRole('option', { name: 'Samples' }).click()
+  await page.keyboard.press('Escape')
+  await send('echo {"message":"hi there"}')
+  await page.getByText('A tool could not be started').waitFor()
+  await page.getByText('Used Echo from Samples').waitFor()
+  expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Echo: hi there')
+
+  await send('trigger-long-running-operation {"duration":60,"steps":2}')
+  await page.getByText('Used Trigger Long Running Operation').waitFor()
+  await page.getByRole('button', { name: 'Stop' }).first().click()
+  await page.getByText('Stopped').waitFor()
+  await send('get-tiny-image {}')
+  await page.getByAltText('Picture from Get Tiny Image').waitFor()
+})
+
+it('runs the function of a live context where it can neither reach nor freeze the program', async () => {
+  const outside = createServer((_, response) => response.end()).listen(0, '127.0.0.1')
+  onTestFinished(() => void outside.close())
+  let calls = 0
+  outside.on('request', () => calls++)
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  await page.waitForSelector('aside')
+
+  /** As the program does it, but it waits less long. */
+  const run = (body: string) => page.evaluate(body => new Promise<unknown>((resolve) => {
+    const frame = document.createElement('iframe')
+    frame.sandbox.add('allow-scripts')
+    frame.src = '/sandbox.html'
+    const end = (answer: unknown) => {
+      frame.remove()
+      resolve(answer)
+    }
+    addEventListener('message', ({ source, data }) => {
+      if (source === frame.contentWindow)
+        data.isReady ? frame.contentWindow!.postMessage({ body, given: { data: '</script>', placeholders: {} } }, '*') : end(data.result ?? data.error)
+    })
+    setTimeout(end, 1500, 'removed')
+    document.body.append(frame)
+  }), body)
+
+  expect(await run('return data + typeof document')).toBe('</script>undefined')
+  const { port } = outside.address() as { port: number }
+  expect(await run(`return fetch('http://127.0.0.1:${port}/').then(() => 'sent')`)).toContain('Failed to fetch')
+  expect(calls).toBe(0)
+  const endless = run('while (true);')
+  const start = Date.now()
+  await page.getByRole('button', { name: 'New Conversation' }).first().click()
+  expect(Date.now() - start).toBeLessThan(1000)
+  expect(await endless).toBe('removed')
+})

@@ -1,0 +1,59 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { startResultPages } from '#test/world/resultPages.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('answers from result pages, and leaves out what the user has left out', async () => {
+  const [provider, google] = await Promise.all([startOpenAICompatible(), startResultPages('google')])
+  onTestFinished(async () => void await Promise.all([provider.stop(), google.stop()]))
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-ok'])
+    addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [], b: [] } })
+  })
+  const { page, quit } = await startProgram({ home, env: { ZIDEZAREZI_ADDRESS_GOOGLE_SEARCH: google.address } })
+  onTestFinished(quit)
+  page.setDefaultTimeout(15_000)
+  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  for (const index of [0, 1])
+    await page.getByRole('button', { name: 'Sync with other splits' }).nth(index).click()
+
+  const globes = page.getByRole('button', { name: 'Real Time Data', exact: true })
+  const areOn = () => globes.evaluateAll(all => all.map(globe => globe.getAttribute('aria-pressed')))
+  await globes.first().click()
+  const form = page.getByRole('form', { name: 'Real Time Data' })
+  await form.getByText('Advanced Options').click()
+  await form.getByLabel('Custom Search Query').fill('quokkas')
+  await form.getByRole('button', { name: 'Use Google' }).click()
+  await expect.poll(areOn).toEqual(['true', 'true'])
+  // Two presses leave things as they were, and open the settings again.
+  await globes.first().dblclick()
+  await form.waitFor()
+  await page.keyboard.press('Escape')
+  await form.waitFor({ state: 'detached' })
+  await expect.poll(areOn).toEqual(['true', 'true'])
+
+  const box = page.getByPlaceholder('Write a message').first()
+  const promptWith = (text: string) => provider.requests.map(({ body }) => body?.messages?.at(-1).content as string | undefined).find(content => content?.endsWith(text))
+  await box.fill('What do they eat?')
+  await box.press('Enter')
+  const search = page.getByRole('button', { name: 'Real Time Data · quokkas' })
+  await search.first().click()
+  const source = page.getByRole('button', { name: 'first site: The first page on quokkas', exact: true })
+  await source.click()
+  await expect.poll(() => source.getAttribute('aria-pressed')).toBe('false')
+  expect(promptWith('What do they eat?')).toContain('## SOURCE 1:\nWhat the first page says of quokkas.')
+
+  // Without the web the next prompt still brings what is left of the search.
+  await globes.first().click()
+  await expect.poll(areOn).toEqual(['false', 'false'])
+  await page.getByRole('button', { name: 'Stop' }).first().waitFor({ state: 'detached' })
+  await box.fill('And where?')
+  await box.press('Enter')
+  await expect.poll(() => promptWith('And where?')).toBe('And where?')
+  const earlier = provider.requests.map(({ body }) => body?.messages).find(messages => messages?.at(-1).content === 'And where?')
+  expect(earlier[0].content).toContain('## SOURCE 1:\nWhat the second page says of quokkas.')
+  expect(earlier[0].content).not.toContain('first page')
+})

@@ -1,0 +1,10 @@
+import type { SecureStore } from '#main/shell/secrets/secureStore.ts'
+
+/** Secrets of one test, readable by it. */
+export function memorySecrets(values = new Map<string, string>()): SecureStore {
+  return {
+    get: async key => values.get(key),
+    set: async (key, value) => void values.set(key, value),
+    del: async key => void values.delete(key),
+  }
+}

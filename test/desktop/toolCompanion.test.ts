@@ -1,0 +1,132 @@
+import type { AddressInfo } from 'node:net'
+import type { DesktopArea } from '#main/shell/channelRegistry.ts'
+import { once } from 'node:events'
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { createConfigStore } from '#main/shell/configStore.ts'
+import { createToolsArea } from '#main/tools/toolsArea.ts'
+import { memorySecrets } from './memorySecrets.ts'
+
+const logLine = vi.fn()
+const log = Object.fromEntries(['error', 'warn', 'info', 'verbose', 'debug', 'silly', 'log'].map(level => [level, logLine])) as never
+const encryption = { encrypt: (text: string) => Buffer.from(text).map(byte => byte ^ 0xFF), decrypt: (bytes: Uint8Array) => Buffer.from(bytes.map(byte => byte ^ 0xFF)).toString(), backend: 'test' }
+const page = { send: () => {}, drained: async () => {}, gone: new AbortController().signal }
+const fixture = { toolId: 'a', command: process.execPath, args: [join(import.meta.dirname, '../world/mcpServer.ts')] }
+const token = 'a token of the user'
+
+describe('the tools area with its companion server', () => {
+  let folder: string
+  let area: DesktopArea
+  let channels: ReturnType<typeof createChannelRegistry>
+  const open = () => {
+    channels = createChannelRegistry()
+    area = createToolsArea({ store: createConfigStore({ path: join(folder, 'settings.json'), log }), secrets: memorySecrets(), encryption, openLink: () => {}, answer: channels.answer, createLog: () => log })
+    area.register(channels)
+  }
+  const ask = async (channel: string, request?: unknown): Promise<any> => channels.answer(page, channel, [request])
+  const become = (options = {}) => ask('tools:becomeRemoteConnector', { token, rememberToken: true, enableTunneling: false, ...options })
+  const post = (address: string, body: unknown = {}, shown = token) =>
+    fetch(address, { method: 'POST', headers: { 'Authorization': `Bearer ${shown}`, 'Content-Type': 'application/json', 'Origin': 'https://app.zidezarezi.example' }, body: JSON.stringify(body) })
+
+  beforeEach(async () => {
+    folder = await mkdtemp(join(tmpdir(), 'companion-'))
+    open()
+  })
+  afterEach(async () => {
+    await area.stop!()
+    await rm(folder, { recursive: true })
+  })
+
+  it('answers nobody without the token, in a way that a page can read', async () => {
+    const { data: { localUrl } } = await become()
+    const refused = await post(`${localUrl}/whoAmI`, {}, 'another')
+    expect([refused.status, await refused.text(), refused.headers.get('WWW-Authenticate'), refused.headers.get('Access-Control-Allow-Origin')])
+      .toEqual([400, 'Unauthorized', 'Bearer realm=\'sign\', error="invalid_request"', 'https://app.zidezarezi.example'])
+    const preflight = await fetch(`${localUrl}/whoAmI`, { method: 'OPTIONS', headers: { 'Origin': 'https://app.zidezarezi.example', 'Access-Control-Request-Method': 'POST', 'Access-Control-Request-Headers': 'authorization' } })
+    expect([preflight.status, preflight.headers.get('Access-Control-Allow-Headers')]).toEqual([204, 'authorization'])
+    expect((await fetch(`${localUrl}/whoAmI`, { method: 'OPTIONS', headers: { Origin: 'https://elsewhere.test' } })).headers.get('Access-Control-Allow-Origin')).toBeNull()
+
+    expect(await (await post(`${localUrl}/whoAmI`)).json()).toMatchObject({ name: 'ZideZarezi', type: 'web', url: localUrl, appData: {} })
+    expect(await become({ token: ' ' })).toMatchObject({ status: 500, errorType: 'service' })
+  })
+
+  it('lends tools, and leaves the desktop\'s own running when it stops', async () => {
+    const own = await ask('tools:listTools', { serverConfigs: [fixture] })
+    const { data: { localUrl } } = await become()
+    const lent = await (await post(`${localUrl}/mcp/tools/list`, { serverConfigs: [fixture] })).json() as { sessionId: string }
+    const use = (query: object, body = {}) => post(`${localUrl}/mcp/tools/use?${new URLSearchParams(query as Record<string, string>)}`, body)
+    expect(await (await use({ sessionId: lent.sessionId, toolId: 'a', functionName: 'count' }, { args: {} })).json()).toEqual({ status: 200, body: [{ type: 'text', text: '1' }] })
+    const refused = await use({ toolId: 'a', functionName: 'count' })
+    expect([refused.status, await refused.text()]).toEqual([400, 'Session ID is required'])
+
+    expect(await ask('tools:stopBeingRemoteConnector')).toEqual({ status: 200, message: 'Remote connector server stopped successfully' })
+    await expect(post(`${localUrl}/whoAmI`)).rejects.toThrow()
+    expect(await ask('tools:useTool', { sessionId: own.sessionId, toolId: 'a', functionName: 'count' })).toMatchObject({ status: 200 })
+  })
+
+  it('leaves it to the page to end calls and sessions', async () => {
+    const { sessionId } = await ask('tools:listTools', { serverConfigs: [fixture] })
+    const call = (functionName: string, requestId?: string) => ask('tools:useTool', { sessionId, toolId: 'a', functionName, requestId })
+    const endless = call('never', 'a call')
+    channels.deliver(page, 'tools:stopRequest', ['a call'])
+    expect(await endless).toEqual({ status: 500, error: 'The call was stopped' })
+    expect(await call('count')).toMatchObject({ status: 200 })
+    channels.deliver(page, 'tools:endSession', [sessionId])
+    await vi.waitUntil(async () => (await call('count')).status === 404)
+  })
+
+  it('lends searches and pages of other areas, and loads nothing but result pages', async () => {
+    channels.handle('tools:search', ({ q }) => ({ status: 200, body: atob(q!) }))
+    channels.handle('tools:getYouTubeInfo', request => request as never)
+    const { data: { localUrl } } = await become()
+    const get = async (path: string) => (await fetch(`${localUrl}${path}`, { headers: { Authorization: `Bearer ${token}` } })).json()
+    const search = (url: string) => get(`/rtd?q=${encodeURIComponent(btoa(JSON.stringify({ url })))}`)
+    expect(await search('https://www.google.com/search')).toMatchObject({ status: 200 })
+    expect(await search('http://127.0.0.1:1/')).toMatchObject({ status: 400 })
+    expect(await get('/rtd?q=nonsense')).toMatchObject({ status: 400 })
+    expect(await get('/yt/abc')).toEqual({ vid: 'abc' })
+  })
+
+  it('runs again after a restart only if its token was to be remembered, which no file and no log shows', async () => {
+    await become()
+    expect(await ask('tools:getRemoteConnectionInfo')).toMatchObject({ status: 200, data: { token } })
+    await area.stop!()
+    open()
+    await area.init!()
+    const { data } = await ask('tools:getRemoteConnectionInfo')
+    expect((await post(`${data.localUrl}/whoAmI`)).status).toBe(200)
+
+    await become({ rememberToken: false })
+    expect(await ask('tools:getRemoteConnectionInfo')).toEqual({ status: 404 })
+    await area.stop!()
+    open()
+    await area.init!()
+    await expect(post(`${data.localUrl}/whoAmI`)).rejects.toThrow()
+    expect(JSON.stringify(logLine.mock.calls)).not.toContain(token)
+  })
+
+  it('takes another port when its own is taken', async () => {
+    const other = createServer().listen(11932, '127.0.0.1')
+    await Promise.race([once(other, 'listening'), once(other, 'error')])
+    const { data: { port, localUrl } } = await become()
+    expect(port).not.toBe((other.address() as AddressInfo | null)?.port ?? 11932)
+    expect((await post(`${localUrl}/whoAmI`)).status).toBe(200)
+    other.close()
+  })
+
+  it.each([
+    ['gives the address of its tunnel', 'echo "at https://some-words.trycloudflare.com now" >&2; exec sleep 60', { status: 200, data: { tunnelUrl: 'https://some-words.trycloudflare.com' } }],
+    ['does not run without the tunnel that was asked for', 'exit 1', { status: 500, errorType: 'tunneling', message: 'Tunnel not started.' }],
+  ])('%s', async (_, script, expected) => {
+    await writeFile(join(folder, 'cloudflared'), `#!/bin/sh\n${script}\n`)
+    await chmod(join(folder, 'cloudflared'), 0o755)
+    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+    expect(await become({ enableTunneling: true })).toMatchObject(expected)
+    expect((await ask('tools:getRemoteConnectionInfo')).status).toBe(expected.status === 200 ? 200 : 404)
+    vi.unstubAllEnvs()
+  })
+})

@@ -1,0 +1,169 @@
+import type { ChildProcess } from 'node:child_process'
+import type { SessionServerConfig } from '#shared/channels/tools.ts'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { getAvailablePort } from '#main/shell/whoAmI.ts'
+import { createMcpSessions, sessionTimes } from '#main/tools/mcpSessions.ts'
+
+const log = Object.fromEntries(['error', 'warn', 'info', 'verbose', 'debug', 'silly', 'log'].map(level => [level, vi.fn()])) as never
+const everything = join(import.meta.dirname, '../../node_modules/@modelcontextprotocol/server-everything/dist/index.js')
+function fixture(toolId: string, options: Partial<SessionServerConfig> = {}, ...args: string[]): SessionServerConfig {
+  return { toolId, command: process.execPath, args: [join(import.meta.dirname, '../world/mcpServer.ts'), ...args], ...options }
+}
+
+function isAlive(pid: number) {
+  try {
+    return process.kill(pid, 0)
+  }
+  catch {
+    return false
+  }
+}
+
+describe('tool servers', () => {
+  let sessions: ReturnType<typeof createMcpSessions>
+  const open = (times = {}) => createMcpSessions({ logins: { providerFor: async () => undefined }, log, times: { ...sessionTimes, ...times } })
+  const call = async (sessionId: string, toolId: string, functionName: string, toolArgs = {}, signal?: AbortSignal) => {
+    const { status, body, error } = await sessions.useTool({ sessionId, toolId, functionName, toolArgs }, signal)
+    return status === 200 ? (body![0] as { text: string }).text : `${status} ${error}`
+  }
+  beforeEach(() => {
+    sessions = open()
+  })
+  afterEach(() => sessions.stop())
+
+  describe('of the public kind', () => {
+    let port: number
+    let web: ChildProcess
+    const startWeb = async () => {
+      web = spawn(process.execPath, [everything, 'streamableHttp'], { env: { ...process.env, PORT: String(port) }, stdio: 'ignore' })
+      await vi.waitUntil(() => fetch(`http://127.0.0.1:${port}/mcp`).then(() => true, () => false), { timeout: 20_000 })
+    }
+    const atAddress = () => ({ toolId: 'e', transport: 'http', url: `http://127.0.0.1:${port}/mcp`, auth: { type: 'none' as const } })
+    beforeAll(async () => {
+      port = (await getAvailablePort())!
+      await startWeb()
+    })
+    afterAll(() => web.kill())
+
+    it.each([
+      ['a program', () => ({ toolId: 'e', command: process.execPath, args: [everything] })],
+      ['an address', atAddress],
+    ])('list and run their tools as %s', async (_, config) => {
+      const { status, sessionId, servers, failures } = await sessions.listTools({ serverConfigs: [config()] })
+      expect({ status, failures }).toEqual({ status: 200, failures: [] })
+      expect(servers[0]!.tools.map(tool => tool.name)).toContain('echo')
+      expect(servers[0]!.resources.length).toBeGreaterThan(0)
+      expect(await call(sessionId, 'e', 'echo', { message: 'hi' })).toBe('Echo: hi')
+    })
+
+    it('are found again after they were started anew', async () => {
+      const { sessionId } = await sessions.listTools({ serverConfigs: [atAddress()] })
+      web.kill()
+      await once(web, 'exit')
+      await startWeb()
+      expect(await call(sessionId, 'e', 'echo', { message: 'hi' })).toContain('500')
+      await sessions.listTools({ sessionId, serverConfigs: [atAddress()] })
+      expect(await call(sessionId, 'e', 'echo', { message: 'hi' })).toBe('Echo: hi')
+    })
+  })
+
+  it('do not take one another\'s tools away, and each says what it lacks', async () => {
+    sessions = open({ connect: 3000 })
+    const { status, servers, failures } = await sessions.listTools({ serverConfigs: [
+      fixture('good'),
+      { toolId: 'missing', command: 'no-such-command' },
+      { toolId: 'broken', command: process.execPath, args: ['-e', 'console.error("Key missing"); process.exit(2)'] },
+      { toolId: 'silent', command: process.execPath, args: ['-e', 'setInterval(() => {}, 1000)'] },
+      { toolId: 'unreachable', transport: 'http', url: `http://127.0.0.1:${await getAvailablePort()}/mcp`, auth: { type: 'none' } },
+      { toolId: 'wrong', transport: 'http', url: 'somewhere' },
+    ] })
+    expect(status).toBe(200)
+    expect(servers.map(server => [server.toolId, server.tools.length > 0, server.prompts])).toEqual([['good', true, []]])
+    expect(failures).toEqual([
+      { toolId: 'missing', message: 'The command "no-such-command" was not found' },
+      { toolId: 'broken', message: 'The server has ended (exit code 2): Key missing' },
+      { toolId: 'silent', message: 'The server did not answer in time' },
+      { toolId: 'unreachable', message: expect.stringContaining('ECONNREFUSED') },
+      { toolId: 'wrong', message: '"somewhere" is no web address' },
+    ])
+  })
+
+  it('stay open between listings, start anew when their settings change, and end when they are left out', async () => {
+    const { sessionId } = await sessions.listTools({ serverConfigs: [fixture('a'), fixture('b')] })
+    await call(sessionId, 'a', 'count')
+    const [a, b] = [Number(await call(sessionId, 'a', 'pid')), Number(await call(sessionId, 'b', 'pid'))]
+    await sessions.listTools({ sessionId, serverConfigs: [fixture('a')] })
+    expect(await call(sessionId, 'a', 'count')).toBe('2')
+    expect(await call(sessionId, 'b', 'count')).toBe('404 Tool not found in session')
+    await vi.waitUntil(() => !isAlive(b))
+
+    // The old one still works for somebody.
+    const running = call(sessionId, 'a', 'wait', { ms: 700 })
+    await sessions.listTools({ sessionId, serverConfigs: [fixture('a', { env: { FIXTURE_MODE: 'new' } })] })
+    expect(await call(sessionId, 'a', 'env', { name: 'FIXTURE_MODE' })).toBe('new')
+    expect(await running).toBe('waited')
+    await vi.waitUntil(() => !isAlive(a))
+  })
+
+  it('take one call after another, each server for itself', async () => {
+    const { sessionId } = await sessions.listTools({ serverConfigs: [fixture('a'), fixture('b')] })
+    const order: string[] = []
+    const run = (toolId: string, name: string, ms: number) => call(sessionId, toolId, 'wait', { ms }).then(() => order.push(name))
+    await Promise.all([run('a', 'a1', 500), run('a', 'a2', 0), run('b', 'b1', 100)])
+    expect(order).toEqual(['b1', 'a1', 'a2'])
+  })
+
+  it('free the way when a call is stopped or takes too long', async () => {
+    sessions = open({ call: 500 })
+    const { sessionId } = await sessions.listTools({ serverConfigs: [fixture('a')] })
+    const stop = new AbortController()
+    const [first, second] = [call(sessionId, 'a', 'never', {}, stop.signal), call(sessionId, 'a', 'never', {}, stop.signal)]
+    setTimeout(() => stop.abort(), 100)
+    expect(await Promise.all([first, second])).toEqual(['500 The call was stopped', '500 The call was stopped'])
+    expect(await call(sessionId, 'a', 'never')).toBe('500 The server did not answer in time')
+    expect(await call(sessionId, 'a', 'count')).toBe('1')
+  })
+
+  it('that die in a call say why, tell the log no secret and are started anew', async () => {
+    const config = fixture('a', { env: { KEY: 'secret-key-123' } })
+    const { sessionId } = await sessions.listTools({ serverConfigs: [config] })
+    expect(await call(sessionId, 'a', 'exit')).toBe('500 The server has ended (exit code 3): The key secret-key-123 has expired')
+    expect(JSON.stringify(Object.values(log as object).map(line => line.mock.calls))).not.toContain('secret-key')
+    await sessions.listTools({ sessionId, serverConfigs: [config] })
+    expect(await call(sessionId, 'a', 'count')).toBe('1')
+  })
+
+  it.each([
+    ['fail', {}, 'No such file'],
+    ['large', { megabytes: 33 }, '500 The tool answered with more than 32 MB'],
+    ['large', { megabytes: 100 }, '500 The server sent an answer of more than 64 MB and was ended'],
+  ])('answer "%s" %j with "%s"', async (name, args, expected) => {
+    const { sessionId } = await sessions.listTools({ serverConfigs: [fixture('a')] })
+    expect(await call(sessionId, 'a', name, args)).toBe(expected)
+  })
+
+  it('end with the page that uses them, and after an hour without use', async () => {
+    sessions = open({ idle: 300, idleCheck: 50 })
+    const page = new AbortController()
+    const { sessionId } = await sessions.listTools({ serverConfigs: [fixture('a')] }, { owner: page.signal })
+    expect(await call(sessionId, 'a', 'wait', { ms: 600 })).toBe('waited')
+    page.abort()
+    expect(await call(sessionId, 'a', 'pid')).toContain('404')
+
+    const idle = await sessions.listTools({ serverConfigs: [fixture('a')] })
+    const pid = Number(await call(idle.sessionId, 'a', 'pid'))
+    await vi.waitUntil(() => !isAlive(pid), { timeout: 5000 })
+  })
+
+  it('end with the program, also when it is killed', async () => {
+    const program = spawn(process.execPath, [join(import.meta.dirname, 'toolServerProcess.ts')], { stdio: ['ignore', 'pipe', 'inherit'] })
+    const [output] = await once(program.stdout!, 'data')
+    const pids = String(output).trim().split(' ').map(Number)
+    expect(pids.map(isAlive)).toEqual([true, true])
+    program.kill('SIGKILL')
+    await vi.waitUntil(() => !pids.some(isAlive), { timeout: 10_000 })
+  })
+})

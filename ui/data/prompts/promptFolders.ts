@@ -1,0 +1,121 @@
+import type { PromptsLibraryFolderRow } from '#ui/data/schema/schema.ts'
+import { eq, inArray } from 'drizzle-orm'
+import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
+import { DEFAULT_OOTB_FOLDER_ID, DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { logError, logInfo } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { deleting } from '#ui/data/deleting.ts'
+import { schemaPromptsLibraryFolders as folders, schemaPromptsLibraryPrompts as prompts } from '#ui/data/schema/schema.ts'
+
+export type NewPromptFolder = typeof folders.$inferInsert
+export interface PromptFolderNode extends PromptsLibraryFolderRow { childrenFolders: PromptFolderNode[] }
+
+const folderInsert = createInsertSchema(folders)
+const folderUpdate = createUpdateSchema(folders)
+
+const builtInFolders: Record<string, NewPromptFolder> = {
+  [DEFAULT_ORPHANAGE_FOLDER_ID]: { id: DEFAULT_ORPHANAGE_FOLDER_ID, name: 'Misc' },
+  [DEFAULT_OOTB_FOLDER_ID]: { id: DEFAULT_OOTB_FOLDER_ID, name: 'Default Prompts', colorIcon: { name: 'tabler:package' } },
+}
+
+/** "Misc", which takes prompts without a folder, and the folder of the default prompts are made when they are first needed. */
+export async function ensureBuiltInPromptFolder(id: string): Promise<void> {
+  if (builtInFolders[id])
+    await getWorkspaceDb().insert(folders).values(builtInFolders[id]).onConflictDoNothing()
+}
+
+export const fetchPromptFolderRows = (): Promise<PromptsLibraryFolderRow[]> => getWorkspaceDb().select().from(folders).orderBy(folders.createdAt, folders.id).execute()
+
+/** Folders in folders. One whose parent is missing or lies inside of itself stands at the top. */
+export function buildPromptFolderTree(rows: readonly PromptsLibraryFolderRow[]): PromptFolderNode[] {
+  const nodes = new Map(rows.map(row => [row.id, { ...row, childrenFolders: [] as PromptFolderNode[] }]))
+  const isInCircle = (id: string): boolean => {
+    const seen = new Set([id])
+    for (let above = nodes.get(id)?.folderParentId; above && nodes.has(above); above = nodes.get(above)!.folderParentId) {
+      if (seen.has(above))
+        return true
+      seen.add(above)
+    }
+    return false
+  }
+  const roots: PromptFolderNode[] = []
+  for (const node of nodes.values()) {
+    const parent = node.folderParentId && !isInCircle(node.id) ? nodes.get(node.folderParentId) : undefined
+    ;(parent?.childrenFolders ?? roots).push(node)
+  }
+  return roots
+}
+
+export function fetchPromptsLibraryFolders(): Promise<Result<PromptFolderNode[]>> {
+  return Result.from(async () => {
+    logInfo('fetchPromptsLibraryFolders...')
+    return buildPromptFolderTree(await fetchPromptFolderRows())
+  })
+}
+
+/** A folder cannot lie inside of itself, however deep; at the top it may always lie. */
+export function validatePromptsFolderMove({ folderId, parentId }: { folderId?: string | null, parentId?: string | null }): Promise<Result<void>> {
+  return Result.from(async () => {
+    if (!parentId)
+      return
+    const parents = new Map((await getWorkspaceDb().select({ id: folders.id, parentId: folders.folderParentId }).from(folders)).map(row => [row.id, row.parentId]))
+    const seen = new Set(folderId ? [folderId] : [])
+    for (let above: string | null | undefined = parentId; above; above = parents.get(above)) {
+      if (seen.has(above))
+        throw new Error('A folder cannot be moved into itself or one of its subfolders.')
+      if (!parents.has(above))
+        throw new Error('The destination folder no longer exists.')
+      seen.add(above)
+    }
+  })
+}
+
+export function savePromptsLibraryFolder(folder: NewPromptFolder): Promise<Result<PromptsLibraryFolderRow>> {
+  return Result.from(async () => {
+    logInfo('savePromptsLibraryFolder...')
+    const values = folderInsert.parse(folder) as NewPromptFolder
+    ;(await validatePromptsFolderMove({ folderId: values.id, parentId: values.folderParentId })).unwrap()
+    const [row] = await getWorkspaceDb().insert(folders).values(values).returning()
+    if (!row)
+      throw new Error('Failed to save folder')
+    return row
+  })
+}
+
+export function updatePromptsLibraryFolder(id: string, changes: Partial<NewPromptFolder>): Promise<Result<PromptsLibraryFolderRow>> {
+  return Result.from(async () => {
+    const values = folderUpdate.parse(changes) as Partial<NewPromptFolder>
+    ;(await validatePromptsFolderMove({ folderId: id, parentId: values.folderParentId })).unwrap()
+    const [row] = await getWorkspaceDb().update(folders).set(values).where(eq(folders.id, id)).returning()
+    if (!row)
+      throw new Error('Failed to update folder')
+    return row
+  })
+}
+
+/** With all that lies in it, subfolders too. */
+export function deletePromptsLibraryFolder(id: string): Promise<Result<{ folderIds: string[], promptIds: string[] }>> {
+  return Result.from(async () => {
+    const rows = await fetchPromptFolderRows()
+    const doomed = new Set([id])
+    // The set grows while it is walked.
+    for (const above of doomed)
+      rows.filter(({ folderParentId }) => folderParentId === above).forEach(row => doomed.add(row.id))
+    const folderIds = [...doomed]
+    const db = getWorkspaceDb()
+    let promptIds: string[] = []
+    // Both go or none.
+    await deleting('prompt', db.batch([
+      db.delete(prompts).where(inArray(prompts.folderId, folderIds)).returning({ id: prompts.id }),
+      db.delete(folders).where(inArray(folders.id, folderIds)),
+    ]).then(([deleted]) => {
+      promptIds = deleted.map(row => row.id)
+      return deleted
+    }).catch((error) => {
+      logError('Failed to delete prompt folder', error)
+      throw error
+    }))
+    return { folderIds, promptIds }
+  })
+}

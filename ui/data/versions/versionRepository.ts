@@ -1,0 +1,87 @@
+import type { SQL } from 'drizzle-orm'
+import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core'
+import { and, desc, eq, max, sql } from 'drizzle-orm'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+
+interface VersionColumns<Table extends SQLiteTable> {
+  table: Table
+  idColumn: SQLiteColumn
+  ownerIdColumn: SQLiteColumn
+  versionNumberColumn: SQLiteColumn
+}
+
+/** The queries that prompts and personas share for their numbered versions. They throw what the database throws. */
+export function createVersionRepository<Table extends SQLiteTable>({ table, idColumn, ownerIdColumn, versionNumberColumn }: VersionColumns<Table>) {
+  type Row = Table['$inferSelect']
+  type NewRow = Table['$inferInsert']
+  const select = async (where: SQL | undefined, limit = -1): Promise<Row[]> =>
+    getWorkspaceDb().select().from(table as SQLiteTable).where(where).orderBy(desc(versionNumberColumn)).limit(limit)
+  const insertRows = async (rows: NewRow[]): Promise<Row[]> => getWorkspaceDb().insert(table).values(rows as never).returning() as unknown as Promise<Row[]>
+  const remove = async (where: SQL): Promise<Row[]> => getWorkspaceDb().delete(table).where(where).returning() as unknown as Promise<Row[]>
+
+  return {
+    insertRows,
+    /** Takes the owner's next number in the same statement, so that two versions saved at once get two numbers. */
+    insertNext: async (ownerId: string, row: Omit<NewRow, 'versionNumber'>): Promise<Row | undefined> =>
+      (await insertRows([{ ...row, versionNumber: sql`(SELECT coalesce(max(${sql.identifier(versionNumberColumn.name)}), 0) + 1 FROM ${table} WHERE ${sql.identifier(ownerIdColumn.name)} = ${ownerId})` } as NewRow]))[0],
+    fetchById: async (id: string): Promise<Row | undefined> => (await select(eq(idColumn, id)))[0],
+    /** The newest one first. */
+    fetchByOwnerId: (ownerId: string): Promise<Row[]> => select(eq(ownerIdColumn, ownerId)),
+    fetchLatestByOwnerId: async (ownerId: string): Promise<Row | undefined> => (await select(eq(ownerIdColumn, ownerId), 1))[0],
+    /** One above the highest, so the number of a deleted last version comes again. */
+    async getNextVersionNumber(ownerId: string): Promise<number> {
+      const [row] = await getWorkspaceDb().select({ highest: max(versionNumberColumn) }).from(table as SQLiteTable).where(eq(ownerIdColumn, ownerId))
+      return Number(row?.highest ?? 0) + 1
+    },
+    updateById: async (id: string, changes: Partial<NewRow>): Promise<Row[]> => getWorkspaceDb().update(table).set(changes as never).where(eq(idColumn, id)).returning() as unknown as Promise<Row[]>,
+    deleteById: (id: string): Promise<Row[]> => remove(eq(idColumn, id)),
+    deleteByOwnerId: (ownerId: string): Promise<Row[]> => remove(eq(ownerIdColumn, ownerId)),
+    fetchByOwnerIdAndVersionNumber: async (ownerId: string, versionNumber: number): Promise<Row | undefined> => (await select(and(eq(ownerIdColumn, ownerId), eq(versionNumberColumn, versionNumber))))[0],
+  }
+}
+
+interface ActiveVersionChange<Version> {
+  ownerId: string
+  /** Nothing clears it. */
+  versionId?: string | null
+  fetchVersionById: (id: string) => Promise<Version | undefined>
+  getVersionOwnerId: (version: Version) => string
+  /** Answers the rows that it changed. */
+  updateOwnerActiveVersion: (ownerId: string, versionId: string | null) => Promise<unknown[]>
+  notFoundMessage?: string
+  ownerMismatchMessage?: string
+  updateFailedMessage?: string
+  fallbackErrorMessage?: string
+}
+
+/** The version that holds wherever the owner is used. It must be one of the owner's. */
+export function setActiveVersionForOwner<Version>({
+  ownerId,
+  versionId,
+  fetchVersionById,
+  getVersionOwnerId,
+  updateOwnerActiveVersion,
+  notFoundMessage = 'Version not found',
+  ownerMismatchMessage = 'Version does not belong to this entity',
+  updateFailedMessage = 'Failed to set active version',
+  fallbackErrorMessage = updateFailedMessage,
+}: ActiveVersionChange<Version>): Promise<Result<true>> {
+  return Result.from(async () => {
+    try {
+      if (versionId) {
+        const version = await fetchVersionById(versionId)
+        if (!version)
+          throw new Error(notFoundMessage)
+        if (getVersionOwnerId(version) !== ownerId)
+          throw new Error(ownerMismatchMessage)
+      }
+      if (!(await updateOwnerActiveVersion(ownerId, versionId || null)).length)
+        throw new Error(updateFailedMessage)
+      return true as const
+    }
+    catch (error) {
+      throw error instanceof Error ? error : new Error(fallbackErrorMessage)
+    }
+  })
+}

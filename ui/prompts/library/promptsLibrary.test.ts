@@ -1,0 +1,91 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, describe, expect, it } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { DEFAULT_OOTB_FOLDER_ID, DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { createPromptVersion, fetchPromptVersions, setActiveVersion } from '#ui/data/prompts/promptVersions.ts'
+import { fetchPromptTagsMap } from '#ui/data/tags/tags.ts'
+import { extractPromptVariables } from '../steps/promptVariables.ts'
+import { fetchPromptsRegistry, importOOTBPrompts, installRegistryPrompts } from './defaultPrompts.ts'
+import { normalizeRegistryPrompt } from './promptCategories.ts'
+import { usePromptsLibraryStore } from './promptsLibraryStore.ts'
+import { deriveTitle } from './useQuickPromptSave.ts'
+
+beforeEach(async () => {
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+})
+
+const shape = () => usePromptsLibraryStore().tree.map(({ label, children }) => [label, ...children!.map(child => child.label)])
+
+describe('the library', () => {
+  it('shows what is written at once, in the folder that new prompts go to', async () => {
+    const store = usePromptsLibraryStore()
+    await store.savePrompts([{ title: 'B 10', text: '' }, { title: 'b 9', text: '' }])
+    const folder = (await store.saveFolder({ name: 'Mine' })).unwrap()
+    await store.setDefaultFolder(folder.id)
+    await store.upsertPromptByName({ title: 'Quick', text: '1' })
+    await store.upsertPromptByName({ title: 'Quick', text: '2' })
+    expect(shape()).toEqual([['Misc', 'b 9', 'B 10'], ['Mine', 'Quick']])
+    await store.reload()
+    expect(store.defaultFolderId).toBe(folder.id)
+    await store.deleteFolder(folder.id)
+    expect([shape(), store.defaultFolderId]).toEqual([[['Misc', 'b 9', 'B 10']], null])
+    await store.reload()
+    expect(store.defaultFolderId).toBeNull()
+  })
+
+  it('takes copied prompts over as new ones, without the versions of the others', async () => {
+    const store = usePromptsLibraryStore()
+    const [source] = (await store.savePrompts([{ title: 'A', text: 'a', source: 'ootb', extras: { colorIcon: { name: 'x' } } }])).unwrap()
+    const version = (await createPromptVersion({ promptId: source!.id, title: 'A', text: 'old' })).unwrap()
+    await setActiveVersion({ promptId: source!.id, versionId: version.id })
+    await store.reload()
+    const imported = (await store.importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, store.promptsAsJson([source!.id]))).unwrap()
+    expect(imported).toMatchObject({ folder: 'Misc', prompts: [{ title: 'A', text: 'a', source: 'custom', activeVersionId: null, extras: { colorIcon: { name: 'x' } } }] })
+    expect(imported.prompts[0]!.id).not.toBe(source!.id)
+    expect((await store.clonePrompt(source!.id)).unwrap()).toMatchObject({ activeVersionId: null, source: 'custom' })
+  })
+
+  it.each(['{"title":"one","text":""}', 'no JSON', '[1]', '[]', '[{"title":"fine","text":""},{"title":"no text"}]'])('takes nothing from %s', async (text) => {
+    const store = usePromptsLibraryStore()
+    expect((await store.importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, text)).isErr).toBe(true)
+    expect(store.prompts.size).toBe(0)
+  })
+})
+
+describe('ready-made prompts', () => {
+  it('come with a first version that is not active', async () => {
+    const entries = await fetchPromptsRegistry()
+    const [first] = (await importOOTBPrompts(entries)).unwrap()
+    expect(first).toMatchObject({ title: entries[0]!.act, folderId: DEFAULT_OOTB_FOLDER_ID, source: 'ootb', activeVersionId: null })
+    expect((await fetchPromptTagsMap()).unwrap().get(first!.id)).toEqual(entries[0]!.tags!.toSorted())
+    expect((await fetchPromptVersions(first!.id)).unwrap()).toMatchObject([{ versionNumber: 1, text: first!.text }])
+  })
+
+  it('never send a placeholder that nobody has to fill', async () => {
+    const open = (await fetchPromptsRegistry()).flatMap(({ act, prompt }) => extractPromptVariables(prompt).filter(({ type, required, defaultValue }) => type === 'text' && !required && !defaultValue).map(({ name }) => `${act}: ${name}`))
+    expect(open).toEqual([])
+  })
+
+  it('are installed one after the other as the user\'s own', async () => {
+    const store = usePromptsLibraryStore()
+    const installing = installRegistryPrompts([{ act: 'A', prompt: 'a' }, { act: 'B', prompt: 'b' }])
+    expect([store.isBulkInstallingDiscoverPrompts, store.bulkInstallPendingPromptIds]).toEqual([true, ['A', 'B']])
+    expect(await installing).toEqual({ installed: 2, failed: 0 })
+    expect([store.isBulkInstallingDiscoverPrompts, shape()]).toEqual([false, [['Misc', 'A', 'B']]])
+  })
+
+  it.each([
+    [{ act: 'X', prompt: '', category: 'Legal' }, 'Legal', { name: 'tabler:checkbox', color: '#7c3aed' }],
+    [{ act: 'X', prompt: '', category: 'Cooking', colorIcon: { name: 'a', color: '#123456' } }, 'Cooking', { name: 'a', color: '#123456' }],
+    [{ act: 'X', prompt: '', tags: ['SQL'] }, 'Data', { name: 'tabler:database', color: '#3b82f6' }],
+    [{ act: 'X', prompt: '' }, 'Productivity', { name: 'tabler:checkbox', color: '#14b8a6' }],
+  ])('get a category with its colour (%#)', (entry, category, colorIcon) => {
+    expect(normalizeRegistryPrompt(entry)).toMatchObject({ category, colorIcon })
+  })
+})
+
+it('names a quick prompt after its first line', () => {
+  expect(deriveTitle(`\n\n ${'word '.repeat(10)}\nmore`)).toBe('word '.repeat(8))
+  expect(deriveTitle('Short\nmore')).toBe('Short')
+})

@@ -1,0 +1,78 @@
+import type { TurnstileCondition, TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
+import type { TextUnderTest } from './conditions.ts'
+import { shallowRef } from 'vue'
+import { matchTextCondition } from './conditions.ts'
+
+export interface ActiveLoop { loopId: string, currentIteration: number, maxIterations: number, exitCondition?: TurnstileCondition }
+
+/** The loops that a run is in, the innermost last. */
+export function useTurnstileLoopStack() {
+  const activeLoops = shallowRef<readonly ActiveLoop[]>([])
+
+  const findActiveLoop = (loopId: string) => activeLoops.value.find(loop => loop.loopId === loopId)
+  const getCurrentLoop = () => activeLoops.value.at(-1)
+  const hasReachedMaxIterations = (loopId: string): boolean => {
+    const loop = findActiveLoop(loopId)
+    return !loop || loop.currentIteration >= loop.maxIterations
+  }
+  const shouldExitLoop = (loopId: string, source: TextUnderTest): boolean => {
+    const condition = findActiveLoop(loopId)?.exitCondition
+    return condition !== undefined && matchTextCondition(condition, source)
+  }
+
+  return {
+    activeLoops,
+    pushActiveLoop: (loop: ActiveLoop): void => void (activeLoops.value = [...activeLoops.value, loop]),
+    popActiveLoop(loopId: string): ActiveLoop | undefined {
+      const found = findActiveLoop(loopId)
+      activeLoops.value = activeLoops.value.filter(loop => loop !== found)
+      return found
+    },
+    findActiveLoop,
+    getCurrentLoop,
+    /** The new count; -1 when no such loop runs. */
+    incrementLoopIteration(loopId: string): number {
+      const found = findActiveLoop(loopId)
+      if (!found)
+        return -1
+      const next = { ...found, currentIteration: found.currentIteration + 1 }
+      activeLoops.value = activeLoops.value.map(loop => loop === found ? next : loop)
+      return next.currentIteration
+    },
+    /** Of the innermost loop when none is named. */
+    getLoopIteration: (loopId?: string): number => (loopId === undefined ? getCurrentLoop() : findActiveLoop(loopId))?.currentIteration ?? 0,
+    hasReachedMaxIterations,
+    shouldExitLoop,
+    checkLoopExit(loopId: string, source: TextUnderTest): 'maxIterations' | 'exitCondition' | false {
+      if (!findActiveLoop(loopId))
+        return false
+      if (hasReachedMaxIterations(loopId))
+        return 'maxIterations'
+      return shouldExitLoop(loopId, source) && 'exitCondition'
+    },
+    clearAllLoops: (): void => void (activeLoops.value = []),
+    hasActiveLoops: (): boolean => activeLoops.value.length > 0,
+    getLoopDepth: (): number => activeLoops.value.length,
+  }
+}
+
+/** Says what is wrong with the pairs of loop starts and ends; positions count from 1. */
+export function validateTurnstileLoops(entries: readonly TurnstileEntry[]): { valid: boolean, errors: string[], warnings: string[] } {
+  const marks = entries.flatMap((entry, index) => entry.isMeta && (entry.type === 'loopStart' || entry.type === 'loopEnd') ? [{ id: entry.loopId, type: entry.type, position: index + 1 }] : [])
+  const byId = [...Map.groupBy(marks.filter(({ id }) => id), ({ id }) => id)].map(([id, ofId]) => ({
+    id,
+    starts: ofId.filter(({ type }) => type === 'loopStart').map(({ position }) => position),
+    ends: ofId.filter(({ type }) => type === 'loopEnd').map(({ position }) => position),
+  }))
+
+  const errors = [
+    ...byId.filter(({ starts }) => starts.length > 1).map(({ id, starts }) => `Duplicate Loop Start with ID "${id}" at positions ${starts.join(', ')}`),
+    ...byId.filter(({ ends }) => ends.length > 1).map(({ id, ends }) => `Duplicate Loop End with ID "${id}" at positions ${ends.join(', ')}`),
+    ...byId.filter(({ starts }) => !starts.length).map(({ id, ends }) => `Loop End "${id}" at position ${ends[0]} has no matching Loop Start`),
+    ...byId.filter(({ starts, ends }) => starts.length === 1 && ends.length === 1 && ends[0]! < starts[0]!)
+      .map(({ id, starts, ends }) => `Loop End "${id}" at position ${ends[0]} appears before its Loop Start at position ${starts[0]}`),
+    ...marks.filter(({ id }) => !id).map(({ type, position }) => `${type === 'loopStart' ? 'Loop Start' : 'Loop End'} at position ${position} is missing Loop ID`),
+  ]
+  const warnings = byId.filter(({ ends }) => !ends.length).map(({ id, starts }) => `Loop Start "${id}" at position ${starts[0]} has no matching Loop End`)
+  return { valid: errors.length === 0, errors, warnings }
+}

@@ -1,0 +1,61 @@
+import type { TurnstileEntry, TurnstileOutputTransformer } from '#ui/data/schema/turnstileEntries.ts'
+import { logInfo, logWarn } from '#ui/core/log/log.ts'
+import { compilePattern } from './conditions.ts'
+
+/** Keys are separated by dots and brackets: data.items[0].name */
+function readJsonPath(output: string, path: string): string | undefined {
+  let value: unknown
+  try {
+    value = JSON.parse(output)
+  }
+  catch {
+    logWarn(`Failed to parse JSON or extract path: ${path}`)
+    return output
+  }
+  for (const key of path.split(/[.[\]]+/).filter(Boolean)) {
+    if (value === null || value === undefined)
+      break
+    value = typeof value === 'object' && Object.hasOwn(value, key) ? (value as Record<string, unknown>)[key] : undefined
+  }
+  return typeof value === 'string' ? value : JSON.stringify(value)
+}
+
+function findPattern(output: string, pattern: string): string {
+  const match = compilePattern(pattern)?.exec(output)
+  return match ? match[1] ?? match[0] : output
+}
+
+/** "0:5" takes the first five characters, "-500:" the last 500. */
+function cut(output: string, pattern: string): string {
+  const [start, end] = pattern.split(':').map(part => part.trim() ? Number(part) : undefined)
+  if ([start, end].every(position => position === undefined || Number.isInteger(position)))
+    return output.slice(start, end)
+  logWarn(`Invalid slice pattern: ${pattern}`)
+  return output
+}
+
+/** Nothing when a path leads nowhere. */
+export function applyOutputTransformer(output: string, { type, pattern }: TurnstileOutputTransformer): string | undefined {
+  switch (type) {
+    case 'jsonPath': return readJsonPath(output, pattern)
+    case 'regex': return findPattern(output, pattern)
+    case 'slice': return cut(output, pattern)
+    default: return output
+  }
+}
+
+/** Keeps the output of a step in the variable that the step names; `resolveName` may put a loop's count into that name. */
+export function useTurnstileOutputCapture(setVariable: (name: string, value: string) => void, resolveName: (name: string) => string = name => name) {
+  return {
+    captureOutput(entry: TurnstileEntry, output: string): string | undefined {
+      const { saveOutputAs, outputTransformer } = 'saveOutputAs' in entry ? entry : {}
+      const name = saveOutputAs && output ? resolveName(saveOutputAs).trim() : ''
+      const value = name && outputTransformer ? applyOutputTransformer(output, outputTransformer) : output
+      if (!name || value === undefined)
+        return undefined
+      setVariable(name, value)
+      logInfo(`Captured output to variable: ${name}`, { isTransformed: outputTransformer !== undefined })
+      return value
+    },
+  }
+}

@@ -1,0 +1,118 @@
+/** A placeholder such as {{topic!}}, {{tone:formal}}, {{choice:select:a|b:b}} or {{count:number:1-5:3}}. */
+export interface PromptVariable {
+  /** Under it the value is kept. */
+  name: string
+  type: PromptVariableType
+  required: boolean
+  defaultValue?: string
+  /** Of a select. */
+  options?: string[]
+  /** Of a number. */
+  min?: number
+  max?: number
+  /** What an attachment, conversation or split is called. */
+  resourceId?: string
+}
+
+export type PromptVariableType = 'text' | 'select' | 'number' | 'clipboard' | 'attachment' | 'conversation' | 'split'
+
+export type PromptVariableValues = Record<string, string>
+
+/** A pair of braces with no brace inside. */
+const placeholder = /\{\{([^{}]+)\}\}/g
+
+/** Letters of any script, digits, "_", "-" and "." stay; the same text always gives the same name. */
+export const toVariableName = (text: string): string => text.trim().replace(/[^\p{L}\p{M}\p{Nd}_.-]/gu, '_') || '_'
+
+/** Filled by the loops of a turnstile, never by the user. */
+export const isLoopCounter = ({ name }: { name: string }): boolean => name.endsWith('.iteration')
+
+const RESOURCES = {
+  attach: { type: 'attachment', prefix: 'attach_' },
+  convo: { type: 'conversation', prefix: 'convo_' },
+  split: { type: 'split', prefix: 'split_' },
+} as const
+
+function selectOf(options = '', wanted = ''): Pick<PromptVariable, 'type' | 'options' | 'defaultValue'> {
+  const list = options.split('|').map(option => option.trim()).filter(Boolean)
+  return { type: 'select', options: list, defaultValue: list.includes(wanted.trim()) ? wanted.trim() : list[0] }
+}
+
+function numberOf(range = '', wanted = ''): Pick<PromptVariable, 'type' | 'min' | 'max' | 'defaultValue'> {
+  const [, min, max] = /^\s*(-?\d+(?:\.\d+)?)\s*-\s*(-?\d+(?:\.\d+)?)\s*$/.exec(range) ?? []
+  return { type: 'number', ...(min && max && { min: Number(min), max: Number(max) }), defaultValue: wanted.trim() || String(Number(min ?? 0)) }
+}
+
+/** Reads what stands between the braces; nothing when that is blank. */
+export function parsePromptVariable(inner: string): PromptVariable | undefined {
+  const text = inner.trim()
+  if (!text)
+    return undefined
+  const [first = '', ...rest] = text.split(':')
+  const afterFirst = rest.join(':').trim()
+  const isAlone = rest.length === 0
+
+  if (first === 'clipboard')
+    return { name: 'clipboard', type: 'clipboard', required: false, defaultValue: rest[0]?.trim() || undefined }
+  if (first === 'number')
+    return { name: 'number', required: false, ...numberOf(rest[0], rest[1]) }
+  if (first === 'select' && !isAlone)
+    return { name: 'selection', required: false, ...selectOf(rest[0], rest[1]) }
+  if (Object.hasOwn(RESOURCES, first) && !isAlone) {
+    const { type, prefix } = RESOURCES[first as keyof typeof RESOURCES]
+    return { name: prefix + toVariableName(afterFirst), type, required: false, resourceId: afterFirst }
+  }
+
+  const marked = first.trim()
+  const required = marked.endsWith('!')
+  const named = { name: toVariableName(required ? marked.slice(0, -1) : marked), required }
+  if (rest[0] === 'select' && rest.length > 1)
+    return { ...named, ...selectOf(rest[1], rest[2]) }
+  if (rest[0] === 'number')
+    return { ...named, ...numberOf(rest[1], rest[2]) }
+  return { ...named, type: 'text', defaultValue: afterFirst || undefined }
+}
+
+/** The variables of a text in the order in which they first appear. One that appears twice is required when either is. */
+export function extractPromptVariables(text: string): PromptVariable[] {
+  const found = new Map<string, PromptVariable>()
+  for (const [, inner] of text.matchAll(placeholder)) {
+    const variable = parsePromptVariable(inner!)
+    const known = variable && found.get(variable.name)
+    if (known)
+      known.required ||= variable.required
+    else if (variable)
+      found.set(variable.name, variable)
+  }
+  return [...found.values()]
+}
+
+/** Those that a person is asked for. */
+export const askedPromptVariables = (text: string): PromptVariable[] => extractPromptVariables(text).filter(variable => !isLoopCounter(variable))
+
+const isFilled = (value: string | undefined): value is string => Boolean(value?.trim())
+
+/** A piece of a text: as it is, or a placeholder with its variable. */
+export interface PromptPiece { text: string, variable?: PromptVariable }
+
+export function splitAtPlaceholders(text: string): PromptPiece[] {
+  return text.split(placeholder).map((piece, index) => index % 2 ? { text: `{{${piece}}}`, variable: parsePromptVariable(piece) } : { text: piece })
+}
+
+/** Puts in the values. Without one a placeholder becomes its default, else it stays as written. */
+export function substitutePromptVariables(text: string, values: Readonly<PromptVariableValues>): string {
+  return splitAtPlaceholders(text).map(({ text: piece, variable }) => {
+    const value = variable && Object.hasOwn(values, variable.name) ? values[variable.name] : undefined
+    return isFilled(value) ? value : variable?.defaultValue ?? piece
+  }).join('')
+}
+
+export function validatePromptVariableValues(variables: readonly PromptVariable[], values: Readonly<PromptVariableValues>): { valid: boolean, missing: string[] } {
+  const missing = variables.filter(({ name, required }) => required && !isFilled(values[name])).map(({ name }) => name)
+  return { valid: missing.length === 0, missing }
+}
+
+/** What a form begins with. */
+export function defaultPromptVariableValues(variables: readonly PromptVariable[]): PromptVariableValues {
+  return Object.fromEntries(variables.flatMap(({ name, defaultValue }) => defaultValue === undefined ? [] : [[name, defaultValue]]))
+}

@@ -1,0 +1,64 @@
+import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
+import type { ActiveLoop } from './loops.ts'
+import type { PromptVariableValues } from './promptVariables.ts'
+import { reactive, ref } from 'vue'
+import { askedPromptVariables, substitutePromptVariables, toVariableName, validatePromptVariableValues } from './promptVariables.ts'
+
+/** What one run of a turnstile knows: values that the user typed, outputs of earlier steps, the last texts. */
+export function useTurnstileVariables() {
+  const variables = reactive(new Map<string, string>())
+  const userInputVariables = ref<PromptVariableValues>({})
+  const missingRequiredVariables = ref<string[]>([])
+  const lastAssistantText = ref<string>()
+  const lastUserText = ref<string>()
+
+  const setVariable = (name: string, value: string): void => void variables.set(toVariableName(name), value)
+  const getAllVariables = (): PromptVariableValues => Object.fromEntries(variables)
+  const filled = (values: PromptVariableValues): [string, string][] => Object.entries(values).filter(([, value]) => value !== '')
+  const keep = (values: PromptVariableValues): void => filled(values).forEach(([name, value]) => setVariable(name, value))
+
+  return {
+    userInputVariables,
+    /** What the next step waits for. */
+    missingRequiredVariables,
+    setVariable,
+    getVariable: (name: string): string | undefined => variables.get(toVariableName(name)),
+    hasVariable: (name: string): boolean => variables.has(toVariableName(name)),
+    getAllVariables,
+    setUserInputVariables(values: PromptVariableValues): void {
+      userInputVariables.value = { ...values }
+      keep(values)
+    },
+    /** Their values stay for the run. */
+    clearUserInputVariables: (): void => void (userInputVariables.value = {}),
+    acknowledgeMissingVariables(values: PromptVariableValues): void {
+      userInputVariables.value = { ...userInputVariables.value, ...Object.fromEntries(filled(values)) }
+      keep(values)
+      missingRequiredVariables.value = []
+    },
+    getMissingRequiredVariablesForEntry(entry: TurnstileEntry): string[] {
+      const prompt = 'prompt' in entry ? entry.prompt : undefined
+      return validatePromptVariableValues(askedPromptVariables(prompt ?? ''), getAllVariables()).missing
+    },
+    trackLastMessages(userText?: string, assistantText?: string): void {
+      lastUserText.value = userText ?? lastUserText.value
+      lastAssistantText.value = assistantText ?? lastAssistantText.value
+    },
+    getLastAssistantText: () => lastAssistantText.value,
+    getLastUserText: () => lastUserText.value,
+    /** Counters of loops that do not run stay as written. */
+    substituteVariables(text: string, activeLoops: readonly ActiveLoop[] = []): string {
+      const counters = activeLoops.map(({ loopId, currentIteration }) => [`${loopId}.iteration`, String(currentIteration)])
+      const innermost = activeLoops.at(-1)
+      return substitutePromptVariables(text, { ...getAllVariables(), ...Object.fromEntries(counters), ...(innermost && { 'loop.iteration': String(innermost.currentIteration) }) })
+    },
+    clearVariables(): void {
+      variables.clear()
+      userInputVariables.value = {}
+      missingRequiredVariables.value = []
+      lastAssistantText.value = lastUserText.value = undefined
+    },
+  }
+}
+
+export type TurnstileVariables = ReturnType<typeof useTurnstileVariables>

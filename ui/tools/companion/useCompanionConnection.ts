@@ -1,0 +1,62 @@
+import { companion, isCompanionDialogOpen } from '#ui/core/companion.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { usePelloreStore } from '../servers/pelloreStore.ts'
+import { parseConnectionUrl } from './connectionUrl.ts'
+
+/** What connects and disconnects the web build, with a word on how it went. */
+export function useCompanionConnection() {
+  const pellore = usePelloreStore()
+  const toast = useAppToast()
+  const texts = 'remoteToolsConnector.connect'
+  const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 8000 })
+
+  async function tell(connected: ReturnType<typeof pellore.tryConnect>): Promise<boolean> {
+    const result = await connected
+    if (result.isOk)
+      toast.add({ severity: 'success', summary: t('success'), detail: t(`${texts}.successMessage.detail`, { url: result.value.endpoint }), life: 5000 })
+    else
+      fail(t(`${texts}.errorMessage.detail`))
+    return result.isOk
+  }
+
+  /** With the text that the other program gave. */
+  async function connectWith(url: string, { isSaving = true, commandPaths = companion.commandPaths } = {}): Promise<boolean> {
+    const { baseURL: host, token } = parseConnectionUrl(url)
+    if (!token) {
+      fail(t(`${texts}.errorMessage.tokenMissing`))
+      return false
+    }
+    const isConnected = await tell(pellore.tryConnect({ host, token, commandPaths }))
+    if (isConnected && isSaving)
+      await pellore.saveConnectionInfo({ host, token })
+    return isConnected
+  }
+
+  async function toggleConnection(): Promise<void> {
+    if (companion.isConnected) {
+      pellore.disconnect()
+      toast.add({ severity: 'info', summary: t('success'), detail: t('remoteToolsConnector.disconnect.successMessage.detail'), life: 3000 })
+    }
+    else if (companion.host && companion.token) {
+      await tell(pellore.tryConnect())
+    }
+    else {
+      isCompanionDialogOpen.value = true
+    }
+  }
+
+  async function tryConnectWithClipboardEndpointInfo(): Promise<void> {
+    const text = await navigator.clipboard.readText().catch(() => '')
+    if (text.trim() && await connectWith(text))
+      isCompanionDialogOpen.value = false
+  }
+
+  async function forget(): Promise<void> {
+    await pellore.forgetConnectionInfo()
+    pellore.disconnect()
+    toast.add({ severity: 'info', summary: t('done'), detail: t(`${texts}.forgetSuccessMessage.detail`), life: 3000 })
+  }
+
+  return { connectWith, toggleConnection, tryConnectWithClipboardEndpointInfo, checkHealth: () => tell(pellore.checkConnectionHealth()), forget }
+}

@@ -1,0 +1,43 @@
+import type { LiveContextRow } from '#ui/data/schema/schema.ts'
+import { DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { Result } from '#ui/core/result.ts'
+import { fetchLiveContexts, findLiveContextsByIds, insertLiveContexts } from '#ui/data/tools/liveContexts.ts'
+import { liveContextFolders } from '#ui/data/tools/toolboxFolders.ts'
+import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
+import { fetchLiveContextsRegistry } from '#ui/models/assets/liveContextsRegistry.ts'
+import { guessToolCategory, toolCategoryIcon } from '#ui/models/assets/toolCategories.ts'
+
+/** Under a name of its own, and no longer marked as built in. */
+export function cloneLiveContext(id: string): Promise<Result<LiveContextRow>> {
+  return Result.from(async () => {
+    const [source] = (await findLiveContextsByIds([id])).unwrap()
+    if (!source)
+      throw new Error('Failed to find liveContext')
+    const names = (await fetchLiveContexts()).unwrap().map(({ name }) => name)
+    const { id: _, createdAt: __, extras, ...values } = source
+    const { type: ___, ...own } = extras ?? {}
+    const [copy] = (await insertLiveContexts([{ ...values, name: makeUniqueName(source.name, names), extras: own }])).unwrap()
+    return copy!
+  })
+}
+
+/** Those whose name is taken are ignored. */
+export function importOOTBLiveContexts(): Promise<Result<{ liveContexts: LiveContextRow[], ignoredCount: number }>> {
+  return Result.from(async () => {
+    const { liveContexts: entries } = await fetchLiveContextsRegistry();
+    (await liveContextFolders.ensureDefaults()).unwrap()
+    const names = new Set((await fetchLiveContexts()).unwrap(rows => rows.map(({ name }) => name), () => []))
+    const missing = entries.filter(({ name }) => !names.has(name) && names.add(name))
+    const liveContexts = (await insertLiveContexts(missing.map(({ name, type, notes = null, prompt = null, payload, extras, tags = extras?.tags as string[] | undefined }) => ({
+      name,
+      type,
+      notes,
+      prompt,
+      payload,
+      colorIcon: { name: toolCategoryIcon(guessToolCategory({ name, notes, tags })) },
+      folderId: DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID,
+      extras: { ...extras, type: 'ootb', tags },
+    })))).unwrap()
+    return { liveContexts, ignoredCount: entries.length - liveContexts.length }
+  })
+}

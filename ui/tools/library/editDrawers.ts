@@ -1,0 +1,44 @@
+import type { LiveContextRow } from '#ui/data/schema/schema.ts'
+import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
+import { shallowRef, watch } from 'vue'
+import { useUiFlags } from '#ui/core/uiFlags.ts'
+import { findLiveContextsByIds } from '#ui/data/tools/liveContexts.ts'
+import { fetchToolsetByIdWithShebang } from '#ui/data/tools/toolsets.ts'
+
+/** What any screen has asked to edit. An id that names nothing lowers its flag again, which would keep other dialogs shut. */
+export function useEditDrawers() {
+  const { toolsetEditDrawerDetails, liveContextEditDrawerDetails } = useUiFlags()
+  const editToolsetInFlight = shallowRef<ToolsetWithTools>()
+  const editLiveContextInFlight = shallowRef<LiveContextRow>()
+
+  watch(() => ({ ...toolsetEditDrawerDetails.value }), async ({ visibility, toolsetId }) => {
+    editToolsetInFlight.value = undefined
+    if (!visibility)
+      return
+    const found = toolsetId ? (await fetchToolsetByIdWithShebang(toolsetId)).unwrap(toolset => toolset, () => undefined) : undefined
+    if (toolsetEditDrawerDetails.value.toolsetId !== toolsetId)
+      return
+    editToolsetInFlight.value = found
+    if (!found)
+      toolsetEditDrawerDetails.value = { visibility: false, toolsetId: undefined }
+  }, { immediate: true })
+
+  watch(() => ({ ...liveContextEditDrawerDetails.value }), async ({ visibility, liveContextId }) => {
+    editLiveContextInFlight.value = undefined
+    if (!visibility)
+      return
+    const [found] = liveContextId ? (await findLiveContextsByIds([liveContextId])).unwrap(rows => rows, () => []) : []
+    if (liveContextEditDrawerDetails.value.liveContextId !== liveContextId)
+      return
+    editLiveContextInFlight.value = found
+    if (!found)
+      liveContextEditDrawerDetails.value = { visibility: false, liveContextId: undefined }
+  }, { immediate: true })
+
+  return {
+    editToolsetInFlight,
+    editLiveContextInFlight,
+    closeToolset: () => void (toolsetEditDrawerDetails.value = { visibility: false, toolsetId: undefined }),
+    closeLiveContext: () => void (liveContextEditDrawerDetails.value = { visibility: false, liveContextId: undefined }),
+  }
+}

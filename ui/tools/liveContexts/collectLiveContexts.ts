@@ -1,0 +1,62 @@
+import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
+import type { LiveContextRow } from '#ui/data/schema/schema.ts'
+import { withTools } from '#ui/chat/request/requestSteps.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
+import { logError, logInfo } from '#ui/core/log/log.ts'
+import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
+import { findLiveContextsByIds, saveLiveContextResults } from '#ui/data/tools/liveContexts.ts'
+import { createLiveContextTools } from './liveContextTool.ts'
+import { prepareLiveContextRequest, sendLiveContextRequest } from './requestLiveContext.ts'
+
+/** Fetches the chosen live contexts for the last prompt, or gives the model tools for them. One that fails is left out. */
+export async function collectLiveContexts(context: MiddlewareContext): Promise<MiddlewareContext> {
+  const { extraContext: { liveContextsContext, combinedEnvVars = [], streamingNode }, lineageMessageNodes, signal } = context
+  const { liveContextIds = [], mode } = liveContextsContext?.liveContextsInfo ?? {}
+  const prompt = lineageMessageNodes.findLast(({ role }) => role === USER_ROLE)
+  if (liveContextIds.length === 0 || !prompt)
+    return context
+  const found = await findLiveContextsByIds(liveContextIds)
+  if (found.isErr) {
+    logError('middlewareLiveContextsCollector: Error fetching live contexts', found.error)
+    return context
+  }
+  const isPulled = ({ extras }: LiveContextRow) => (mode ?? extras?.mode) === 'pull'
+  const substitute = (text: string) => substituteEnvVars(text, combinedEnvVars)
+  const pulled = found.value.filter(isPulled)
+  const resultIds: string[] = []
+  const report = (ids: string[]) => {
+    resultIds.push(...ids)
+    context.report({ liveContexts: { liveContextResultsIds: [...resultIds] } })
+  }
+  const collected = pulled.length > 0 ? withTools(context, createLiveContextTools(pulled, { substitute, messageId: prompt.id, report })) : context
+
+  const pushed = found.value.filter(liveContext => !isPulled(liveContext))
+  // A reply that goes on has its data already.
+  if (pushed.length === 0 || (streamingNode?.liveContextResultsIds?.length && lineageMessageNodes.at(-1)?.id === streamingNode.id))
+    return collected
+
+  const results = await Promise.all(pushed.map(async ({ id, name, payload, prompt: instruction }) => {
+    try {
+      const request = { payload, substitute, signal }
+      const prepared = prepareLiveContextRequest(request)
+      if (streamingNode)
+        setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingLiveContexts', { domain: new URL(prepared.url).hostname })
+      const answer = await sendLiveContextRequest(prepared, request)
+      const content = payload.processingFunction?.trim() && typeof answer === 'string' ? answer : JSON.stringify(answer)
+      return [{ liveContextId: id, messageId: prompt.id, data: { content, prompt: substitute(instruction ?? '') }, isSelected: true }]
+    }
+    catch (error) {
+      signal.throwIfAborted()
+      logError('middlewareLiveContextsCollector: Error fetching live context', name, error)
+      return []
+    }
+  }))
+  const saved = await saveLiveContextResults(results.flat())
+  if (saved.isErr || saved.value.length === 0)
+    return collected
+  const liveContextResultsIds = saved.value.map(({ id }) => id)
+  logInfo('middlewareLiveContextsCollector', liveContextResultsIds.length)
+  report(liveContextResultsIds)
+  return { ...collected, lineageMessageNodes: lineageMessageNodes.map(node => node === prompt ? { ...node, liveContextResultsIds } : node) }
+}

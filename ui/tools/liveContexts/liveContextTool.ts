@@ -1,0 +1,68 @@
+import type { Tool } from 'ai'
+import type { LiveContextRow } from '#ui/data/schema/schema.ts'
+import { tool } from 'ai'
+import { z } from 'zod'
+import { LIVE_CONTEXT_TOOL_PREFIX } from '#ui/core/constants/toolNames.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { saveLiveContextResults } from '#ui/data/tools/liveContexts.ts'
+import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
+import { sanitizeToolName } from '../request/toolNames.ts'
+import { collectLiveContextPlaceholders, fillTextPlaceholders } from './placeholders.ts'
+import { prepareLiveContextRequest, sendLiveContextRequest } from './requestLiveContext.ts'
+
+interface ToolOptions {
+  /** Puts the send's variables into a text. */
+  substitute: (text: string) => string
+  /** The prompt that is answered. */
+  messageId: string
+  report: (resultIds: string[]) => void
+}
+
+const LONGEST_NAME = 64
+
+export function createLiveContextTools(liveContexts: readonly LiveContextRow[], options: ToolOptions): Record<string, Tool> {
+  const names = new Set<string>()
+  return Object.fromEntries(liveContexts.map((liveContext) => {
+    const name = makeUniqueName(`${LIVE_CONTEXT_TOOL_PREFIX}${sanitizeToolName(liveContext.name || liveContext.id)}`.slice(0, LONGEST_NAME - 3), names, '_')
+    names.add(name)
+    return [name, createLiveContextTool(liveContext, name, options)]
+  }))
+}
+
+/** Lets a model send the request of a live context with values of its own. */
+function createLiveContextTool(liveContext: LiveContextRow, toolName: string, { substitute, messageId, report }: ToolOptions): Tool {
+  const { id: liveContextId, name, notes, payload, prompt } = liveContext
+  const inputs = collectLiveContextPlaceholders(liveContext).map(({ name, required, description }) => {
+    const text = z.string().describe(description)
+    return [name, required ? text : text.optional()]
+  })
+
+  return tool({
+    description: `Fetch live context "${name}" and return processed data. Fill input args to replace placeholders found in URL, headers, body, and prompt. Do not paste raw JSON to the user; integrate results into your next message.${notes?.trim() ? ` Notes: ${notes.trim()}` : ''}`,
+    inputSchema: z.object(Object.fromEntries(inputs)),
+    async execute(values: Record<string, unknown>, { abortSignal: signal }) {
+      signal?.throwIfAborted()
+      try {
+        const request = { payload, values, substitute, signal }
+        const sent = prepareLiveContextRequest(request)
+        const { origin, pathname } = new URL(sent.url)
+        // Without the query, which may hold a key.
+        void useNotificationLogger().exposeInfo({ message: 'Executing live context', metadata: { toolName, liveContextId, method: sent.method, url: origin + pathname } })
+        const answer = await sendLiveContextRequest(sent, request)
+        const data = typeof answer === 'string' ? answer : JSON.stringify(answer)
+        const saved = await saveLiveContextResults([{ messageId, liveContextId, data: { content: data, prompt: fillTextPlaceholders(substitute(prompt ?? ''), values) }, isSelected: false }])
+        signal?.throwIfAborted()
+        const persistedId = saved.isOk ? saved.value[0]?.id : undefined
+        if (persistedId)
+          report([persistedId])
+        return { status: 'success', liveContextId, request: { url: sent.url, method: sent.method, headersUsed: Object.keys(sent.headers ?? {}) }, data, persistedId }
+      }
+      catch (error) {
+        signal?.throwIfAborted()
+        logError('createLiveContextTool: error', error)
+        return { status: 'error', error: (error instanceof Error && error.message) || 'Unknown live context error' }
+      }
+    },
+  })
+}

@@ -1,0 +1,27 @@
+import { expect, it } from 'vitest'
+import { collectLiveContextPlaceholders } from './placeholders.ts'
+import { prepareLiveContextRequest } from './requestLiveContext.ts'
+
+it('names each placeholder once, required when one of its places requires it', () => {
+  const payload = { url: 'https://a.example/{city?:\'place\'}', body: '{day?:\'date\'}', headers: { X: '{city:\'other words\'}' } }
+  expect(collectLiveContextPlaceholders({ payload, prompt: 'Of {day?:\'\'}' })).toEqual([
+    { name: 'city', required: true, description: 'place' },
+    { name: 'day', required: false, description: 'date' },
+  ])
+})
+
+const post = { url: 'https://a.example/', method: 'post' as const }
+it.each([
+  ['keeps a value within its place in the path', { url: 'https://a.example/{repo:\'\'}/x' }, { repo: '../me/a b?c=1' }, { url: 'https://a.example/me/a%20b%3Fc%3D1/x' }],
+  ['and within its place in the query', { url: 'https://a.example/{p?:\'\'}s?q={q:\'\'}' }, { q: 'a&key=1/2' }, { url: 'https://a.example/s?q=a%26key%3D1%2F2' }],
+  ['takes a whole address', { url: '{url:\'\'}' }, { url: 'example.org/x?y=1' }, { url: 'https://example.org/x?y=1' }],
+  ['leaves out empty headers and keeps quotes in a key', { url: 'https://a.example/', headers: { 'X-From': '{from?:\'ISO\'}', 'Authorization': 'Bearer {VORN_KEY}' } }, {}, { headers: { Authorization: 'Bearer a"b\\c' } }],
+  ['keeps a body valid JSON', { ...post, body: '{"q": "{query:\'term\'}", "n": 5}' }, { query: 'say "hi"' }, { body: '{"q":"say \\"hi\\"","n":5}' }],
+  ['fills any other body as it is', { ...post, body: 'q={query:\'term\'}' }, { query: 'a b' }, { body: 'q=a b' }],
+  ['sends no body with "get"', { url: 'https://a.example/', body: 'x' }, {}, { body: undefined }],
+])('%s', (_, payload, values, expected) => {
+  const sent = prepareLiveContextRequest({ payload, values, substitute: text => text.replace('{VORN_KEY}', 'a"b\\c') })
+  expect(sent).toMatchObject(Object.fromEntries(Object.entries(expected).filter(([, value]) => value !== undefined)))
+  if ('body' in expected && expected.body === undefined)
+    expect(sent.body).toBeUndefined()
+})

@@ -1,0 +1,26 @@
+import type { LiveContextRow } from '#ui/data/schema/schema.ts'
+
+export interface TextPlaceholder { name: string, required: boolean, description: string }
+
+/** {name:'what it is'}, or {name?:'what it is'} for one that may stay empty. */
+const PLACEHOLDER = /\{([\p{L}_][\p{L}\p{N}_-]*)(\?)?:\s*'([^']*)'\s*\}/gu
+
+export function parseTextPlaceholders(text?: string | null): TextPlaceholder[] {
+  return [...(text ?? '').matchAll(PLACEHOLDER)].map(([, name, optional, description]) => ({ name: name!, required: !optional, description: description! }))
+}
+
+/** What has no value leaves nothing behind. */
+export function fillTextPlaceholders(text: string, values: Record<string, unknown>, write: (value: string, position: number) => string = value => value): string {
+  return text.replace(PLACEHOLDER, (_, name: string, _optional, _description, position: number) => write(String(values[name] ?? ''), position))
+}
+
+export const withoutPlaceholders = (text: string) => text.replace(PLACEHOLDER, '')
+
+/** Each name once; it is required when one of its places requires it. */
+export function uniquePlaceholders(found: TextPlaceholder[]): TextPlaceholder[] {
+  return [...Map.groupBy(found, ({ name }) => name).values()].map(([first, ...others]) => ({ ...first!, required: first!.required || others.some(({ required }) => required) }))
+}
+
+export function collectLiveContextPlaceholders({ payload, prompt }: Pick<LiveContextRow, 'payload' | 'prompt'>): TextPlaceholder[] {
+  return uniquePlaceholders([payload.url, payload.body, prompt, ...Object.values(payload.headers ?? {})].flatMap(parseTextPlaceholders))
+}

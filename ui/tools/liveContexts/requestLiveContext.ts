@@ -1,0 +1,70 @@
+import type { LiveContextPayload } from '#ui/data/schema/schema.ts'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { fillTextPlaceholders, withoutPlaceholders } from './placeholders.ts'
+import { runProcessingFunction } from './runProcessingFunction.ts'
+
+interface LiveContextRequest {
+  payload: LiveContextPayload
+  /** For the placeholders, by their names. */
+  values?: Record<string, unknown>
+  /** Puts the variables of the environment into a text. */
+  substitute?: (text: string) => string
+  signal?: AbortSignal
+}
+
+export interface SentRequest { url: string, method: 'get' | 'post', headers?: Record<string, string>, body?: string }
+
+/** A value stays within its place in the path or the query. At the very beginning it may be the whole address. */
+function fillAddress(url: string, values: Record<string, unknown>): string {
+  const filled = fillTextPlaceholders(url, values, (value, position) => {
+    if (position === 0)
+      return value
+    if (withoutPlaceholders(url.slice(0, position)).includes('?'))
+      return encodeURIComponent(value)
+    return value.split('/').filter(segment => !/^\.{0,2}$/.test(segment)).map(encodeURIComponent).join('/')
+  })
+  const address = filled.trim()
+  return new URL(/^[a-z][a-z\d+.-]*:\/\//i.test(address) ? address : `https://${address}`).href
+}
+
+/** Fills the texts within a JSON body, so that quotes in a value cannot break it; any other body is filled as it is. */
+function fillBody(body: string, fill: (text: string) => string): string {
+  const json = tryParseJson(body)
+  if (typeof json !== 'object' || json === null || fill(body) === body)
+    return fill(body)
+  return JSON.stringify(json, (_, value: unknown) => typeof value === 'string' ? fill(value) : value)
+}
+
+export function prepareLiveContextRequest({ payload, values = {}, substitute = text => text }: LiveContextRequest): SentRequest {
+  const fill = (text: string) => fillTextPlaceholders(substitute(text), values)
+  const method = payload.method === 'post' ? 'post' : 'get'
+  const headers = Object.entries(payload.headers ?? {}).map(([name, value]) => [name, fill(String(value)).trim()] as const).filter(([, value]) => value)
+  return {
+    url: fillAddress(substitute(payload.url), values),
+    method,
+    ...(headers.length > 0 && { headers: Object.fromEntries(headers) }),
+    ...(method === 'post' && payload.body && { body: fillBody(payload.body, fill) }),
+  }
+}
+
+/** Sends what was prepared and answers what the processing function makes of it, else the answer itself. */
+export async function sendLiveContextRequest({ url, method, headers, body }: SentRequest, { payload, values = {}, substitute = text => text, signal }: LiveContextRequest): Promise<unknown> {
+  const isJson = body !== undefined && tryParseJson(body) !== null && !Object.keys(headers ?? {}).some(name => name.toLowerCase() === 'content-type')
+  const response = await (getDesktopFetch() ?? fetch)(url, { method: method.toUpperCase(), headers: { ...(isJson && { 'Content-Type': 'application/json' }), ...headers }, body, signal })
+  const text = await response.text()
+  if (!response.ok)
+    throw new Error(`${new URL(url).host} answered ${response.status} ${response.statusText}`.trim())
+  const data = tryParseJson(text) ?? text
+  const processing = payload.processingFunction?.trim()
+  return processing ? runProcessingFunction(substitute(processing), { data, placeholders: values }, signal) : data
+}
+
+/** With the variables of the active environment, unless the request brings others. */
+export async function requestLiveContext(request: LiveContextRequest): Promise<unknown> {
+  const environments = useEnvironmentsStore()
+  await environments.ensureLoaded()
+  const substitute = request.substitute ?? environments.substituteEnvVars
+  return sendLiveContextRequest(prepareLiveContextRequest({ ...request, substitute }), { ...request, substitute })
+}

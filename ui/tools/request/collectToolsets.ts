@@ -1,0 +1,108 @@
+import type { Tool } from 'ai'
+import type { McpServerFailure } from '#shared/channels/tools.ts'
+import type { MiddlewareContext, UsedTool } from '#ui/chat/request/requestContext.ts'
+import type { LinkedTool } from './linkedTools.ts'
+import { dynamicTool, jsonSchema } from 'ai'
+import { toToolResultOutput } from '#ui/chat/request/assistantParts.ts'
+import { withTools } from '#ui/chat/request/requestSteps.ts'
+import { companion } from '#ui/core/companion.ts'
+import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logDebug, logError } from '#ui/core/log/log.ts'
+import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
+import { fetchToolConfigs } from '#ui/data/tools/tools.ts'
+import { fetchToolsetByIdsWithToolsToToolSets } from '#ui/data/tools/toolsets.ts'
+import { listMcpTools, ToolCallError, useMcpTool, withVariables } from '../servers/mcpCalls.ts'
+import { linkedTools } from './linkedTools.ts'
+import { endSplitSession, rememberSplitSession, sessionOfSplit } from './splitSessions.ts'
+import { tellMissingTools } from './tellMissingTools.ts'
+import { toToolAnswer } from './toolAnswer.ts'
+import { createToolNamer } from './toolNames.ts'
+import { WRAPPING_PROPERTY, wrapToolInputSchema } from './wrapToolInputSchema.ts'
+
+/** The servers of the chosen toolsets, as far as they can be started. */
+async function findLinkedTools({ extraContext: { toolsContext, combinedEnvVars = [] } }: MiddlewareContext): Promise<LinkedTool[]> {
+  const toolsets = (await fetchToolsetByIdsWithToolsToToolSets(toolsContext?.toolsetsInfo?.toolsetIds ?? [])).unwrap()
+  const toolIds = toolsets.flatMap(({ toolsToToolsets }) => toolsToToolsets.map(({ toolId }) => toolId))
+  const ownConfigs = (await fetchToolConfigs(toolIds)).unwrap()
+  return linkedTools(toolsets, ownConfigs).map(linked => ({ ...linked, serverConfig: withVariables(linked.serverConfig, text => substituteEnvVars(text, combinedEnvVars)) }))
+}
+
+/** Starts the servers of the chosen toolsets and offers their functions. Whatever fails there, the prompt goes out. */
+export async function collectToolsets(context: MiddlewareContext): Promise<MiddlewareContext> {
+  const { extraContext: { toolsContext, streamingNode }, modelUsageSourceMetadata: { chatSplitId }, signal } = context
+  if (!toolsContext?.toolsetsInfo?.toolsetIds.length) {
+    endSplitSession(chatSplitId)
+    return context
+  }
+  try {
+    const linked = await findLinkedTools(context)
+    const ready = linked.filter(({ missingKeys }) => missingKeys.length === 0)
+    const failures: McpServerFailure[] = linked.filter(({ missingKeys }) => missingKeys.length > 0)
+      .map(({ wireId, missingKeys }) => ({ toolId: wireId, message: t('toolbox.picker.missingValues', { names: missingKeys.join(', ') }) }))
+    if (ready.length === 0) {
+      tellMissingTools(linked, failures)
+      return context
+    }
+    if (streamingNode)
+      setWaitingMessage(streamingNode.id, 'waitingMessage.startingTools')
+    const serverConfigs = ready.map(({ serverConfig }) => serverConfig)
+    const listed = await listMcpTools(serverConfigs, toolsContext.sessionId ?? sessionOfSplit(chatSplitId), signal)
+    signal.throwIfAborted()
+    if (listed.isErr) {
+      // The web build tells with its toolsets button that nothing can run them.
+      if (companion.isConnected)
+        tellMissingTools(linked, [...failures, ...ready.map(({ wireId }) => ({ toolId: wireId, message: listed.error.message }))])
+      return context
+    }
+    const { sessionId, servers } = listed.value
+    rememberSplitSession(chatSplitId, sessionId)
+    tellMissingTools(linked, [...failures, ...listed.value.failures ?? []])
+
+    const featuresUsed: UsedTool[] = []
+    context.report({ tools: { sessionId, featuresUsed } })
+    const nameOf = createToolNamer(Object.keys(toolsContext.tools ?? {}))
+    const tools: Record<string, Tool> = {}
+    const failed = new Set<string>()
+    for (const { toolId: wireId, tools: functions } of servers) {
+      const source = ready.find(tool => tool.wireId === wireId)
+      if (!source)
+        continue
+      for (const offered of functions) {
+        if (source.allowed.length > 0 && !source.allowed.includes(offered.name))
+          continue
+        const name = nameOf(offered.name, source.tool.toolId)
+        const { inputSchema, wrapped } = wrapToolInputSchema(offered)
+        tools[name] = dynamicTool({
+          description: offered.description ?? offered.title ?? '',
+          inputSchema: jsonSchema(inputSchema as never),
+          execute: async (input, { abortSignal }) => {
+            const used: UsedTool = { name, toolId: source.tool.toolId, toolsetId: source.toolset.id, toolsetName: source.toolset.name, callTimestamp: Date.now() }
+            featuresUsed.push(used)
+            const args = (wrapped ? (input as Record<string, unknown>)[WRAPPING_PROPERTY] : input) as Record<string, unknown>
+            const call = { toolId: wireId, functionName: offered.name, sessionId, args, toolConfig: source.serverConfig }
+            // It may have died in the call before; listing starts it anew.
+            if (failed.delete(wireId))
+              await listMcpTools(serverConfigs, sessionId, abortSignal)
+            let answer = await useMcpTool(call, abortSignal)
+            // Its session has ended since, as after a long pause.
+            if (answer.isErr && answer.error instanceof ToolCallError && answer.error.status === 404 && (await listMcpTools(serverConfigs, sessionId, abortSignal)).isOk)
+              answer = await useMcpTool(call, abortSignal)
+            if (answer.isErr)
+              failed.add(wireId)
+            used.output = answer.isOk ? toToolAnswer(answer.value.body) : { type: 'error-text', value: answer.error.message }
+            return answer.isOk ? used.output : answer.unwrap()
+          },
+          toModelOutput: ({ output }) => toToolResultOutput(output),
+        })
+      }
+    }
+    logDebug('middlewareToolsetsCollector', Object.keys(tools))
+    return withTools(context, tools)
+  }
+  catch (error) {
+    signal.throwIfAborted()
+    logError('middlewareToolsetsCollector: the toolsets could not be read', error)
+    return context
+  }
+}

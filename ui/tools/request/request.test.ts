@@ -1,0 +1,57 @@
+import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
+import { describe, expect, it } from 'vitest'
+import { linkedTools } from './linkedTools.ts'
+import { toToolAnswer } from './toolAnswer.ts'
+import { createToolNamer } from './toolNames.ts'
+import { wrapToolInputSchema } from './wrapToolInputSchema.ts'
+
+const toolset = (id: string, links: object[]) => ({ id, name: id, toolsToToolsets: links }) as unknown as ToolsetWithTools
+const tool = { id: 't', toolId: 'files', name: 'Files', config: { command: 'node', args: ['{folder}'] } }
+
+describe('the tools of several toolsets', () => {
+  it('start one server for the same tool, which may do what one of them allows', () => {
+    const config = { args: { folder: '/a' } }
+    const found = linkedTools([toolset('one', [{ tool, config, extras: { featuresAllowed: ['read'] } }]), toolset('two', [{ tool, config, extras: ['write'] }])], new Map())
+    expect(found).toMatchObject([{ allowed: ['read', 'write'], missingKeys: [], serverConfig: { args: ['/a'] } }])
+  })
+
+  it('start two for two accounts, under names of their own, and take the tool\'s own values where a toolset has none', () => {
+    const own = new Map([['t', { args: { folder: '/own' } }]]) as never
+    const found = linkedTools([toolset('one', [{ tool, config: { args: { folder: '/a' } } }]), toolset('two', [{ tool, config: { args: { folder: '' } } }])], own)
+    expect(found.map(({ serverConfig }) => serverConfig.args)).toEqual([['/a'], ['/own']])
+    expect(new Set(found.map(({ wireId }) => wireId)).size).toBe(2)
+  })
+})
+
+it('gives each function a name that vendors take, no name twice and none of the program\'s own', () => {
+  const nameOf = createToolNamer(['taken'])
+  const names = ['search', 'search', 'search', 'taken', '__VORN_web_search', 'get user/données', 'x'.repeat(90)].map(name => nameOf(name, 'git'))
+  expect(names.slice(0, 5)).toEqual(['search', 'git_search', 'git_search_2', 'git_taken', 'VORN_web_search'])
+  expect(new Set(names).size).toBe(7)
+  for (const name of names)
+    expect(name).toMatch(/^[\w-]{1,64}$/)
+})
+
+describe('an answer', () => {
+  it('is a plain text, or texts with pictures', () => {
+    expect(toToolAnswer([{ type: 'text', text: 'a' }, { type: 'text', text: 'b' }])).toBe('a\n\nb')
+    expect(toToolAnswer([{ type: 'text', text: 'a' }, { type: 'image', mimeType: 'image/png', data: 'AA' }])).toEqual({
+      type: 'content',
+      value: [{ type: 'text', text: 'a' }, { type: 'file', mediaType: 'image/png', data: { type: 'data', data: 'AA' } }],
+    })
+  })
+
+  it('of a whole disk is cut to what a model can read', () => {
+    const answer = toToolAnswer([{ type: 'text', text: 'x'.repeat(5_000_000) }, { type: 'image', mimeType: 'image/png', data: 'A'.repeat(30_000_000) }])
+    expect(JSON.stringify(answer).length).toBeLessThan(500_000)
+  })
+})
+
+it('wraps a schema that vendors refuse, and leaves any other as it is', () => {
+  const plain = { type: 'object', properties: {} }
+  expect(wrapToolInputSchema({ inputSchema: plain })).toEqual({ inputSchema: plain, wrapped: false })
+  expect(wrapToolInputSchema({ inputSchema: { anyOf: [plain], $defs: { a: {} } } })).toEqual({
+    wrapped: true,
+    inputSchema: { $defs: { a: {} }, type: 'object', properties: { input: { anyOf: [plain] } }, required: ['input'], additionalProperties: false },
+  })
+})

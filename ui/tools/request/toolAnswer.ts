@@ -1,0 +1,52 @@
+import type { ContentBlock } from '@modelcontextprotocol/sdk/types.js'
+import type { ToolResultOutput } from '#ui/chat/request/assistantParts.ts'
+
+/** More than any model reads; a server may answer with a whole disk. */
+const TEXT_LIMIT = 400_000
+const MEDIA_LIMIT = 20_000_000
+
+type ContentPart = Extract<ToolResultOutput, { type: 'content' }>['value'][number]
+
+const toText = (text: string): ContentPart => ({ type: 'text', text })
+
+function toPart(block: ContentBlock): ContentPart {
+  switch (block.type) {
+    case 'text':
+      return toText(block.text)
+    case 'image':
+    case 'audio':
+      return { type: 'file', mediaType: block.mimeType, data: { type: 'data', data: block.data } }
+    case 'resource_link':
+      return toText([block.title ?? block.name, block.uri, block.description].filter(Boolean).join('\n'))
+    case 'resource': {
+      const { resource } = block
+      if ('text' in resource)
+        return toText(resource.text)
+      return resource.mimeType?.startsWith('image/')
+        ? { type: 'file', mediaType: resource.mimeType, data: { type: 'data', data: resource.blob } }
+        : toText(`${resource.uri} (${resource.mimeType ?? 'binary data'})`)
+    }
+    default:
+      return toText(JSON.stringify(block))
+  }
+}
+
+/** What a server has answered, in the form in which models read it: a plain text, or texts with pictures. */
+export function toToolAnswer(blocks: readonly ContentBlock[] = []): string | ToolResultOutput {
+  let textLeft = TEXT_LIMIT
+  let mediaLeft = MEDIA_LIMIT
+  const parts = blocks.map(toPart).flatMap((part): ContentPart[] => {
+    if (part.type === 'text') {
+      const text = part.text.slice(0, textLeft)
+      const isCut = text.length < part.text.length
+      textLeft -= text.length
+      return [toText(isCut ? `${text}\n[The answer is too long; ${part.text.length - text.length} more characters were left out]` : text)]
+    }
+    const size = part.type === 'file' && part.data.type === 'data' ? String(part.data.data).length : 0
+    mediaLeft -= size
+    return [mediaLeft < 0 ? toText('[A file was left out: the answer is too large]') : part]
+  })
+  return parts.every(part => part.type === 'text')
+    ? parts.map(({ text }) => text).join('\n\n')
+    : { type: 'content', value: parts }
+}

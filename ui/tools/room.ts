@@ -1,0 +1,60 @@
+import type { Room } from '#ui/core/room.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
+import '#ui/chat/composer/composerAdditions.ts'
+import '#ui/chat/messages/actions/messageAddOns.ts'
+import '#ui/chat/request/requestSteps.ts'
+import '#ui/data/projects/projectFields.ts'
+
+const ofProject = () => import('./composer/projectTools.ts')
+
+/** Programs and services that models use, and current data that goes along with prompts. */
+export const tools: Room = {
+  name: 'tools',
+  pages: [{ path: '/pellore', page: () => import('./companion/PellorePage.vue'), layout: 'single' }],
+  settings: [{
+    key: 'remote-tools',
+    order: 10,
+    label: 'remoteToolsConnector.title',
+    icon: 'tabler:device-desktop-cog',
+    group: 'integrations',
+    isDesktopOnly: true,
+    body: () => import('./companion/RemoteToolsSettings.vue'),
+    searchEntries: [
+      { id: 'enable', title: 'settings.remoteToolsConnector.allowRemoteToolsConnection', description: 'settings.remoteToolsConnector.description' },
+      { id: 'token', title: 'settings.remoteToolsConnector.connectionToken.title', description: 'settings.remoteToolsConnector.connectionToken.description' },
+      { id: 'tunnel', title: 'settings.remoteToolsConnector.enableTunneling' },
+      { id: 'paths', title: 'remoteToolsConnector.connect.toolCommandPaths.title', description: 'remoteToolsConnector.connect.toolCommandPaths.settingsDescription' },
+    ],
+  }],
+  startUp: { tools: () => import('./startTools.ts').then(m => m.startTools()) },
+  requestSteps: [
+    { id: 'live-contexts', order: 30, collect: context => import('./liveContexts/collectLiveContexts.ts').then(m => m.collectLiveContexts(context)) },
+    { id: 'toolsets', order: 50, collect: context => import('./request/collectToolsets.ts').then(m => m.collectToolsets(context)) },
+  ],
+  userMessageTexts: [(...args) => import('./liveContexts/resultTexts.ts').then(m => m.liveContextTexts(...args))],
+  composer: [{
+    id: 'toolsets',
+    order: 70,
+    group: 'tools',
+    defaultVisible: true,
+    button: () => import('./composer/ActionBarAddOnToolsets.vue'),
+    menuEntry: { label: 'toolbox.picker.title', icon: 'tabler:tools' },
+    picker: () => import('./composer/ToolboxToolsetsSelector.vue'),
+  }],
+  composerStrips: [{ place: 'above', order: 30, component: () => import('./composer/ActiveTools.vue') }],
+  messageAddOns: [
+    { id: 'live-contexts', place: 'above', component: () => import('./message/LiveContextResults.vue'), isShown: ({ node }) => Boolean(node.liveContextResultsIds?.length) },
+    // What the program has searched for itself stands with its search.
+    { id: 'sources', place: 'below', component: () => import('./message/MessageSources.vue'), isShown: ({ node }) => node.role === 'assistant' && !node.rtdId && !node.knowledgeStackChunksId && Boolean(node.extras?.sources?.length) },
+  ],
+  projectFields: [{
+    id: 'tools',
+    order: 30,
+    component: () => import('./composer/ProjectToolsField.vue'),
+    load: async (formId, project) => (await ofProject()).loadProjectTools(formId, project),
+    valuesOf: async formId => (await ofProject()).projectToolValues(formId),
+  }],
+  // The web build borrows the tools of another machine.
+  dialogs: isRunningAsApp ? [] : [() => import('./companion/PelloreConnectForm.vue')],
+  sidebarControls: isRunningAsApp ? [] : [() => import('./companion/SidebarRemoteToolsConnector.vue')],
+}

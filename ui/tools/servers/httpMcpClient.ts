@@ -1,0 +1,94 @@
+import type { McpServerCatalog, McpToolsListResult, McpToolUseRequest, McpToolUseResult } from '#shared/channels/tools.ts'
+import type { NamedServerConfig } from './serverConfig.ts'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import { CallToolResultSchema } from '@modelcontextprotocol/sdk/types.js'
+import { generateId } from '#ui/core/generateId.ts'
+
+/** The web build has no desktop process and speaks to HTTP servers itself. */
+interface Connection { client: Client, transport: StreamableHTTPClientTransport, configHash: string }
+
+const TOOL_TIMEOUT_MS = 600_000
+
+const sessions = new Map<string, Map<string, Connection>>()
+
+export const isHttpMcpSession = (sessionId: string): boolean => sessions.has(sessionId)
+
+async function close({ client, transport }: Connection): Promise<void> {
+  await transport.terminateSession().catch(() => {})
+  await client.close().catch(() => {})
+}
+
+function requestHeaders({ headers = {}, auth }: NamedServerConfig): Record<string, string> {
+  const hasOwn = Object.keys(headers).some(name => name.toLowerCase() === 'authorization')
+  return auth?.type === 'bearer' && auth.token && !hasOwn ? { ...headers, Authorization: `Bearer ${auth.token}` } : headers
+}
+
+async function connect(config: NamedServerConfig, known: Connection | undefined, signal?: AbortSignal): Promise<Connection> {
+  const headers = requestHeaders(config)
+  const configHash = JSON.stringify([config.url, headers])
+  if (known?.configHash === configHash)
+    return known
+  if (known)
+    await close(known)
+  const transport = new StreamableHTTPClientTransport(new URL(config.url!), { requestInit: { headers } })
+  const client = new Client({ name: 'VornWeb', version: 'web' })
+  await client.connect(transport, { signal })
+  return { client, transport, configHash }
+}
+
+async function readCatalog(toolId: string, { client }: Connection, signal?: AbortSignal): Promise<McpServerCatalog> {
+  const offers = client.getServerCapabilities() ?? {}
+  const [tools, prompts, resources] = await Promise.all([
+    offers.tools ? client.listTools(undefined, { signal }).then(list => list.tools) : [],
+    offers.prompts ? client.listPrompts(undefined, { signal }).then(list => list.prompts) : [],
+    offers.resources ? client.listResources(undefined, { signal }).then(list => list.resources) : [],
+  ])
+  return { toolId, tools, prompts, resources }
+}
+
+/** A server that does not answer stands in `failures`; the others work. */
+export async function listHttpMcpTools({ tools, sessionId = generateId(), signal }: { tools: NamedServerConfig[], sessionId?: string, signal?: AbortSignal }): Promise<McpToolsListResult> {
+  const connections = sessions.get(sessionId) ?? new Map<string, Connection>()
+  sessions.set(sessionId, connections)
+  const failures: NonNullable<McpToolsListResult['failures']> = []
+  const servers = await Promise.all(tools.map(async (config) => {
+    try {
+      const connection = await connect(config, connections.get(config.toolId), signal)
+      connections.set(config.toolId, connection)
+      return await readCatalog(config.toolId, connection, signal)
+    }
+    catch (error) {
+      signal?.throwIfAborted()
+      connections.delete(config.toolId)
+      failures.push({ toolId: config.toolId, message: error instanceof Error ? error.message : String(error) })
+      return []
+    }
+  }))
+  for (const [toolId, connection] of connections) {
+    if (tools.some(config => config.toolId === toolId))
+      continue
+    connections.delete(toolId)
+    void close(connection)
+  }
+  return { status: 200, sessionId, servers: servers.flat(), failures }
+}
+
+export async function useHttpMcpTool({ sessionId, toolId, functionName, toolArgs }: McpToolUseRequest, signal?: AbortSignal): Promise<McpToolUseResult> {
+  const connection = sessions.get(sessionId)?.get(toolId)
+  if (!connection)
+    return { status: 404, error: 'HTTP MCP session not found' }
+  try {
+    const { content } = await connection.client.request({ method: 'tools/call', params: { name: functionName, arguments: toolArgs } }, CallToolResultSchema, { signal, timeout: TOOL_TIMEOUT_MS })
+    return { status: 200, body: content }
+  }
+  catch (error) {
+    signal?.throwIfAborted()
+    return { status: 500, error: error instanceof Error && error.message ? error.message : 'Failed to call tool' }
+  }
+}
+
+export function endHttpMcpSession(sessionId: string): void {
+  sessions.get(sessionId)?.forEach(connection => void close(connection))
+  sessions.delete(sessionId)
+}

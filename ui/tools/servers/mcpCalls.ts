@@ -1,0 +1,115 @@
+import type { McpToolsListResult, McpToolUseResult } from '#shared/channels/tools.ts'
+import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
+import type { NamedServerConfig } from './serverConfig.ts'
+import { askCompanion, companion } from '#ui/core/companion.ts'
+import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
+import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { requestStoppably } from '#ui/core/stoppableRequest.ts'
+import { buildHttpServerConfig, isHttpTool } from './serverConfig.ts'
+
+export interface McpToolCall { toolId: string, functionName: string, sessionId: string, args?: Record<string, unknown>, toolConfig?: McpServerConfig }
+
+type Substitute = (text: string) => string
+
+/** Changes every text within a record or a list. */
+function mapTexts<T>(value: T, change: Substitute): T {
+  if (typeof value === 'string')
+    return change(value) as T
+  if (Array.isArray(value))
+    return value.map(item => mapTexts<unknown>(item, change)) as T
+  if (typeof value === 'object' && value !== null)
+    return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, mapTexts<unknown>(item, change)])) as T
+  return value
+}
+
+/** What the server gets: with the values of the variables, and nothing that only the Toolbox knows. */
+export function withVariables(config: NamedServerConfig, substitute: Substitute): NamedServerConfig {
+  if (isHttpTool(config))
+    return mapTexts(buildHttpServerConfig({ toolId: config.toolId, config }), substitute)
+  const { toolId, command, args = [], env } = config
+  // Files of other programs also hold numbers.
+  const texts = Object.fromEntries(Object.entries(env ?? {}).map(([name, value]) => [name, String(value)]))
+  return mapTexts({ toolId, command, args, env: texts }, substitute)
+}
+
+export function currentCommandPaths() {
+  const { substituteEnvVars } = useEnvironmentsStore()
+  return companion.commandPaths.filter(({ command, path }) => command && path).map(({ command, path }) => ({ command, path: substituteEnvVars(path) }))
+}
+
+const limited = (signal?: AbortSignal) => AbortSignal.any([AbortSignal.timeout(DEFAULT_TIMEOUT_MS), ...signal ? [signal] : []])
+
+async function listOnTheRoad(serverConfigs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal): Promise<McpToolsListResult> {
+  const request = { serverConfigs, commandPaths: currentCommandPaths(), sessionId }
+  if (isRunningAsApp)
+    return requestStoppably('tools:listTools', request, 'tools:stopRequest', signal)
+  if (serverConfigs.every(isHttpTool)) {
+    const { listHttpMcpTools } = await import('./httpMcpClient.ts')
+    return listHttpMcpTools({ tools: serverConfigs, sessionId: sessionId ?? undefined, signal })
+  }
+  return askCompanion('mcp/tools/list', { query: { sessionId }, body: { serverConfigs, commandPaths: request.commandPaths }, signal: limited(signal) })
+}
+
+/** Starts or finds the servers and tells what they offer. Those that are no longer listed are ended. */
+export function listMcpTools(configs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal): Promise<Result<McpToolsListResult>> {
+  return Result.from(async () => {
+    if (configs.length === 0)
+      throw new Error('No tools to prepare')
+    const environments = useEnvironmentsStore()
+    await environments.ensureLoaded()
+    const listed = await listOnTheRoad(configs.map(config => withVariables(config, environments.substituteEnvVars)), sessionId, signal)
+    if (listed.status !== 200) {
+      logError('Failed to list local tools', listed.message)
+      throw new Error(listed.message || 'Failed to list local tools')
+    }
+    return listed
+  })
+}
+
+async function callOnTheRoad({ toolId, functionName, sessionId, args, toolConfig }: McpToolCall, signal?: AbortSignal): Promise<McpToolUseResult> {
+  const request = { toolId, functionName, sessionId, toolArgs: args }
+  if (isRunningAsApp)
+    return requestStoppably('tools:useTool', request, 'tools:stopRequest', signal)
+  if (isHttpTool(toolConfig)) {
+    const { isHttpMcpSession, useHttpMcpTool } = await import('./httpMcpClient.ts')
+    // Listed together with programs, its server was reached through the companion.
+    if (isHttpMcpSession(sessionId) || !companion.isConnected)
+      return useHttpMcpTool(request, signal)
+  }
+  return askCompanion('mcp/tools/use', { query: { sessionId, toolId, functionName }, body: { args, commandPaths: currentCommandPaths() }, signal })
+}
+
+/** `status` 404 in the error: the session is gone, list again. */
+export class ToolCallError extends Error {
+  readonly status: number
+  constructor(message: string, status: number) {
+    super(message)
+    this.status = status
+  }
+}
+
+export function useMcpTool(call: McpToolCall, signal?: AbortSignal): Promise<Result<McpToolUseResult>> {
+  return Result.from(async () => {
+    const { substituteEnvVars } = useEnvironmentsStore()
+    const answer = await callOnTheRoad({ ...call, args: mapTexts(call.args ?? {}, substituteEnvVars) }, signal)
+    if ((answer.status ?? 200) !== 200)
+      throw new ToolCallError(answer.error || 'Failed to use tool', answer.status)
+    return answer
+  })
+}
+
+/** Ends its servers. For whoever lists no more in that session. */
+export async function endMcpSession(sessionId: string | null | undefined): Promise<void> {
+  if (!sessionId)
+    return
+  if (isRunningAsApp)
+    return requireDesktopApi().send('tools:endSession', sessionId)
+  const { endHttpMcpSession, isHttpMcpSession } = await import('./httpMcpClient.ts')
+  if (isHttpMcpSession(sessionId))
+    endHttpMcpSession(sessionId)
+  else if (companion.isConnected)
+    await askCompanion('mcp/tools/list', { query: { sessionId }, body: { serverConfigs: [], commandPaths: [] } }).catch(error => logError('Failed to end tool servers', error))
+}

@@ -1,0 +1,190 @@
+import type { WhoAmIInfo } from '#shared/channels/shell.ts'
+import type { ToolFeatures } from '#shared/channels/tools.ts'
+import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
+import { useEventBus } from '@vueuse/core'
+import { defineStore } from 'pinia'
+import { shallowRef, toRefs } from 'vue'
+import { z } from 'zod'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { askCompanion, companion, requestCompanion } from '#ui/core/companion.ts'
+import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
+import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { downloadTextAsFile, readFileAsText } from '#ui/core/downloads.ts'
+import { logError, logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { currentCommandPaths, endMcpSession, listMcpTools, useMcpTool } from './mcpCalls.ts'
+import { authorizeMcpTool, oauthCheck, oauthFinish, oauthReopen, oauthReset, oauthStates, oauthStatus } from './toolLogins.ts'
+
+const { HOST, TOKEN, COMMAND_PATHS, AUTO_CONNECT } = SETTINGS_KEYS.PELLORE
+
+/** How programs call themselves that can lend their tools. */
+const COMPANION_NAMES = new Set(['VornPellore', 'Vorn Pellore', 'ZideZarezi', 'VornApp', 'Vorn', 'Vorn Studio', 'Vorn App'])
+
+export type WhoAmI = WhoAmIInfo & { url?: string, features?: ToolFeatures }
+interface ConnectionInfo { host: string, token: string }
+
+const commandPath = z.object({ command: z.string(), path: z.string() })
+const connectionFile = z.object({ host: z.string().nullish(), token: z.string().nullish(), toolCommandPaths: z.array(commandPath).nullish() })
+
+const withoutSlash = (host: string) => host.trim().replace(/\/+$/, '')
+
+/** The way to tool servers: the desktop process, or what the web build has in its place. */
+export const usePelloreStore = defineStore('pelloreStore', () => {
+  const settings = useSettingsStore()
+  const pelloreWhoAmI = shallowRef<WhoAmI | null>(null)
+
+  /** Which runtimes the machine has; what cannot be found out stays as it was. */
+  async function fetchFeaturesLazily(): Promise<void> {
+    if (!pelloreWhoAmI.value)
+      return
+    try {
+      const commandPaths = currentCommandPaths()
+      const features = isRunningAsApp
+        ? await requireDesktopApi().sendAndReceive('getToolFeatures', commandPaths)
+        : await askCompanion<ToolFeatures>('features', { body: { commandPaths } })
+      if (pelloreWhoAmI.value)
+        pelloreWhoAmI.value = { ...pelloreWhoAmI.value, features }
+    }
+    catch (error) {
+      logWarn('Failed to fetch tool features lazily', error)
+    }
+  }
+
+  async function saveCommandPaths(paths: ToolCommandPath[]): Promise<void> {
+    companion.commandPaths = paths
+    await settings.setSettingAsJson(COMMAND_PATHS, paths)
+    void fetchFeaturesLazily()
+  }
+
+  async function refreshConnectionInfoFromSettings(): Promise<void> {
+    const [host, token] = await Promise.all([settings.findSetting(HOST, null), settings.findSetting(TOKEN, null)])
+    companion.host = host && withoutSlash(host)
+    companion.token = token
+  }
+
+  /** What is connected stays connected when something else answers there. */
+  function tryConnect(info: Partial<ConnectionInfo> & { commandPaths?: ToolCommandPath[] } = {}): Promise<Result<{ whoAmI: WhoAmI, endpoint: string }>> {
+    return Result.from(async () => {
+      const host = withoutSlash(info.host ?? companion.host ?? '')
+      const token = info.token ?? companion.token
+      if (!host || !token)
+        throw new Error('Invalid endpoint info')
+      const commandPaths = info.commandPaths ?? companion.commandPaths
+      let whoAmI: WhoAmI
+      try {
+        whoAmI = await requestCompanion<WhoAmI>({ host, token }, 'whoAmI', { body: { commandPaths }, signal: AbortSignal.timeout(DEFAULT_TIMEOUT_MS) })
+      }
+      catch (error) {
+        logError('The companion does not answer', error)
+        disconnect()
+        throw new Error('Pellore is not connected')
+      }
+      if (!whoAmI?.url || !COMPANION_NAMES.has(whoAmI.name))
+        throw new Error('Pellore is not connected')
+      Object.assign(companion, { host, token, isConnected: true })
+      pelloreWhoAmI.value = whoAmI
+      await settings.setSetting(AUTO_CONNECT, '1')
+      companion.commandPaths = commandPaths
+      await settings.setSettingAsJson(COMMAND_PATHS, commandPaths)
+      if (!whoAmI.features)
+        void fetchFeaturesLazily()
+      return { whoAmI, endpoint: host }
+    })
+  }
+
+  function disconnect(): Result<null> {
+    companion.isConnected = false
+    pelloreWhoAmI.value = null
+    void settings.setSetting(AUTO_CONNECT, '0')
+    return Result.ok(null)
+  }
+
+  async function saveConnectionInfo({ host, token }: ConnectionInfo): Promise<Result<string>> {
+    if (!host || !token)
+      return Result.err(new Error('Invalid endpoint info'))
+    Object.assign(companion, { host: withoutSlash(host), token })
+    const saved = Result.all([await settings.setSetting(HOST, host), await settings.setSetting(TOKEN, token)])
+    return saved.map(() => withoutSlash(host))
+  }
+
+  async function forgetConnectionInfo(): Promise<void> {
+    Object.assign(companion, { host: null, token: null })
+    await Promise.all([settings.setSetting(HOST, null), settings.setSetting(TOKEN, null)])
+  }
+
+  /** Offers a file that `importAndApplyPelloreInfo` reads. */
+  function exportPelloreInfo({ connectionInfo, toolCommandPaths }: { connectionInfo?: ConnectionInfo, toolCommandPaths?: ToolCommandPath[] }, fileName: string): void {
+    downloadTextAsFile('json', JSON.stringify({ ...connectionInfo, toolCommandPaths }, null, 2), 'application/json', fileName)
+  }
+
+  /** Throws when it is no such file. What it says is neither stored nor connected yet, but for the paths. */
+  async function importAndApplyPelloreInfo(file: Blob): Promise<void> {
+    const { host, token, toolCommandPaths } = connectionFile.parse(JSON.parse(await readFileAsText(file)))
+    if (host && token)
+      Object.assign(companion, { host: withoutSlash(host), token })
+    if (toolCommandPaths)
+      await saveCommandPaths(toolCommandPaths)
+  }
+
+  async function connectByItself(): Promise<void> {
+    await refreshConnectionInfoFromSettings()
+    if (await settings.findSetting(AUTO_CONNECT, '0') === '1' && companion.host && companion.token)
+      await tryConnect()
+  }
+
+  async function start(): Promise<void> {
+    const paths = z.array(commandPath).safeParse(await settings.findSettingAsJson(COMMAND_PATHS, []))
+    companion.commandPaths = paths.data ?? []
+    if (!isRunningAsApp) {
+      // The token of a locked workspace reads as nothing until then.
+      useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => void connectByItself())
+      return connectByItself()
+    }
+    const desktop = requireDesktopApi()
+    desktop.on('desktopConnectionChanged', (_, { isOpen }) => (companion.isConnected = isOpen))
+    try {
+      pelloreWhoAmI.value = await desktop.get('getWhoAmI')
+      companion.isConnected = true
+      void fetchFeaturesLazily()
+    }
+    catch (error) {
+      logError('The desktop process does not say who it is', error)
+    }
+  }
+
+  const { isConnected: isPelloreConnected, host: pelloreHost, token: pelloreToken, commandPaths: pelloreCommandPaths } = toRefs(companion)
+  let started: Promise<void> | undefined
+
+  return {
+    isPelloreConnected,
+    pelloreHost,
+    pelloreToken,
+    pelloreCommandPaths,
+    pelloreWhoAmI,
+    oauthStates,
+    start: () => started ??= start(),
+
+    tryConnect,
+    checkConnectionHealth: () => tryConnect(),
+    disconnect,
+    saveConnectionInfo,
+    forgetConnectionInfo,
+    refreshConnectionInfoFromSettings,
+    exportPelloreInfo,
+    importAndApplyPelloreInfo,
+    saveCommandPaths,
+    fetchFeaturesLazily,
+
+    listMcpTools,
+    useMcpTool,
+    endMcpSession,
+    authorizeMcpTool,
+    oauthStatus,
+    oauthReopen,
+    oauthFinish,
+    oauthReset,
+    oauthCheck,
+  }
+})

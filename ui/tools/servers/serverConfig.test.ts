@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest'
+import { combineToolArgs, toServerConfig } from './serverConfig.ts'
+
+it.each([
+  [['--root', '{folder}', '{port}'], { folder: '/data' }, ' -v ,, --fast', { combinedArgs: ['--root', '/data', '-v', '--fast'], missingKeys: ['port'] }],
+  [['{}'], {}, '', { combinedArgs: [], missingKeys: ['{}'] }],
+  // A variable of the environment has its value from elsewhere.
+  [['{VORN_KEY}'], {}, null, { combinedArgs: ['{VORN_KEY}'], missingKeys: [] }],
+])('fills %j with %j and adds "%s"', (args, values, customArgs, expected) => {
+  expect(combineToolArgs(values as Record<string, string>, args, customArgs)).toEqual(expected)
+})
+
+it('keeps a key that the tool has where a toolset leaves it blank', () => {
+  const tool = { toolId: 'a', config: { command: 'npx', env: { KEY: 'secret', LANG: 'de' } } }
+  expect(toServerConfig(tool, { env: { KEY: '', LANG: 'en' } }).serverConfig).toEqual({ toolId: 'a', command: 'npx', args: [], env: { KEY: 'secret', LANG: 'en' } })
+})

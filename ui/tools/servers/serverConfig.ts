@@ -1,0 +1,58 @@
+import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
+import type { ToolRow } from '#ui/data/schema/schema.ts'
+import type { ToolParameters } from '#ui/data/tools/tools.ts'
+
+type ToolServer = Pick<ToolRow, 'toolId' | 'config'>
+export type NamedServerConfig = McpServerConfig & { toolId: string }
+
+export const isHttpTool = (config?: McpServerConfig | null): boolean => config?.transport === 'http' || config?.type === 'http'
+
+export const buildHttpServerConfig = ({ toolId, config: { url, headers, auth } }: ToolServer): NamedServerConfig => ({ toolId, transport: 'http', url, headers, auth })
+
+/** The name that stands in braces, in the place of a whole argument. */
+export const parseToolArgPlaceholder = (argument: string): string | undefined => /^\{([^{}]+)\}$/.exec(argument)?.[1]?.trim() || undefined
+
+/** References to environment variables look like placeholders but have their own values. */
+const isPlaceholder = (argument: string) => argument.startsWith('{') && argument.endsWith('}') && !/^\{VORN_\w+\}$/.test(argument)
+
+/** Puts the user's values into a command's arguments. What has none is left out and told. */
+export function combineToolArgs(values: Record<string, string> | null | undefined, args: readonly string[] | null | undefined, customArgs: string | null | undefined): { combinedArgs: string[], missingKeys: string[] } {
+  const missingKeys: string[] = []
+  const filled = (args ?? []).flatMap((argument) => {
+    if (!isPlaceholder(argument))
+      return argument
+    const name = parseToolArgPlaceholder(argument)
+    const value = name === undefined ? undefined : values?.[name]
+    if (!value)
+      missingKeys.push(name ?? argument)
+    return value || []
+  })
+  const added = (customArgs ?? '').split(',').map(piece => piece.trim()).filter(Boolean)
+  return { combinedArgs: [...filled, ...added], missingKeys }
+}
+
+/** How a tool's server is reached with the given parameters. */
+export function toServerConfig(tool: ToolServer, parameters?: ToolParameters | null): { serverConfig: NamedServerConfig, missingKeys: string[] } {
+  if (isHttpTool(tool.config))
+    return { serverConfig: buildHttpServerConfig(tool), missingKeys: [] }
+  const { command, args, env } = tool.config
+  const { combinedArgs, missingKeys } = combineToolArgs(parameters?.args, args, parameters?.customArgs)
+  // An empty value was never filled in: it must not hide the one that the tool itself has.
+  const ownEnv = Object.entries(parameters?.env ?? {}).filter(([name, value]) => value !== '' || !env?.[name])
+  return { serverConfig: { toolId: tool.toolId, command, args: combinedArgs, env: { ...env, ...Object.fromEntries(ownEnv) } }, missingKeys }
+}
+
+const runtimesOf: Record<string, string[]> = {
+  'npx': ['node', 'npx'],
+  'docker': ['docker'],
+  'docker-compose': ['docker-compose'],
+  'bunx': ['bun', 'bunx'],
+  'uv': ['python3', 'uv'],
+  'uvx': ['python3', 'uvx'],
+  'python3': ['python3'],
+}
+
+/** What must be installed for the tool to start, as far as it is known. */
+export function requiredCommandsForToolConfig(config?: McpServerConfig | null): string[] {
+  return isHttpTool(config) ? [] : runtimesOf[config?.command?.toLowerCase() ?? ''] ?? []
+}

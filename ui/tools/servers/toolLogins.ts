@@ -1,0 +1,131 @@
+import type { OAuthAnswer, OAuthCheck, OAuthState } from '#shared/channels/tools.ts'
+import type { NamedServerConfig } from './serverConfig.ts'
+import { reactive } from 'vue'
+import { askCompanion, companion } from '#ui/core/companion.ts'
+import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { Result } from '#ui/core/result.ts'
+import { withVariables } from './mcpCalls.ts'
+import { isHttpTool } from './serverConfig.ts'
+
+export type ToolOAuthState = OAuthState
+/** `verified`: the server took the login. */
+export interface KnownOAuthState { state: OAuthState, verified?: boolean, lastChecked: number }
+
+/** By the tools' `toolId`. */
+export const oauthStates: Record<string, KnownOAuthState | undefined> = reactive({})
+
+const NOT_IN_BROWSER = 'OAuth is not supported in the browser. Add Authorization: Bearer <token> in the tool config.'
+
+function remember(toolId: string, state: OAuthState, verified?: boolean): void {
+  oauthStates[toolId] = { state, verified, lastChecked: Date.now() }
+}
+
+async function filled(config: NamedServerConfig) {
+  const environments = useEnvironmentsStore()
+  await environments.ensureLoaded()
+  return { serverConfig: withVariables(config, environments.substituteEnvVars) }
+}
+
+/** Statuses of 4xx and 5xx carry the reason in their message. */
+function accepted<T extends { status: number, message?: string }>(answer: T, fallback: string): T {
+  if (answer.status !== 200)
+    throw new Error(answer.message || fallback)
+  return answer
+}
+
+function requireHttpInDesktop(config: NamedServerConfig, refusal = NOT_IN_BROWSER) {
+  if (!isHttpTool(config))
+    throw new Error('Only HTTP tools support authorization')
+  if (!isRunningAsApp)
+    throw new Error(refusal)
+  return requireDesktopApi()
+}
+
+/** Opens the login in the system's browser; `oauthCheck` tells later how it ended. */
+function begin(channel: 'tools:authorizeTool' | 'tools:oauth:reopen', config: NamedServerConfig, refusal?: string): Promise<Result<OAuthAnswer>> {
+  return Result.from(async () => {
+    const desktop = requireHttpInDesktop(config, refusal)
+    const before = oauthStates[config.toolId]
+    remember(config.toolId, 'in_flight')
+    try {
+      return accepted(await desktop.sendAndReceive(channel, await filled(config)), 'Failed to start authorization')
+    }
+    catch (error) {
+      remember(config.toolId, before?.state ?? 'unauthorized', before?.verified)
+      throw error
+    }
+  })
+}
+
+export const authorizeMcpTool = (config: NamedServerConfig) => begin('tools:authorizeTool', config, 'OAuth is not supported in browser. Add Authorization: Bearer token in tool config.')
+export const oauthReopen = (config: NamedServerConfig) => begin('tools:oauth:reopen', config)
+
+export function oauthFinish(config: NamedServerConfig, code: string): Promise<Result<{ status: number, message: string, state: OAuthState }>> {
+  return Result.from(async () => {
+    const { status, message, state } = await requireHttpInDesktop(config).sendAndReceive('tools:oauth:finish', { ...await filled(config), code })
+    const isKnown = state === 'authorized' || state === 'in_flight' || state === 'incomplete'
+    if (status !== 200 && !(status === 403 && isKnown))
+      throw new Error(message || 'Failed to finish')
+    const reached = isKnown ? state : 'authorized'
+    remember(config.toolId, reached, reached === 'authorized')
+    return { status, message: message || 'Authorization completed', state: reached }
+  })
+}
+
+export function oauthReset(config: NamedServerConfig): Promise<Result<OAuthAnswer>> {
+  return Result.from(async () => {
+    const answer = accepted(await requireHttpInDesktop(config).sendAndReceive('tools:oauth:reset', await filled(config)), 'Failed to reset')
+    remember(config.toolId, 'unauthorized')
+    return answer
+  })
+}
+
+export function oauthStatus(config: NamedServerConfig): Promise<Result<Pick<OAuthCheck, 'lastAuthUrl' | 'hasVerifier'>>> {
+  return Result.from(async () => {
+    if (isRunningAsApp)
+      return (await requireDesktopApi().sendAndReceive('tools:oauth:status', await filled(config))).body
+    if (!isHttpTool(config))
+      throw new Error('Not supported in web mode')
+    return { hasVerifier: false }
+  })
+}
+
+/** A token that is written into the tool is all that counts where nobody can be asked. */
+function checkInPage({ headers = {}, auth }: NamedServerConfig): OAuthCheck {
+  const own = Object.entries(headers).find(([name]) => name.toLowerCase() === 'authorization')?.[1]
+  const authorization = own ?? (auth?.type === 'bearer' ? `Bearer ${auth.token ?? ''}` : '')
+  const hasTokens = /^bearer\s+\S/i.test(authorization)
+  return { state: hasTokens ? 'authorized' : 'unauthorized', hasTokens, hasVerifier: false }
+}
+
+export function oauthCheck(config: NamedServerConfig): Promise<Result<OAuthCheck>> {
+  return Result.from(async () => {
+    const request = await filled(config)
+    let checked: OAuthCheck
+    if (isRunningAsApp) {
+      const { status, body } = await requireDesktopApi().sendAndReceive('tools:oauth:check', request)
+      if (status !== 200)
+        throw new Error('Failed to check the authorization')
+      checked = body
+    }
+    else if (!isHttpTool(config)) {
+      throw new Error('Not supported in web mode')
+    }
+    else if (companion.isConnected) {
+      checked = await askCompanion<OAuthCheck>('mcp/oauth/check', { body: request })
+    }
+    else {
+      checked = checkInPage(request.serverConfig)
+      if (!checked.hasTokens)
+        return checked
+    }
+    remember(config.toolId, checked.state, checked.verified)
+    return checked
+  })
+}
+
+/** A login ends in the browser, and nothing tells the page: it asks when the user comes back. */
+export async function checkOpenLogins(tools: { toolId: string, config: NamedServerConfig | Omit<NamedServerConfig, 'toolId'> }[]): Promise<void> {
+  await Promise.all(tools.filter(({ toolId }) => oauthStates[toolId]?.state === 'in_flight').map(({ toolId, config }) => oauthCheck({ ...config, toolId })))
+}

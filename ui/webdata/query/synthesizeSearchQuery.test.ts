@@ -1,0 +1,55 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { sendJson, startStandIn } from '#test/world/standIn.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { synthesizeSearchQuery } from './synthesizeSearchQuery.ts'
+
+let world: Awaited<ReturnType<typeof startChatWorld>>
+beforeEach(async () => world = await startChatWorld())
+afterEach(() => world.stop())
+
+const judged = { synthesizedQuery: ' quokka diet ', userQueryKeywords: ['eat'], synthesizedQueryKeywords: ['quokka'], contentContext: 'chunks', documentReferences: [] }
+const node = (id: string, role: string, text: string) => ({ id, role, content: [{ type: 'text', text }], children: [] }) as unknown as MessageNode
+const lineageMessageNodes = [node('1', 'user', 'Where do quokkas live?'), node('2', 'assistant', 'On an island.'), node('3', 'user', 'What do they eat?')]
+
+/** A model that gives a judgement when it is asked for one, or refuses to. */
+async function addModel(providerId: 'openaiCompatible' | 'openRouter', answer: object | undefined) {
+  const server = await startStandIn(({ body }, response) => {
+    if (body?.response_format || !body?.stream)
+      return answer ? sendJson(response, { id: '1', object: 'chat.completion', created: 1, model: 'm', choices: [{ index: 0, finish_reason: 'stop', message: { role: 'assistant', content: JSON.stringify(answer) } }], usage: { prompt_tokens: 9, completion_tokens: 9, total_tokens: 18 } }) : sendJson(response, { error: { message: 'No such format' } }, 400)
+    response.writeHead(200, { 'Content-Type': 'text/event-stream' })
+    for (const content of ['food of\n', 'quokkas'])
+      response.write(`data: ${JSON.stringify({ id: '1', object: 'chat.completion.chunk', created: 1, model: 'm', choices: [{ index: 0, delta: { role: 'assistant', content }, finish_reason: null }] })}\n\n`)
+    response.end(`data: ${JSON.stringify({ id: '1', object: 'chat.completion.chunk', created: 1, model: 'm', choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })}\n\ndata: [DONE]\n\n`)
+  })
+  onTestFinished(() => server.stop())
+  const registry = useLanguageModelsRegistryStore()
+  const added = await registry.addNewLanguageModelsProvider({ name: 'Judge', providerId, credentials: { apiKey: 'key' }, models: [{ id: 'm', label: 'm', purpose: { text: true, streaming: true } }], extras: { inferenceEndpoint: `${server.address}/v1` } }, {})
+  added.unwrap()
+  await registry.ensureInferenceProvidersReady()
+  const provider = registry.availableLanguageModelInferenceProviders.find(({ name }) => name === 'Judge')!
+  const ask = (synthesizeType: 'explicit' | 'implicit') => synthesizeSearchQuery({ originalQuery: 'What do they eat?', synthesizeType, conversationId: 'c', chatSplitId: 's', lineageMessageNodes, modelInfo: { id: 'm', providerId: provider.id } as never })
+  const requests = () => server.requests.filter(({ path }) => path.includes('/chat/completions')).map(({ body }) => body)
+  return { ask, requests }
+}
+
+it('takes the query from the judgement, which needs the conversation only for a query of its own', async () => {
+  const { ask, requests } = await addModel('openaiCompatible', judged)
+  expect(await ask('explicit')).toEqual({ searchQuery: 'quokka diet', structuredQueryResult: judged })
+  await ask('implicit')
+  expect(requests().map(({ messages }) => messages.length)).toEqual([3, 1])
+})
+
+it('falls back to a plain query without a usable judgement', async () => {
+  const { ask } = await addModel('openaiCompatible', { ...judged, synthesizedQuery: ' ' })
+  expect(await ask('explicit')).toEqual({ searchQuery: 'food of quokkas' })
+})
+
+it('asks a model of OpenRouter no second time for a form that it refuses', async () => {
+  const { ask, requests } = await addModel('openRouter', undefined)
+  await ask('explicit')
+  const first = requests().length
+  expect(await ask('explicit')).toEqual({ searchQuery: 'food of quokkas' })
+  expect([first, requests().length]).toEqual([2, 3])
+})

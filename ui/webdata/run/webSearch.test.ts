@@ -1,0 +1,111 @@
+import type { SearchInfo } from '../searchInfo.ts'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { overrideAddresses } from '#shared/addresses.ts'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { startSearchService } from '#test/world/searchServices.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
+import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
+import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTextMessageRTD } from '#ui/data/schema/schema.ts'
+import { webdata } from '../room.ts'
+import { saveCredentials } from '../services/credentials.ts'
+import { useRTDStore } from '../splitSearch.ts'
+
+let world: Awaited<ReturnType<typeof startChatWorld>>
+beforeEach(async () => {
+  world = await startChatWorld()
+  onTestFinished(openRoomForTest(webdata))
+})
+afterEach(() => world.stop())
+
+/** A chat that searches with Tavily. */
+async function openSearchingChat(info: Partial<SearchInfo> = {}, { apiKey = 'right', model }: { apiKey?: string, model?: 'm-tool' } = {}) {
+  const service = await startSearchService('tavily')
+  overrideAddresses({ tavilyApi: service.address })
+  onTestFinished(async () => {
+    overrideAddresses({})
+    await service.stop()
+  })
+  await saveCredentials('tavily', { apiKey })
+  const chat = await world.openNewChat(model)
+  await useRTDStore(chat.splitId).saveRTDInfo({ provider: 'tavily', searchProviderId: 'tavily', tavilyParams: { maxResults: 2 }, isEnabled: true, ...info })
+  const send = async (prompt: string) => {
+    await chat.split.submitAndSync({ prompt })
+    await world.untilIdle(chat.split)
+    return { messages: await fetchChatSplitMessages(chat.splitId), runs: await getWorkspaceDb().select().from(schemaConversationTextMessageRTD) }
+  }
+  return { ...chat, service, send }
+}
+
+it('searches before the reply, hands the sources to the model and names them in both messages', async () => {
+  const { send, service, session } = await openSearchingChat({ customSearchQuery: ' quokka diet ' })
+  const { messages: [prompt, reply], runs } = await send('Hi')
+  expect(service.requests.map(({ body }) => body.query)).toEqual(['quokka diet'])
+  expect(runs).toMatchObject([{ synthesizedQuery: 'quokka diet', provider: 'tavily', sources: [{ title: 'Page 1 on quokka diet' }, {}] }])
+  expect([prompt!.rtdId, reply!.rtdId]).toEqual([runs[0]!.id, runs[0]!.id])
+  expect(reply!.extras?.sources).toMatchObject([{ url: runs[0]!.sources![0]!.url }, {}])
+  const requests = world.chatRequests()
+  expect(requests).toHaveLength(1)
+  expect(requests[0].messages.at(-1).content).toContain('## SOURCE 1:\nWhat page 1 says of quokka diet.')
+
+  await deleteConversationTexts([session.activeConversation.id!])
+  expect(await getWorkspaceDb().select().from(schemaConversationTextMessageRTD)).toEqual([])
+})
+
+it('lets a model write the query from the conversation', async () => {
+  const { send, service } = await openSearchingChat()
+  await send('Where do quokkas live?')
+  await send('What do they eat?')
+  const [, , written] = world.chatRequests()
+  expect(written.messages.map(({ content }: { content: string }) => content)).toEqual(['Where do quokkas live?', expect.stringMatching(/^You said: /), expect.stringMatching(/User request: What do they eat\?$/)])
+  expect(service.requests).toHaveLength(2)
+  expect(service.requests[1]!.body.query).toMatch(/^You said: Write the one web search query/)
+  expect(service.requests[1]!.body.query).not.toContain('\n')
+})
+
+it('replies without the web when the search fails, and keeps the reason', async () => {
+  const { send, splitId } = await openSearchingChat({ customSearchQuery: 'a' }, { apiKey: 'spent' })
+  const { messages: [, reply], runs } = await send('Hi')
+  expect(runs).toMatchObject([{ sources: null, extras: { status: 'error', responseError: expect.stringContaining('exceeds your plan') } }])
+  expect(reply).toMatchObject({ rtdId: runs[0]!.id, extras: { status: null } })
+  expect(world.chatRequests()[0].messages.at(-1).content).toContain('exceeds your plan')
+
+  // The next one hears of its own search alone.
+  await useRTDStore(splitId).saveRTDInfo({ customSearchQuery: 'nothing' })
+  await saveCredentials('tavily', { apiKey: 'right' })
+  await send('And now?')
+  const prompts = world.chatRequests()[1].messages.filter(({ role }: { role: string }) => role === 'user')
+  expect(prompts).toMatchObject([{ content: 'Hi' }, { content: expect.stringContaining('found nothing') }])
+})
+
+it('gives the model a tool that searches', async () => {
+  const { send, service } = await openSearchingChat({ mode: 'pull' }, { model: 'm-tool' })
+  const { messages: [prompt, reply], runs } = await send('Hi')
+  expect(service.requests.map(({ body }) => body.query)).toEqual(['weather'])
+  const [first, second] = world.chatRequests()
+  expect(first.tools).toHaveLength(1)
+  expect(JSON.parse(second.messages.at(-1).content)).toEqual({
+    status: 'success',
+    rtdId: runs[0]!.id,
+    synthesizedQuery: 'weather',
+    totalResults: 2,
+    results: [1, 2].map(number => ({ title: `Page ${number} on weather`, url: `https://www.site${number}.invalid/weather`, domain: `site${number}.invalid`, snippet: `What page ${number} says of weather.` })),
+  })
+  expect([prompt!.rtdId, reply!.rtdId]).toEqual([runs[0]!.id, runs[0]!.id])
+  expect(reply!.extras?.sources).toHaveLength(2)
+})
+
+it('stops a search at once, and the split takes the next prompt', async () => {
+  const { split, service, send, splitId } = await openSearchingChat({ customSearchQuery: 'silence' })
+  const sending = split.submitAndSync({ prompt: 'Hi' })
+  await vi.waitFor(() => expect(service.requests).toHaveLength(1))
+  split.stopStreaming()
+  await sending
+  await world.untilIdle(split)
+  await vi.waitFor(() => expect(service.requests[0]!.wasCutOff).toBe(true))
+  expect(world.chatRequests()).toHaveLength(0)
+  await useRTDStore(splitId).toggleEnabled()
+  expect((await send('Again')).runs).toEqual([])
+  expect(service.requests).toHaveLength(1)
+})
