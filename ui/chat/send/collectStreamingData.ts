@@ -40,8 +40,19 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
   const slug = workspaces.activeWorkspace?.slug
-  const givenModel = given && useLanguageModelsRegistryStore().findModelAndProvider({ modelId: given.id, providerId: given.providerId }).model
-  const resolved = givenModel ? { model: givenModel, modelInfo: given } : useLanguageModelInfoStore(splitId).findCallable()
+  const registry = useLanguageModelsRegistryStore()
+  const own = useLanguageModelInfoStore(splitId)
+  const findModel = () => {
+    const model = given && registry.findModelAndProvider({ modelId: given.id, providerId: given.providerId }).model
+    return model ? { model, modelInfo: given } : own.findCallable()
+  }
+  let resolved = findModel()
+  const wanted = given ?? own.languageModelInfo.modelInfo
+  if (!resolved && wanted) {
+    // Its server may have been started since it was last asked.
+    await registry.ensureInferenceProvidersReady(wanted.providerId)
+    resolved = findModel()
+  }
   if (!slug || !resolved)
     return missing()
   const { model } = resolved

@@ -1,6 +1,6 @@
+import type { Tool } from 'ai'
 import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
 import type { UserPersonaRow } from '#ui/data/schema/schema.ts'
-import { tool } from 'ai'
 import { z } from 'zod'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
 
@@ -59,9 +59,9 @@ export function extractMemoryIdentifier(input: unknown): string | undefined {
   return IDENTIFIER_FIELDS.map(name => fields[name]).map(value => typeof value === 'string' ? value.trim() : '').find(Boolean)
 }
 
-export function createUserPersonaMemoryTool(detailsById: Record<string, string>) {
+export function createUserPersonaMemoryTool(detailsById: Record<string, string>): Tool {
   const text = z.string().optional()
-  return tool({
+  return {
     description: 'Fetches detailed user persona memory text by memory ID when concise metadata is insufficient.',
     inputSchema: z.looseObject(Object.fromEntries(IDENTIFIER_FIELDS.map(name => [name, text]))),
     execute(input: unknown) {
@@ -74,5 +74,5 @@ export function createUserPersonaMemoryTool(detailsById: Record<string, string>)
       const detail = Object.hasOwn(detailsById, identifier) ? detailsById[identifier] : null
       return detail ? { ...answer, detail } : { ...answer, error: `No detailed memory found for id "${identifier}".` }
     },
-  })
+  }
 }

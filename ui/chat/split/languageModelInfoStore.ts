@@ -1,7 +1,7 @@
 import type { ModelCallSettings, ModelInfo, ModelPurpose } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import { useEventBus } from '@vueuse/core'
-import { computed, reactive } from 'vue'
+import { computed, reactive, watch } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
@@ -25,6 +25,12 @@ export const useLanguageModelInfoStore = defineScopedStore((scopeId) => {
 
   const vendorOf = (providerId: string) => registry.findLanguageModelProvider({ providerId })?.metadata.providerId
   const supports = (purpose: ModelPurpose) => computed(() => Boolean(languageModelInfo.languageModel?.metadata.purpose?.[purpose]))
+
+  // Renamed, or able to do more than before: what is shown and asked here follows.
+  watch(() => languageModelInfo.modelInfo && registry.findModelAndProvider({ modelId: languageModelInfo.modelInfo.id, providerId: languageModelInfo.modelInfo.providerId }).model, (model) => {
+    if (model && languageModelInfo.languageModel)
+      languageModelInfo.languageModel = model
+  })
 
   function clear(): void {
     loads++
