@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { createCaptureArea } from './capture/captureArea.ts'
 import { createHost } from './host/createHost.ts'
+import { createKnowledgeArea } from './knowledge/knowledgeArea.ts'
 import { createReadingArea } from './reading/readingArea.ts'
 import { createChannelRegistry, initAreas } from './shell/channelRegistry.ts'
 import { configsStore } from './shell/configStore.ts'
@@ -21,6 +22,7 @@ import { createShellArea } from './shell/shellArea.ts'
 import { createShutdown } from './shell/shutdown.ts'
 import { createSystemArea } from './shell/system/systemArea.ts'
 import { applySystemProxy } from './shell/systemProxy.ts'
+import { createUploads } from './shell/uploads.ts'
 import { createWorkspaceStorageArea } from './storage/workspaceStorageArea.ts'
 import { createToolsArea } from './tools/toolsArea.ts'
 import { createWebdataArea } from './webdata/webdataArea.ts'
@@ -47,7 +49,8 @@ process.on('uncaughtExceptionMonitor', error => log.error('The program ends afte
 async function start() {
   const store = configsStore
   const channels = createChannelRegistry()
-  const pages = await startPageServer({ channels, store, log })
+  const uploads = createUploads()
+  const pages = await startPageServer({ channels, uploads, store, log })
   const { notifyToWindow, addressWithKey } = pages
   const host = await createHost({ name: shellName, userDataPath, uiOrigin: WINDOW_ORIGIN, uiPort: pages.port, log })
 
@@ -70,7 +73,7 @@ async function start() {
     createMenuArea({ template: buildMenuTemplate({ isMac, isDev, name: shellName }), window, notifyToWindow, openLink, quit }),
     createNetworkBridgeArea({ log }),
     createSystemArea({ host, log, notifyToWindow }),
-    createWorkspaceStorageArea({ userDataPath, log, releases: () => areas.flatMap(area => area.releaseWorkspace ?? []) }),
+    createWorkspaceStorageArea({ userDataPath, uploads, log, areas: () => areas }),
     createCaptureArea({ screens: host.screens, isMac, log }),
     createReadingArea({ log }),
     createToolsArea({
@@ -82,6 +85,7 @@ async function start() {
       createLog: createFileLogger,
     }),
     createWebdataArea({ openHiddenPage: host.openHiddenPage, log }),
+    createKnowledgeArea({ userDataPath, host, createLog: createFileLogger, notifyToWindow }),
     createGlobalShortcutArea({ shortcuts: host.shortcuts, store, log, toggleWindow: () => void window.toggle() }),
   ]
   for (const area of areas)

@@ -23,7 +23,13 @@ export function installPackages() {
     return
   console.log('Installing packages (about a minute) …')
   // The pages are built here, so the development packages are needed whatever NODE_ENV says.
-  const { status } = spawnSync('npm', ['ci', '--include=dev', '--include=optional', '--loglevel=error', '--no-audit', '--no-fund'], { cwd: root, stdio: ['ignore', 'ignore', 'inherit'], shell: isWindows })
+  const { status } = spawnSync('npm', ['ci', '--include=dev', '--include=optional', '--loglevel=error', '--no-audit', '--no-fund'], {
+    cwd: root,
+    // Else a package would load parts for one maker's graphics cards from elsewhere, and fail without them.
+    env: { ...process.env, ONNXRUNTIME_NODE_INSTALL: 'skip' },
+    stdio: ['ignore', 'ignore', 'inherit'],
+    shell: isWindows,
+  })
   if (status !== 0)
     process.exit(status ?? 1)
   if (!hasCommand('node')) {

@@ -31,6 +31,10 @@ const addresses = {
   jinaSearch: 'https://s.jina.ai',
   /** Pages as text. */
   jinaReader: 'https://r.jina.ai',
+  /** Sorts what was found by how well it answers. */
+  jinaApi: 'https://api.jina.ai',
+  /** Public models; here those that make embeddings on the device. */
+  modelHub: 'https://huggingface.co',
 }
 
 export type AddressName = keyof typeof addresses

@@ -1,6 +1,7 @@
 import { chat } from './chat/room.ts'
 import { context } from './context/room.ts'
 import { openRoom } from './core/room.ts'
+import { knowledge } from './knowledge/room.ts'
 import { models } from './models/room.ts'
 import { prompts } from './prompts/room.ts'
 import { shell } from './shell/room.ts'
@@ -9,7 +10,7 @@ import { webdata } from './webdata/room.ts'
 
 /** All rooms of the program. A new one adds its record here and nothing elsewhere. */
 export function openRooms(): void {
-  for (const room of [models, chat, context, webdata, tools, prompts, shell])
+  for (const room of [models, chat, context, webdata, tools, knowledge, prompts, shell])
     openRoom(room)
   if (import.meta.env.DEV || import.meta.env.VITE_GALLERY)
     openRoom({ name: 'gallery', pages: [{ path: '/gallery/:part?', page: () => import('./kit/gallery/GalleryPage.vue') }] })

@@ -3,6 +3,7 @@ import type { BrowserWindow } from './browserWindow.ts'
 import type { Host } from './host.ts'
 import type { OwnPageOptions } from './ownPage.ts'
 import { access, chmod, constants, mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { createGlobalShortcuts } from './globalShortcuts.ts'
 import { createInstanceLock } from './instanceLock.ts'
 import { relaunchAfterExit } from './relaunch.ts'
@@ -103,7 +104,12 @@ export async function createHost({ log, ...surroundings }: HostOptions): Promise
       const { showPickerPage } = await import('./pickerPage.ts')
       if (!window?.isOpen())
         throw new Error('There is no window to which a dialog could belong.')
-      return showPickerPage(await window.openPage({ isHidden: false, width: 640, height: 560 }), options)
+      const page = await window.openPage({ isHidden: false, width: 640, height: 560 })
+      const { saveAs } = options
+      if (!saveAs)
+        return showPickerPage(page, options)
+      const { canceled, filePaths } = await showPickerPage(page, { title: options.title, properties: ['openDirectory'] })
+      return { canceled, filePaths: filePaths.map(folder => join(folder, saveAs)) }
     },
     shortcuts,
     async resolveProxy(address) {

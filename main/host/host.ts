@@ -92,6 +92,8 @@ export interface OpenDialogOptions {
   title?: string
   properties?: ('openFile' | 'openDirectory' | 'multiSelections')[]
   filters?: { name: string, extensions: string[] }[]
+  /** Asks where a new file shall lie, and proposes this name for it. */
+  saveAs?: string
 }
 export interface OpenDialogResult { canceled: boolean, filePaths: string[] }
 

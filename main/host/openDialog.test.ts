@@ -34,6 +34,12 @@ describe('the system\'s open dialog', () => {
     expect(await showSystemOpenDialog(options)).toEqual({ canceled: true, filePaths: [] })
   })
 
+  it('asks where a new file shall lie', async () => {
+    await putDialog('zenity', `printf '/home/a/stacks.vornks\\n'`)
+    expect(await showSystemOpenDialog({ saveAs: 'stack.vornks' })).toEqual({ canceled: false, filePaths: ['/home/a/stacks.vornks'] })
+    expect(await readFile(join(folder, 'arguments'), 'utf8')).toContain('--save\n--confirm-overwrite\n--filename=stack.vornks\n')
+  })
+
   it.each(['darwin', 'win32'])('never puts the caller\'s texts into a script on %s', (platform) => {
     const [dialog] = systemDialogs(platform, options)
     expect(dialog!.args.filter(arg => arg.length > 100).join()).not.toContain('Pick')

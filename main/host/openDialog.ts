@@ -42,6 +42,8 @@ function zenityDialog(options: OpenDialogOptions): SystemDialog {
     args.push('--directory')
   if (picksSeveral(options))
     args.push('--multiple')
+  if (options.saveAs)
+    args.push('--save', '--confirm-overwrite', `--filename=${options.saveAs}`)
   for (const { name, extensions } of options.filters ?? [])
     args.push(`--file-filter=${name.replaceAll('|', ' ')} | ${patterns(extensions).join(' ')}`)
   return { command: 'zenity', args, separator: '\n' }
@@ -52,16 +54,17 @@ function kdeDialog(options: OpenDialogOptions): SystemDialog {
   const args = [
     ...options.title ? ['--title', options.title] : [],
     ...picksSeveral(options) && !picksFolders(options) ? ['--multiple', '--separate-output'] : [],
-    ...picksFolders(options) ? ['--getexistingdirectory', '.'] : ['--getopenfilename', '.', filters.join('|')],
+    ...picksFolders(options) ? ['--getexistingdirectory', '.'] : [options.saveAs ? '--getsavefilename' : '--getopenfilename', options.saveAs ?? '.', filters.join('|')],
   ]
   return { command: 'kdialog', args, separator: '\n' }
 }
 
 /** The options travel as arguments, never as script text. */
 function macDialog(options: OpenDialogOptions): SystemDialog {
-  const script = `function run([title, folders, several, ...types]) {
+  const script = `function run([title, folders, several, saveAs, ...types]) {
     const app = Application.currentApplication()
     app.includeStandardAdditions = true
+    if (saveAs) return String(app.chooseFileName({ defaultName: saveAs }))
     const options = { multipleSelectionsAllowed: several === 'true' }
     if (title) options.withPrompt = title
     if (types.length && folders !== 'true') options.ofType = types
@@ -72,7 +75,7 @@ function macDialog(options: OpenDialogOptions): SystemDialog {
   const types = extensions.includes('*') ? [] : extensions
   return {
     command: 'osascript',
-    args: ['-l', 'JavaScript', '-e', script, options.title ?? '', String(picksFolders(options)), String(picksSeveral(options)), ...types],
+    args: ['-l', 'JavaScript', '-e', script, options.title ?? '', String(picksFolders(options)), String(picksSeveral(options)), options.saveAs ?? '', ...types],
     separator: '\n',
   }
 }
@@ -81,13 +84,15 @@ function macDialog(options: OpenDialogOptions): SystemDialog {
 function windowsDialog(options: OpenDialogOptions): SystemDialog {
   const pickFolder = `$d = New-Object System.Windows.Forms.FolderBrowserDialog; $d.Description = $env:DIALOG_TITLE; if ($d.ShowDialog() -ne 'OK') { exit 1 }; $d.SelectedPath`
   const pickFiles = `$d = New-Object System.Windows.Forms.OpenFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.Multiselect = $env:DIALOG_SEVERAL -eq 'true'; if ($d.ShowDialog() -ne 'OK') { exit 1 }; $d.FileNames`
+  const pickNewFile = `$d = New-Object System.Windows.Forms.SaveFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.FileName = $env:DIALOG_FILE_NAME; if ($d.ShowDialog() -ne 'OK') { exit 1 }; $d.FileName`
   return {
     command: 'powershell',
-    args: ['-NoProfile', '-STA', '-Command', `Add-Type -AssemblyName System.Windows.Forms; [Console]::OutputEncoding = [Text.Encoding]::UTF8; ${picksFolders(options) ? pickFolder : pickFiles}`],
+    args: ['-NoProfile', '-STA', '-Command', `Add-Type -AssemblyName System.Windows.Forms; [Console]::OutputEncoding = [Text.Encoding]::UTF8; ${options.saveAs ? pickNewFile : picksFolders(options) ? pickFolder : pickFiles}`],
     env: {
       DIALOG_TITLE: options.title ?? '',
       DIALOG_FILTER: (options.filters ?? []).map(({ name, extensions }) => `${name.replaceAll('|', ' ')}|${patterns(extensions).join(';')}`).join('|'),
       DIALOG_SEVERAL: String(picksSeveral(options)),
+      DIALOG_FILE_NAME: options.saveAs ?? '',
     },
     separator: '\r\n',
   }

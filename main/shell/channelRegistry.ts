@@ -40,6 +40,10 @@ export interface DesktopArea {
   init?: () => Promise<void>
   /** Closes what the area holds in a workspace's folder, which is about to be renamed, moved or deleted. */
   releaseWorkspace?: (slug: string) => Promise<void>
+  /** Renames what the area keeps elsewhere by the workspace's slug. */
+  renameWorkspace?: (slug: string, newSlug: string) => Promise<void>
+  /** Deletes the same, once the workspace is gone. */
+  forgetWorkspace?: (slug: string) => Promise<void>
   /** Ends what the area started; a failure does not hold up the quit. */
   stop?: () => Promise<void>
 }

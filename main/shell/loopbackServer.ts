@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { UiAnswer } from './uiFiles.ts'
+import type { Uploads } from './uploads.ts'
 import { hash, timingSafeEqual } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
@@ -19,13 +20,14 @@ interface LoopbackServerOptions {
   answerPage: (path: string, query: string) => Promise<UiAnswer>
   bridgeScript: () => Promise<string>
   acceptSocket: (request: IncomingMessage, socket: Duplex, head: Buffer) => void
+  acceptUpload: Uploads['accept']
 }
 
 /**
  * Serves the UI to this machine and opens the bridge to the pages that show the key. No browser gets
  * it as a cookie, since it would send that to every other server of this machine too.
  */
-export async function startLoopbackServer({ preferredPort, key, answerPage, bridgeScript, acceptSocket }: LoopbackServerOptions) {
+export async function startLoopbackServer({ preferredPort, key, answerPage, bridgeScript, acceptSocket, acceptUpload }: LoopbackServerOptions) {
   const server = createServer((request, response) => {
     answer(request, response).catch(() => response.destroy())
   })
@@ -68,6 +70,11 @@ export async function startLoopbackServer({ preferredPort, key, answerPage, brid
     const { pathname, search, searchParams } = addressOf(request)
     if (!isOwnHost(request))
       return write(response, { status: 403, headers: {}, body: '' })
+    if (request.method === 'PUT') {
+      const problem = await acceptUpload(pathname, request)
+      if (problem !== undefined)
+        return write(response, { status: problem ? 500 : 204, headers: {}, body: problem })
+    }
     if (request.method !== 'GET' && request.method !== 'HEAD')
       return write(response, { status: 405, headers: {}, body: '' })
 

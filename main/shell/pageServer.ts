@@ -2,6 +2,7 @@ import type { BridgeSettings } from '#shared/bridgeSettings.ts'
 import type { ChannelRouter } from './channelRegistry.ts'
 import type { ConfigStore } from './configStore.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
+import type { Uploads } from './uploads.ts'
 import { randomBytes } from 'node:crypto'
 import { basename, dirname, join } from 'node:path'
 import { createActivePage } from './activePage.ts'
@@ -21,12 +22,13 @@ export const WINDOW_ORIGIN = `http://localhost:${USUAL_PORT}`
 
 interface PageServerOptions {
   channels: ChannelRouter
+  uploads: Uploads
   store: ConfigStore
   log: DesktopLogger
 }
 
 /** Serves the UI and connects its pages with the channels, for those who hold this start's key. */
-export async function startPageServer({ channels, store, log }: PageServerOptions) {
+export async function startPageServer({ channels, uploads, store, log }: PageServerOptions) {
   // After a restart that the program made itself, its pages find it again.
   const key = process.env.ZIDEZAREZI_KEY || randomBytes(32).toString('base64url')
   delete process.env.ZIDEZAREZI_KEY
@@ -52,6 +54,7 @@ export async function startPageServer({ channels, store, log }: PageServerOption
     },
     bridgeScript: () => makeScript({ isOwnWindow: false }),
     acceptSocket: bridge.accept,
+    acceptUpload: uploads.accept,
   })
 
   return {

@@ -1,10 +1,9 @@
-import type { BinaryPayload, NativeStorageEntry } from '#shared/channels/workspaceStorage.ts'
+import type { NativeStorageEntry } from '#shared/channels/workspaceStorage.ts'
 import type { Databases } from './databases.ts'
 import type { ResolveStoragePath } from './resolveStoragePath.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
-import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { normalizeBinaryPayload } from './binaryPayload.ts'
 import { decodeWindowsPathSegment, ensureRelativeStoragePath, slugOfPath } from './storagePaths.ts'
 
 interface StorageFilesOptions {
@@ -13,6 +12,10 @@ interface StorageFilesOptions {
   databases: Databases
   /** Ends all that is open in a workspace's folder. */
   closeWorkspace: (slug: string) => Promise<void>
+  /** Renames what belongs to a workspace outside its folder. */
+  renameElsewhere: (slug: string, newSlug: string) => Promise<void>
+  /** Deletes the same. */
+  forgetWorkspace: (slug: string) => Promise<void>
   resolvePath: ResolveStoragePath
   log: { error: (...args: unknown[]) => void }
   platform?: NodeJS.Platform
@@ -21,7 +24,7 @@ interface StorageFilesOptions {
 export const DATABASE_FILE_NAME = 'vorn.cloud.db'
 
 /** The files below the storage root and in the workspaces' folders, by their logical paths. */
-export function createStorageFiles({ storageRoot, locations, databases, closeWorkspace, resolvePath, log, platform = process.platform }: StorageFilesOptions) {
+export function createStorageFiles({ storageRoot, locations, databases, closeWorkspace, renameElsewhere, forgetWorkspace, resolvePath, log, platform = process.platform }: StorageFilesOptions) {
   const displayName = (name: string) => platform === 'win32' ? decodeWindowsPathSegment(name) : name
 
   async function exists(path: string): Promise<boolean> {
@@ -37,25 +40,21 @@ export function createStorageFiles({ storageRoot, locations, databases, closeWor
     return { data: await readFile(filePath), name: displayName(basename(filePath)) }
   }
 
-  async function writeInto(filePath: string, bytes: Uint8Array, offset: number): Promise<void> {
-    const file = await open(filePath, 'r+')
+  async function write(path: string, content: Uint8Array | AsyncIterable<Uint8Array>): Promise<void> {
+    const filePath = resolvePath(path)
+    await mkdir(dirname(filePath), { recursive: true })
+    const file = await open(filePath, 'w')
     try {
-      const { bytesWritten } = await file.write(bytes, 0, bytes.length, offset)
-      if (bytesWritten < bytes.length)
-        throw new Error('The disk is full')
+      await file.writeFile(content)
+    }
+    catch (error) {
+      // Half a file is worth nothing.
+      await rm(filePath, { force: true }).catch(() => {})
+      throw (error as NodeJS.ErrnoException).code === 'ENOSPC' ? new Error('The disk is full', { cause: error }) : error
     }
     finally {
       await file.close()
     }
-  }
-
-  async function write(path: string, data: BinaryPayload, offset = 0): Promise<void> {
-    const filePath = resolvePath(path)
-    const bytes = normalizeBinaryPayload(data)
-    if (offset > 0)
-      return writeInto(filePath, bytes, offset)
-    await mkdir(dirname(filePath), { recursive: true })
-    await writeFile(filePath, bytes)
   }
 
   async function copy(sourcePath: string, destinationPath: string): Promise<void> {
@@ -123,6 +122,7 @@ export function createStorageFiles({ storageRoot, locations, databases, closeWor
     if (!locations.isCustom(slug) || await holdsWorkspace(folder))
       await removeTarget(folder, recursive)
     await locations.remove(slug)
+    await forgetWorkspace(slug)
   }
 
   async function move(sourcePath: string, destinationPath: string): Promise<void> {
@@ -147,13 +147,16 @@ export function createStorageFiles({ storageRoot, locations, databases, closeWor
       await closeWorkspace(slug)
       await mkdir(dirname(to), { recursive: true })
       await rename(from, to)
-      if (!customParent)
-        return
+      const undo = [() => rename(to, from)]
       try {
-        await locations.move(slug, newSlug)
+        await renameElsewhere(slug, newSlug)
+        undo.unshift(() => renameElsewhere(newSlug, slug))
+        if (customParent)
+          await locations.move(slug, newSlug)
       }
       catch (error) {
-        await rename(to, from).catch(rollbackError => log.error('Failed to roll back workspace rename', rollbackError))
+        for (const step of undo)
+          await step().catch(rollbackError => log.error('Failed to roll back workspace rename', rollbackError))
         throw error
       }
     })

@@ -1,7 +1,9 @@
 import type { WorkspaceStorageRequests } from '#shared/channels/workspaceStorage.ts'
 import type { Caller, ChannelRegistry, DesktopArea } from '../shell/channelRegistry.ts'
+import type { Uploads } from '../shell/uploads.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
 import { join } from 'node:path'
+import { createUploads } from '../shell/uploads.ts'
 import { normalizeBinaryPayload } from './binaryPayload.ts'
 import { createDatabases } from './databases.ts'
 import { createRelocation } from './relocation.ts'
@@ -12,9 +14,10 @@ import { createWorkspaceLocations } from './workspaceLocations.ts'
 
 interface WorkspaceStorageOptions {
   userDataPath: string
+  uploads?: Uploads
   log: ThreadLog
-  /** How the other areas let go of a workspace's folder. */
-  releases?: () => ((slug: string) => Promise<void>)[]
+  /** The areas that hold something of a workspace, too. */
+  areas?: () => DesktopArea[]
 }
 
 type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...args: Parameters<WorkspaceStorageRequests[C]>) => ReturnType<WorkspaceStorageRequests[C]> | Promise<ReturnType<WorkspaceStorageRequests[C]>> }
@@ -22,7 +25,7 @@ type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...arg
 const done = { success: true } as const
 
 /** The workspaces' folders and databases, served to the page. */
-export function createWorkspaceStorageArea({ userDataPath, log, releases = () => [] }: WorkspaceStorageOptions): DesktopArea {
+export function createWorkspaceStorageArea({ userDataPath, uploads = createUploads(), log, areas = () => [] }: WorkspaceStorageOptions): DesktopArea {
   const storageRoot = join(userDataPath, 'data')
   const locations = createWorkspaceLocations({ storageRoot, log })
   const resolvePath = createStoragePathResolver({ storageRoot, locations })
@@ -30,11 +33,25 @@ export function createWorkspaceStorageArea({ userDataPath, log, releases = () =>
 
   /** Nobody may write into a folder that is on its way. Who fails to let go does not hold up the others. */
   async function closeWorkspace(slug: string): Promise<void> {
-    await Promise.all(releases().map(release => release(slug).catch(error => log.warn(`Something still holds the workspace "${slug}":`, error))))
+    await Promise.all(areas().map(area => area.releaseWorkspace?.(slug).catch(error => log.warn(`Something still holds the workspace "${slug}":`, error))))
     await databases.closeBelow(`workspaces/${slug}`)
   }
 
-  const files = createStorageFiles({ storageRoot, locations, databases, closeWorkspace, resolvePath, log })
+  const files = createStorageFiles({
+    storageRoot,
+    locations,
+    databases,
+    closeWorkspace,
+    async renameElsewhere(slug, newSlug) {
+      for (const area of areas())
+        await area.renameWorkspace?.(slug, newSlug)
+    },
+    async forgetWorkspace(slug) {
+      await Promise.all(areas().map(area => area.forgetWorkspace?.(slug).catch(error => log.warn(`Something of the workspace "${slug}" stays behind:`, error))))
+    },
+    resolvePath,
+    log,
+  })
   const { relocateWorkspace, removeLeftovers } = createRelocation({ locations, databases, closeWorkspace, log })
 
   const handlers: Handlers = {
@@ -47,7 +64,8 @@ export function createWorkspaceStorageArea({ userDataPath, log, releases = () =>
     'workspaceStorage:exists': (_, { path }) => files.exists(path),
     'workspaceStorage:resolvePath': (_, { path }) => resolvePath(path),
     'workspaceStorage:fileRead': (_, request) => files.read(request),
-    'workspaceStorage:fileWrite': (_, { path, data, offset }) => files.write(path, data, offset).then(() => done),
+    'workspaceStorage:fileWrite': (_, { path, data }) => files.write(path, normalizeBinaryPayload(data)).then(() => done),
+    'workspaceStorage:fileUpload': (_, { path }) => uploads.expect(bytes => files.write(path, bytes)),
     'workspaceStorage:fileDelete': (_, { path, recursive = false }) => files.remove(path, recursive).then(() => done),
     'workspaceStorage:fileCopy': (_, { sourcePath, destinationPath }) => files.copy(sourcePath, destinationPath).then(() => done),
     'workspaceStorage:pathMove': (_, { sourcePath, destinationPath }) => files.move(sourcePath, destinationPath).then(() => done),

@@ -1,4 +1,5 @@
 import type { CaptureRequests } from './capture.ts'
+import type { KnowledgeEvents, KnowledgeMessages, KnowledgeRequests } from './knowledge.ts'
 import type { MenuEvents, MenuRequests } from './menu.ts'
 import type { NetworkEvents, NetworkMessages, NetworkRequests } from './network.ts'
 import type { PairingRequests } from './pairing.ts'
@@ -11,13 +12,13 @@ import type { WebdataMessages, WebdataRequests } from './webdata.ts'
 import type { WorkspaceStorageRequests } from './workspaceStorage.ts'
 
 /** Channels that answer: name → the handler's signature, as the page sees it. */
-export interface Requests extends ShellRequests, CaptureRequests, MenuRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceStorageRequests {}
+export interface Requests extends ShellRequests, CaptureRequests, KnowledgeRequests, MenuRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceStorageRequests {}
 
 /** One-way messages from the page: name → the listener's signature. */
-export interface Messages extends ShellMessages, NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
+export interface Messages extends ShellMessages, KnowledgeMessages, NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
 
 /** Events from the desktop process: name → payload. */
-export interface Events extends ShellEvents, MenuEvents, NetworkEvents, SignInEvents {}
+export interface Events extends ShellEvents, KnowledgeEvents, MenuEvents, NetworkEvents, SignInEvents {}
 
 export type RequestChannel = keyof Requests & string
 export type MessageChannel = keyof Messages & string

@@ -67,8 +67,10 @@ export interface WorkspaceStorageRequests {
   'workspaceStorage:resolvePath': (request: { path: string }) => string
   /** Text when an encoding is named, else bytes. */
   'workspaceStorage:fileRead': (request: { path: string, encoding?: TextFileEncoding }) => { content: string } | { data: Uint8Array, name: string }
-  /** Replaces the file; with an offset it writes into the one that is there. */
-  'workspaceStorage:fileWrite': (request: { path: string, data: BinaryPayload, offset?: number }) => Success
+  /** Replaces the file. */
+  'workspaceStorage:fileWrite': (request: { path: string, data: BinaryPayload }) => Success
+  /** The same for a large one: answers the address to which its bytes are to be sent by PUT. */
+  'workspaceStorage:fileUpload': (request: { path: string }) => string
   'workspaceStorage:fileDelete': (request: { path: string, recursive?: boolean }) => Success
   'workspaceStorage:fileCopy': (request: { sourcePath: string, destinationPath: string }) => Success
   'workspaceStorage:pathMove': (request: { sourcePath: string, destinationPath: string }) => Success

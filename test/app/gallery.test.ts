@@ -192,6 +192,25 @@ describe('studios', () => {
     await page.setViewportSize({ width: 1280, height: 900 })
   })
 
+  it('take and lose tags by keyboard alone', async () => {
+    const page = await gallery.openPage('studio')
+    const tags = () => page.locator('li:has(> [aria-label^="Remove "]) > span').allTextContents()
+    const before = await tags()
+    await page.getByRole('button', { name: 'Add tag' }).press('Enter')
+    await page.keyboard.type('new,last')
+    await page.keyboard.press('Enter')
+    await expect.poll(tags).toEqual([...before, 'new', 'last'])
+    await page.keyboard.press('ArrowLeft')
+    await page.keyboard.press('ArrowLeft')
+    await page.keyboard.press('Delete')
+    await expect.poll(tags).toEqual([...before, 'last'])
+    await page.keyboard.press('ArrowRight')
+    await page.keyboard.press('ArrowRight')
+    await page.keyboard.type('end')
+    await page.keyboard.press('Enter')
+    await expect.poll(tags).toEqual([...before, 'last', 'end'])
+  })
+
   it('pick from a list without leaving its search field', async () => {
     const page = await gallery.openPage('picking')
     await page.click('[data-test=picker]')

@@ -9,6 +9,8 @@ export interface WorkspaceWriter {
   addProvider: (endpoint: string, models: string[]) => void
   /** Each tool by its name, with the program or address of its server. */
   addToolset: (name: string, tools: Record<string, object>) => void
+  /** Composed as far as its row tells; its chunks lie in a store of their own. */
+  addKnowledgeStack: (stack: { id: string, title: string, chunks: number, querySettings?: object }) => void
   /** In the project "Talks". Its chats stand side by side; prompts and replies take turns. */
   addConversation: (conversation: { id: string, title: string, model: string, archivedAt?: string, chats: Record<string, StoredMessage[]> }) => void
 }
@@ -37,6 +39,17 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
         db.prepare('INSERT INTO tools (id, toolId, name, config) VALUES (?, ?, ?, ?)').run(toolId, toolId, toolId, JSON.stringify(config))
         db.prepare('INSERT INTO toolsToToolsets (id, toolId, toolsetId) VALUES (?, ?, ?)').run(`${name}-${toolId}`, toolId, name)
       }
+    },
+    addKnowledgeStack({ id, title, chunks, querySettings = {} }) {
+      db.prepare('INSERT INTO knowledgeStacks (id, title, status, composeSettings, querySettings, vectorInfo, extras) VALUES (?, ?, ?, ?, ?, ?, ?)').run(
+        id,
+        title,
+        'completed',
+        JSON.stringify({ embeddingModel: { id: 'e', providerId: PROVIDER } }),
+        JSON.stringify(querySettings),
+        JSON.stringify({ source: 'sqlite-vec', path: '', totalChunks: chunks }),
+        JSON.stringify({ ks2: {} }),
+      )
     },
     addConversation({ id, title, model, archivedAt = null, chats }) {
       conversation.run(id, title, 'talks', JSON.stringify(Object.keys(chats)), archivedAt)

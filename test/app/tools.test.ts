@@ -30,7 +30,7 @@ it('lets a model use tools beside one that does not start, stops in the middle o
   await page.getByRole('option', { name: 'Samples' }).click()
   await page.keyboard.press('Escape')
   await send('echo {"message":"hi there"}')
-  await page.getByText('A tool could not be started').waitFor()
+  await page.getByText('A tool could not be started', { exact: true }).waitFor()
   await page.getByText('Used Echo from Samples').waitFor()
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Echo: hi there')
 

@@ -8,6 +8,7 @@ import { createBridgeServer } from '#main/shell/bridgeServer.ts'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { startLoopbackServer } from '#main/shell/loopbackServer.ts'
 import { answerUiRequest } from '#main/shell/uiFiles.ts'
+import { createUploads } from '#main/shell/uploads.ts'
 import { BRIDGE_SOCKET_PATH, createFrameCodec } from '#shared/bridgeFrames.ts'
 
 export const key = 'the-key-of-this-start'
@@ -28,6 +29,7 @@ export async function startBridge({ uiFolder = join(import.meta.dirname, 'missin
   })
   const notify: NotifyToWindow = (channel, payload) => pages.forEach(page => page.send(channel, payload))
   const sockets = new Set<Duplex>()
+  const uploads = createUploads()
   const server = await startLoopbackServer({
     preferredPort,
     key,
@@ -38,9 +40,11 @@ export async function startBridge({ uiFolder = join(import.meta.dirname, 'missin
       socket.on('close', () => sockets.delete(socket))
       bridge.accept(request, socket, head)
     },
+    acceptUpload: uploads.accept,
   })
   return {
     channels,
+    uploads,
     notify,
     port: server.port,
     /** As a sleeping machine does it; answers how many there were. */

@@ -1,4 +1,5 @@
-import type { Caller } from '#main/shell/channelRegistry.ts'
+import type { Caller, DesktopArea } from '#main/shell/channelRegistry.ts'
+import type { Uploads } from '#main/shell/uploads.ts'
 import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -8,17 +9,20 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
 import { writeNativeFileBytes } from '#ui/data/files/nativeFiles.ts'
+import { startBridge } from './bridgeClient.ts'
 import { silentPage } from './silentPage.ts'
+
+const realFetch = fetch
 
 const D = 'workspaces/t1/vorn.cloud.db'
 let userDataPath: string
 let callFrom: ReturnType<typeof openStorage>
 let call: ReturnType<typeof callFrom>
 
-function openStorage(userDataPath: string, releases?: () => ((slug: string) => Promise<void>)[]) {
+function openStorage(userDataPath: string, areas?: () => DesktopArea[], uploads?: Uploads) {
   const channels = createChannelRegistry()
   const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
-  createWorkspaceStorageArea({ userDataPath, log, releases }).register(channels)
+  createWorkspaceStorageArea({ userDataPath, uploads, log, areas }).register(channels)
   return (page: Caller) => async (action: string, request: unknown): Promise<any> => channels.answer(page, `workspaceStorage:${action}`, [request])
 }
 
@@ -120,14 +124,20 @@ describe('whole files', () => {
   })
 })
 
-it('takes a large file in pieces, and a shorter one in its place', async () => {
+it('takes a large file, a shorter one in its place, and says why it takes none', async () => {
+  const { port, uploads, stop } = await startBridge()
+  const call = openStorage(userDataPath, undefined, uploads)(silentPage())
   vi.stubGlobal('desktopApi', { sendAndReceive: (channel: string, request: unknown) => call(channel.replace('workspaceStorage:', ''), request) })
+  vi.stubGlobal('fetch', (address: string, init: RequestInit) => realFetch(`http://127.0.0.1:${port}${address}`, init))
   const large = Uint8Array.from({ length: 1_500_001 }, (_, index) => index % 251)
   for (const bytes of [large, new Uint8Array([1, 2]), new Uint8Array()]) {
     await writeNativeFileBytes('workspaces/t1/attachments/a', bytes)
     expect(Buffer.compare((await call('fileRead', { path: 'workspaces/t1/attachments/a' })).data, bytes)).toBe(0)
   }
+  await expect(writeNativeFileBytes('workspaces/t1/attachments', large)).rejects.toThrow('EISDIR')
+  expect((await realFetch(`http://127.0.0.1:${port}/desktop-upload/guessed`, { method: 'PUT', body: 'x' })).status).toBe(405)
   vi.unstubAllGlobals()
+  await stop()
 })
 
 it('waits while another program holds the file', async () => {
@@ -253,7 +263,7 @@ describe('a workspace in a folder of its own', () => {
     const released: string[] = []
     const folderOf = (slug: string) => [join(userDataPath, 'data/workspaces'), join(userDataPath, 'elsewhere')].map(parent => join(parent, slug)).find(existsSync)
     const release = async (slug: string) => void released.push(`${slug} ${folderOf(slug) ? 'lies there' : 'is gone'}`)
-    call = openStorage(userDataPath, () => [async () => Promise.reject(new Error('busy')), release])(silentPage())
+    call = openStorage(userDataPath, () => [async () => Promise.reject(new Error('busy')), release].map(releaseWorkspace => ({ register() {}, unregister() {}, releaseWorkspace })))(silentPage())
     await query('CREATE TABLE a(x)')
     await call('pathMove', { sourcePath: 'workspaces/t1', destinationPath: 'workspaces/t2' })
     await call('relocate', { slug: 't2', parentPath: join(userDataPath, 'elsewhere') })

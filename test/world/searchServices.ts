@@ -124,6 +124,18 @@ export function startJinaReader({ port }: { port?: number } = {}): Promise<Stand
   }, port)
 }
 
+/** Sorts documents by how many words they share with the query, and judges only as many as it is asked for. */
+export function startReranker({ port }: { port?: number } = {}): Promise<StandIn> {
+  return startStandIn((request, response) => {
+    if (bearer(request) === 'wrong')
+      return sendJson(response, forms.jina.wrongKey[1], 401)
+    const { query, documents, top_n: count } = request.body as { query: string, documents: string[], top_n: number }
+    const words = query.toLowerCase().match(/\w+/g) ?? []
+    const scores = documents.map((text, index) => ({ index, relevance_score: words.filter(word => text.toLowerCase().includes(word)).length / words.length }))
+    sendJson(response, { results: scores.toSorted((a, b) => b.relevance_score - a.relevance_score).slice(0, count) })
+  }, port)
+}
+
 /** Asks the Brave Search API as the desktop process does for the page. */
 export function askBraveAsDesktop(request: Parameters<typeof braveApiRTD>[0]): Promise<unknown> {
   return braveApiRTD(request, { log: { info: () => {}, error: () => {} }, signal: new AbortController().signal })

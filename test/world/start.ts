@@ -7,7 +7,7 @@ import { startOpenAICompatible } from './openaiCompatible.ts'
 import { startOpenAIResponses } from './openaiResponses.ts'
 import { startOpenRouter } from './openRouter.ts'
 import { startResultPages } from './resultPages.ts'
-import { startJinaReader, startSearchService } from './searchServices.ts'
+import { startJinaReader, startReranker, startSearchService } from './searchServices.ts'
 import { startWebPages } from './webPages.ts'
 import { startYouTube } from './youTube.ts'
 
@@ -33,6 +33,7 @@ const standIns = {
   'Ollama web search (ZIDEZAREZI_ADDRESS_OLLAMA_CLOUD)': startSearchService('ollama', { port: 18097 }),
   'Jina search (ZIDEZAREZI_ADDRESS_JINA_SEARCH)': startSearchService('jina', { port: 18098 }),
   'Jina reader (ZIDEZAREZI_ADDRESS_JINA_READER)': startJinaReader({ port: 18099 }),
+  'Jina reranker (ZIDEZAREZI_ADDRESS_JINA_API)': startReranker({ port: 18101 }),
   'SearXNG (endpoint: address)': startSearchService('searXng', { port: 18100 }),
 }
 

@@ -16,7 +16,9 @@ import { useSplitAttachmentsStore } from './store/splitAttachmentsStore.ts'
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 vi.mock('./reading/readBesidePage.ts', async () => ({ convertBesidePage: (await import('./reading/convertFile.ts')).convertFile }))
 
+const PNG = Uint8Array.from([0x89, 0x50, 0x4E, 0x47, 0x0D, 0x0A, 0x1A, 0x0A])
 const PATH = 'workspaces/default/attachments'
+const page = (url: string) => ({ code: 200, status: 200, data: { title: url, description: '', url, content: 'Text', links: {} } })
 const file = (name: string, content: string, type = 'text/plain') => new File([content], name, { type })
 
 async function store(row: Partial<AttachmentRow> & { id: string }, content: string | Uint8Array = row.id): Promise<void> {
@@ -28,6 +30,7 @@ let world: Awaited<ReturnType<typeof startChatWorld>>
 let closeRoom: () => void
 beforeEach(async () => {
   storedFiles.clear()
+  vi.stubGlobal('createImageBitmap', async () => ({ close() {} }))
   world = await startChatWorld()
   closeRoom = openRoomForTest(context)
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -57,7 +60,7 @@ describe('attachments of a split', () => {
   it('keep what the user does with them, and let go of what is deleted', async () => {
     const { splitId } = await world.openNewChat()
     const { attachmentsStore } = useSplitAttachmentsStore(splitId)
-    await attachmentsStore.addAttachmentFiles([file('a.txt', 'a'), file('b.txt', 'b'), file('c.png', '\x89PNG', 'image/png')])
+    await attachmentsStore.addAttachmentFiles([file('a.txt', 'a'), file('b.txt', 'b'), new File([PNG], 'c.png')])
     const idOf = (name: string) => attachmentsStore.all.find(row => row.name === name)!.id
     const revision = attachmentsStore.getAttachmentSelectionRevision({ id: idOf('a.txt') })
     await attachmentsStore.toggleAttachmentSelection(idOf('a.txt'))
@@ -73,21 +76,28 @@ describe('attachments of a split', () => {
     expect([...storedFiles.keys()]).toEqual([])
   })
 
-  it('reach a conversation that was left meanwhile by its row', async () => {
+  it('go with the prompt that waits for them, and to the neighbours, when the conversation is left meanwhile', async () => {
+    const isRead = Promise.withResolvers<void>()
+    const closeReader = openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: url => isRead.promise.then(() => page(url)) }] })
     const { split, splitId, session } = await world.openNewChat()
-    await split.submitAndSync({ prompt: 'Hi' })
-    await world.untilIdle(split)
-    const arriving = useSplitAttachmentsStore(splitId).attachmentsStore.addAttachmentFiles([file('a.txt', 'a')])
+    const neighbour = (await session.addNewSplit()).id
+    void useSplitAttachmentsStore(splitId).attachmentsStore.attachLinks(['https://a.org/parrots'])
+    const sent = split.submitAndSync({ prompt: 'Who eats what?' })
+    await vi.waitFor(() => expect(session.activeConversation.isTransient).toBe(false))
     session.startTransientConversation({})
-    const [row] = (await arriving).unwrap()
-    expect((await fetchConversationTextChatSplitById(splitId)).unwrap()?.attachments).toEqual([{ id: row!.id, isSelected: true }])
+    isRead.resolve()
+    await sent
+    await world.untilIdle(split)
+    expect(JSON.stringify(world.chatRequests()[0])).toContain('https://a.org/parrots')
+    const selected = async (id: string) => (await fetchConversationTextChatSplitById(id)).unwrap()?.attachments?.map(({ isSelected }) => isSelected)
+    expect([await selected(splitId), await selected(neighbour)]).toEqual([[false], [true]])
+    closeReader()
   })
 })
 
 it('packs each kind in its own way, and pictures that were stored as documents as pictures', async () => {
-  const png = Uint8Array.from([0x89, 0x50, 0x4E, 0x47, 0x0D, 0x0A, 0x1A, 0x0A])
   await store({ id: 'text', name: 'Budget.xlsx' }, 'Sheet: Sheet1\n=1+2')
-  await store({ id: 'old', metadata: { type: 'image/webp' } }, png)
+  await store({ id: 'old', metadata: { type: 'image/webp' } }, PNG)
   await store({ id: 'film', metadata: { type: 'video/mp4' } })
   await store({ id: 'page', type: 'webpage' }, 'Key Metadata:')
   await store({ id: 'talk', type: 'youTubeLink' }, 'Title: Talk')
@@ -98,7 +108,7 @@ it('packs each kind in its own way, and pictures that were stored as documents a
     filePart: '<FILES>\n<FILE_NAME>\nBudget.xlsx\n</FILE_NAME>\n<FILE_CONTENT>\nSheet: Sheet1\n=1+2\n</FILE_CONTENT>\n</FILES>',
     webpagePart: expect.stringContaining('Key Metadata:'),
     youTubeLinkPart: expect.stringContaining('Title: Talk'),
-    imageParts: [{ type: 'image', image: png, mediaType: 'image/png' }],
+    imageParts: [{ type: 'image', image: PNG, mediaType: 'image/png' }],
   })
   expect(await buildAttachmentPromptParts([{ id: 'text', isSelected: false }], PATH)).toEqual({})
 })
@@ -140,8 +150,6 @@ describe('folders that the model looks into', () => {
 })
 
 describe('pages and videos', () => {
-  const page = (url: string, title = url) => ({ code: 200, status: 200, data: { title, description: '', url, content: 'Text', links: {} } })
-
   it('come into the library once, and each that cannot be read says why', async () => {
     const asked: string[] = []
     const closeReader = openRoomForTest({ webReaders: [{

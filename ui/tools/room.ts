@@ -3,6 +3,7 @@ import { isRunningAsApp } from '#ui/core/desktop.ts'
 import '#ui/chat/composer/composerAdditions.ts'
 import '#ui/chat/messages/actions/messageAddOns.ts'
 import '#ui/chat/request/requestSteps.ts'
+import '#ui/data/attachments/webReaders.ts'
 import '#ui/data/projects/projectFields.ts'
 
 const ofProject = () => import('./composer/projectTools.ts')
@@ -10,7 +11,11 @@ const ofProject = () => import('./composer/projectTools.ts')
 /** Programs and services that models use, and current data that goes along with prompts. */
 export const tools: Room = {
   name: 'tools',
-  pages: [{ path: '/pellore', page: () => import('./companion/PellorePage.vue'), layout: 'single' }],
+  pages: [
+    { path: '/toolbox/:section(tools|toolsets|live-contexts)?/:item?', page: () => import('./toolbox/ToolboxStudio.vue'), layout: 'panel' },
+    { path: '/pellore', page: () => import('./companion/PellorePage.vue'), layout: 'single' },
+  ],
+  footer: [{ id: 'toolbox', order: 50, label: 'toolbox.title', icon: 'IconToolbox', route: '/toolbox' }],
   settings: [{
     key: 'remote-tools',
     order: 10,
@@ -55,6 +60,7 @@ export const tools: Room = {
     valuesOf: async formId => (await ofProject()).projectToolValues(formId),
   }],
   // The web build borrows the tools of another machine.
-  dialogs: isRunningAsApp ? [] : [() => import('./companion/PelloreConnectForm.vue')],
+  dialogs: [() => import('./toolbox/GlobalEditDrawers.vue'), ...isRunningAsApp ? [] : [() => import('./companion/PelloreConnectForm.vue')]],
+  webReaders: isRunningAsApp ? [] : [{ id: 'companion', order: 30, kinds: ['webpage', 'youTubeLink'], isReady: () => false, notice: () => import('./companion/PelloreConnectInfo.vue') }],
   sidebarControls: isRunningAsApp ? [] : [() => import('./companion/SidebarRemoteToolsConnector.vue')],
 }

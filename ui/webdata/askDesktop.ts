@@ -1,4 +1,5 @@
 import type { RequestAnswer, RequestArgs } from '#shared/channels/channels.ts'
+import { askCompanion } from '#ui/core/companion.ts'
 import { requestStoppably } from '#ui/core/stoppableRequest.ts'
 
 /** What takes a while, and where the desktop process hears that nobody waits for it any more. */
@@ -9,7 +10,20 @@ const stopChannels = {
   'rtd:braveSearch': 'tools:stopSearch',
 } as const
 
+type Channel = keyof typeof stopChannels
+
+/** Where the companion of the web build answers the same. */
+const companionPaths: Partial<Record<Channel, (request: Record<string, unknown>) => string>> = {
+  'tools:getWebContent': () => 'web-content',
+  'tools:getYouTubeInfo': ({ vid }) => `yt/${encodeURIComponent(String(vid))}`,
+  'tools:search': () => 'rtd',
+}
+
 /** Fails at once when the signal aborts, and ends the work in the desktop process. */
-export function askDesktop<C extends keyof typeof stopChannels>(channel: C, request: RequestArgs<C>[0], signal?: AbortSignal): Promise<RequestAnswer<C>> {
-  return requestStoppably(channel, request, stopChannels[channel], signal)
+export function askDesktop<C extends Channel>(channel: C, request: RequestArgs<C>[0], signal?: AbortSignal): Promise<RequestAnswer<C>> {
+  const path = companionPaths[channel]
+  if (globalThis.desktopApi || !path)
+    return requestStoppably(channel, request, stopChannels[channel], signal)
+  const texts = Object.entries(request).filter((entry): entry is [string, string] => typeof entry[1] === 'string')
+  return askCompanion(path(request as Record<string, unknown>), { method: 'GET', query: Object.fromEntries(texts), signal })
 }

@@ -1,4 +1,5 @@
 import type { Room } from '#ui/core/room.ts'
+import { companion } from '#ui/core/companion.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { useJinaApiKeysStore } from './keys/jinaApiKeysStore.ts'
 import '#ui/chat/composer/composerAdditions.ts'
@@ -57,7 +58,7 @@ export const webdata: Room = {
       id: 'desktop',
       order: 10,
       kinds: ['webpage', 'youTubeLink'],
-      isReady: () => isRunningAsApp,
+      isReady: () => isRunningAsApp || companion.isConnected,
       readPage: (address, signal) => import('./reading/readWebpage.ts').then(m => m.readWebpage(address, signal)),
       readVideo: (videoId, signal) => import('./reading/desktopReader.ts').then(m => m.readVideo(videoId, signal)),
     },

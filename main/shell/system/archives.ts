@@ -1,6 +1,6 @@
 import type { DesktopLogger } from '../log/desktopLogger.ts'
 import { spawn } from 'node:child_process'
-import { copyFile, mkdir, rm } from 'node:fs/promises'
+import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
 import { extname } from 'node:path'
 
 type Log = Pick<DesktopLogger, 'info' | 'warn' | 'error'>
@@ -8,9 +8,9 @@ type Log = Pick<DesktopLogger, 'info' | 'warn' | 'error'>
 interface Outcome { status: number | null, errorText: string }
 
 /** Starts a program with its arguments as they are, without a shell in between. */
-function run(program: string, args: string[]): Promise<Outcome> {
+function run(program: string, args: string[], cwd?: string): Promise<Outcome> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { windowsHide: true })
+    const child = spawn(program, args, { cwd, windowsHide: true })
     let output = ''
     let errors = ''
     child.stdout.on('data', text => output += text)
@@ -87,5 +87,30 @@ export async function untar(archive: string, destination: string, log: Log): Pro
   catch (error) {
     log.error(`Error extracting tar file ${archive}:`, error)
     throw new Error(`Failed to extract ${archive}. Ensure 'tar' command is available and the file is a valid .tar.gz archive.`)
+  }
+}
+
+function installHint(platform: NodeJS.Platform) {
+  return platform === 'darwin'
+    ? 'The "zip" command should be pre-installed on macOS. If missing, install via Homebrew: brew install zip'
+    : 'Please install zip: Ubuntu/Debian: sudo apt-get install zip, Fedora: sudo dnf install zip, Arch: sudo pacman -S zip'
+}
+
+/** Packs what a folder holds, without the folder itself. An archive that stood at this path is replaced once the new one is whole. */
+export async function zipFolder(folder: string, archive: string, platform = process.platform): Promise<void> {
+  // Both tools add their own extension to names without one, and "zip" adds to an archive that exists.
+  const unfinished = `${archive}.${crypto.randomUUID()}.zip`
+  try {
+    const outcome = platform === 'win32'
+      ? await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', `Compress-Archive -Path (Join-Path ${powerShellText(folder)} '*') -DestinationPath ${powerShellText(unfinished)}`])
+      : await run('zip', ['-q', '-r', unfinished, '.'], folder)
+    if (outcome.status !== 0)
+      throw failure(outcome)
+    await rename(unfinished, archive)
+  }
+  catch (error) {
+    await rm(unfinished, { force: true })
+    const { code, message } = error as NodeJS.ErrnoException
+    throw new Error(code === 'ENOENT' && platform !== 'win32' ? `The "zip" command is not available. ${installHint(platform)}` : `Failed to create archive: ${message}`)
   }
 }

@@ -1,4 +1,4 @@
-import { rtdRenderingStore } from '#ui/chat/split/rtdRenderingStore.ts'
+import { storedSearches } from '#ui/chat/split/storedSearches.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { findConversationTextMessageKnowledgeStackChunksById } from '#ui/data/conversations/messageSideRows.ts'
 import { buildKnowledgeStackContextPrompt, buildRTDContextPrompt, buildRTDErrorPrompt } from '#ui/models/prompts/promptBuilders.ts'
@@ -7,7 +7,7 @@ import { buildKnowledgeStackContextPrompt, buildRTDContextPrompt, buildRTDErrorP
 export async function makeRTDSourcesPayload(rtdId: string | null | undefined, isAnswered = false): Promise<string | undefined> {
   if (!rtdId)
     return undefined
-  const found = await rtdRenderingStore.getRTDById(rtdId)
+  const found = await storedSearches.getRTDById(rtdId)
   if (found.isErr) {
     logError(`makeRTDSourcesPayload: Failed to get RTD sources: ${found.error}`)
     return undefined

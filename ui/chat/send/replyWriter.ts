@@ -11,7 +11,8 @@ import { answerOf } from '#ui/core/room.ts'
 import { clearWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
-import { saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
+import { saveConversationTextMessageKnowledgeStackChunks, saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
+import { readRetrievalMetadata, toKnowledgeStackRetrieval } from '#ui/models/adapters/citations.ts'
 import { isFinalStreamStatus } from '#ui/models/call/streamingMessageUpdate.ts'
 import { citedIds } from './citedIds.ts'
 import { mergeAttachments } from './mergeAttachments.ts'
@@ -113,6 +114,17 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     await updateConversationTextMessage(node.id, { attachments: target.attachments })
   }
 
+  /** Some endpoints look things up in stacks of their own. */
+  async function keepRetrieval(providerMetadata: ReplyUpdate['providerMetadata']): Promise<void> {
+    const retrieval = toKnowledgeStackRetrieval(readRetrievalMetadata({ providerMetadata }) ?? {})
+    if (!retrieval || foundIds().knowledgeStackChunksId)
+      return
+    const [record] = (await saveConversationTextMessageKnowledgeStackChunks([retrieval])).unwrap()
+    const kept = { knowledgeStackChunksId: record!.id }
+    Object.assign(shownNode(), kept)
+    await updateConversationTextMessage(node.id, kept)
+  }
+
   function grow(parts: readonly MessagePart[]): void {
     // The parts go on growing where they come from. Copies let the screen see what is new.
     content = parts.map(part => ({ ...part }))
@@ -169,7 +181,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     })
     if (newCalls.length > 0)
       await saveConversationTextMessageToolCalls([{ messageId: node.id, calls: newCalls }])
-    await addMedia(files).catch(error => logError('What belongs under a reply could not be stored', error))
+    await Promise.all([addMedia(files), keepRetrieval(providerMetadata)]).catch(error => logError('What belongs under a reply could not be stored', error))
   }
 
   return {

@@ -290,6 +290,17 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     return false
   }
 
+  /** Stores the conversation that a prompt begins. Answers nothing when the prompt cannot go out. */
+  async function prepare(request: SubmissionRequest, text: string): Promise<ExtraContext | undefined> {
+    if (!await canSend(request, text, [...selectedAttachments(chatSplitId), ...request.extras?.attachmentsContext?.attachments ?? []]))
+      return undefined
+    const [extras, isPrepared] = await Promise.all([
+      session.activeConversation.isTransient && !request.asAssistant ? chooseTitleModel() : {},
+      prepareConversation(text),
+    ])
+    return isPrepared ? extras : void fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
+  }
+
   /** Sends a prompt. Splits in sync are told, unless the prompt came from one of them. */
   async function submitAndSync(request: SubmissionRequest, isFromSyncedSplit = false): Promise<void> {
     if (isBusy.value) {
@@ -301,23 +312,21 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     const end = holdUntilStreaming()
     const signal = stopSignal()
     let selectableAttachments: AttachmentReference[]
+    let extras: ExtraContext
     try {
       await initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit')
-      await untilAborted(Promise.all(additions('beforeSend').map(wait => wait(chatSplitId, signal))), signal)
+      const untilReady = () => untilAborted(Promise.all(additions('beforeSend').map(wait => wait(chatSplitId, signal))), signal)
+      if (!text)
+        await untilReady()
+      const prepared = await prepare(request, text)
+      if (!prepared) {
+        end()
+        return
+      }
+      // Only now, when the conversation is stored: the user may open another one meanwhile.
+      await untilReady()
+      extras = prepared
       selectableAttachments = selectedAttachments(chatSplitId)
-      if (!await canSend(request, text, [...selectableAttachments, ...request.extras?.attachmentsContext?.attachments ?? []])) {
-        end()
-        return
-      }
-      const [extras, isPrepared] = await Promise.all([
-        session.activeConversation.isTransient && !request.asAssistant ? chooseTitleModel() : {},
-        prepareConversation(text),
-      ])
-      if (!isPrepared) {
-        fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
-        end()
-        return
-      }
       signal.throwIfAborted()
       // A neighbour's prompt leaves alone what is being written here.
       if (!isFromSyncedSplit)

@@ -1,5 +1,5 @@
 import type { EventBusKey } from '@vueuse/core'
-import type { SplitAttributes } from '#ui/chat/session/chatSplit.ts'
+import type { ChatSplit, SplitAttributes } from '#ui/chat/session/chatSplit.ts'
 import type { DeletedKind } from '#ui/core/deletions.ts'
 import type { SyncMessage } from '#ui/core/symbols.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
@@ -8,6 +8,7 @@ import { onScopeDispose, shallowReactive, shallowReadonly, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
+import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { defineScopedStore } from './scopedStore.ts'
 import { takesOverFrom } from './syncedNeighbours.ts'
 
@@ -49,6 +50,8 @@ export const useSplitChoices = defineScopedStore((splitId) => {
   const chosen = shallowReactive(Object.fromEntries(CHOICES.map(key => [key, null])) as unknown as SplitChoices)
 
   // The session's split is the original. A split that was left keeps its choices for what it is still sending.
+  let known: ChatSplit | undefined
+  watch(findSplit, split => known = split ?? known, { immediate: true, flush: 'sync' })
   for (const key of CHOICES)
     watch(() => findSplit()?.[key], value => findSplit() && Object.assign(chosen, { [key]: value ?? null }), { immediate: true, flush: 'sync' })
 
@@ -58,7 +61,8 @@ export const useSplitChoices = defineScopedStore((splitId) => {
     if (findSplit())
       return session.setChatSplitAttributesByKey(splitId, key, value ?? null)
     Object.assign(chosen, { [key]: value ?? null })
-    return true
+    // Whoever comes back to a split that was left finds it as it is now.
+    return !known || known.renderingProps.isTransient || (await updateConversationTextChatSplit(splitId, { [key]: value ?? null })).isOk
   }
 
   /** The user's own choice: neighbours in sync take it over. */

@@ -29,7 +29,7 @@ import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
-import { deleteConversationTextMessages, updateConversationTextMessage, updateConversationTextMessagesByIds, updateConversationTextMessageVisibility } from '#ui/data/conversations/messages.ts'
+import { deleteConversationTextMessages, updateConversationTextMessagesByIds, updateConversationTextMessageVisibility } from '#ui/data/conversations/messages.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
@@ -217,11 +217,6 @@ export function useMessageActions(chatSplitId: string, split: SplitSending) {
         return deleteMessages([node])
       case 'DELETE_CURRENT_MESSAGE_AND_DESCENDANTS':
         return deleteMessages([...walkTree(node)])
-      case 'EXPAND_ATTACHMENTS':
-      case 'COLLAPSE_ATTACHMENTS':
-        node.extras = { ...node.extras, isAttachmentsExpanded: action === 'EXPAND_ATTACHMENTS' }
-        await updateConversationTextMessage(id, { extras: { isAttachmentsExpanded: node.extras.isAttachmentsExpanded } })
-        return
       case 'CLONE_ANCESTORS_TO_NEW_SPLIT':
         return session.isCrewSession ? undefined : showClone(cloneMessageAncestorsToNewSplit(id, chatSplitId))
       case 'CLONE_ANCESTORS_TO_NEW_CONVERSATION':

@@ -1,7 +1,7 @@
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
-import { isPictureType } from '../library/saveFileAttachments.ts'
+import { isPictureType } from '../reading/fileKind.ts'
 import { useStoredPicture } from './storedPictures.ts'
 import { webPicturesOf } from './webPictures.ts'
 

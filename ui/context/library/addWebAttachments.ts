@@ -50,8 +50,13 @@ export function addWebAttachments(folderId?: string): (address: string, signal: 
     const signal = AbortSignal.any([callerSignal, timeout])
     /** The page may turn out to be one that is known by another address. */
     const once = (finalKey: string | undefined, save: () => Promise<AttachmentRow[]>) => {
-      const row = (finalKey && rows.get(finalKey)) || save().then(([saved]) => saved!)
-      rows.set(finalKey ?? key, row)
+      const rowKey = finalKey ?? key
+      const row = rows.get(rowKey) ?? save().then(([saved]) => saved!).catch((error) => {
+        // Who tries again must not meet the old failure.
+        rows.delete(rowKey)
+        throw error
+      })
+      rows.set(rowKey, row)
       return row
     }
     /** Some pages never end, and a reader may not hear that it is to stop. */

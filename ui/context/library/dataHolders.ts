@@ -1,6 +1,7 @@
 import type { AttachmentHolder } from '#ui/data/attachments/attachmentHolders.ts'
 import { setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import * as references from '#ui/data/conversations/attachmentReferences.ts'
@@ -16,7 +17,10 @@ export const dataHolders: AttachmentHolder[] = [
     label: 'attachments.holders.split',
     icon: 'tabler:columns-2',
     order: 10,
-    find: async id => (await findChatSplitsUsingAttachment(id)).map(({ id, conversationTitle, conversationId }) => ({ id, name: conversationTitle ?? '', extras: { conversationId, chatSplitId: id } })),
+    find: async attachmentId => (await findChatSplitsUsingAttachment(attachmentId)).map(({ id, conversationTitle, conversationId, conversationSplits }) => {
+      const number = (conversationSplits ?? []).indexOf(id) + 1
+      return { id, name: `${t('chatSplit.label', { number })}: ${conversationTitle ?? ''}`, extras: { conversationId, chatSplitId: id } }
+    }),
     routeTo: ({ extras }) => conversationRoute({ cid: extras?.conversationId as string }),
     remove: ({ id }, attachmentId) => Result.from(() => references.removeAttachmentFromChatSplit(id, attachmentId)),
     removeAll: references.removeAttachmentsFromChatSplits,

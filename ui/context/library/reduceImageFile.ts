@@ -1,6 +1,6 @@
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { isPictureType } from './saveFileAttachments.ts'
+import { isPictureType } from '../reading/fileKind.ts'
 
 export const DEFAULT_IMAGE_QUALITY = 80
 

@@ -6,6 +6,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { ensureDefaultContextStudioFolder } from '#ui/data/attachments/attachmentFolders.ts'
 import { saveAttachmentRecords } from '#ui/data/attachments/attachments.ts'
 import { deleteWorkspaceFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { isPictureType } from '../reading/fileKind.ts'
 import { convertBesidePage } from '../reading/readBesidePage.ts'
 import { newFileId } from './storedFileName.ts'
 
@@ -23,9 +24,6 @@ export interface SavedFiles {
   saved: AttachmentRow[]
   failed: { file: File, error: Error }[]
 }
-
-/** A vector drawing is a text to models; all other pictures go to them as such. */
-export const isPictureType = (type: string | undefined): boolean => /^image\/(?!svg)/i.test(type ?? '')
 
 export async function ensureTargetFolder(folderId: string): Promise<void> {
   const ensured = folderId === DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID ? await ensureDefaultContextStudioFolder() : undefined

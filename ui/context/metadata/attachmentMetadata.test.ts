@@ -6,6 +6,7 @@ import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
 import { stopAllJobs } from '#ui/core/jobs.ts'
 import { fetchAttachmentsByIds, saveAttachments } from '#ui/data/attachments/attachments.ts'
+import { deleteAttachments } from '#ui/data/attachments/deleteAttachments.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { processAttachmentMetadataBatch } from './attachmentMetadata.ts'
 import { deriveDocumentMetadata, deriveYouTubeMetadata, mergeModelAndDerivedMetadata } from './derivedMetadata.ts'
@@ -39,15 +40,17 @@ beforeEach(async () => {
 })
 
 describe('attachments are described by a model', () => {
-  it('one after the other; a failure is noted and stops no other', async () => {
+  it('one after the other; a failure is noted and stops no other, nor does one that was deleted', async () => {
     tasks.add('attachmentsDocumentMetadataProcessing')
+    const deleted = await add('deleted')
+    await deleteAttachments([deleted], 'default')
     const rows = [await add('text'), await add('scan', {}, '12 34'), await add('picture', { type: 'image', metadata: { type: 'image/png' } }, Uint8Array.from([0x89, 0x50, 0x4E, 0x47, 0x0D, 0x0A, 0x1A, 0x0A]))]
     const asked: GenerateTextOnceRequest[] = []
     answer = async (request) => {
       asked.push(request)
       return request.userImageDataUrls ? '{"shortDescription":"A cat","longDescription":"A cat on a sofa.","tags":["cat"]}' : good
     }
-    expect(await processAttachmentMetadataBatch(rows)).toEqual({ processedCount: 1, failedCount: 2, skippedCount: 0, started: true, aborted: false })
+    expect(await processAttachmentMetadataBatch([deleted, ...rows])).toEqual({ processedCount: 1, failedCount: 2, skippedCount: 1, started: true, aborted: false })
     expect(await find('text')).toMatchObject({ processingStatus: 'processed', shortDescription: 'How the grey parrots of Africa live and what they eat', tags: expect.arrayContaining(['parrots', 'africa']) })
     expect((await find('scan')).extras?.processingErrorMessage).toMatch(/^No readable text/)
     expect((await find('picture')).extras?.processingErrorMessage).toMatch(/^Vision analysis did not return/)

@@ -69,6 +69,9 @@ export async function resolveAttachmentProcessingModel(attachment: Pick<Attachme
 async function processAttachment(attachment: AttachmentRow, modelInfo: ModelInfo, maxTags: number, signal: AbortSignal): Promise<'processed' | 'failed' | 'skipped'> {
   const { id: attachmentId, processingStatus, processedAt } = attachment
   const setState = async (state: Omit<Parameters<typeof updateAttachmentProcessingState>[0], 'attachmentId'>) => (await updateAttachmentProcessingState({ attachmentId, ...state })).unwrap()
+  const isDeleted = async () => (await fetchAttachmentsByIds([attachmentId])).unwrap(({ length }) => length === 0, () => false)
+  if (await isDeleted())
+    return 'skipped'
   await setState({ processingStatus: 'processing' })
   try {
     const slug = useWorkspacesStore().activeWorkspace?.slug
@@ -80,6 +83,9 @@ async function processAttachment(attachment: AttachmentRow, modelInfo: ModelInfo
     return 'processed'
   }
   catch (error) {
+    // The others of the batch go on.
+    if (await isDeleted())
+      return 'skipped'
     if (signal.aborted) {
       await setState({ processingStatus: processingStatus === 'processing' ? 'notProcessed' : processingStatus, processedAt: processingStatus === 'processed' ? processedAt : null })
       return 'skipped'

@@ -3,7 +3,7 @@ import { AlignmentType, Document, Packer, Paragraph, Table, TableCell, TableRow,
 import { strToU8, zipSync } from 'fflate'
 import { PDFDocument, StandardFonts } from 'pdf-lib'
 import PptxGenJS from 'pptxgenjs'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { convertFile } from './convertFile.ts'
 
 const fileOf = (name: string, content: BlobPart | Uint8Array, type = '') => new File([content as BlobPart], name, { type })
@@ -81,9 +81,12 @@ describe('files become text', () => {
 describe('files that stay as they are', () => {
   it.each([
     ['a text', 'notes.txt', 'Parrots', 'text/plain'],
+    ['a text under the name of a picture', 'notes.png', 'Parrots', 'text/plain'],
     ['a picture without a name of its own', 'attachment.bin', '\x89PNG\r\n\x1A\n', 'image/png'],
+    ['a picture under the name of a text', 'notes.txt', '\x89PNG\r\n\x1A\n', 'image/png'],
   ])('%s', async (_, name, content, type) => {
-    const file = fileOf(name, Buffer.from(content, 'latin1'))
+    vi.stubGlobal('createImageBitmap', async () => ({ close() {} }))
+    const file = fileOf(name, Buffer.from(content, 'latin1'), name.endsWith('.png') ? 'image/png' : '')
     expect(await convertFile(file)).toMatchObject({ content: file, type, name: name.replace('.bin', '.png') })
   })
 })
@@ -102,6 +105,7 @@ describe('files that cannot be read say why', () => {
   it.each([
     ['damaged', async () => fileOf('a.pdf', (await makePdf(1)).slice(0, 200))],
     ['damaged', async () => fileOf('a.docx', (await makeWord()).slice(0, 900))],
+    ['damaged', () => fileOf('a.png', '', 'image/png')],
     ['unpacksTooLarge', () => fileOf('a.docx', bomb())],
     ['unknownFormat', () => fileOf('a.exe', 'MZ\0\0\0')],
     ['tooLarge', () => large],

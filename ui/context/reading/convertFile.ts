@@ -1,5 +1,5 @@
 import type { DocumentMetadata, ReadingOptions, TextPiece } from './documentReader.ts'
-import { HEAD_LENGTH, kindOf, nameFile } from './fileKind.ts'
+import { HEAD_LENGTH, isPictureType, kindOf, nameFile } from './fileKind.ts'
 import { readDocument } from './readDocument.ts'
 import { isPlainUtf8 } from './readPlainText.ts'
 import { readBytes, UnreadableFile } from './unreadableFile.ts'
@@ -45,17 +45,31 @@ async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>
   return notes.length > 0 ? `${text}${TRUNCATION_NOTE}\n${notes.join('\n')}` : text
 }
 
+/** A picture that this page cannot show is refused by models too, with all that is in the same request. */
+async function checkPicture(file: Blob): Promise<void> {
+  try {
+    (await createImageBitmap(file)).close()
+  }
+  catch (error) {
+    throw new UnreadableFile('damaged', { cause: error })
+  }
+}
+
 /** What is stored of a file: texts for models to read, pictures and videos as they are. */
 export async function convertFile(file: File, options: ReadingOptions = {}): Promise<ConvertedAttachmentFile> {
   if (file.size > MAX_FILE_SIZE)
     throw new UnreadableFile('tooLarge')
   const head = await readBytes(file.slice(0, HEAD_LENGTH))
+  if (head.length === 0 && isPictureType(file.type))
+    throw new UnreadableFile('damaged')
   const { name, type } = nameFile(file, head)
   const converted = { name, type, size: file.size }
   const kind = kindOf(head)
   // Neither this page nor most models can look at them.
   if (type === 'image/heic')
     throw new UnreadableFile('unknownFormat')
+  if (kind === 'picture')
+    await checkPicture(file)
   if (kind === 'picture' || kind === 'media')
     return { ...converted, content: file }
   const bytes = await readBytes(file)

@@ -58,15 +58,26 @@ export function kindOf(head: Uint8Array): FileKind {
   return isAt(head, '\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1') ? 'oldOffice' : 'text'
 }
 
+/** A vector drawing is a text to models; all other pictures go to them as such. */
+export const isPictureType = (type: string | undefined): boolean => /^image\/(?!svg)/i.test(type ?? '')
+
 /** What programs say of files that they do not know. */
 const isGeneric = (type: string) => /^(?:application\/(?:octet-stream|x-binary|binary|unknown)|binary\/octet-stream)?$/i.test(type)
 
 const EXTENSIONS: Record<string, string> = { 'image/bmp': 'bmp', 'image/x-icon': 'ico', 'image/heic': 'heic', 'video/ogg': 'ogv', 'image/jpeg': 'jpg', 'audio/mpeg': 'mp3' }
 export const extensionOf = (type: string): string => EXTENSIONS[type] ?? type.split('/').at(-1)!.replace(/\+.*$/, '').replace('quicktime', 'mov').replace('plain', 'txt')
 
+/** Of pictures the bytes decide: under a wrong name, models could read neither them nor what passes for one. */
+function settleType({ name, type }: { name: string, type: string }, head: Uint8Array): string {
+  const sniffed = sniffMimeType(head)
+  const declared = isGeneric(type) ? sniffed || mediaTypeOf(name) : type
+  return isPictureType(sniffed) ? sniffed : isPictureType(declared) ? sniffed || 'text/plain' : declared
+}
+
 /** Name and media type of a file that came with none of its own. */
-export function nameFile({ name, type }: { name: string, type: string }, head: Uint8Array): { name: string, type: string } {
-  const settled = isGeneric(type) ? sniffMimeType(head) || mediaTypeOf(name) : type
+export function nameFile(file: { name: string, type: string }, head: Uint8Array): { name: string, type: string } {
+  const { name } = file
+  const settled = settleType(file, head)
   if (!settled || (name && !/\.bin$/i.test(name)))
     return { name: name || 'attachment', type: settled }
   const stem = name.replace(/\.bin$/i, '') || 'attachment'

@@ -6,7 +6,7 @@ import { logError, logWarn } from '#ui/core/log/log.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { buildYouTubeAttachmentsPrompt } from '#ui/models/prompts/promptBuilders.ts'
-import { isPictureType } from '../library/saveFileAttachments.ts'
+import { isPictureType } from '../reading/fileKind.ts'
 import { readAttachmentText } from '../reading/readAttachmentText.ts'
 import { toModelPicture } from './modelPictures.ts'
 

@@ -12,12 +12,12 @@ async function toPng(picture: Blob): Promise<Blob> {
   return canvas.convertToBlob({ type: 'image/png' })
 }
 
-/** A stored picture in a form that models take. The bytes know their type best. */
+/** A stored picture in a form that models take. The bytes know their type best; it fails for what is no picture. */
 export async function toModelPicture(file: Blob, storedType = file.type): Promise<{ image: Uint8Array, mediaType: string }> {
-  const mediaType = sniffMimeType(await readBytes(file.slice(0, HEAD_LENGTH))) || storedType
+  const mediaType = sniffMimeType(await readBytes(file.slice(0, HEAD_LENGTH)))
   return KNOWN_TO_MODELS.includes(mediaType)
     ? { image: await readBytes(file), mediaType }
-    : { image: await readBytes(await toPng(file.slice(0, file.size, mediaType))), mediaType: 'image/png' }
+    : { image: await readBytes(await toPng(file.slice(0, file.size, mediaType || storedType))), mediaType: 'image/png' }
 }
 
 export function toDataUrl({ image, mediaType }: { image: Uint8Array, mediaType: string }): string {

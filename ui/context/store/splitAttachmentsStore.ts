@@ -7,6 +7,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
+import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -18,8 +19,9 @@ import { fetchConversationTextChatSplitById, updateConversationTextChatSplit } f
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { addWebAttachments } from '../library/addWebAttachments.ts'
 import { reduceWhenWanted } from '../library/reduceImageFile.ts'
-import { isPictureType, saveFileAttachments } from '../library/saveFileAttachments.ts'
+import { saveFileAttachments } from '../library/saveFileAttachments.ts'
 import { queueNewAttachments } from '../metadata/attachmentMetadata.ts'
+import { isPictureType } from '../reading/fileKind.ts'
 import { useArrivingItems } from './arrivingItems.ts'
 import { describeAttachmentError, reportFailedItems } from './attachmentErrors.ts'
 
@@ -66,23 +68,31 @@ const useOwnerStore = defineScopedStore((ownerId) => {
 
   let lastAttached: Promise<unknown> = Promise.resolve()
   /** One after the other, so that each finds what the one before has added. */
-  const attach = (row: AttachmentRow, isSelected: boolean) => lastAttached = lastAttached.catch(() => {}).then(() => addToChoice(row, isSelected))
+  const attach = (...item: Parameters<typeof addToChoice>) => lastAttached = lastAttached.catch(() => {}).then(() => addToChoice(...item))
 
-  /** The user may have opened another conversation meanwhile: what was meant for this one is in its row then. */
-  async function addToChoice(row: AttachmentRow, isSelected: boolean): Promise<void> {
+  const add = (references: readonly AttachmentReference[] | null | undefined, reference: AttachmentReference) => [...withoutIds(references ?? [], [reference.id]), reference]
+
+  /** The user may have opened another conversation meanwhile: then it goes into the rows of this one, and a prompt that waits for it takes it along. */
+  async function addToChoice(row: AttachmentRow, isSelected: boolean, followers: string[]): Promise<void> {
     rows.set(row.id, row)
     const reference = { id: row.id, isSelected }
+    const rowOf = async (splitId: string) => (await fetchConversationTextChatSplitById(splitId)).unwrap(split => split, () => undefined)
     const isOpen = useActiveTextConversationSession().availableSplits.some(({ id }) => id === ownerId)
-    const left = isOpen ? undefined : (await fetchConversationTextChatSplitById(ownerId)).unwrap(split => split, () => undefined)
-    if (left)
-      await updateConversationTextChatSplit(ownerId, { attachments: [...withoutIds(left.attachments ?? [], [row.id]), reference] })
-    else
-      await useSplitChoices(ownerId).choose('attachments', [...withoutIds(useSplitChoices(ownerId).chosen.attachments ?? [], [row.id]), reference])
+    const left = isOpen ? undefined : await rowOf(ownerId)
+    if (!left)
+      return void await useSplitChoices(ownerId).choose('attachments', add(useSplitChoices(ownerId).chosen.attachments, reference))
+    await choices.load('attachments', add(left.attachments, reference))
+    for (const id of isSelected ? followers : []) {
+      const follower = await rowOf(id)
+      if (follower)
+        await updateConversationTextChatSplit(id, { attachments: add(follower.attachments, reference) })
+    }
   }
 
   /** Each arrives by itself as soon as it is ready; the list of jobs shows them all. */
   async function take(items: Arrival[], isSelected: boolean): Promise<Result<AttachmentRow[]>> {
     const failed: FailedItem[] = []
+    const followers = useActiveTextConversationSession().availableSplits.map(({ id }) => id).filter(id => takesOverFrom(id, ownerId))
     const entries = items.map(({ load, ...item }) => ({ load, item, entry: arrivals.add(item) }))
     const attached = await runJob({ name: t('attachments.reading', {}, items.length), leaving: 'ask' }, async ({ signal: jobSignal, report }) => {
       let done = 0
@@ -91,8 +101,10 @@ const useOwnerStore = defineScopedStore((ownerId) => {
         try {
           const row = await load(signal, entry.report)
           signal.throwIfAborted()
-          item.pictureUrl && pictureUrls.set(row.id, item.pictureUrl)
-          await attach(row, isSelected)
+          // Some are none, whatever their name says.
+          if (item.pictureUrl)
+            row.type === 'image' ? pictureUrls.set(row.id, item.pictureUrl) : URL.revokeObjectURL(item.pictureUrl)
+          await attach(row, isSelected, followers)
           entry.arrive()
           return [row]
         }

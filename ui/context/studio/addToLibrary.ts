@@ -8,9 +8,10 @@ import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { parseYouTubeVideoId } from '#ui/core/youTubeLinks.ts'
 import { findWebReader } from '#ui/data/attachments/webReaders.ts'
 import { DEFAULT_IMAGE_QUALITY, reduceImageFile } from '../library/reduceImageFile.ts'
-import { isPictureType, saveFileAttachments } from '../library/saveFileAttachments.ts'
+import { saveFileAttachments } from '../library/saveFileAttachments.ts'
 import { saveWebpageAttachments, saveYouTubeAttachments } from '../library/webAttachments.ts'
 import { queueNewAttachments } from '../metadata/attachmentMetadata.ts'
+import { isPictureType } from '../reading/fileKind.ts'
 import { describeAttachmentError, reportFailedItems } from '../store/attachmentErrors.ts'
 
 interface Target {

@@ -24,10 +24,16 @@ export function resizeDialog(start: DialogSize, { dx, dy, isProportional }: Trav
   return { width: sizeOf('width'), height: sizeOf('height') }
 }
 
+function Handle() {
+  return withDirectives(
+    h('button', { 'type': 'button', 'class': HANDLE, 'tabindex': -1, 'aria-label': t('kit.dialog.resize') }),
+    [[vHint, { content: t('kit.dialog.resizeHint'), delay: 700 }]],
+  )
+}
+
 function drawHandle(): HTMLElement {
   const holder = Object.assign(document.createElement('div'), { className: 'contents' })
-  const button = h('button', { 'type': 'button', 'class': HANDLE, 'tabindex': -1, 'aria-label': t('kit.dialog.resize') })
-  render(withDirectives(button, [[vHint, { content: t('kit.dialog.resizeHint'), delay: 700 }]]), holder)
+  render(h(Handle), holder)
   return holder
 }
 

@@ -73,6 +73,7 @@ export const SETTINGS_KEYS = {
   },
   KNOWLEDGE_STACK: {
     UI_MODE: 'knowledgeStack.uiMode',
+    COMPOSE_DEFAULTS: 'knowledgeStack.composeDefaults',
   },
   RTD: {
     DEFAULT_MODE: 'rtd.defaultMode',

@@ -84,10 +84,11 @@ export const useSettingsStore = defineStore('settingsStore', () => {
     isLoaded.value = false
     for (const field of mirroredFields)
       mirror(field, null)
-    if (isRunningAsApp)
+    if (isRunningAsApp) {
       // It would go on serving with a token that nothing shows any more.
       await requireDesktopApi().get('tools:stopBeingRemoteConnector')
-    await requireDesktopApi().get('clearConfigStore')
+      await requireDesktopApi().get('clearConfigStore')
+    }
     return deleted
   }
 

@@ -7,7 +7,7 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
 import { deleteWorkspaceFile, listWorkspaceDirectory } from '#ui/data/files/workspaceFiles.ts'
 import { schemaAttachments as attachments } from '#ui/data/schema/schema.ts'
-import { isTextCacheOf, markAsGoing } from './textCaches.ts'
+import { fileOfTextCache, markAsGoing } from './textCaches.ts'
 
 function ignoreMissing(error: DOMException) {
   if (error.name !== 'NotFoundError')
@@ -35,7 +35,8 @@ export async function deleteAttachments(rows: readonly AttachmentRow[], workspac
       ignoreMissing(error)
       return []
     })
-    const going = files.filter(file => names.some(name => file.name === name || isTextCacheOf(file.name, name)))
+    const goingNames = new Set(names)
+    const going = files.filter(({ name }) => goingNames.has(fileOfTextCache(name) ?? name) || goingNames.has(name))
     await Promise.all(going.map(({ path }) => deleteWorkspaceFile(path).catch(ignoreMissing)))
     return Result.ok(await deleting('attachment', getWorkspaceDb().delete(attachments).where(inArray(attachments.id, rows.map(({ id }) => id))).returning()))
   }

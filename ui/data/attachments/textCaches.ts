@@ -11,7 +11,11 @@ export function textCachePath(filePath: string, scope?: string): string {
   return `${filePath}${SUFFIX}${name && `-${name}`}`
 }
 
-export const isTextCacheOf = (name: string, fileName: string): boolean => name === fileName + SUFFIX || name.startsWith(`${fileName}${SUFFIX}-`)
+/** The name of the file beside which a text lies; nothing for a name that is not one of a text. */
+export function fileOfTextCache(name: string): string | undefined {
+  const end = name.lastIndexOf(SUFFIX)
+  return end > 0 && /^(?:-|$)/.test(name.slice(end + SUFFIX.length)) ? name.slice(0, end) : undefined
+}
 
 const goingPaths = new Map<string, number>()
 const keyOf = (path: string) => splitStoragePath(path).join('/')

@@ -9,22 +9,15 @@ export async function readNativeFileBytes(path: string): Promise<Uint8Array<Arra
 }
 
 /** A larger message would keep the page busy while it is sent. */
-const PIECE_SIZE = 256 * 1024
-const PIECES_AT_ONCE = 4
+const MAX_MESSAGE = 256 * 1024
 
 export async function writeNativeFileBytes(path: string, data: FileContent): Promise<void> {
   const content = data instanceof Blob ? data : new Blob([data])
-  const writePiece = async (offset: number) => requireDesktopApi().sendAndReceive('workspaceStorage:fileWrite', { path, data: new Uint8Array(await content.slice(offset, offset + PIECE_SIZE).arrayBuffer()), offset })
-  // The first one makes the file.
-  await writePiece(0)
-  let next = PIECE_SIZE
-  await Promise.all(Array.from({ length: PIECES_AT_ONCE }, async () => {
-    while (next < content.size) {
-      const offset = next
-      next += PIECE_SIZE
-      await writePiece(offset)
-    }
-  }))
+  if (content.size <= MAX_MESSAGE)
+    return void await requireDesktopApi().sendAndReceive('workspaceStorage:fileWrite', { path, data: new Uint8Array(await content.arrayBuffer()) })
+  const answer = await fetch(await requireDesktopApi().sendAndReceive('workspaceStorage:fileUpload', { path }), { method: 'PUT', body: content })
+  if (!answer.ok)
+    throw new Error(await answer.text())
 }
 
 export async function copyNativeFile(sourcePath: string, destinationPath: string): Promise<void> {

@@ -21,6 +21,6 @@ export function tellMissingTools(linked: readonly LinkedTool[], failures: readon
     const name = linked.find(({ wireId }) => wireId === toolId)?.tool.name ?? toolId
     return `${name}: ${needsLogin ? t('toolbox.picker.needsLogin') : message}`
   })
-  useAppToast().add({ severity: 'warn', summary: t('toolbox.picker.toolsMissing', {}, fresh.length), detail: reasons.join('\n'), life: 8000 })
+  useAppToast().add({ severity: 'warn', summary: t('toolbox.picker.toolsMissing', {}, fresh.length), detail: reasons.join(' · '), life: 8000 })
   void useNotificationLogger().exposeWarn({ message: t('toolbox.picker.toolsMissing', {}, fresh.length), metadata: { reasons } })
 }

@@ -1,4 +1,5 @@
 import type { SearchInfo } from '../searchInfo.ts'
+import { companion } from '#ui/core/companion.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { useJinaApiKeysStore } from '../keys/jinaApiKeysStore.ts'
 import { areExtraParamsValid, loadCredentials } from '../services/credentials.ts'
@@ -14,7 +15,7 @@ export function areCredentialsComplete(providerId: string, credentials: Record<s
 /** Whether a split can search as it is set. Fails when that cannot be found out. */
 export async function isSearchReady({ provider, searchProviderId }: SearchInfo): Promise<boolean> {
   if (provider === 'pellore')
-    return isRunningAsApp
+    return isRunningAsApp || companion.isConnected
   const id = searchProviderId || (provider === 'brave' ? 'brave-api' : provider ?? '')
   const team = useTeamSearchProvidersStore()
   await team.load()

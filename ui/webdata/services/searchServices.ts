@@ -1,6 +1,7 @@
 import type { RTDSource } from '#ui/data/schema/selections.ts'
 import type { SearchInfo } from '../searchInfo.ts'
 import type { SearchService } from './searchService.ts'
+import { companion } from '#ui/core/companion.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 
@@ -17,9 +18,9 @@ const services: Record<string, () => Promise<SearchService>> = {
 }
 
 /** These refuse requests from a page. */
-const NEED_DESKTOP = ['brave', 'ollama', 'pellore']
+const NEED_DESKTOP = ['brave', 'ollama']
 
-export const isOfThisBuild = (provider: string | null | undefined): boolean => isRunningAsApp || !NEED_DESKTOP.includes(provider ?? '')
+export const isOfThisBuild = (provider: string | null | undefined): boolean => isRunningAsApp || (provider === 'pellore' ? companion.isConnected : !NEED_DESKTOP.includes(provider ?? ''))
 
 /** Searches where the split wants it; throws what went wrong. */
 export async function dispatchProvider(query: string, info: SearchInfo, signal?: AbortSignal): Promise<RTDSource[]> {

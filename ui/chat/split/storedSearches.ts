@@ -16,7 +16,7 @@ function changeSources(runId: string, change: (sources: RTDSource[]) => RTDSourc
 }
 
 /** Reads a stored web search and edits which of its sources count. */
-export const rtdRenderingStore = {
+export const storedSearches = {
   getRTDById: getConversationTextMessageRTD,
   removeRTDSource: (runId: string, sourceId: string) => changeSources(runId, sources => sources.filter(({ id }) => id !== sourceId)),
   toggleSourceSelection: (runId: string, sourceId: string) => changeSources(runId, sources => sources.map(source => source.id === sourceId ? { ...source, isSelected: !source.isSelected } : source)),

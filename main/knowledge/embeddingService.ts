@@ -1,0 +1,47 @@
+import type { FeatureExtractionPipeline } from '@huggingface/transformers'
+import type { KnowledgeEmbeddingRequests } from '#shared/channels/knowledgeEmbedding.ts'
+import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
+import { createEmbeddingModels, modelsFolder } from './embeddingModels.ts'
+
+export type EmbeddingThreadFunctions = Pick<KnowledgeEmbeddingRequests, 'transformer:runTransformation'>
+
+/** Turns texts into vectors on the device. One model is held, the last that was asked for. */
+export function createService({ settings: { userDataPath }, log, notifyToWindow }: ThreadSurroundings<{ userDataPath: string }>): ThreadService<EmbeddingThreadFunctions> {
+  const ensureModel = createEmbeddingModels({ userDataPath, log, report: (modelId, progress) => notifyToWindow('transformer:downloadProgress', { modelId, progress }) })
+  let held: { modelId: string, extractor: Promise<FeatureExtractionPipeline> } | undefined
+
+  async function load(modelId: string): Promise<FeatureExtractionPipeline> {
+    await ensureModel(modelId)
+    const { env, pipeline } = await import('@huggingface/transformers')
+    env.allowRemoteModels = false
+    env.localModelPath = modelsFolder(userDataPath)
+    env.cacheDir = modelsFolder(userDataPath)
+    return pipeline('feature-extraction', modelId, { dtype: 'fp32' })
+  }
+
+  function extractorOf(modelId: string): Promise<FeatureExtractionPipeline> {
+    if (held?.modelId === modelId)
+      return held.extractor
+    const made = { modelId, extractor: load(modelId) }
+    held = made
+    made.extractor.catch((error) => {
+      log.error(`The model "${modelId}" could not be loaded:`, error)
+      // The next request tries again.
+      if (held === made)
+        held = undefined
+    })
+    return made.extractor
+  }
+
+  return {
+    'transformer:runTransformation': async ({ texts, modelId }) => {
+      const extractor = await extractorOf(modelId)
+      const vectors: Float32Array[] = []
+      for (const text of texts) {
+        const output = await extractor(text, { pooling: 'mean', normalize: true })
+        vectors.push(Float32Array.from(output.data as Float32Array))
+      }
+      return vectors
+    },
+  }
+}

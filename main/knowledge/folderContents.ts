@@ -1,0 +1,47 @@
+import type { Dirent } from 'node:fs'
+import type { FolderContentsNode } from '#shared/channels/knowledgeSources.ts'
+import type { ThreadLog } from '../threads/threadService.ts'
+import type { IgnoreTest } from './ignoreRules.ts'
+import { access, constants, readdir, readFile, stat } from 'node:fs/promises'
+import { isAbsolute, join } from 'node:path'
+import { lookup } from 'mime-types'
+import { createIgnore, findIgnoreFile } from './ignoreRules.ts'
+
+/** Enough to keep the disk busy. */
+const FILES_AT_ONCE = 32
+
+/** All files and folders below one, marked where rules leave them out. */
+export async function listFolderContents(folder: string, rules: string | undefined, log: ThreadLog): Promise<FolderContentsNode[]> {
+  if (!isAbsolute(folder))
+    throw new Error('Folder path must be absolute')
+  await access(folder, constants.R_OK).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === 'ENOENT' ? new Error('Folder not found') : error.code === 'EACCES' ? new Error('Permission denied') : error
+  })
+
+  async function list(path: string, base: string, inherited: IgnoreTest): Promise<FolderContentsNode[]> {
+    const entries = (await readdir(path, { withFileTypes: true })).filter(entry => entry.isDirectory() || entry.isFile())
+    const ignoreFile = findIgnoreFile(entries.filter(entry => entry.isFile()).map(({ name }) => name))
+    const ownTest = ignoreFile && createIgnore(await readFile(join(path, ignoreFile), 'utf8').catch(() => log.warn('Rules that cannot be read:', path) ?? ''))
+    const isIgnored: IgnoreTest = (name, isFolder) => inherited(name, isFolder) || (ownTest ? ownTest(name, isFolder) : false)
+    const nodes: FolderContentsNode[] = []
+    for (let start = 0; start < entries.length; start += FILES_AT_ONCE)
+      nodes.push(...await Promise.all(entries.slice(start, start + FILES_AT_ONCE).map(entry => entry.isFile() ? describeFile(entry, path, base, isIgnored) : undefined)) as FolderContentsNode[])
+    for (const [index, entry] of entries.entries()) {
+      if (entry.isFile())
+        continue
+      const name = base + entry.name
+      const ignored = isIgnored(name, true)
+      // Nothing below an ignored folder can come back, and it may be huge.
+      nodes[index] = { name: entry.name, path: join(path, entry.name), ignored, children: ignored ? [] : await list(join(path, entry.name), `${name}/`, isIgnored) }
+    }
+    return nodes
+  }
+
+  async function describeFile(entry: Dirent, folderPath: string, base: string, isIgnored: IgnoreTest): Promise<FolderContentsNode> {
+    const path = join(folderPath, entry.name)
+    const facts = await stat(path).then(({ size, mtimeMs }) => ({ size, mtimeMs }), () => log.warn('Failed to stat file', path))
+    return { name: entry.name, path, ignored: isIgnored(base + entry.name, false), mimeType: lookup(entry.name) || 'text/plain', ...facts }
+  }
+
+  return list(folder, '', createIgnore(rules))
+}

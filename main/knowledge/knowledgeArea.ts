@@ -1,0 +1,169 @@
+import type { KnowledgeRequests } from '#shared/channels/knowledge.ts'
+import type { KnowledgeStoreRequests } from '#shared/channels/knowledgeStore.ts'
+import type { Host } from '../host/host.ts'
+import type { Caller, DesktopArea, NotifyToWindow, RequestHandlers } from '../shell/channelRegistry.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { EmbeddingThreadFunctions } from './embeddingService.ts'
+import type { SourceThreadFunctions } from './sourceService.ts'
+import type { StoreFunctions } from './storeService.ts'
+import { join } from 'node:path'
+import { handleAll, removeAll } from '../shell/channelRegistry.ts'
+import { pathExists } from '../shell/system/files.ts'
+import { createThread } from '../threads/thread.ts'
+import { modelFolder } from './embeddingModels.ts'
+import { createFileCache } from './fileCache.ts'
+import { createSourceFiles } from './sourceFiles.ts'
+import { createStoreArchives } from './storeArchives.ts'
+
+interface KnowledgeAreaOptions {
+  userDataPath: string
+  host: Pick<Host, 'showOpenDialog'>
+  createLog: (scope: string) => DesktopLogger
+  notifyToWindow: NotifyToWindow
+}
+
+const ARCHIVES = { name: 'Knowledge Stack Export', extensions: ['vornks'] }
+
+const STORE_OPERATIONS = [
+  'createDb',
+  'copyDatabase',
+  'closeDb',
+  'deleteDatabase',
+  'upsertDocument',
+  'insertChunk',
+  'batchInsertChunks',
+  'insertVector',
+  'batchInsertVectors',
+  'deleteChunk',
+  'deleteChunksByItemId',
+  'deleteChunksByItemIdFromPage',
+  'batchDeleteChunksByItemIds',
+  'batchDeleteChunksByChunkIds',
+  'deleteDocument',
+  'deleteKnowledgeStackData',
+  'updateScrubbedChunk',
+  'updateDocumentIgnored',
+  'updateDocumentAnalytics',
+  'updateDocumentItemIds',
+  'updateKnowledgeStackIdReferences',
+  'getDocumentById',
+  'findDocumentByItemId',
+  'getDocumentInfoByItemIds',
+  'getKnowledgeStackDocuments',
+  'getDocumentItemIdsBySourceFolder',
+  'getChunkCountForItemId',
+  'getChunkById',
+  'search',
+  'getChunksWithOverlapInfo',
+  'getChunksWithOverlapInfoPaginated',
+  'getStitchableFiles',
+  'getStitchableItems',
+  'getChunkStatsForFile',
+  'getPiiAnalytics',
+  'getUniqueDocumentInfoFromChunkIds',
+  'getKnowledgeStackAnalytics',
+] as const
+
+/** Stores, source files, archives and embeddings of the knowledge stacks. */
+export function createKnowledgeArea({ userDataPath, host, createLog, notifyToWindow }: KnowledgeAreaOptions): DesktopArea {
+  const log = createLog('KnowledgeStack')
+  const stores = createThread<StoreFunctions, { userDataPath: string }>({ module: new URL('./storeService.ts', import.meta.url), settings: { userDataPath }, log: createLog('KnowledgeStackSqliteVec') })
+  const sources = createThread<SourceThreadFunctions>({ module: new URL('./sourceService.ts', import.meta.url), settings: undefined, log, notifyToWindow })
+  const embedding = createThread<EmbeddingThreadFunctions, { userDataPath: string }>({ module: new URL('./embeddingService.ts', import.meta.url), settings: { userDataPath }, log, notifyToWindow })
+  const files = createSourceFiles({ log })
+  const cache = createFileCache({ userDataPath, log })
+  const archives = createStoreArchives({ askStores: stores.ask, notifyToWindow, log: createLog('KnowledgeStackExportV2') })
+
+  const storeHandlers = Object.fromEntries(STORE_OPERATIONS.map((operation) => {
+    const channel = `knowledgeStackV2SqliteVec:${operation}` satisfies keyof KnowledgeStoreRequests
+    return [channel, (request: never) => stores.ask(channel, request)]
+  })) as RequestHandlers
+
+  const handlers: RequestHandlers = {
+    ...storeHandlers,
+    'knowledgeStackV2:fetchFile': files.fetchFile,
+    'knowledgeStackV2:fetchFileInfo': files.fetchFileInfo,
+    'knowledgeStackV2:fetchFileStreamAbort': files.stopStream,
+    'knowledgeStackV2:writeCachedFile': cache.writeCachedFile,
+    'knowledgeStackV2:copyCachedFile': cache.copyCachedFile,
+    'knowledgeStackV2:deleteCachedFile': cache.deleteCachedFile,
+    'knowledgeStackV2:readFolderManifest': cache.readFolderManifest,
+    'knowledgeStackV2:writeFolderManifest': cache.writeFolderManifest,
+    'knowledgeStackV2:deleteFolderManifest': cache.deleteFolderManifest,
+    'knowledgeStackV2:getFolderContents': (folder, rules) => sources.ask('knowledgeStackV2:getFolderContents', folder, rules),
+    'knowledgeStackV2:stopFileWatch': request => sources.ask('knowledgeStackV2:stopFileWatch', request),
+    'knowledgeStackV2:stopAllFileWatches': id => sources.ask('knowledgeStackV2:stopAllFileWatches', id),
+    'knowledgeStackV2:stopFolderWatch': request => sources.ask('knowledgeStackV2:stopFolderWatch', request),
+    'knowledgeStackV2:stopAllFolderWatches': id => sources.ask('knowledgeStackV2:stopAllFolderWatches', id),
+    'knowledgeStackV2:deleteAllData': () => stores.ask('deleteAll'),
+    'knowledgeStackV2:selectImportFile': async () => {
+      const { filePaths } = await host.showOpenDialog({ properties: ['openFile'], filters: [ARCHIVES, { name: 'All Files', extensions: ['*'] }] })
+      return filePaths[0] ?? null
+    },
+    'knowledgeStackV2:selectExportPath': async ({ defaultFileName }) => {
+      const { filePaths: [path] } = await host.showOpenDialog({ saveAs: defaultFileName, filters: [ARCHIVES] })
+      return path ? path.replace(/(?:\.vornks)?$/, '.vornks') : null
+    },
+    'knowledgeStackV2:export': archives.exportStack,
+    'knowledgeStackV2:import': archives.importStack,
+    'knowledgeStackV2:downloadImportFile': ({ url, importId }) => archives.download(url, importId),
+    'transformer:runTransformation': request => embedding.ask('transformer:runTransformation', request),
+    'transformer:isInstalled': ({ modelId }) => pathExists(join(modelFolder(userDataPath, modelId), 'config.json')),
+  }
+
+  let watchingPage: Caller | undefined
+  const endWatches = () => void sources.ask('stopAllWatches').catch(error => log.warn('The watches did not end:', error))
+
+  /** Watches of a page that has gone, or gave way to this one, would keep the disk busy for nobody. */
+  function takeWatches(page: Caller): void {
+    if (watchingPage === page)
+      return
+    if (watchingPage)
+      endWatches()
+    watchingPage = page
+    page.gone.addEventListener('abort', () => {
+      if (watchingPage !== page)
+        return
+      watchingPage = undefined
+      endWatches()
+    })
+  }
+
+  type Callers = 'knowledgeStackV2:fetchFileStream' | 'knowledgeStackV2:cacheFile' | 'knowledgeStackV2:startFileWatch' | 'knowledgeStackV2:startFolderWatch'
+  const handlersWithCaller: { [C in Callers]: (caller: Caller, ...args: Parameters<KnowledgeRequests[C]>) => Promise<ReturnType<KnowledgeRequests[C]>> } = {
+    'knowledgeStackV2:fetchFileStream': files.startStream,
+    'knowledgeStackV2:cacheFile': cache.cacheFile,
+    'knowledgeStackV2:startFileWatch': (page, request) => {
+      takeWatches(page)
+      return sources.ask('knowledgeStackV2:startFileWatch', request)
+    },
+    'knowledgeStackV2:startFolderWatch': (page, request) => {
+      takeWatches(page)
+      return sources.ask('knowledgeStackV2:startFolderWatch', request)
+    },
+  }
+
+  return {
+    register(channels) {
+      handleAll(channels, handlers)
+      for (const [channel, handler] of Object.entries(handlersWithCaller))
+        channels.handleFrom(channel as Callers, handler as never)
+      channels.listen('knowledgeStackV2:cancelExport', ({ exportId }) => archives.cancel(exportId))
+      channels.listen('knowledgeStackV2:cancelImport', ({ importId }) => archives.cancel(importId))
+      channels.listen('knowledgeStackV2:skipExportItem', ({ exportId, itemId }) => archives.skip(exportId, itemId))
+    },
+    unregister(channels) {
+      removeAll(channels, handlers)
+      removeAll(channels, handlersWithCaller as unknown as RequestHandlers)
+      for (const message of ['knowledgeStackV2:cancelExport', 'knowledgeStackV2:cancelImport', 'knowledgeStackV2:skipExportItem'] as const)
+        channels.removeListeners(message)
+    },
+    renameWorkspace: (slug, newSlug) => stores.ask('renameWorkspace', slug, newSlug),
+    forgetWorkspace: slug => stores.ask('forgetWorkspace', slug),
+    async stop() {
+      watchingPage = undefined
+      files.stop()
+      await Promise.all([stores, sources, embedding].map(thread => thread.stop()))
+    },
+  }
+}

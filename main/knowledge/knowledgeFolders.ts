@@ -1,0 +1,26 @@
+import { join } from 'node:path'
+
+/** Ids come from outside, from archives too, and become names of files: nothing but a plain name may pass. */
+export function isPlainName(name: unknown): name is string {
+  return typeof name === 'string' && name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name)
+}
+
+export function plainName(name: unknown): string {
+  if (!isPlainName(name))
+    throw new Error(`"${name}" cannot be the name of a file`)
+  return name
+}
+
+/** Where the stacks' stores, copies of source files and folder manifests lie. */
+export function knowledgeFolders(userDataPath: string) {
+  const root = join(userDataPath, 'data.ks')
+  return {
+    root,
+    files: join(root, 'files'),
+    stores: (slug: string) => join(root, 'dbs', plainName(slug)),
+    store: (slug: string, stackId: string) => join(root, 'dbs', plainName(slug), `${plainName(stackId)}.db`),
+    filesOf: (slug: string, stackId: string) => join(root, 'files', plainName(slug), plainName(stackId)),
+    manifests: (slug: string) => join(root, 'manifests', plainName(slug)),
+    manifest: (slug: string, stackId: string, folderId: string) => join(root, 'manifests', plainName(slug), plainName(stackId), `${plainName(folderId)}.json`),
+  }
+}

@@ -1,0 +1,75 @@
+import type { FSWatcher } from 'chokidar'
+import type { Stats } from 'node:fs'
+import type { WatchOutcome } from '#shared/channels/knowledgeSources.ts'
+import type { NotifyToWindow } from '../shell/channelRegistry.ts'
+import type { ThreadLog } from '../threads/threadService.ts'
+import { relative, sep } from 'node:path'
+import { watch } from 'chokidar'
+import { createIgnore } from './ignoreRules.ts'
+
+/** A file that is still being written is reported once, when it has kept its size for a while. */
+const OPTIONS = { persistent: true, ignoreInitial: true, awaitWriteFinish: { stabilityThreshold: 1000, pollInterval: 100 } }
+
+const CHANGES = { add: 'added', change: 'changed', unlink: 'deleted' } as const
+
+/** Tells the page when a stack's source changes. */
+export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, notifyToWindow: NotifyToWindow }) {
+  const watchers = new Map<string, { stackId: string, kind: 'file' | 'folder', watcher: FSWatcher }>()
+  const keyOf = (kind: 'file' | 'folder', stackId: string, id: string) => JSON.stringify([kind, stackId, id])
+
+  async function stop(key: string): Promise<void> {
+    const watched = watchers.get(key)
+    watchers.delete(key)
+    await watched?.watcher.close()
+  }
+
+  async function start(kind: 'file' | 'folder', stackId: string, id: string, open: () => FSWatcher): Promise<WatchOutcome> {
+    const key = keyOf(kind, stackId, id)
+    try {
+      // Another start may have come first while the earlier watch ended.
+      while (watchers.has(key))
+        await stop(key)
+      watchers.set(key, { stackId, kind, watcher: open() })
+      return { success: true }
+    }
+    catch (error) {
+      log.error('Failed to watch a source:', error)
+      return { success: false, error: (error as Error).message }
+    }
+  }
+
+  const stopWhere = async (matches: (watched: { stackId: string, kind: string }) => boolean) => {
+    await Promise.all([...watchers].filter(([, watched]) => matches(watched)).map(([key]) => stop(key)))
+  }
+
+  return {
+    startFile: (knowledgeStackId: string, fileId: string, path: string) => start('file', knowledgeStackId, fileId, () => watch(path, OPTIONS)
+      .on('change', () => notifyToWindow('knowledgeStackV2:fileChanged', { knowledgeStackId, fileId, changeType: 'changed' }))
+      .on('unlink', () => {
+        notifyToWindow('knowledgeStackV2:fileChanged', { knowledgeStackId, fileId, changeType: 'deleted' })
+        void stop(keyOf('file', knowledgeStackId, fileId))
+      })
+      .on('error', error => notifyToWindow('knowledgeStackV2:fileWatchError', { knowledgeStackId, fileId, error: (error as Error).message }))),
+
+    startFolder(knowledgeStackId: string, folderId: string, folder: string, rules?: string) {
+      return start('folder', knowledgeStackId, folderId, () => {
+        const isIgnored = createIgnore(rules)
+        // Asked once before it is known what the path is, and again after.
+        const ignored = (path: string, facts?: Stats) => {
+          const below = relative(folder, path).split(sep).join('/')
+          return below !== '' && !below.startsWith('../') && isIgnored(below, facts?.isDirectory() ?? false)
+        }
+        const watcher = watch(folder, { ...OPTIONS, ignored })
+        for (const event of ['add', 'change', 'unlink'] as const)
+          watcher.on(event, filePath => notifyToWindow('knowledgeStackV2:folderChanged', { knowledgeStackId, folderId, filePath, changeType: CHANGES[event] }))
+        return watcher.on('error', error => notifyToWindow('knowledgeStackV2:folderWatchError', { knowledgeStackId, folderId, error: (error as Error).message }))
+      })
+    },
+
+    stopFile: (stackId: string, fileId: string) => stop(keyOf('file', stackId, fileId)),
+    stopFolder: (stackId: string, folderId: string) => stop(keyOf('folder', stackId, folderId)),
+    stopFiles: (id: string) => stopWhere(({ stackId, kind }) => kind === 'file' && stackId === id),
+    stopFolders: (id: string) => stopWhere(({ stackId, kind }) => kind === 'folder' && stackId === id),
+    stopAll: () => stopWhere(() => true),
+  }
+}

@@ -1,0 +1,213 @@
+import type { KnowledgeStackExportMetadata, KnowledgeStackExportProgress, KnowledgeStackExportRecord, KnowledgeStackImportProgress, KnowledgeStackImportRequest, KnowledgeStackImportResult } from '#shared/channels/knowledgeArchives.ts'
+import type { NotifyToWindow } from '../shell/channelRegistry.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { Thread } from '../threads/thread.ts'
+import type { StoreFunctions } from './storeService.ts'
+import { lstat, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { unzip, zipFolder } from '../shell/system/archives.ts'
+import { createDownloads } from '../shell/system/downloads.ts'
+import { plainName } from './knowledgeFolders.ts'
+
+interface StoreArchivesOptions {
+  askStores: Thread<StoreFunctions>['ask']
+  notifyToWindow: NotifyToWindow
+  log: DesktopLogger
+}
+
+const DOWNLOADS = join(tmpdir(), 'knowledge-downloads')
+
+const majorOf = (version: unknown) => Number(String(version ?? '').split('.')[0]) || 0
+const isFile = (path: string) => lstat(path).then(found => found.isFile(), () => false)
+/** The id that the stack takes, wherever the archive is unpacked. */
+const newIdOf = ({ exportId, id }: KnowledgeStackExportRecord) => exportId ?? id
+
+/** Stores of another kind came with older versions of the program; their data cannot be read here. */
+function isReadable({ extras, exportVersion }: KnowledgeStackExportRecord, archiveVersion: unknown): boolean {
+  const kind = (extras as { ks2?: { vectorStore?: unknown } } | undefined)?.ks2?.vectorStore
+  if (kind === 'sqlite-vec' || kind === 'pglite')
+    return kind === 'sqlite-vec'
+  return majorOf(exportVersion ?? archiveVersion) >= 2
+}
+
+function entryOf(record: KnowledgeStackExportRecord, exportType: string) {
+  return exportType === 'single'
+    ? 'sqlite-vec.db'
+    : join('sqlite-vec-data', `${plainName(newIdOf(record))}.db`)
+}
+
+/** Writes stacks into archives and restores them. The page makes the records that go in, and the rows of what comes out. */
+export function createStoreArchives({ askStores, notifyToWindow, log }: StoreArchivesOptions) {
+  const cancelled = new Set<string>()
+  const skipped = new Map<string, Set<string>>()
+  const downloadFile = createDownloads({ log })
+
+  function ensureGoesOn(id: string, work: 'Export' | 'Import'): void {
+    if (cancelled.has(id))
+      throw new Error(`${work} cancelled by user`)
+  }
+
+  async function inStagingFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
+    const folder = await mkdtemp(join(tmpdir(), 'knowledge-archive-'))
+    try {
+      return await work(folder)
+    }
+    finally {
+      await rm(folder, { recursive: true, force: true }).catch(error => log.warn('A temporary folder stays behind:', error))
+    }
+  }
+
+  async function exportStore(record: KnowledgeStackExportRecord, metadata: KnowledgeStackExportMetadata, folder: string): Promise<void> {
+    if (!isReadable(record, metadata.version))
+      throw new Error(`"${record.name}" is a classic stack, which cannot be exported here`)
+    const outputPath = join(folder, entryOf(record, metadata.exportType))
+    const result = await askStores('exportStore', { knowledgeStackId: record.id, workspaceSlug: metadata.workspaceSlug || 'default', outputPath })
+    if (result.error)
+      throw new Error(result.message)
+  }
+
+  async function exportStack({ metadata, outputPath, exportId }: { metadata: KnowledgeStackExportMetadata, outputPath: string, exportId: string }): Promise<{ success: true } | { success: false, error: string }> {
+    const report = (progress: Omit<KnowledgeStackExportProgress, 'exportId'>) => notifyToWindow('knowledgeStackV2:exportProgress', { exportId, ...progress })
+    try {
+      ensureGoesOn(exportId, 'Export')
+      report({ exportStatus: 'preparing', stage: 'preparing', overallProgress: 0 })
+      await inStagingFolder(async (folder) => {
+        await writeFile(join(folder, 'metadata.json'), JSON.stringify(metadata, null, 2))
+        report({ stage: 'preparing', overallProgress: 20 })
+        if (metadata.exportType === 'single') {
+          if (!metadata.data?.knowledgeStack)
+            throw new Error('Export metadata missing knowledge stack data')
+          report({ exportStatus: 'exporting', stage: 'exporting', overallProgress: 20 })
+          ensureGoesOn(exportId, 'Export')
+          await exportStore(metadata.data.knowledgeStack, metadata, folder)
+          report({ stage: 'exporting', overallProgress: 70 })
+        }
+        else {
+          await exportFolder(metadata, folder)
+        }
+        report({ stage: 'archiving', overallProgress: 80 })
+        await zipFolder(folder, outputPath)
+      })
+      report({ exportStatus: 'completed', stage: 'finalizing', overallProgress: 100 })
+      return { success: true }
+    }
+    catch (error) {
+      log.error('Export failed:', error)
+      const message = (error as Error).message || 'Export failed'
+      report({ exportStatus: 'error', stage: 'finalizing', overallProgress: 100, error: message })
+      return { success: false, error: message }
+    }
+    finally {
+      cancelled.delete(exportId)
+      skipped.delete(exportId)
+    }
+
+    async function exportFolder(metadata: KnowledgeStackExportMetadata & { exportType: 'folder' }, folder: string): Promise<void> {
+      const records = metadata.data?.folder?.knowledgeStacks
+      if (!records)
+        throw new Error('Export metadata missing folder data')
+      let exported = 0
+      for (const record of records) {
+        ensureGoesOn(exportId, 'Export')
+        if (skipped.get(exportId)?.has(record.id)) {
+          report({ itemId: record.id, status: 'skipped', progress: 100 })
+          continue
+        }
+        report({ itemId: record.id, status: 'processing', progress: 10 })
+        await exportStore(record, metadata, folder)
+        exported++
+        report({ itemId: record.id, status: 'completed', progress: 100, overallProgress: Math.round(exported * 80 / records.length) + 10 })
+      }
+    }
+  }
+
+  async function importStack({ importId, filePath, workspaceSlug, knownStackIds }: KnowledgeStackImportRequest): Promise<KnowledgeStackImportResult> {
+    const report = (progress: Omit<KnowledgeStackImportProgress, 'importId'>) => notifyToWindow('knowledgeStackV2:importProgress', { importId, ...progress })
+    try {
+      ensureGoesOn(importId, 'Import')
+      report({ importStatus: 'importing', stage: 'extracting', overallProgress: 0 })
+      return await inStagingFolder(async (folder) => {
+        await unzip(filePath, folder, log)
+        report({ stage: 'extracting', overallProgress: 20 })
+        report({ stage: 'validating', overallProgress: 20 })
+        const metadata = await readMetadata(folder)
+        const slug = workspaceSlug || metadata.workspaceSlug || 'default'
+        report({ stage: 'validating', overallProgress: 40 })
+        report({ stage: 'restoring', overallProgress: 40 })
+
+        const records = metadata.exportType === 'single' ? [metadata.data.knowledgeStack] : metadata.data.folder.knowledgeStacks
+        const found: KnowledgeStackExportRecord[] = []
+        const missing: KnowledgeStackExportRecord[] = []
+        let count = 0
+        for (const [index, record] of records.entries()) {
+          ensureGoesOn(importId, 'Import')
+          const sourcePath = join(folder, entryOf(record, metadata.exportType))
+          const hasData = isReadable(record, metadata.version) && await isFile(sourcePath)
+          ;(hasData ? found : missing).push(record)
+          if (hasData && await restore(record, slug, sourcePath))
+            count++
+          report({ stage: 'restoring', overallProgress: metadata.exportType === 'single' ? 70 : 40 + Math.round((index + 1) * 30 / records.length) })
+        }
+        // A stack that was skipped by the export stands in the list all the same.
+        if (found.length === 0 && records.length > 0) {
+          throw new Error(missing.some(record => isReadable(record, metadata.version))
+            ? 'sqlite-vec export data not found in import bundle'
+            : 'The archive holds classic stacks, which cannot be read here')
+        }
+        if (metadata.exportType === 'folder')
+          metadata.data.folder.knowledgeStacks = found
+        report({ stage: 'finalizing', overallProgress: 90 })
+        return { success: true, count, metadata, missing: missing.map(({ name }) => name) }
+      })
+    }
+    catch (error) {
+      log.error('Import failed:', error)
+      return { success: false, error: (error as Error).message || 'Import failed' }
+    }
+    finally {
+      cancelled.delete(importId)
+      if (dirname(filePath) === DOWNLOADS)
+        await rm(filePath, { force: true }).catch(error => log.warn('A downloaded archive stays behind:', error))
+    }
+
+    /** The store of a stack that the workspace has already stays as it is. */
+    async function restore(record: KnowledgeStackExportRecord, slug: string, sourcePath: string): Promise<boolean> {
+      const stack = { knowledgeStackId: newIdOf(record), workspaceSlug: slug }
+      if (knownStackIds ? knownStackIds.includes(stack.knowledgeStackId) : await askStores('hasStore', stack))
+        return false
+      await askStores('restoreStore', { ...stack, sourcePath, carriedId: record.originalId ?? record.id, vectorDimensions: record.vectorInfo?.dimensions })
+      return true
+    }
+  }
+
+  async function readMetadata(folder: string): Promise<KnowledgeStackExportMetadata> {
+    const path = join(folder, 'metadata.json')
+    if (!await isFile(path))
+      throw new Error('The archive holds no metadata.json')
+    const metadata = JSON.parse(await readFile(path, 'utf8')) as { exportType?: string, data?: { knowledgeStack?: unknown, folder?: { knowledgeStacks?: unknown } } } | null
+    const isSingle = metadata?.exportType === 'single'
+    const records = isSingle ? [metadata.data?.knowledgeStack] : metadata?.data?.folder?.knowledgeStacks
+    if (!Array.isArray(records) || !records.every(record => record && typeof record === 'object'))
+      throw new Error(isSingle ? 'No knowledge stack data found in metadata' : 'No folder data found in metadata')
+    return metadata as KnowledgeStackExportMetadata
+  }
+
+  return {
+    exportStack,
+    importStack,
+    cancel: (id: string) => void cancelled.add(id),
+    skip: (exportId: string, stackId: string) => void skipped.set(exportId, (skipped.get(exportId) ?? new Set()).add(stackId)),
+    async download(url: string, importId: string): Promise<string | null> {
+      try {
+        const path = join(DOWNLOADS, `import-${plainName(importId)}.vornks`)
+        await downloadFile(url, path)
+        return path
+      }
+      catch (error) {
+        log.error('An archive could not be downloaded:', error)
+        return null
+      }
+    },
+  }
+}

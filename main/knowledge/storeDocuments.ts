@@ -1,0 +1,171 @@
+import type { DatabaseSync } from 'node:sqlite'
+import type { KnowledgeStackChunkInput, KnowledgeStackChunkRow, KnowledgeStackDocumentAnalytics, KnowledgeStackDocumentInput, KnowledgeStackDocumentRow, KnowledgeStackDocumentSummary, KnowledgeStackVectorInput } from '#shared/channels/knowledgeStore.ts'
+import { v7 as newId } from 'uuid'
+import { inTransaction } from './storeFile.ts'
+
+/** SQLite would take a NUL for the end of a text. */
+const withoutNul = (text: string | undefined) => text?.replaceAll('\0', '') ?? ''
+
+export function parseRecord(text: unknown): Record<string, any> {
+  try {
+    const value = JSON.parse(String(text))
+    return value && typeof value === 'object' && !Array.isArray(value) ? value : {}
+  }
+  catch {
+    return {}
+  }
+}
+
+export function upsertDocument(db: DatabaseSync, stackId: string, { itemId, documentType, documentMetadata = {}, ignored = false }: KnowledgeStackDocumentInput): string {
+  const { id } = db.prepare(`
+    INSERT INTO knowledgeStackDocuments (id, knowledgeStackId, itemId, documentType, metadata, ignored) VALUES (?, ?, ?, ?, ?, ?)
+    ON CONFLICT (knowledgeStackId, itemId) DO UPDATE SET metadata = excluded.metadata, updatedAt = CURRENT_TIMESTAMP
+    RETURNING id`).get(newId(), stackId.trim(), itemId.trim(), documentType, JSON.stringify(documentMetadata), Number(ignored)) as { id: string }
+  return id
+}
+
+/** All or none; each with its text for the keyword search, under the number of its row. */
+export function insertChunks(db: DatabaseSync, stackId: string, documentId: string, chunks: KnowledgeStackChunkInput[]): void {
+  const chunkRow = db.prepare(`
+    INSERT INTO knowledgeStackChunks (id, documentId, chunkText, chunkOrder, startIndex, endIndex, originalStartIndex, originalEndIndex, overlapBefore, overlapAfter, metadata, scrubbedChunk)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`)
+  const textRow = db.prepare('INSERT INTO knowledgeStackChunksFts (rowid, chunkText, chunkId, documentId, knowledgeStackId) VALUES (?, ?, ?, ?, ?)')
+  inTransaction(db, () => {
+    for (const chunk of chunks) {
+      const id = chunk.id || newId()
+      const text = withoutNul(chunk.chunkText)
+      const { lastInsertRowid } = chunkRow.run(
+        id,
+        documentId,
+        text,
+        chunk.chunkOrder ?? null,
+        chunk.startIndex ?? null,
+        chunk.endIndex ?? null,
+        chunk.originalStartIndex ?? null,
+        chunk.originalEndIndex ?? null,
+        chunk.overlapBefore ?? 0,
+        chunk.overlapAfter ?? 0,
+        JSON.stringify(chunk.metadata ?? {}),
+        chunk.scrubbedChunk ? withoutNul(chunk.scrubbedChunk) : null,
+      )
+      textRow.run(lastInsertRowid, text, id, documentId, stackId)
+    }
+  })
+}
+
+/** All or none. A chunk that was deleted meanwhile needs no vector any more. */
+export function insertVectors(db: DatabaseSync, stackId: string, vectors: KnowledgeStackVectorInput[]): void {
+  const chunkRow = db.prepare('SELECT rowid FROM knowledgeStackChunks WHERE id = ?')
+  const earlier = db.prepare('DELETE FROM knowledgeStackVectors WHERE rowid = ?')
+  const vectorRow = db.prepare('INSERT INTO knowledgeStackVectors (rowid, embedding, chunkId, knowledgeStackId) VALUES (?, ?, ?, ?)')
+  inTransaction(db, () => {
+    for (const { chunkId, vector } of vectors) {
+      const chunk = chunkRow.get(chunkId)
+      if (!chunk)
+        continue
+      const row = BigInt(chunk.rowid as number)
+      earlier.run(row)
+      vectorRow.run(row, vector, chunkId, stackId)
+    }
+  })
+}
+
+/** Deletes the chunks that a condition names, with their vectors and texts, which hang on nothing; answers how many there were. */
+export function deleteChunks(db: DatabaseSync, condition: string, ...params: (string | number)[]): number {
+  const rows = db.prepare(`SELECT rowid FROM knowledgeStackChunks WHERE ${condition}`).all(...params)
+  for (const table of ['knowledgeStackVectors', 'knowledgeStackChunksFts', 'knowledgeStackChunks']) {
+    const deletion = db.prepare(`DELETE FROM ${table} WHERE rowid = ?`)
+    for (const { rowid } of rows)
+      deletion.run(rowid!)
+  }
+  return rows.length
+}
+
+/** The same for whole documents. */
+export function deleteDocuments(db: DatabaseSync, condition: string, ...params: string[]): number {
+  return inTransaction(db, () => {
+    const count = deleteChunks(db, `documentId IN (SELECT id FROM knowledgeStackDocuments WHERE ${condition})`, ...params)
+    db.prepare(`DELETE FROM knowledgeStackDocuments WHERE ${condition}`).run(...params)
+    return count
+  })
+}
+
+export function updateDocument(db: DatabaseSync, stackId: string, itemId: string, change: { ignored: boolean } | { analytics: KnowledgeStackDocumentAnalytics }): void {
+  const [column, value] = 'ignored' in change ? ['ignored', Number(Boolean(change.ignored))] : ['analytics', JSON.stringify(change.analytics ?? {})]
+  const { changes } = db.prepare(`UPDATE knowledgeStackDocuments SET ${column} = ?, updatedAt = CURRENT_TIMESTAMP WHERE knowledgeStackId = ? AND itemId = ?`).run(value!, stackId, itemId)
+  if (!changes)
+    throw new Error(`Document not found: knowledgeStackId=${stackId}, itemId=${itemId}`)
+}
+
+export function updateItemIds(db: DatabaseSync, stackId: string, mappings: { oldItemId: string, newItemId: string }[]): number {
+  const update = db.prepare('UPDATE knowledgeStackDocuments SET itemId = ? WHERE knowledgeStackId = ? AND itemId = ?')
+  return inTransaction(db, () => mappings.reduce((count, { oldItemId, newItemId }) => count + Number(update.run(newItemId, stackId, oldItemId).changes), 0))
+}
+
+/** A copied or restored store names the stack that it comes from in every row. */
+export function updateStackId(db: DatabaseSync, oldId: string, newId: string): void {
+  if (oldId === newId)
+    return
+  inTransaction(db, () => {
+    for (const table of ['knowledgeStackDocuments', 'knowledgeStackChunksFts', 'knowledgeStackVectors'])
+      db.prepare(`UPDATE ${table} SET knowledgeStackId = ? WHERE knowledgeStackId = ?`).run(newId, oldId)
+  })
+}
+
+const MACHINE_PATHS = ['filePath', 'storagePath', 'opfsPath', 'sourceFolder', 'sourceFolderPath']
+
+/** Removes what only meant something on the machine that a store comes from. */
+export function forgetPaths(db: DatabaseSync): void {
+  const update = db.prepare('UPDATE knowledgeStackDocuments SET metadata = ? WHERE id = ?')
+  inTransaction(db, () => {
+    for (const { id, metadata } of db.prepare('SELECT id, metadata FROM knowledgeStackDocuments').all()) {
+      const facts = parseRecord(metadata)
+      const kept = Object.fromEntries(Object.entries(facts).filter(([key]) => !MACHINE_PATHS.includes(key)))
+      if (Object.keys(kept).length < Object.keys(facts).length)
+        update.run(JSON.stringify(kept), id!)
+    }
+  })
+}
+
+const documentOf = (row: Record<string, unknown> | undefined) => row ? { ...row, documentMetadata: parseRecord(row.metadata) } as KnowledgeStackDocumentRow : null
+
+export const getDocument = (db: DatabaseSync, id: string) => documentOf(db.prepare('SELECT * FROM knowledgeStackDocuments WHERE id = ?').get(id))
+
+export function findDocument(db: DatabaseSync, stackId: string, itemId: string) {
+  return documentOf(db.prepare('SELECT * FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND itemId = ?').get(stackId, itemId))
+}
+
+export function getChunk(db: DatabaseSync, id: string): KnowledgeStackChunkRow | null {
+  const row = db.prepare('SELECT * FROM knowledgeStackChunks WHERE id = ?').get(id)
+  return row ? { ...row, metadata: parseRecord(row.metadata) } as unknown as KnowledgeStackChunkRow : null
+}
+
+const TITLES = ['fileName', 'noteTitle', 'youTubeTitle', 'webLinkTitle', 'conversationTitle']
+
+export const byText = (first: string, second: string) => first < second ? -1 : Number(first > second)
+
+export function listDocuments(db: DatabaseSync, stackId: string): KnowledgeStackDocumentSummary[] {
+  const rows = db.prepare(`
+    SELECT id, itemId, documentType, metadata, createdAt, updatedAt, (SELECT count(*) FROM knowledgeStackChunks WHERE documentId = document.id) AS totalChunks
+    FROM knowledgeStackDocuments document WHERE knowledgeStackId = ?`).all(stackId) as Record<string, any>[]
+  return rows
+    .map(({ metadata, createdAt, updatedAt, ...row }) => ({
+      ...row as Pick<KnowledgeStackDocumentSummary, 'id' | 'itemId' | 'documentType' | 'totalChunks'>,
+      knowledgeStackId: stackId,
+      documentMetadata: parseRecord(metadata),
+      createdAt: new Date(`${createdAt}Z`),
+      updatedAt: new Date(`${updatedAt}Z`),
+    }))
+    .map(summary => ({ summary, title: String(TITLES.map(key => summary.documentMetadata[key]).find(title => title != null) ?? summary.itemId) }))
+    .sort((first, second) => byText(first.summary.documentType, second.summary.documentType) || byText(first.title, second.title))
+    .map(({ summary }) => summary)
+}
+
+export function findDocumentsOfItems(db: DatabaseSync, stackId: string, itemIds: string[]): Map<string, { documentId: string, ignored: boolean }> {
+  const rows = db.prepare('SELECT itemId, id, ignored FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND itemId IN (SELECT value FROM json_each(?))').all(stackId, JSON.stringify(itemIds))
+  return new Map(rows.map(({ itemId, id, ignored }) => [itemId as string, { documentId: id as string, ignored: ignored === 1 }]))
+}
+
+export function listItemsOfFolder(db: DatabaseSync, stackId: string, sourceFolder: string): string[] {
+  return db.prepare('SELECT itemId, metadata FROM knowledgeStackDocuments WHERE knowledgeStackId = ?').all(stackId).filter(({ metadata }) => parseRecord(metadata).sourceFolder === sourceFolder).map(({ itemId }) => itemId as string)
+}

@@ -1,0 +1,157 @@
+import type { ThreadLog } from '../threads/threadService.ts'
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { backup, DatabaseSync } from 'node:sqlite'
+import { getLoadablePath } from 'sqlite-vec'
+
+const LOCKED_MS = 5000
+const ALL_PAGES = 2 ** 31 - 1
+/** Marks files in which a chunk's text and vector have the number of its row; there they are found without a scan. */
+const NUMBERED_ROWS = 1
+
+function schema(vectorDimensions: number) {
+  return `
+  CREATE TABLE IF NOT EXISTS knowledgeStackDocuments (
+    id TEXT PRIMARY KEY,
+    knowledgeStackId TEXT NOT NULL,
+    itemId TEXT NOT NULL,
+    documentType TEXT NOT NULL,
+    metadata TEXT DEFAULT '{}',
+    analytics TEXT DEFAULT '{}',
+    ignored INTEGER DEFAULT 0,
+    createdAt TEXT DEFAULT CURRENT_TIMESTAMP,
+    updatedAt TEXT DEFAULT CURRENT_TIMESTAMP,
+    UNIQUE (knowledgeStackId, itemId)
+  );
+  CREATE INDEX IF NOT EXISTS idx_documents_knowledgeStackId ON knowledgeStackDocuments (knowledgeStackId);
+  CREATE INDEX IF NOT EXISTS idx_documents_ignored ON knowledgeStackDocuments (knowledgeStackId, ignored);
+  CREATE TABLE IF NOT EXISTS knowledgeStackChunks (
+    id TEXT PRIMARY KEY,
+    documentId TEXT NOT NULL REFERENCES knowledgeStackDocuments (id) ON DELETE CASCADE,
+    chunkText TEXT NOT NULL,
+    chunkOrder INTEGER NOT NULL,
+    startIndex INTEGER,
+    endIndex INTEGER,
+    originalStartIndex INTEGER,
+    originalEndIndex INTEGER,
+    overlapBefore INTEGER DEFAULT 0,
+    overlapAfter INTEGER DEFAULT 0,
+    metadata TEXT DEFAULT '{}',
+    scrubbedChunk TEXT,
+    createdAt TEXT DEFAULT CURRENT_TIMESTAMP,
+    UNIQUE (documentId, chunkOrder)
+  );
+  CREATE INDEX IF NOT EXISTS idx_chunks_documentId ON knowledgeStackChunks (documentId);
+  CREATE VIRTUAL TABLE IF NOT EXISTS knowledgeStackChunksFts USING fts5 (chunkText, chunkId UNINDEXED, documentId UNINDEXED, knowledgeStackId UNINDEXED);
+  CREATE VIRTUAL TABLE IF NOT EXISTS knowledgeStackVectors USING vec0 (embedding float[${vectorDimensions}], chunkId text, knowledgeStackId text);
+`
+}
+
+/** What another program has written gets its numbers once; after that it is as fast as our own. */
+function numberRows(vectorDimensions: number) {
+  return `
+  DROP TABLE knowledgeStackChunksFts;
+  CREATE TEMP TABLE vectors AS SELECT chunkId, min(rowid), embedding FROM knowledgeStackVectors GROUP BY chunkId;
+  DROP TABLE knowledgeStackVectors;
+  ${schema(vectorDimensions)}
+  INSERT INTO knowledgeStackChunksFts (rowid, chunkText, chunkId, documentId, knowledgeStackId)
+    SELECT chunk.rowid, chunkText, chunk.id, documentId, knowledgeStackId
+    FROM knowledgeStackChunks chunk JOIN knowledgeStackDocuments document ON document.id = documentId;
+  INSERT INTO knowledgeStackVectors (rowid, embedding, chunkId, knowledgeStackId)
+    SELECT chunk.rowid, embedding, chunk.id, knowledgeStackId
+    FROM vectors JOIN knowledgeStackChunks chunk ON chunk.id = chunkId JOIN knowledgeStackDocuments document ON document.id = documentId;
+  DROP TABLE vectors;
+`
+}
+
+/** The numbers become part of a statement, and some come from archives. */
+function toDimensions(value: unknown): number | undefined {
+  const dimensions = Number(value)
+  return Number.isSafeInteger(dimensions) && dimensions > 0 ? dimensions : undefined
+}
+
+/** The length of the file's vectors; it never changes once it is known. */
+function settleDimensions(db: DatabaseSync, requested: unknown, log: ThreadLog): number {
+  db.exec('CREATE TABLE IF NOT EXISTS knowledgeStackMeta (key TEXT PRIMARY KEY, value TEXT NOT NULL)')
+  const stored = toDimensions(db.prepare(`SELECT value FROM knowledgeStackMeta WHERE key = 'vectorDimensions'`).get()?.value)
+  const wanted = toDimensions(requested)
+  if (stored && wanted && stored !== wanted)
+    log.warn(`Vector dimension mismatch: existing=${stored} requested=${wanted}`)
+  if (stored)
+    return stored
+  if (!wanted)
+    throw new Error('Vector dimensions are required to initialize sqlite-vec database')
+  db.prepare(`INSERT OR REPLACE INTO knowledgeStackMeta (key, value) VALUES ('vectorDimensions', ?)`).run(String(wanted))
+  return wanted
+}
+
+export function inTransaction<T>(db: DatabaseSync, work: () => T): T {
+  db.exec('BEGIN IMMEDIATE')
+  try {
+    const result = work()
+    db.exec('COMMIT')
+    return result
+  }
+  catch (error) {
+    // A full disk may have ended the transaction already.
+    if (db.isTransaction)
+      db.exec('ROLLBACK')
+    throw error
+  }
+}
+
+/** Opens a store, which without dimensions must have had them before. */
+export function openStore(path: string, log: ThreadLog, vectorDimensions?: number): DatabaseSync {
+  mkdirSync(dirname(path), { recursive: true })
+  const db = new DatabaseSync(path, { allowExtension: true, timeout: LOCKED_MS })
+  try {
+    // A store may come from an archive: what its schema calls must be harmless.
+    db.exec('PRAGMA trusted_schema = OFF; PRAGMA cache_size = -65536; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON')
+    const extension = getLoadablePath()
+    if (!existsSync(extension))
+      throw new Error(`sqlite-vec extension not found at ${extension}`)
+    db.loadExtension(extension)
+    db.enableLoadExtension(false)
+    const dimensions = settleDimensions(db, vectorDimensions, log)
+    const isNumbered = db.prepare('PRAGMA user_version').get()!.user_version === NUMBERED_ROWS
+    const isNew = !db.prepare(`SELECT 1 FROM sqlite_schema WHERE name = 'knowledgeStackChunks'`).get()
+    if (!isNumbered) {
+      inTransaction(db, () => {
+        db.exec(schema(dimensions))
+        if (!isNew)
+          db.exec(numberRows(dimensions))
+        db.exec(`PRAGMA user_version = ${NUMBERED_ROWS}`)
+      })
+    }
+    log.debug(`Initialized sqlite-vec database for ${path} with ${dimensions} dimensions`)
+    return db
+  }
+  catch (error) {
+    db.close()
+    throw error
+  }
+}
+
+/** With the files beside it, which SQLite would take for those of the next store of this name. */
+export function removeStore(path: string): void {
+  for (const file of [path, `${path}-wal`, `${path}-shm`])
+    rmSync(file, { force: true })
+}
+
+/** A whole store in one file, with what still waited beside the source, also while others write to it. */
+export async function copyStore(path: string, destination: string): Promise<void> {
+  mkdirSync(dirname(destination), { recursive: true })
+  const unfinished = `${destination}.part`
+  const db = new DatabaseSync(path, { timeout: LOCKED_MS })
+  try {
+    removeStore(unfinished)
+    // In one step: after each pause a change by somebody else would make it begin anew.
+    await backup(db, unfinished, { rate: ALL_PAGES })
+    removeStore(destination)
+    renameSync(unfinished, destination)
+  }
+  finally {
+    db.close()
+    removeStore(unfinished)
+  }
+}

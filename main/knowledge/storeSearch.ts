@@ -1,0 +1,104 @@
+import type { DatabaseSync } from 'node:sqlite'
+import type { KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#shared/channels/knowledgeStore.ts'
+import { parseRecord } from './storeDocuments.ts'
+
+const MAX_HITS = 30
+/** Softens how much the first ranks of a list weigh against the later ones. */
+const RANK_OFFSET = 60
+
+type Hit = Omit<KnowledgeStackSearchResult, 'similarity'>
+interface Candidate { row: number, score: number }
+
+/** Each word as a text of its own, so that nothing a user types is an operator; all of them must occur. */
+export function toTextQuery(text: string): string {
+  return text.trim().split(/\s+/).filter(Boolean).map(term => `"${term.replaceAll('"', '""')}"`).join(' ')
+}
+
+/** Most files hold one stack with nothing left out. The filters, which cost more than the search, are then needless. */
+function hasOnly(db: DatabaseSync, stackId: string, isSearchable: boolean): boolean {
+  const others = `SELECT 1 FROM knowledgeStackDocuments WHERE knowledgeStackId <> ?${isSearchable ? ' OR ignored = 1' : ''} LIMIT 1`
+  return !db.prepare(others).get(stackId)
+}
+
+function findByWords(db: DatabaseSync, stackId: string, text: string, limit: number): Candidate[] {
+  const query = toTextQuery(text)
+  if (!query)
+    return []
+  const filter = hasOnly(db, stackId, true)
+    ? ''
+    : 'AND knowledgeStackId = :stackId AND documentId IN (SELECT id FROM knowledgeStackDocuments WHERE knowledgeStackId = :stackId AND ignored = 0)'
+  const found = db.prepare(`SELECT rowid AS row, -rank AS score FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH :query ${filter} ORDER BY rank LIMIT :limit`)
+  return found.all({ query, limit, ...filter && { stackId } }) as unknown as Candidate[]
+}
+
+function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Array, limit: number): Candidate[] {
+  const filter = hasOnly(db, stackId, false) ? '' : 'AND knowledgeStackId = :stackId'
+  const found = db.prepare(`SELECT rowid AS row, 1 - distance AS score FROM knowledgeStackVectors WHERE embedding MATCH :embedding AND k = :limit ${filter} ORDER BY distance`)
+  return found.all({ embedding, limit, ...filter && { stackId } }) as unknown as Candidate[]
+}
+
+/** Their chunks, without those whose document is left out of searches. */
+function readHits(db: DatabaseSync, candidates: Candidate[], searchType: Hit['searchType']): Hit[] {
+  const read = db.prepare(`
+    SELECT chunk.id AS chunkId, knowledgeStackId, chunkText, itemId, documentType, document.metadata AS documentMetadata, chunk.metadata AS chunkMetadata, scrubbedChunk
+    FROM knowledgeStackChunks chunk JOIN knowledgeStackDocuments document ON document.id = documentId
+    WHERE chunk.rowid = ? AND ignored = 0`)
+  return candidates.flatMap(({ row, score }) => {
+    const found = read.get(row) as Record<string, string> | undefined
+    if (!found)
+      return []
+    const { chunkId, knowledgeStackId, chunkText, itemId, documentType, documentMetadata, chunkMetadata, scrubbedChunk } = found as Record<string, string> & Hit
+    return {
+      chunkId,
+      knowledgeStackId,
+      chunkText,
+      metadata: { itemId: itemId!, documentType: documentType!, documentMetadata: parseRecord(documentMetadata), chunkMetadata: parseRecord(chunkMetadata) },
+      score,
+      searchType,
+      ...scrubbedChunk != null && { scrubbedChunk },
+    }
+  })
+}
+
+/** A hit counts the more, the further ahead it stands in each list. */
+function fuse(lists: Hit[][]): Hit[] {
+  const fused = new Map<string, Hit>()
+  for (const hits of lists) {
+    for (const [index, hit] of hits.entries())
+      fused.set(hit.chunkId, { ...hit, score: (fused.get(hit.chunkId)?.score ?? 0) + 1 / (RANK_OFFSET + index + 1) })
+  }
+  return [...fused.values()].sort((first, second) => second.score - first.score)
+}
+
+function withSimilarity(hits: Hit[]): KnowledgeStackSearchResult[] {
+  const scores = hits.map(({ score }) => score)
+  const lowest = Math.min(...scores)
+  const range = Math.max(...scores) - lowest
+  return hits.map(hit => ({ ...hit, similarity: range > 0 ? (hit.score - lowest) / range : 1 }))
+}
+
+/** The best hits first. */
+export function searchStore(db: DatabaseSync, { knowledgeStackId, searchType, queryText, queryEmbedding, matchCount }: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
+  const limit = Math.min(matchCount, MAX_HITS)
+  const byWords = (text: string, count: number) => readHits(db, findByWords(db, knowledgeStackId, text, count), searchType)
+  const byMeaning = (embedding: Float32Array, count: number) => readHits(db, findByMeaning(db, knowledgeStackId, embedding, count), searchType)
+
+  if (searchType === 'keyword') {
+    if (!queryText)
+      throw new Error('queryText is required for keyword search')
+    return withSimilarity(byWords(queryText, limit))
+  }
+  if (searchType === 'semantic') {
+    if (!queryEmbedding)
+      throw new Error('queryEmbedding is required for semantic search')
+    return withSimilarity(byMeaning(queryEmbedding, limit))
+  }
+  if (searchType === 'hybrid') {
+    if (!queryText || !queryEmbedding)
+      throw new Error('queryText and queryEmbedding are required for hybrid search')
+    if (!toTextQuery(queryText))
+      return []
+    return withSimilarity(fuse([byWords(queryText, 2 * limit), byMeaning(queryEmbedding, 2 * limit)]).slice(0, limit))
+  }
+  throw new Error(`Invalid search type: ${searchType}`)
+}

@@ -1,0 +1,240 @@
+import type { DatabaseSync } from 'node:sqlite'
+import type { KnowledgeStoreRequests, StoreFileResult, StoreRequest } from '#shared/channels/knowledgeStore.ts'
+import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
+import { accessSync, constants, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { dirname, join, sep } from 'node:path'
+import { v7 as newId } from 'uuid'
+import { createConnectionPool } from '../storage/connectionPool.ts'
+import { knowledgeFolders } from './knowledgeFolders.ts'
+import { deleteChunks, deleteDocuments, findDocument, findDocumentsOfItems, forgetPaths, getChunk, getDocument, insertChunks, insertVectors, listDocuments, listItemsOfFolder, updateDocument, updateItemIds, updateStackId, upsertDocument } from './storeDocuments.ts'
+import { copyStore, inTransaction, openStore, removeStore } from './storeFile.ts'
+import { searchStore } from './storeSearch.ts'
+import { getChunkStats, getPiiAnalytics, getStackAnalytics, listChunks, listDocumentsOfChunks, listStitchableFiles, listStitchableItems } from './storeViews.ts'
+
+/** What the stores' thread does besides answering the page. */
+export interface StoreFileFunctions {
+  exportStore: (request: StoreRequest & { outputPath: string }) => StoreFileResult
+  /** Puts a store from elsewhere into place, as that of this stack. */
+  restoreStore: (request: { knowledgeStackId: string, workspaceSlug: string, sourcePath: string, carriedId: string, vectorDimensions?: unknown }) => void
+  hasStore: (request: { knowledgeStackId: string, workspaceSlug: string }) => boolean
+  /** Stores and manifests follow a renamed workspace; copied files stay, since the stacks know them by their whole paths. */
+  renameWorkspace: (slug: string, newSlug: string) => void
+  forgetWorkspace: (slug: string) => void
+  deleteAll: () => void
+}
+
+export type StoreFunctions = KnowledgeStoreRequests & StoreFileFunctions
+
+const NO_DIMENSIONS = 'Vector dimensions are required'
+
+export function createService({ settings, log }: ThreadSurroundings<{ userDataPath: string }>): ThreadService<StoreFunctions> {
+  const folders = knowledgeFolders(settings.userDataPath)
+  const stores = createConnectionPool(path => openStore(path, log))
+  const workspaces = new Map<string, string>()
+  const openPaths = new Set<string>()
+
+  function pathOf({ knowledgeStackId, workspaceSlug }: StoreRequest): string {
+    const slug = workspaceSlug || workspaces.get(knowledgeStackId)
+    if (!slug)
+      throw new Error('workspaceSlug is required for sqlite-vec operations')
+    workspaces.set(knowledgeStackId, slug)
+    return folders.store(slug, knowledgeStackId)
+  }
+
+  function storeOf(request: StoreRequest): DatabaseSync {
+    const path = pathOf(request)
+    openPaths.add(path)
+    return stores.get(path)
+  }
+
+  function close(matches: (path: string) => boolean): void {
+    for (const path of [...openPaths].filter(matches)) {
+      stores.close(path)
+      openPaths.delete(path)
+    }
+  }
+
+  async function copy(path: string, destination: string, failure: 'EXPORT_FAILED' | 'COPY_FAILED'): Promise<StoreFileResult> {
+    try {
+      accessSync(path, constants.R_OK)
+    }
+    catch (error) {
+      const { code, message } = error as NodeJS.ErrnoException
+      return code === 'ENOENT' ? { error: 'DB_NOT_FOUND', message: 'Source sqlite-vec database not found' } : { error: 'ACCESS_ERROR', message }
+    }
+    try {
+      await copyStore(path, destination)
+      return { success: true, path: destination }
+    }
+    catch (error) {
+      log.error(`The store ${path} could not be copied:`, error)
+      return { error: failure, message: (error as Error).message }
+    }
+  }
+
+  return {
+    'knowledgeStackV2SqliteVec:createDb': function (request) {
+      openStore(pathOf(request), log, request.vectorDimensions).close()
+      return { success: true }
+    },
+    'knowledgeStackV2SqliteVec:copyDatabase': function ({ sourceKnowledgeStackId, targetKnowledgeStackId, workspaceSlug }) {
+      const source = pathOf({ knowledgeStackId: sourceKnowledgeStackId, workspaceSlug })
+      const target = pathOf({ knowledgeStackId: targetKnowledgeStackId, workspaceSlug: workspaceSlug || workspaces.get(sourceKnowledgeStackId) })
+      close(path => path === target)
+      return copy(source, target, 'COPY_FAILED')
+    },
+    'knowledgeStackV2SqliteVec:closeDb': ({ knowledgeStackId }) => close(path => path.endsWith(`${sep}${knowledgeStackId}.db`)),
+    'knowledgeStackV2SqliteVec:deleteDatabase': function (request) {
+      const store = pathOf(request)
+      close(path => path === store)
+      removeStore(store)
+    },
+
+    'knowledgeStackV2SqliteVec:upsertDocument': request => upsertDocument(storeOf(request), request.knowledgeStackId, request.document),
+    'knowledgeStackV2SqliteVec:insertChunk': function (request) {
+      const db = storeOf(request)
+      const id = newId()
+      insertChunks(db, request.knowledgeStackId, upsertDocument(db, request.knowledgeStackId, request.document), [{ ...request.chunk, id }])
+      return id
+    },
+    'knowledgeStackV2SqliteVec:batchInsertChunks': function (request) {
+      if (request.chunks.length > 0)
+        insertChunks(storeOf(request), request.knowledgeStackId, request.documentId, request.chunks)
+    },
+    'knowledgeStackV2SqliteVec:insertVector': request => insertVectors(storeOf(request), request.knowledgeStackId, [request.vector]),
+    'knowledgeStackV2SqliteVec:batchInsertVectors': function (request) {
+      if (request.vectors.length > 0)
+        insertVectors(storeOf(request), request.knowledgeStackId, request.vectors)
+    },
+
+    'knowledgeStackV2SqliteVec:deleteChunk': function (request) {
+      const db = storeOf(request)
+      inTransaction(db, () => deleteChunks(db, 'id = ?', request.chunkId))
+    },
+    'knowledgeStackV2SqliteVec:deleteChunksByItemId': function (request) {
+      deleteDocuments(storeOf(request), 'knowledgeStackId = ? AND itemId = ?', request.knowledgeStackId, request.itemId)
+    },
+    'knowledgeStackV2SqliteVec:deleteChunksByItemIdFromPage': function (request) {
+      const db = storeOf(request)
+      const page = `CASE WHEN json_valid(metadata) THEN CAST(coalesce(json_extract(metadata, '$.pageNumber'), 0) AS INTEGER) ELSE 0 END`
+      inTransaction(db, () => deleteChunks(
+        db,
+        `documentId IN (SELECT id FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND itemId = ?) AND ${page} >= ?`,
+        request.knowledgeStackId,
+        request.itemId,
+        request.pageNumber,
+      ))
+    },
+    'knowledgeStackV2SqliteVec:batchDeleteChunksByItemIds': request => request.itemIds.length === 0
+      ? 0
+      : deleteDocuments(storeOf(request), 'knowledgeStackId = ? AND itemId IN (SELECT value FROM json_each(?))', request.knowledgeStackId, JSON.stringify(request.itemIds)),
+    'knowledgeStackV2SqliteVec:batchDeleteChunksByChunkIds': function (request) {
+      if (request.chunkIds.length === 0)
+        return 0
+      const db = storeOf(request)
+      return inTransaction(db, () => deleteChunks(db, 'id IN (SELECT value FROM json_each(?))', JSON.stringify(request.chunkIds)))
+    },
+    'knowledgeStackV2SqliteVec:deleteDocument': function (request) {
+      deleteDocuments(storeOf(request), 'id = ?', request.documentId)
+    },
+    'knowledgeStackV2SqliteVec:deleteKnowledgeStackData': function (request) {
+      deleteDocuments(storeOf(request), 'knowledgeStackId = ?', request.knowledgeStackId)
+    },
+
+    'knowledgeStackV2SqliteVec:updateScrubbedChunk': function (request) {
+      storeOf(request).prepare('UPDATE knowledgeStackChunks SET scrubbedChunk = ? WHERE id = ?').run(request.scrubbedChunk, request.chunkId)
+    },
+    'knowledgeStackV2SqliteVec:updateDocumentIgnored': request => updateDocument(storeOf(request), request.knowledgeStackId, request.itemId, { ignored: request.ignored }),
+    'knowledgeStackV2SqliteVec:updateDocumentAnalytics': request => updateDocument(storeOf(request), request.knowledgeStackId, request.itemId, { analytics: request.analytics }),
+    'knowledgeStackV2SqliteVec:updateDocumentItemIds': request => ({
+      success: true,
+      updatedCount: request.itemMappings.length === 0 ? 0 : updateItemIds(storeOf(request), request.knowledgeStackId, request.itemMappings),
+    }),
+    'knowledgeStackV2SqliteVec:updateKnowledgeStackIdReferences': request => updateStackId(storeOf(request), request.oldKnowledgeStackId, request.newKnowledgeStackId),
+
+    'knowledgeStackV2SqliteVec:getDocumentById': request => getDocument(storeOf(request), request.documentId),
+    'knowledgeStackV2SqliteVec:findDocumentByItemId': request => findDocument(storeOf(request), request.knowledgeStackId, request.itemId),
+    'knowledgeStackV2SqliteVec:getDocumentInfoByItemIds': request => request.itemIds.length === 0
+      ? new Map()
+      : findDocumentsOfItems(storeOf(request), request.knowledgeStackId, request.itemIds),
+    'knowledgeStackV2SqliteVec:getKnowledgeStackDocuments': function (request) {
+      try {
+        return listDocuments(storeOf(request), request.knowledgeStackId)
+      }
+      catch (error) {
+        // Nothing was ever composed into it.
+        if ((error as Error).message.startsWith(NO_DIMENSIONS))
+          return []
+        throw error
+      }
+    },
+    'knowledgeStackV2SqliteVec:getDocumentItemIdsBySourceFolder': request => listItemsOfFolder(storeOf(request), request.knowledgeStackId, request.sourceFolder),
+    'knowledgeStackV2SqliteVec:getChunkCountForItemId': request => getChunkStats(storeOf(request), request.knowledgeStackId, request.itemId).totalChunks,
+    'knowledgeStackV2SqliteVec:getChunkById': request => getChunk(storeOf(request), request.chunkId),
+
+    'knowledgeStackV2SqliteVec:search': request => searchStore(storeOf(request), request),
+
+    'knowledgeStackV2SqliteVec:getChunksWithOverlapInfo': request => listChunks(storeOf(request), request.knowledgeStackId, request.itemId),
+    'knowledgeStackV2SqliteVec:getChunksWithOverlapInfoPaginated': request =>
+      listChunks(storeOf(request), request.knowledgeStackId, request.itemId, { size: request.pageSize, offset: request.pageOffset }),
+    'knowledgeStackV2SqliteVec:getStitchableFiles': request => listStitchableFiles(storeOf(request), request.knowledgeStackId),
+    'knowledgeStackV2SqliteVec:getStitchableItems': request => listStitchableItems(storeOf(request), request.knowledgeStackId),
+    'knowledgeStackV2SqliteVec:getChunkStatsForFile': request => getChunkStats(storeOf(request), request.knowledgeStackId, request.itemId),
+    'knowledgeStackV2SqliteVec:getPiiAnalytics': request => getPiiAnalytics(storeOf(request), request.knowledgeStackId),
+    'knowledgeStackV2SqliteVec:getUniqueDocumentInfoFromChunkIds': request => request.chunkIds.length === 0
+      ? []
+      : listDocumentsOfChunks(storeOf(request), request.knowledgeStackId, request.chunkIds),
+    'knowledgeStackV2SqliteVec:getKnowledgeStackAnalytics': request => getStackAnalytics(storeOf(request), request.knowledgeStackId),
+
+    'exportStore': request => copy(pathOf(request), request.outputPath, 'EXPORT_FAILED'),
+    async restoreStore({ sourcePath, carriedId, vectorDimensions, ...stack }) {
+      const store = pathOf(stack)
+      // Made ready beside its place, so that a failure leaves the stack as it was.
+      const arriving = `${store}.arriving`
+      mkdirSync(dirname(store), { recursive: true })
+      try {
+        removeStore(arriving)
+        await copyStore(sourcePath, arriving)
+        const db = openStore(arriving, log, vectorDimensions as number | undefined)
+        try {
+          updateStackId(db, carriedId, stack.knowledgeStackId)
+          forgetPaths(db)
+        }
+        finally {
+          db.close()
+        }
+        close(path => path === store)
+        removeStore(store)
+        renameSync(arriving, store)
+      }
+      finally {
+        removeStore(arriving)
+      }
+    },
+    'hasStore': request => existsSync(pathOf(request)),
+    renameWorkspace(slug, newSlug) {
+      close(path => path.startsWith(folders.stores(slug) + sep) || path.startsWith(folders.stores(newSlug) + sep))
+      workspaces.clear()
+      // The stores last: when they cannot follow, the workspace keeps its name, and manifests can be made anew.
+      for (const folderOf of [folders.manifests, folders.stores]) {
+        if (!existsSync(folderOf(slug)))
+          continue
+        // A workspace of this name was deleted once, and left something behind.
+        rmSync(folderOf(newSlug), { recursive: true, force: true })
+        renameSync(folderOf(slug), folderOf(newSlug))
+      }
+    },
+    forgetWorkspace(slug) {
+      close(path => path.startsWith(folders.stores(slug) + sep))
+      rmSync(folders.stores(slug), { recursive: true, force: true })
+      rmSync(folders.manifests(slug), { recursive: true, force: true })
+    },
+    deleteAll() {
+      close(() => true)
+      // The second holds the texts of stacks that an older version of the program made.
+      for (const folder of [folders.root, join(settings.userDataPath, 'data.vectors')])
+        rmSync(folder, { recursive: true, force: true })
+    },
+    'stop': () => stores.closeAll(),
+  }
+}

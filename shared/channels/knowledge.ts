@@ -1,0 +1,11 @@
+import type { KnowledgeArchiveEvents, KnowledgeArchiveMessages, KnowledgeArchiveRequests } from './knowledgeArchives.ts'
+import type { KnowledgeEmbeddingEvents, KnowledgeEmbeddingRequests } from './knowledgeEmbedding.ts'
+import type { KnowledgeSourceEvents, KnowledgeSourceRequests } from './knowledgeSources.ts'
+import type { KnowledgeStoreRequests } from './knowledgeStore.ts'
+
+/** What the desktop process does for knowledge stacks: their stores, source files, archives and embeddings on the device. */
+export interface KnowledgeRequests extends KnowledgeStoreRequests, KnowledgeSourceRequests, KnowledgeArchiveRequests, KnowledgeEmbeddingRequests {}
+
+export interface KnowledgeMessages extends KnowledgeArchiveMessages {}
+
+export interface KnowledgeEvents extends KnowledgeSourceEvents, KnowledgeArchiveEvents, KnowledgeEmbeddingEvents {}

@@ -1,0 +1,57 @@
+import { createRequire } from 'node:module'
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+const everything = createRequire(import.meta.url).resolve('@modelcontextprotocol/server-everything/dist/index.js')
+
+it('takes pasted servers, tries them by keyboard alone, and lends them to every chat', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-call'])
+    addConversation({ id: 'talk', title: 'Tools talk', model: 'm-call', chats: { a: [{ id: 'a1', text: 'Hi' }, { id: 'a2', parent: 'a1', text: 'Hello' }] } })
+  })
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  page.setDefaultTimeout(15_000)
+  const { origin } = new URL(page.url())
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+
+  await page.goto(`${origin}/toolbox`)
+  await page.getByText('No Tools found').waitFor()
+  const servers = { mcpServers: { samples: { command: process.execPath, args: [everything, 'stdio'] }, broken: { command: 'no-such-program', args: [] } } }
+  await page.evaluate(text => navigator.clipboard.writeText(text), JSON.stringify(servers))
+  await page.keyboard.press('Control+V')
+  await page.getByText('2 Tools imported successfully and corresponding toolsets auto-created.').first().waitFor()
+
+  await page.getByRole('button', { name: 'broken', exact: true }).press('Enter')
+  await page.getByRole('button', { name: 'List broken\'s Features' }).press('Enter')
+  await page.getByText('The command "no-such-program" was not found').waitFor()
+
+  await page.getByRole('treeitem', { name: 'samples' }).press('Enter')
+  await page.getByRole('button', { name: 'List samples\'s Features' }).press('Enter')
+  await page.getByRole('textbox', { name: 'message' }).fill('from the console')
+  await page.keyboard.press('Enter')
+  await page.getByText('Echo: from the console').waitFor()
+
+  // What is written and not saved is not lost by a stray press.
+  await page.getByRole('textbox', { name: 'Notes' }).fill('Mine')
+  await page.getByRole('treeitem', { name: 'broken' }).click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect(await page.getByRole('textbox', { name: 'Notes' }).inputValue()).toBe('Mine')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByText('Tool updated').first().waitFor()
+
+  await page.goto(`${origin}/c/t/talk`)
+  await page.getByRole('button', { name: 'Toolsets and live contexts' }).click()
+  await page.getByRole('option', { name: 'samples' }).click()
+  await page.keyboard.press('Escape')
+  await page.getByPlaceholder('Write a message').fill('echo {"message":"from the chat"}')
+  await page.keyboard.press('Enter')
+  await page.getByText('Used Echo from samples').waitFor()
+  expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Echo: from the chat')
+})

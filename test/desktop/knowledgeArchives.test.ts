@@ -1,0 +1,89 @@
+import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArchives.ts'
+import type { Knowledge } from './knowledgeClient.ts'
+import { readdirSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, it } from 'vitest'
+import { compose, openKnowledge } from './knowledgeClient.ts'
+
+let home: Knowledge
+let outputPath: string
+beforeEach(async () => {
+  home = openKnowledge()
+  outputPath = join(home.userDataPath, 'stacks.vornks')
+  for (const stack of ['one', 'two'])
+    await compose(home, 'a', [[`ferry ${stack}`, [1, 0]]], { stack, metadata: { fileName: 'a.txt', filePath: '/home/me/a.txt' } })
+})
+
+const record = (id: string, more = {}) => ({ id, name: `Stack ${id}`, originalId: id, exportId: `${id}-new`, exportVersion: '2.0.0', vectorInfo: { dimensions: 2 }, ...more })
+const facts = { version: '2.0.0', exportDate: '2026-01-01T00:00:00.000Z', workspaceSlug: 'w' }
+const single = (more = {}): KnowledgeStackExportMetadata => ({ ...facts, exportType: 'single', data: { knowledgeStack: record('one', more) } })
+function folder(...ids: string[]): KnowledgeStackExportMetadata {
+  return { ...facts, exportType: 'folder', data: { folder: { info: { id: 'f', name: 'Folder' }, knowledgeStacks: ids.map(id => record(id)), subfolders: [] } } }
+}
+
+const pack = (metadata: KnowledgeStackExportMetadata, exportId = 'e') => home.call('knowledgeStackV2:export', { metadata, outputPath, exportId })
+const unpack = (target: Knowledge, request = {}) => target.call('knowledgeStackV2:import', { importId: 'i', filePath: outputPath, workspaceSlug: 'there', ...request })
+function search(target: Knowledge, knowledgeStackId: string) {
+  return target.store('search', { knowledgeStackId, workspaceSlug: 'there', searchType: 'hybrid', queryText: 'ferry', queryEmbedding: Float32Array.from([1, 0]), matchCount: 5 })
+}
+
+it('carries a stack to another program, without the paths of this one', async () => {
+  // What stood there before must not travel along.
+  await pack(folder('one', 'two'))
+  expect(await pack(single())).toEqual({ success: true })
+  const there = openKnowledge()
+  expect(await unpack(there)).toEqual({ success: true, count: 1, metadata: single(), missing: [] })
+  const [hit] = await search(there, 'one-new')
+  expect(hit).toMatchObject({ chunkText: 'ferry one', knowledgeStackId: 'one-new', metadata: { documentMetadata: { fileName: 'a.txt' } } })
+  expect(hit!.metadata.documentMetadata).not.toHaveProperty('filePath')
+  expect(readdirSync(join(there.userDataPath, 'data.ks/dbs/there'))).toEqual(expect.not.arrayContaining(['two-new.db']))
+  expect(there.eventsOf('knowledgeStackV2:importProgress').map(({ overallProgress }) => overallProgress)).toEqual([0, 20, 20, 40, 40, 70, 90])
+})
+
+it('leaves out the stacks that were skipped', async () => {
+  home.channels.deliver(home.page, 'knowledgeStackV2:skipExportItem', [{ exportId: 'e', itemId: 'one' }])
+  expect(await pack(folder('one', 'two'))).toEqual({ success: true })
+  const result = await unpack(home)
+  expect(result).toMatchObject({ success: true, count: 1, missing: ['Stack one'] })
+  expect(result.success && result.metadata.exportType === 'folder' && result.metadata.data.folder.knowledgeStacks.map(({ id }) => id)).toEqual(['two'])
+})
+
+it('never replaces the store of a stack that is there', async () => {
+  await pack(single())
+  await unpack(home)
+  await home.store('deleteKnowledgeStackData', { knowledgeStackId: 'one-new', workspaceSlug: 'there' })
+  for (const request of [{}, { knownStackIds: ['one-new'] }]) {
+    expect(await unpack(home, request)).toMatchObject({ success: true, count: 0 })
+    expect(await search(home, 'one-new')).toEqual([])
+  }
+  // One that belongs to no stack is what an import left that was broken off.
+  expect(await unpack(home, { knownStackIds: [] })).toMatchObject({ success: true, count: 1 })
+  expect(await search(home, 'one-new')).toHaveLength(1)
+})
+
+it.each([
+  ['a stack that was never composed', () => pack({ ...single(), data: { knowledgeStack: record('never') } } as KnowledgeStackExportMetadata), 'Source sqlite-vec database not found'],
+  ['a classic stack', () => pack(single({ extras: { ks2: { vectorStore: 'pglite' } } })), 'classic stack'],
+  ['a cancelled export', () => {
+    home.channels.deliver(home.page, 'knowledgeStackV2:cancelExport', [{ exportId: 'e' }])
+    return pack(single())
+  }, 'Export cancelled by user'],
+  ['a cancelled import', async () => {
+    await pack(single())
+    home.channels.deliver(home.page, 'knowledgeStackV2:cancelImport', [{ importId: 'i' }])
+    return unpack(home)
+  }, 'Import cancelled by user'],
+  ['what is no archive', () => {
+    writeFileSync(outputPath, 'nothing')
+    return unpack(home)
+  }, 'Failed to extract'],
+  ['an archive whose ids lead elsewhere', async () => {
+    await pack(single())
+    return unpack(home, { workspaceSlug: '../..' })
+  }, 'cannot be the name of a file'],
+])('says what is wrong with %s, and leaves nothing behind', async (_, work, message) => {
+  const before = readdirSync(tmpdir()).filter(name => name.startsWith('knowledge-archive-'))
+  expect(await work()).toEqual({ success: false, error: expect.stringContaining(message) })
+  expect(readdirSync(tmpdir()).filter(name => name.startsWith('knowledge-archive-') && !before.includes(name))).toEqual([])
+})

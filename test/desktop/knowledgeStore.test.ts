@@ -1,0 +1,194 @@
+import type { Knowledge } from './knowledgeClient.ts'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { getLoadablePath } from 'sqlite-vec'
+import { beforeEach, describe, expect, it } from 'vitest'
+import { compose, openKnowledge } from './knowledgeClient.ts'
+
+let knowledge: Knowledge
+let store: Knowledge['store']
+beforeEach(() => {
+  knowledge = openKnowledge()
+  store = knowledge.store
+})
+
+async function find(searchType: 'keyword' | 'semantic' | 'hybrid', queryText: string, request = {}) {
+  return (await store('search', { searchType, queryText, queryEmbedding: Float32Array.from([1, 0]), matchCount: 50, ...request })).map(({ chunkId }) => chunkId)
+}
+
+const fileOf = (stack = 's', slug = 'w') => join(knowledge.userDataPath, `data.ks/dbs/${slug}/${stack}.db`)
+
+describe('a new store', () => {
+  it('has no vectors\' length until one is given, and keeps that', async () => {
+    await expect(store('search', { searchType: 'keyword', queryText: 'cat', matchCount: 5 })).rejects.toThrow('Vector dimensions are required to initialize sqlite-vec database')
+    expect(await store('getKnowledgeStackDocuments', {})).toEqual([])
+    await store('createDb', { vectorDimensions: 2 })
+    await store('createDb', { vectorDimensions: 3 })
+    expect(knowledge.log.warn).toHaveBeenCalledWith('Vector dimension mismatch: existing=2 requested=3')
+    await compose(knowledge, 'a', [['cat', [1, 0]]])
+    await expect(store('insertVector', { vector: { chunkId: 'a-0', vector: new Float32Array(3) } })).rejects.toThrow(/dimension/i)
+    expect(await find('semantic', '')).toEqual(['a-0'])
+  })
+
+  it('lies nowhere but in its workspace\'s folder', async () => {
+    await expect(store('createDb', { vectorDimensions: 2, workspaceSlug: '..' })).rejects.toThrow('cannot be the name of a file')
+    await expect(store('createDb', { vectorDimensions: 2, knowledgeStackId: '../../data/x' })).rejects.toThrow('cannot be the name of a file')
+    await expect(knowledge.call('knowledgeStackV2SqliteVec:search', { knowledgeStackId: 'unknown', searchType: 'keyword', matchCount: 1 })).rejects.toThrow('workspaceSlug is required')
+    expect(existsSync(join(knowledge.userDataPath, 'data.ks'))).toBe(false)
+  })
+})
+
+describe('search', () => {
+  it.each([
+    ['all words, in any order', 'beta alpha', ['a-0', 'a-1']],
+    ['an operator as a word', 'alpha OR beta', ['a-1']],
+    ['a word in quotes', '"alpha" gamma', ['a-2']],
+    ['words with a hyphen beside each other', 'alpha-gamma', ['a-2']],
+    ['nothing by signs alone', '--- *', []],
+    ['nothing by blanks', '  ', []],
+  ])('finds %s', async (_, query, expected) => {
+    await compose(knowledge, 'a', [['alpha beta', [1, 0]], ['alpha or beta', [0, 1]], ['alpha gamma', [-1, 0]]])
+    expect((await find('keyword', query)).sort()).toEqual(expected)
+  })
+
+  it('ranks by meaning, and by both in one list', async () => {
+    await compose(knowledge, 'a', [['ferry', [0.9, 0]], ['lighthouse keeper', [0, 1]], ['ferry at noon, or never', [1, 0]], ['sand', [0.5, 0]]])
+    const near = await store('search', { searchType: 'semantic', queryEmbedding: Float32Array.from([1, 0]), matchCount: 3 })
+    expect(near.map(({ chunkId, score, similarity }) => [chunkId, +score.toFixed(3), +similarity.toFixed(3)])).toEqual([['a-2', 1, 1], ['a-0', 0.9, 0.8], ['a-3', 0.5, 0]])
+    const both = await store('search', { searchType: 'hybrid', queryText: 'lighthouse', queryEmbedding: Float32Array.from([1, 0]), matchCount: 2 })
+    // The keeper is first by words and fourth by meaning, which beats the first by meaning alone.
+    expect(both.map(({ chunkId, score }) => [chunkId, score])).toEqual([['a-1', 1 / 61 + 1 / 64], ['a-2', 1 / 61]])
+  })
+
+  it('passes over documents that are left out, and over other stacks in the file', async () => {
+    await compose(knowledge, 'a', [['ferry', [1, 0]]])
+    await compose(knowledge, 'b', [['ferry', [1, 0.1]]])
+    await store('updateDocumentIgnored', { itemId: 'a', ignored: true })
+    for (const searchType of ['keyword', 'semantic', 'hybrid'] as const)
+      expect(await find(searchType, 'ferry'), searchType).toEqual(['b-0'])
+    await store('updateKnowledgeStackIdReferences', { oldKnowledgeStackId: 's', newKnowledgeStackId: 'other' })
+    await compose(knowledge, 'c', [['ferry', [0, 1]]])
+    for (const searchType of ['keyword', 'semantic', 'hybrid'] as const)
+      expect(await find(searchType, 'ferry'), searchType).toEqual(['c-0'])
+  })
+})
+
+describe('documents and chunks', () => {
+  it('keep their identity and what the user has set when they are composed again', async () => {
+    const id = await compose(knowledge, ' a ', [['one', [1, 0]]], { metadata: { fileName: 'old.txt' } })
+    await store('updateDocumentIgnored', { itemId: 'a', ignored: true })
+    expect(await store('upsertDocument', { document: { itemId: 'a', documentType: 'note', documentMetadata: { fileName: 'new.txt' } } })).toBe(id)
+    expect(await store('findDocumentByItemId', { itemId: 'a' })).toMatchObject({ id, documentType: 'file', ignored: 1, documentMetadata: { fileName: 'new.txt' } })
+    expect(await store('getDocumentInfoByItemIds', { itemIds: ['a', 'b'] })).toEqual(new Map([['a', { documentId: id, ignored: true }]]))
+  })
+
+  it('are stored whole or not at all', async () => {
+    const documentId = await compose(knowledge, 'a', [['one', [1, 0]]])
+    const chunks = [{ chunkText: 'two', chunkOrder: 1 }, { chunkText: 'three', chunkOrder: 0 }]
+    await expect(store('batchInsertChunks', { documentId, chunks })).rejects.toThrow('UNIQUE')
+    await expect(store('batchInsertVectors', { vectors: [{ chunkId: 'a-0', vector: Float32Array.from([0, 5]) }, { chunkId: 'a-0', vector: new Float32Array(1) }] })).rejects.toThrow()
+    expect(await store('getChunkCountForItemId', { itemId: 'a' })).toBe(1)
+    expect(await find('keyword', 'two')).toEqual([])
+    expect((await store('search', { searchType: 'semantic', queryEmbedding: Float32Array.from([1, 0]), matchCount: 5 }))[0]!.score).toBe(1)
+  })
+
+  it.each([
+    ['one chunk', () => store('deleteChunk', { chunkId: 'a-1' }), ['a-0', 'a-2', 'b-0']],
+    ['an item', () => store('deleteChunksByItemId', { itemId: 'a' }), ['b-0']],
+    ['an item from a page on', () => store('deleteChunksByItemIdFromPage', { itemId: 'a', pageNumber: 2 }), ['a-0', 'b-0']],
+    ['more items than a statement may name', () => store('batchDeleteChunksByItemIds', { itemIds: [...Array.from({ length: 40_000 }, String), 'a'] }), ['b-0']],
+    ['listed chunks', () => store('batchDeleteChunksByChunkIds', { chunkIds: ['a-0', 'a-2', 'x'] }), ['a-1', 'b-0']],
+    ['a whole stack', () => store('deleteKnowledgeStackData', {}), []],
+  ])('leave nothing behind when one deletes %s', async (_, remove, left) => {
+    await compose(knowledge, 'a', [['ferry one', [1, 0]], ['ferry two', [0.9, 0]], ['ferry three', [0.8, 0]]])
+    await compose(knowledge, 'b', [['ferry four', [0.7, 0]]])
+    await remove()
+    expect((await find('keyword', 'ferry')).sort()).toEqual(left)
+    expect(await find('semantic', '')).toEqual(left)
+    // New rows may get the numbers of deleted ones.
+    await compose(knowledge, 'c', [['ferry five', [2, 0]]])
+    expect((await find('semantic', '')).sort()).toEqual([...left, 'c-0'])
+  })
+})
+
+describe('what is known of a stack', () => {
+  it('joins an item\'s chunks, page by page, and counts what was scrubbed', async () => {
+    await compose(knowledge, 'a', [['one', [1, 0]], ['two', [1, 0]], ['three', [1, 0]]], { metadata: { fileName: 'b.txt', filePath: '/b.txt' } })
+    await store('updateScrubbedChunk', { chunkId: 'a-0', scrubbedChunk: '' })
+    await store('updateScrubbedChunk', { chunkId: 'a-1', scrubbedChunk: 'x' })
+    expect((await store('getChunksWithOverlapInfoPaginated', { itemId: 'a', pageSize: 2, pageOffset: 1 })).map(({ chunkText }) => chunkText)).toEqual(['two', 'three'])
+    expect(await store('getChunkStatsForFile', { itemId: 'a' })).toEqual({ totalChunks: 3, scrubbedChunks: 2, totalOriginalSize: 11, totalScrubbedSize: 6 })
+    expect(await store('getPiiAnalytics', {})).toEqual({ totalChunks: 3, scrubbedChunks: 1, unscrubbedChunks: 2, totalOriginalSize: 11, totalScrubbedSize: 9, scrubCoveragePercentage: 33.33 })
+    expect(await store('getStitchableItems', {})).toEqual([{ itemId: 'a', itemName: 'b.txt', itemPath: '/b.txt', itemType: 'file', mimeType: 'text/plain', chunkCount: 3 }])
+    expect(await store('getUniqueDocumentInfoFromChunkIds', { chunkIds: ['a-0', 'a-2'] })).toEqual([{ itemId: 'a', documentType: 'file', metadata: { fileName: 'b.txt', filePath: '/b.txt' } }])
+  })
+
+  it('adds up the notes of its documents', async () => {
+    expect(await store('createDb', { vectorDimensions: 2 }).then(() => store('getKnowledgeStackAnalytics', {}))).toBeNull()
+    await compose(knowledge, 'a', [])
+    await compose(knowledge, 'b', [])
+    await store('updateDocumentAnalytics', { itemId: 'a', analytics: { counts: { words: 300, totalChunks: 2 }, timings: { processingMs: 1.4 } } })
+    await store('updateDocumentAnalytics', { itemId: 'b', analytics: { counts: { words: 151, totalChunks: 1 }, timings: { processingMs: 1.4 } } })
+    expect(await store('getKnowledgeStackAnalytics', {})).toMatchObject({ wordCount: 451, readingTimeMinutes: 3, timings: { totalMs: 3 }, breakdown: { files: { count: 2, totalChunks: 3 } } })
+    await expect(store('updateDocumentAnalytics', { itemId: 'x', analytics: {} })).rejects.toThrow('Document not found: knowledgeStackId=s, itemId=x')
+  })
+})
+
+describe('the file of a store', () => {
+  it('survives a killed process, and its copy has all of it', async () => {
+    const child = spawn(process.execPath, [join(import.meta.dirname, 'knowledgeProcess.ts'), knowledge.userDataPath], { stdio: ['ignore', 'pipe', 'inherit'] })
+    await once(child.stdout, 'data')
+    child.kill('SIGKILL')
+    await once(child, 'close')
+    expect(existsSync(`${fileOf()}-wal`)).toBe(true)
+    expect(await knowledge.call('knowledgeStackV2SqliteVec:copyDatabase', { sourceKnowledgeStackId: 's', targetKnowledgeStackId: 't', workspaceSlug: 'w' })).toMatchObject({ success: true })
+    await store('updateKnowledgeStackIdReferences', { knowledgeStackId: 't', oldKnowledgeStackId: 's', newKnowledgeStackId: 't' })
+    expect(await store('getChunkCountForItemId', { knowledgeStackId: 't', itemId: 'a' })).toBe(200)
+    expect(await find('semantic', '', { knowledgeStackId: 't' })).toHaveLength(30)
+  })
+
+  it('leaves nothing to the next store of its name', async () => {
+    await compose(knowledge, 'a', [['old', [1, 0]]])
+    await store('deleteDatabase', {})
+    await store('createDb', { vectorDimensions: 3 })
+    expect(await store('getKnowledgeStackDocuments', {})).toEqual([])
+    expect(await knowledge.call('knowledgeStackV2SqliteVec:copyDatabase', { sourceKnowledgeStackId: 'x', targetKnowledgeStackId: 't', workspaceSlug: 'w' }))
+      .toEqual({ error: 'DB_NOT_FOUND', message: 'Source sqlite-vec database not found' })
+  })
+
+  it('belongs to one workspace, follows its new name and goes with it', async () => {
+    await knowledge.call('workspaceStorage:dirCreate', { path: 'workspaces/w' })
+    await compose(knowledge, 'a', [['ferry', [1, 0]]])
+    await compose(knowledge, 'b', [['ferry', [1, 0]]], { workspaceSlug: 'other' })
+    await store('deleteKnowledgeStackData', { workspaceSlug: 'other' })
+    await knowledge.call('workspaceStorage:pathMove', { sourcePath: 'workspaces/w', destinationPath: 'workspaces/renamed' })
+    expect(await find('keyword', 'ferry', { workspaceSlug: 'renamed' })).toEqual(['a-0'])
+    await knowledge.call('workspaceStorage:fileDelete', { path: 'workspaces/renamed', recursive: true })
+    expect(existsSync(fileOf('s', 'renamed'))).toBe(false)
+    expect(existsSync(fileOf('s', 'other'))).toBe(true)
+  })
+
+  it('may come from another program, whose rows have numbers of their own', async () => {
+    mkdirSync(join(fileOf(), '..'), { recursive: true })
+    await compose(knowledge, 'a', [['ferry one', [1, 0]], ['ferry two', [0.9, 0]]])
+    await knowledge.stop()
+    const db = new DatabaseSync(fileOf(), { allowExtension: true })
+    db.loadExtension(getLoadablePath())
+    db.exec(`
+      PRAGMA user_version = 0;
+      DELETE FROM knowledgeStackVectors; DELETE FROM knowledgeStackChunksFts;
+      INSERT INTO knowledgeStackVectors (rowid, embedding, chunkId, knowledgeStackId) VALUES (1, '[0.9,0]', 'a-1', 's'), (2, '[1,0]', 'a-0', 's'), (3, '[1,0]', 'gone', 's');
+      INSERT INTO knowledgeStackChunksFts (rowid, chunkText, chunkId, documentId, knowledgeStackId) SELECT 3 - rowid, chunkText, id, documentId, 's' FROM knowledgeStackChunks;
+    `)
+    db.close()
+    knowledge = openKnowledge({ userDataPath: knowledge.userDataPath })
+    store = knowledge.store
+    expect(await find('semantic', '')).toEqual(['a-0', 'a-1'])
+    await store('deleteChunk', { chunkId: 'a-0' })
+    expect(await find('semantic', '')).toEqual(['a-1'])
+    expect(await find('keyword', 'ferry')).toEqual(['a-1'])
+  })
+})

@@ -1,0 +1,44 @@
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import type { PickerItem } from '#ui/kit/studio/PickerList.vue'
+import { inArray } from 'drizzle-orm'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
+import { getKnowledgeStackIndexState } from '../records/indexState.ts'
+
+const RECENT = 3
+
+const OBSTACLES: Partial<Record<ReturnType<typeof getKnowledgeStackIndexState>, string>> = {
+  needsIndex: 'knowledgeStack.addon.needsIndex',
+  noSearchableContent: 'knowledgeStack.addon.noSearchableContent',
+  empty: 'knowledgeStack.addon.noSearchableContent',
+  sourceUnavailable: 'knowledgeStack.addon.sourceUnavailable',
+}
+
+/** Why a chat cannot search a stack now. */
+export function obstacleOf(stack: KnowledgeStackRow): string | undefined {
+  const state = getKnowledgeStackIndexState(stack)
+  return state === 'ready' ? undefined : t(OBSTACLES[state] ?? 'knowledgeStack.addon.needsIndex')
+}
+
+/** The stacks to pick from: first those that were changed last, then all others by title. What is chosen can always be let go. */
+export function toPickerItems(stacks: readonly KnowledgeStackRow[], chosenIds: readonly string[]): PickerItem[] {
+  const recent = new Set(stacks.toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? '')).slice(0, RECENT))
+  const others = stacks.filter(stack => !recent.has(stack)).toSorted((a, b) => a.title.localeCompare(b.title, undefined, { sensitivity: 'base' }))
+  const toItem = (stack: KnowledgeStackRow, group: string): PickerItem => ({ id: stack.id, name: stack.title, group, obstacle: chosenIds.includes(stack.id) ? undefined : obstacleOf(stack) })
+  return [
+    ...[...recent].map(stack => toItem(stack, t('knowledgeStack.addon.recent'))),
+    ...others.map(stack => toItem(stack, t('knowledgeStack.addon.others'))),
+  ]
+}
+
+/** Titles of those that exist, in the order of the ids. Other workspaces' ids name nothing. */
+export async function fetchStackTitles(ids: readonly string[]): Promise<string[]> {
+  if (ids.length === 0)
+    return []
+  const { id, title } = schemaKnowledgeStacks
+  const found = await Result.from(() => getWorkspaceDb().select({ id, title }).from(schemaKnowledgeStacks).where(inArray(id, [...ids])))
+  const titles = new Map(found.unwrap(rows => rows, () => []).map(row => [row.id, row.title]))
+  return ids.flatMap(id => titles.get(id) ?? [])
+}

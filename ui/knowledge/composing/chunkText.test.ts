@@ -1,0 +1,40 @@
+import type { TextChunk } from './chunkText.ts'
+import { describe, expect, it } from 'vitest'
+import { chunkByWindow, chunkText, createStreamingChunker, splitOversizedChunk } from './chunkText.ts'
+
+const texts = (chunks: TextChunk[]) => chunks.map(({ chunkText }) => chunkText)
+
+describe('cutting a text', () => {
+  it.each([
+    ['windows that share their edges', { method: 'recursive-character', chunkSize: 4, overlap: 2 }, ['abcd', 'cdef', 'efgh', 'ghij', 'ij']],
+    ['pieces of one size', { method: 'character', chunkSize: 4 }, ['abcd', 'efgh', 'ij']],
+    ['pieces without crumbs', { method: 'character', chunkSize: 4, minChunkSize: 3 }, ['abcd', 'efgh']],
+    ['the whole, however short', { method: 'file', minChunkSize: 100 }, ['abcdefghij']],
+  ] as const)('gives %s', (_, options, expected) => {
+    expect(texts(chunkText('abcdefghij', options))).toEqual(expected)
+  })
+
+  it('gives sentences with their places', () => {
+    expect(chunkText('One sentence.  A second!   rest', { method: 'sentence' }).map(({ startIndex, endIndex }) => [startIndex, endIndex])).toEqual([[0, 13], [15, 24], [27, 31]])
+  })
+
+  it('splits a sentence that is too long, at its place in the text', () => {
+    const [sentence] = chunkText('x'.repeat(10), { method: 'sentence' })
+    expect(splitOversizedChunk({ ...sentence!, startIndex: 100 }, 6).map(({ startIndex, endIndex }) => [startIndex, endIndex])).toEqual([[100, 106], [106, 110]])
+  })
+
+  it.each([1, 3, 100])('gives the same windows when the text arrives %i characters at a time', (size) => {
+    const text = 'The ferry leaves at nine, and again at noon.'
+    const chunker = createStreamingChunker('recursive-character', 12, 5)
+    const pieces = text.match(new RegExp(`.{1,${size}}`, 'g'))!.flatMap(piece => chunker.push(piece))
+    const place = ({ chunkText, startIndex, endIndex, chunkOrder }: TextChunk) => [chunkText, startIndex, endIndex, chunkOrder]
+    expect([...pieces, chunker.end() ?? []].flat().map(place)).toEqual(chunkByWindow(text, 12, 5).filter(({ endIndex }, index, all) => endIndex > (all[index - 1]?.endIndex ?? 0)).map(place))
+  })
+
+  it('waits for the end of a sentence', () => {
+    const chunker = createStreamingChunker('sentence', 100)
+    expect(texts(chunker.push('It is 3.'))).toEqual([])
+    expect(texts(chunker.push('5 km. Go'))).toEqual(['It is 3.5 km. '])
+    expect(chunker.end()?.chunkText).toBe('Go')
+  })
+})

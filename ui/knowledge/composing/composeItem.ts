@@ -1,0 +1,165 @@
+import type { KnowledgeStackChunkInput } from '#shared/channels/knowledgeStore.ts'
+import type { TextPiece } from '#ui/context/reading/documentReader.ts'
+import type { KnowledgeStackComposeSettings } from '#ui/data/schema/knowledgeRecords.ts'
+import type { EmbeddingModelReference } from '../embedding/generateEmbeddings.ts'
+import type { AdvancedComposeSettings } from '../records/composeSettings.ts'
+import type { ComposeItem } from '../sources/readItem.ts'
+import type { ChunkingMethod, TextChunk } from './chunkText.ts'
+import type { VectorBatchInserter } from './vectorBatchInserter.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
+import { defaultComposeSettings } from '../records/composeSettings.ts'
+import { askStore, isMissingStore } from '../retrieval/askStore.ts'
+import { streamItemContent } from '../sources/readItem.ts'
+import { createStreamingChunker, splitOversizedChunk } from './chunkText.ts'
+import { buildItemDocumentMetadata } from './itemDocument.ts'
+
+/** What all items of a run share. */
+export interface ComposeRun {
+  knowledgeStackId: string
+  settings: KnowledgeStackComposeSettings
+  advanced: AdvancedComposeSettings
+  signal: AbortSignal
+  vectors: VectorBatchInserter
+  /** Makes the store with the first vector, and holds all others to its length. */
+  ensureStore: (dimensions: number) => Promise<void>
+  /** Found out during the run: longer chunks do not fit the model. */
+  chunkSizeCap?: number
+}
+
+export interface ItemComposeResult { totalChunks: number, availableChunks: number, skippedChunks: number, wordCount: number, characterCount: number, processingMs: number, embeddingMs: number }
+
+export interface ItemComposeOptions {
+  onProgress?: (progress: { progress: number, current?: number, total?: number }) => void
+  /** All up to this page is stored. */
+  onPageStored?: (page: number) => void
+  lastCompletedPage?: number
+}
+
+type PendingChunk = TextChunk & { metadata?: Record<string, unknown> }
+
+const SMALLEST_CHUNK = 200
+const isTooLongForModel = (error: unknown) => /context (?:length|window|size)|maximum.*tokens|too many tokens|token limit|input (?:is )?too (?:long|large)|exceeds? the/i.test((error as Error).message)
+
+/** A stack that was never composed has nothing to delete. */
+export async function deleteItemChunks(knowledgeStackId: string, itemIds: string[]): Promise<void> {
+  const deleted = itemIds.length ? await Result.from(() => askStore('batchDeleteChunksByItemIds', { knowledgeStackId, itemIds })) : undefined
+  if (deleted?.isErr && !isMissingStore(deleted.error))
+    throw deleted.error
+}
+
+/** Reads one source, cuts it into chunks and stores them with their vectors, a batch at a time. */
+async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number, { onProgress, onPageStored, lastCompletedPage = 0 }: ItemComposeOptions): Promise<ItemComposeResult> {
+  const { knowledgeStackId, signal, settings, advanced } = run
+  const method: ChunkingMethod = settings.chunkingMethod ?? defaultComposeSettings.chunkingMethod
+  const overlap = settings.chunkOverlapping ?? defaultComposeSettings.chunkOverlapping
+  const smallest = settings.chunkSizesToIgnore ?? defaultComposeSettings.chunkSizesToIgnore
+  const model = settings.embeddingModel as EmbeddingModelReference
+  const begin = performance.now()
+  const result: ItemComposeResult = { totalChunks: 0, availableChunks: 0, skippedChunks: 0, wordCount: 0, characterCount: 0, processingMs: 0, embeddingMs: 0 }
+  const size = item.type === 'file' ? item.data.size ?? 0 : 0
+  let nextOrder = lastCompletedPage ? await askStore('getChunkCountForItemId', { knowledgeStackId, itemId: item.id }) : 0
+  let documentId: string | undefined
+  let pending: PendingChunk[] = []
+  let progress = 0
+  let isInsideWord = false
+
+  async function storePending(): Promise<void> {
+    const chunks = pending
+    pending = []
+    if (chunks.length === 0)
+      return
+    signal.throwIfAborted()
+    const before = performance.now()
+    const vectors = await generateEmbeddings(chunks.map(({ chunkText }) => chunkText), model, signal)
+    result.embeddingMs += performance.now() - before
+    await run.ensureStore(vectors[0]?.length ?? 0)
+    signal.throwIfAborted()
+    const rows = chunks.flatMap((chunk, index): { row: KnowledgeStackChunkInput & { id: string }, vector: Float32Array }[] => vectors[index]?.length ? [{ row: { ...chunk, id: generateId() }, vector: Float32Array.from(vectors[index]) }] : [])
+    documentId ??= await askStore('upsertDocument', { knowledgeStackId, document: { itemId: item.id, documentType: item.type, documentMetadata: buildItemDocumentMetadata(item), ignored: item.data.ignored ?? false } })
+    await askStore('batchInsertChunks', { knowledgeStackId, documentId, chunks: rows.map(({ row }) => row) })
+    await run.vectors.addMany(rows.map(({ row, vector }) => ({ chunkId: row.id, vector })))
+    result.availableChunks += rows.length
+  }
+
+  async function take(chunks: TextChunk[], metadata?: Record<string, unknown>): Promise<void> {
+    for (const chunk of chunks.flatMap(chunk => splitOversizedChunk(chunk, method === 'file' ? undefined : chunkSize, overlap))) {
+      if (method !== 'file' && chunk.chunkText.trim().length < smallest) {
+        result.skippedChunks++
+        continue
+      }
+      result.totalChunks++
+      pending.push({ ...chunk, chunkOrder: nextOrder++, metadata })
+      if (pending.length >= advanced.chunkInsertBatchSize)
+        await storePending()
+    }
+  }
+
+  function countText({ content, pageNumber, totalPages }: TextPiece): void {
+    result.characterCount += content.length
+    // A word that was cut between two pieces counts once.
+    result.wordCount += (content.match(/\S+/g)?.length ?? 0) - (isInsideWord && /^\S/.test(content) ? 1 : 0)
+    isInsideWord = /\S$/.test(content)
+    const percent = pageNumber && totalPages ? pageNumber / totalPages * 100 : size ? result.characterCount / size * 100 : 0
+    const next = Math.min(99, Math.max(progress, Math.round(percent)))
+    if (next !== progress || pageNumber)
+      onProgress?.({ progress: progress = next, current: pageNumber, total: totalPages })
+  }
+
+  let chunker = method === 'file' ? undefined : createStreamingChunker(method, chunkSize, overlap)
+  const whole: string[] = []
+  for await (const piece of streamItemContent(item, { signal, streamingThresholdBytes: advanced.sentenceStreamingThresholdBytes, lastCompletedPage })) {
+    signal.throwIfAborted()
+    const { content, pageNumber, sheetName, rowCount, columnCount } = piece
+    countText(piece)
+    if (!chunker) {
+      whole.push(content)
+      continue
+    }
+    const known = Object.entries({ pageNumber, sheetName, rowCount, columnCount }).filter(([, value]) => value !== undefined)
+    const metadata = known.length ? Object.fromEntries(known) : undefined
+    await take(chunker.push(pageNumber || sheetName ? `${content}\n` : content), metadata)
+    if (pageNumber) {
+      // No chunk reaches over two pages, so that reading can begin at any of them.
+      await take([chunker.end() ?? []].flat(), metadata)
+      chunker = createStreamingChunker(method, chunkSize, overlap)
+      await storePending()
+      await run.vectors.flush()
+      onPageStored?.(pageNumber)
+    }
+  }
+  signal.throwIfAborted()
+  const text = whole.join('\n')
+  await take(chunker ? [chunker.end() ?? []].flat() : text.trim() ? [{ chunkText: text, chunkOrder: 0, startIndex: 0, endIndex: text.length, originalStartIndex: 0, originalEndIndex: text.length, overlapBefore: 0, overlapAfter: 0 }] : [])
+  await storePending()
+  await run.vectors.flush()
+  result.processingMs = performance.now() - begin
+  if (documentId) {
+    const { totalChunks, availableChunks, skippedChunks, wordCount: words, characterCount: characters, processingMs, embeddingMs: embeddingChunksMs } = result
+    await askStore('updateDocumentAnalytics', { knowledgeStackId, itemId: item.id, analytics: { counts: { words, characters, totalChunks, availableChunks, skippedChunks }, timings: { processingMs, embeddingChunksMs } } })
+  }
+  return result
+}
+
+/** A model that finds a chunk too long gets all that follow in a smaller size. */
+export async function composeItem(run: ComposeRun, item: ComposeItem, options: ItemComposeOptions = {}): Promise<ItemComposeResult> {
+  for (;;) {
+    const chunkSize = run.chunkSizeCap ?? (run.settings.chunkSize || defaultComposeSettings.chunkSize)
+    try {
+      return await composeOnce(run, item, chunkSize, options)
+    }
+    catch (error) {
+      const smaller = Math.floor(chunkSize / 2)
+      if (run.signal.aborted || run.settings.chunkingMethod === 'file' || smaller < SMALLEST_CHUNK || !isTooLongForModel(error))
+        throw error
+      logWarn('[ks2] embedding context length hit; retrying with smaller chunk size', { knowledgeStackId: run.knowledgeStackId, itemId: item.id, chunkSize, nextChunkSize: smaller })
+      run.chunkSizeCap = smaller
+      await run.vectors.flush().catch(() => {})
+      // A PDF that is resumed begins anew, too: its first pages had the larger size.
+      await deleteItemChunks(run.knowledgeStackId, [item.id])
+      options = { ...options, lastCompletedPage: 0 }
+    }
+  }
+}

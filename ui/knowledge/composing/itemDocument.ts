@@ -1,0 +1,27 @@
+import type { ComposeItem } from '../sources/readItem.ts'
+
+/** What a store keeps with an item's chunks, and search results tell of their source. */
+export function buildItemDocumentMetadata(item: ComposeItem): Record<string, unknown> {
+  switch (item.type) {
+    case 'file': {
+      const { name, path, storagePath, type, size, lastModifiedAt, sourceFolderPath } = item.data
+      return { fileName: name, filePath: path, storagePath, fileType: type, mimeType: type, fileSize: size, lastModifiedAt, ...sourceFolderPath && { sourceFolder: sourceFolderPath } }
+    }
+    case 'note': {
+      const { title, createdAt, updatedAt } = item.data
+      return { noteId: item.id, noteTitle: title, sourceType: 'note', mimeType: 'text/plain', createdAt, updatedAt }
+    }
+    case 'youTubeLink': {
+      const { videoId, title, url, duration, opfsPath, storagePath } = item.data
+      return { youTubeId: item.id, videoId, youTubeTitle: title, youTubeUrl: url, duration, opfsPath, storagePath, sourceType: 'youTubeLink', mimeType: 'video/youtube' }
+    }
+    case 'webLink': {
+      const { title, url, description, tokenBudget, storagePath } = item.data
+      return { webLinkId: item.id, webLinkTitle: title, webLinkUrl: url, description, tokenBudget, storagePath, sourceType: 'webLink', mimeType: 'text/markdown' }
+    }
+    case 'conversation': {
+      const { conversationId, title, projectId, projectName, lastActivityAt, chatSplitsOrderHash, branchMode = 'all' } = item.data
+      return { conversationId, conversationTitle: title, projectId, projectName, lastActivityAt, chatSplitsOrderHash, branchMode, sourceType: 'conversation', mimeType: 'text/markdown' }
+    }
+  }
+}

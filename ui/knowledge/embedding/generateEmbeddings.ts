@@ -1,0 +1,92 @@
+import type { EmbeddingModelV4 } from '@ai-sdk/provider'
+import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { logDebug, logWarn } from '#ui/core/log/log.ts'
+import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID } from '../records/composeSettings.ts'
+import { isTransientEmbeddingTransportError, tagEmbeddingTransportError } from './transportErrors.ts'
+
+export interface EmbeddingModelReference { id: string, providerId: string }
+
+const RETRY_DELAYS = [500, 1500, 4000]
+
+function wait(ms: number, signal?: AbortSignal) {
+  return new Promise<void>((resolve, reject) => {
+    const timer = setTimeout(resolve, ms)
+    signal?.addEventListener('abort', () => {
+      clearTimeout(timer)
+      reject(signal.reason)
+    }, { once: true })
+  })
+}
+
+async function findProvider(providerId: string) {
+  const registry = useLanguageModelsRegistryStore()
+  await registry.ensureInferenceProvidersReady(providerId)
+  return registry.findLanguageModelProvider({ providerId })
+}
+
+async function embedOnDevice(texts: string[], modelId: string): Promise<number[][]> {
+  if (!isRunningAsApp)
+    throw new Error('On-device embeddings are only available in the desktop app. Select a web-capable embedding provider.')
+  return (await requireDesktopApi().sendAndReceive('transformer:runTransformation', { texts, modelId })).map(vector => Array.from(vector))
+}
+
+export async function generateLlamaCppEmbeddings(texts: string[], { id, providerId }: EmbeddingModelReference, signal?: AbortSignal): Promise<number[][]> {
+  const endpoint = (await findProvider(providerId))?.metadata.extras?.inferenceEndpoint
+  if (typeof endpoint !== 'string' || !endpoint)
+    throw new Error('LLaMA.cpp inference endpoint is not configured.')
+  const response = await (getDesktopFetch() ?? fetch)(`${endpoint.replace(/\/+$/, '')}/v1/embeddings`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ input: texts, model: id }),
+    signal,
+  })
+  if (!response.ok)
+    throw new Error(`The embedding server answered ${response.status}: ${(await response.text()).slice(0, 500)}`)
+  return ((await response.json()) as { data: { embedding: number[] }[] }).data.map(({ embedding }) => embedding)
+}
+
+/** By a provider of the user's; a service that drops the connection is asked again. */
+async function embedByProvider(texts: string[], { id, providerId }: EmbeddingModelReference, signal?: AbortSignal): Promise<number[][]> {
+  const provider = await findProvider(providerId)
+  if (!provider)
+    throw new Error('Selected model or model provider is missing. Please remap the model or recompose your Knowledge Stack.')
+  const client = provider.metadata.coreInferenceProvider() as Record<'embeddingModel' | 'textEmbeddingModel', unknown>
+  const factory = client.embeddingModel ?? client.textEmbeddingModel
+  if (!factory)
+    throw new Error('Selected model probably does not support embeddings')
+  if (typeof factory !== 'function')
+    throw new TypeError(`Provider ${providerId} embedding method is not a function`)
+  const model = factory.call(client, id) as EmbeddingModelV4
+  const { embedMany } = await import('ai')
+  for (let attempt = 0; ; attempt++) {
+    try {
+      // Its own repetitions would multiply with ours.
+      return (await embedMany({ model, values: texts, maxRetries: 0, abortSignal: signal })).embeddings
+    }
+    catch (error) {
+      if (signal?.aborted || !isTransientEmbeddingTransportError(error))
+        throw error
+      const isExhausted = attempt >= RETRY_DELAYS.length
+      tagEmbeddingTransportError(error as Error, { embeddingTransportTransient: true, ...isExhausted && { embeddingTransportRetryExhausted: true }, embeddingTransportRetryAttempts: attempt, embeddingTransportAttemptCount: attempt + 1 })
+      if (isExhausted)
+        throw error
+      logWarn('[ks2] transient embedding transport error; retrying', { providerId, modelId: id, batchSize: texts.length, attempt: attempt + 1, maxRetries: RETRY_DELAYS.length, delay: RETRY_DELAYS[attempt], error })
+      await wait(RETRY_DELAYS[attempt]!, signal)
+    }
+  }
+}
+
+/** A text's meaning as numbers, in which what is alike lies close together. */
+export async function generateEmbeddings(input: string, model: EmbeddingModelReference, signal?: AbortSignal): Promise<number[]>
+export async function generateEmbeddings(input: string[], model: EmbeddingModelReference, signal?: AbortSignal): Promise<number[][]>
+export async function generateEmbeddings(input: string | string[], model: EmbeddingModelReference, signal?: AbortSignal): Promise<number[] | number[][]> {
+  const texts = [input].flat()
+  logDebug(`Generating embeddings for ${texts.length} text(s) using model:`, model)
+  const isLlamaCpp = async () => model.providerId === 'llamacpp' || (await findProvider(model.providerId))?.metadata.providerId === 'llamacpp'
+  const vectors = model.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID
+    ? await embedOnDevice(texts, model.id)
+    : await isLlamaCpp() ? await generateLlamaCppEmbeddings(texts, model, signal) : await embedByProvider(texts, model, signal)
+  return Array.isArray(input) ? vectors : vectors[0] ?? []
+}

@@ -1,0 +1,65 @@
+import type { KnowledgeStackItem, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { ITEM_LISTS } from './knowledgeStacks.ts'
+import { isNextGenKnowledgeStack } from './nextGenMarker.ts'
+
+export type KnowledgeStackIndexState = 'new' | 'ready' | 'classic' | 'classicMigrationBlocked' | 'sourceUnavailable' | 'needsIndex' | 'empty' | 'noSearchableContent'
+
+type WatchedItem = KnowledgeStackItem & { watchMode?: KnowledgeStackWatchMode }
+
+const SETTLED = ['completed', 'lockedTemporary', 'lockedPermanent']
+export const needsProcessing = ({ processingStatus }: KnowledgeStackItem): boolean => !SETTLED.includes(processingStatus)
+
+export const itemsOf = (stack: KnowledgeStackRow): WatchedItem[] => ITEM_LISTS.flatMap(list => (stack[list] ?? []) as WatchedItem[])
+
+const isSet = (flag: unknown) => flag === true || flag === 'true' || flag === 1
+const isCount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0
+
+/** Its chunks came with it and not its sources: it can be searched, but never made anew. */
+const isProtected = ({ extras }: KnowledgeStackRow) => isSet(extras?.hasProtectedContent)
+
+export const DIMENSION_MISMATCH = 'Embedding dimension mismatch for compose run.'
+
+export function needsEmbeddingIndexRebuild({ extras, vectorInfo, composeSettings }: KnowledgeStackRow): boolean {
+  const { message } = (extras?.processingError as { lastError?: { message?: unknown } } | undefined)?.lastError ?? {}
+  const model = composeSettings?.embeddingModel
+  return isSet(extras?.embeddingIndexNeedsRebuild)
+    || (typeof message === 'string' && message.startsWith(DIMENSION_MISMATCH))
+    || (!!vectorInfo?.embeddingModel && vectorInfo.embeddingModel !== model?.id)
+    || (!!vectorInfo?.embeddingProviderId && vectorInfo.embeddingProviderId !== model?.providerId)
+}
+
+export function countSearchableChunks({ vectorInfo, extras, composeStats }: KnowledgeStackRow): number {
+  if (isCount(vectorInfo?.totalChunks))
+    return vectorInfo.totalChunks
+  if (isSet(extras?.composeStatsInvalid))
+    return 0
+  return Object.values(composeStats?.breakdown ?? {}).map(entry => entry?.availableChunks ?? entry?.totalChunks).filter(isCount).reduce((sum, count) => sum + count, 0)
+}
+
+/** What can be done with a stack now. */
+export function getKnowledgeStackIndexState(stack?: KnowledgeStackRow | null): KnowledgeStackIndexState {
+  if (!stack?.id)
+    return 'new'
+  if (!isNextGenKnowledgeStack(stack))
+    return !isProtected(stack) ? 'classic' : stack.source === 'ootb' && countSearchableChunks(stack) > 0 ? 'ready' : 'classicMigrationBlocked'
+  if (needsEmbeddingIndexRebuild(stack))
+    return isProtected(stack) ? 'sourceUnavailable' : 'needsIndex'
+  const active = itemsOf(stack).filter(({ ignored, watchMode }) => !ignored && watchMode !== 'ignore')
+  if (isSet(stack.extras?.composeStatsInvalid) && active.length === 0)
+    return 'empty'
+  if (countSearchableChunks(stack) > 0)
+    return 'ready'
+  if (active.length === 0)
+    return 'empty'
+  if (isProtected(stack))
+    return 'sourceUnavailable'
+  return active.some(needsProcessing) ? 'needsIndex' : 'noSearchableContent'
+}
+
+/** Whether a stack follows its sources by itself. */
+export function hasWatchDrivenItems({ files, folders, conversations, conversationProjects }: Pick<KnowledgeStackRow, 'files' | 'folders' | 'conversations' | 'conversationProjects'>): boolean {
+  return Boolean(files?.some(({ ignored, loadMode }) => !ignored && loadMode === 'sync')
+    || folders?.some(({ watchMode }) => watchMode === 'watchCompose')
+    || [...conversations ?? [], ...conversationProjects ?? []].some(({ ignored, watchMode }) => !ignored && watchMode === 'watchCompose'))
+}

@@ -1,0 +1,126 @@
+import type { KnowledgeStackItem, KnowledgeStackItemStatus, KnowledgeStackProcessingError } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackComposeProgressRow, KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { desc, eq, inArray, sql } from 'drizzle-orm'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaKnowledgeStackFolders as folders, schemaKnowledgeStackComposeProgress as progress, schemaKnowledgeStacks as stacks } from '#ui/data/schema/schema.ts'
+import { defaultComposeSettings } from './composeSettings.ts'
+
+/** The lists of a stack's items, in the order in which they are composed. */
+export const ITEM_LISTS = ['files', 'folders', 'notes', 'youTubeLinks', 'webLinks', 'conversations', 'conversationProjects'] as const
+export type ItemList = typeof ITEM_LISTS[number]
+
+export type KnowledgeStackChanges = Partial<typeof stacks.$inferInsert>
+
+const withDefaults = (row: KnowledgeStackRow): KnowledgeStackRow => ({ ...row, composeSettings: row.composeSettings ?? { ...defaultComposeSettings }, querySettings: row.querySettings ?? {} })
+
+async function readRows<T>(name: string, read: () => Promise<T[]>): Promise<T[]> {
+  const rows = await Result.from(read)
+  if (rows.isErr)
+    logError(`[ks2] fetch ${name} failed`, rows.error)
+  return rows.isOk ? rows.value : []
+}
+
+const newestFirst = () => getWorkspaceDb().select().from(stacks).orderBy(desc(stacks.createdAt), desc(stacks.id)).$dynamic()
+
+export const fetchKnowledgeStacks = () => readRows('stacks', async () => (await newestFirst()).map(withDefaults))
+
+export async function fetchKnowledgeStackById(id: string): Promise<KnowledgeStackRow | null> {
+  return (await readRows('stack by id', async () => (await newestFirst().where(eq(stacks.id, id))).map(withDefaults)))[0] ?? null
+}
+
+export async function findKnowledgeStackById(id: string): Promise<Result<KnowledgeStackRow>> {
+  const stack = await fetchKnowledgeStackById(id)
+  return stack ? Result.ok(stack) : Result.err(new Error(`Knowledge stack not found: ${id}`))
+}
+
+export async function fetchKnowledgeStacksByIds(ids: readonly string[]): Promise<KnowledgeStackRow[]> {
+  return ids.length ? readRows('stacks by ids', async () => (await newestFirst().where(inArray(stacks.id, [...ids]))).map(withDefaults)) : []
+}
+
+export const fetchKnowledgeStacksByFolder = (folderId: string) => readRows('stacks by folder', async () => (await newestFirst().where(eq(stacks.folderId, folderId))).map(withDefaults))
+
+export const fetchKnowledgeStackFolders = (): Promise<KnowledgeStackFolderRow[]> => readRows('folders', async () => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id)))
+
+export async function fetchKnowledgeStackFolderById(id: string): Promise<KnowledgeStackFolderRow | null> {
+  return (await readRows('folder by id', async () => getWorkspaceDb().select().from(folders).where(eq(folders.id, id))))[0] ?? null
+}
+
+/** Answers the rows that were changed; none when the stack is gone. */
+export async function updateKnowledgeStack(id: string, changes: KnowledgeStackChanges): Promise<KnowledgeStackRow[]> {
+  const values = { ...changes }
+  if (changes.composeSettings && changes.vectorInfo === undefined) {
+    const stored = await fetchKnowledgeStackById(id)
+    const before = stored?.composeSettings?.embeddingModel
+    const after = changes.composeSettings.embeddingModel
+    // The vectors stay labelled with the model that made them, until they are made anew.
+    if (stored?.vectorInfo && (before?.id !== after?.id || before?.providerId !== after?.providerId))
+      values.vectorInfo = { ...stored.vectorInfo, embeddingModel: stored.vectorInfo.embeddingModel ?? before?.id, embeddingProviderId: stored.vectorInfo.embeddingProviderId ?? before?.providerId }
+  }
+  return (await getWorkspaceDb().update(stacks).set({ ...values, updatedAt: sql`CURRENT_TIMESTAMP` as unknown as string }).where(eq(stacks.id, id)).returning()).map(withDefaults)
+}
+
+/** Changes single items of one list. Read and write belong together: nobody else may write the list in between. */
+export async function updateStackItems(id: string, list: ItemList, change: (item: KnowledgeStackItem) => KnowledgeStackItem, others: KnowledgeStackChanges = {}): Promise<KnowledgeStackRow | null> {
+  const stack = await fetchKnowledgeStackById(id)
+  if (!stack)
+    return null
+  const items = (stack[list] ?? []) as KnowledgeStackItem[]
+  return (await updateKnowledgeStack(id, { ...others, [list]: items.map(change) }))[0] ?? null
+}
+
+export const withStatus = <T extends KnowledgeStackItem>(item: T, processingStatus: KnowledgeStackItemStatus): T => ({ ...item, processingStatus, error: processingStatus === 'error' ? item.error : undefined })
+
+export async function updateKnowledgeStackItemStatuses(id: string, list: ItemList, changes: { id: string, processingStatus: KnowledgeStackItemStatus }[]): Promise<KnowledgeStackRow | null> {
+  const statuses = new Map(changes.map(change => [change.id, change.processingStatus]))
+  return statuses.size ? updateStackItems(id, list, item => statuses.has(item.id) ? withStatus(item, statuses.get(item.id)!) : item) : null
+}
+
+export async function setKnowledgeStackItemErrors(id: string, list: ItemList, failures: { id: string, error: KnowledgeStackProcessingError }[]): Promise<KnowledgeStackRow | null> {
+  const errors = new Map(failures.map(failure => [failure.id, failure.error]))
+  return errors.size ? updateStackItems(id, list, item => errors.has(item.id) ? { ...item, processingStatus: 'error', error: errors.get(item.id) } : item, { status: 'error' }) : null
+}
+
+// What a run has done so far
+
+export type ItemProgress = Pick<KnowledgeStackComposeProgressRow, 'itemId' | 'processingStatus'> & { checkpointPage?: number | null }
+
+/** Small rows while a run lasts, in place of the stack's whole lists. */
+export async function saveComposeProgress(knowledgeStackId: string, itemType: ItemList, items: ItemProgress[]): Promise<void> {
+  if (items.length === 0)
+    return
+  await getWorkspaceDb().insert(progress).values(items.map(item => ({ ...item, knowledgeStackId, itemType }))).onConflictDoUpdate({
+    target: [progress.knowledgeStackId, progress.itemType, progress.itemId],
+    set: { processingStatus: sql`excluded.processingStatus`, checkpointPage: sql`excluded.checkpointPage` },
+  })
+}
+
+export function fetchComposeProgress(knowledgeStackId?: string): Promise<KnowledgeStackComposeProgressRow[]> {
+  return readRows('compose progress', async () => {
+    const query = getWorkspaceDb().select().from(progress).$dynamic()
+    return knowledgeStackId ? query.where(eq(progress.knowledgeStackId, knowledgeStackId)) : query
+  })
+}
+
+export async function deleteComposeProgress(knowledgeStackId: string): Promise<void> {
+  await getWorkspaceDb().delete(progress).where(eq(progress.knowledgeStackId, knowledgeStackId))
+}
+
+/** The stack as its unfinished run has left it. */
+export function applyComposeProgressRows(stack: KnowledgeStackRow, rows: readonly KnowledgeStackComposeProgressRow[]): KnowledgeStackRow {
+  if (rows.length === 0)
+    return stack
+  const merged = { ...stack }
+  for (const list of ITEM_LISTS) {
+    const ofList = new Map(rows.filter(({ itemType }) => itemType === list).map(row => [row.itemId, row]))
+    if (ofList.size === 0)
+      continue
+    const items = (stack[list] ?? []) as (KnowledgeStackItem & { checkpointPage?: number })[]
+    Object.assign(merged, { [list]: items.map((item) => {
+      const row = ofList.get(item.id)
+      return row ? { ...withStatus(item, row.processingStatus), ...list === 'files' && { checkpointPage: row.checkpointPage ?? undefined } } : item
+    }) })
+  }
+  return merged
+}

@@ -1,0 +1,39 @@
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+
+/** Tells the stacks that this program composes from older ones, whose contents it cannot read yet. */
+export interface KnowledgeStackV2Marker {
+  version: number
+  upgradedAt: string
+  upgradedBy: string
+  vectorStore?: 'pglite' | 'sqlite-vec'
+  pinnedAt?: string | null
+  archivedAt?: string | null
+}
+
+type Extras = KnowledgeStackRow['extras']
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value)
+const textOf = (value: unknown) => typeof value === 'string' ? value : ''
+const isTextOrNull = (value: unknown): value is string | null => value === null || typeof value === 'string'
+
+export function readKnowledgeStackV2Marker(extras: Extras): KnowledgeStackV2Marker | null {
+  const marker = extras?.ks2
+  if (!isRecord(marker))
+    return null
+  const { version, upgradedAt, upgradedBy, vectorStore, pinnedAt, archivedAt } = marker
+  return {
+    version: Number(version),
+    upgradedAt: textOf(upgradedAt),
+    upgradedBy: textOf(upgradedBy),
+    ...(vectorStore === 'pglite' || vectorStore === 'sqlite-vec') && { vectorStore },
+    ...isTextOrNull(pinnedAt) && { pinnedAt },
+    ...isTextOrNull(archivedAt) && { archivedAt },
+  }
+}
+
+export const isNextGenKnowledgeStack = ({ extras }: Pick<KnowledgeStackRow, 'extras'>): boolean => readKnowledgeStackV2Marker(extras) !== null
+
+export function withKnowledgeStackV2Marker(extras: Extras): Record<string, unknown> {
+  const marker = isRecord(extras?.ks2) ? extras.ks2 : { version: 2, upgradedAt: new Date().toISOString(), upgradedBy: 'create' }
+  return { ...extras, ks2: { vectorStore: 'sqlite-vec', ...marker } }
+}

@@ -1,0 +1,55 @@
+import type { KnowledgeStackFolderItem, KnowledgeStackItem, KnowledgeStackProcessingError } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import type { ItemList } from './knowledgeStacks.ts'
+import { isTransientEmbeddingTransportError } from '../embedding/transportErrors.ts'
+import { ITEM_LISTS } from './knowledgeStacks.ts'
+
+/** One item that could not be composed, as the screens list it. */
+export interface KnowledgeStackItemError {
+  itemType: string
+  itemId: string
+  itemName: string
+  message: string
+  timestamp: string
+  path?: string
+  context?: Record<string, unknown>
+  stack?: string
+}
+
+export interface FileFailure { path: string, name: string, message: string, timestamp: string, context?: Record<string, unknown> }
+
+const TYPES: Record<ItemList, string> = { files: 'file', folders: 'folder', notes: 'note', youTubeLinks: 'youTubeLink', webLinks: 'webLink', conversations: 'conversation', conversationProjects: 'conversationProject' }
+
+export function buildProcessingError(itemId: string, itemType: string, stage: string, thrown: unknown): KnowledgeStackProcessingError {
+  const error = thrown instanceof Error ? thrown : new Error(String(thrown))
+  const original = error.message || 'Unknown processing error'
+  const isUnreachable = isTransientEmbeddingTransportError(error)
+  return {
+    message: isUnreachable ? `The embedding service could not be reached. (${original})` : original,
+    timestamp: new Date().toISOString(),
+    stack: error.stack,
+    context: { itemId, itemType, stage, ...isUnreachable && { originalErrorMessage: original, recoveryAction: 'Restore the embedding service and compose again.' } },
+  }
+}
+
+interface NamedItem extends KnowledgeStackItem { name?: string, title?: string, url?: string, path?: string, storagePath?: string, conversationId?: string, projectId?: string }
+
+export const nameOfItem = ({ name, title, path, url, conversationId, projectId, id }: NamedItem): string => name || title || path || url || conversationId || projectId || id
+
+/** Every item of a stack that failed, and every file of a failed folder; the latest first. */
+export function collectKnowledgeStackItemErrors(stack: Partial<Pick<KnowledgeStackRow, ItemList>>): KnowledgeStackItemError[] {
+  const errors = ITEM_LISTS.flatMap(list => ((stack[list] ?? []) as NamedItem[]).filter(({ processingStatus }) => processingStatus === 'error').flatMap((item): KnowledgeStackItemError[] => {
+    const { message = 'Unknown processing error', timestamp = '', context, stack } = item.error ?? {}
+    const own = { itemType: TYPES[list], itemId: item.id, itemName: nameOfItem(item), message, timestamp, context, stack, path: (item.path ?? item.storagePath)?.trim() || undefined }
+    const files = list === 'folders' ? (item as KnowledgeStackFolderItem).error?.context?.failedFiles as FileFailure[] | undefined : undefined
+    return [own, ...(files ?? []).map(file => ({ ...file, itemType: 'file', itemId: `${item.id}::${file.path}`, itemName: file.name }))]
+  }))
+  return errors.toSorted((a, b) => b.timestamp.localeCompare(a.timestamp))
+}
+
+/** A folder that failed through its files counts by them. */
+export function countFailedItems(stack: Partial<Pick<KnowledgeStackRow, ItemList>>): number {
+  const errors = collectKnowledgeStackItemErrors(stack)
+  const folders = new Set(errors.filter(({ itemType, itemId }) => itemType === 'file' && itemId.includes('::')).map(({ itemId }) => itemId.split('::')[0]))
+  return errors.filter(({ itemType, itemId }) => itemType !== 'folder' || !folders.has(itemId)).length
+}

@@ -1,0 +1,86 @@
+import type { KnowledgeStackFolderRow } from '#ui/data/schema/schema.ts'
+import { eq, inArray } from 'drizzle-orm'
+import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { deleting } from '#ui/data/deleting.ts'
+import { schemaKnowledgeStackFolders as folders, schemaKnowledgeStacks as stacks } from '#ui/data/schema/schema.ts'
+import { askStore } from '../retrieval/askStore.ts'
+import { deleteCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
+import { fetchKnowledgeStackFolders, fetchKnowledgeStacksByIds } from './knowledgeStacks.ts'
+
+export type StackFolderChanges = Partial<typeof folders.$inferInsert>
+
+/** The folder if it is there, else "Misc", which is made when it is first needed. */
+export async function resolveStackFolder(...wanted: (string | null | undefined)[]): Promise<string> {
+  const known = new Set((await fetchKnowledgeStackFolders()).map(({ id }) => id))
+  const found = wanted.find(id => id && known.has(id))
+  if (found)
+    return found
+  if (!known.has(DEFAULT_ORPHANAGE_FOLDER_ID))
+    await getWorkspaceDb().insert(folders).values({ id: DEFAULT_ORPHANAGE_FOLDER_ID, name: 'Misc' }).onConflictDoNothing()
+  return DEFAULT_ORPHANAGE_FOLDER_ID
+}
+
+export async function insertKnowledgeStackFolder(folder: typeof folders.$inferInsert): Promise<KnowledgeStackFolderRow> {
+  const [row] = await getWorkspaceDb().insert(folders).values(folder).returning()
+  return row!
+}
+
+export function updateKnowledgeStackFolder(id: string, changes: StackFolderChanges): Promise<Result<KnowledgeStackFolderRow>> {
+  return Result.from(async () => {
+    if (changes.folderParentId) {
+      const parents = new Map((await fetchKnowledgeStackFolders()).map(folder => [folder.id, folder.folderParentId]))
+      const seen = new Set([id])
+      for (let above: string | null | undefined = changes.folderParentId; above; above = parents.get(above)) {
+        if (seen.has(above))
+          throw new Error('A folder cannot be moved into itself or one of its subfolders.')
+        if (!parents.has(above))
+          throw new Error('The destination folder no longer exists.')
+        seen.add(above)
+      }
+    }
+    const [row] = await getWorkspaceDb().update(folders).set(changes).where(eq(folders.id, id)).returning()
+    if (!row)
+      throw new Error('Folder not found')
+    return row
+  })
+}
+
+/** Deletes stacks with all that was made from them; the sources stay. */
+export function deleteKnowledgeStacksWithData(ids: string[]): Promise<Result<string[]>> {
+  return Result.from(async () => {
+    const rows = await fetchKnowledgeStacksByIds(ids)
+    const deleted = ids.length ? await deleting('knowledgeStack', getWorkspaceDb().delete(stacks).where(inArray(stacks.id, ids)).returning()) : []
+    // The rows are gone: what cannot be removed now only takes space.
+    for (const { id, files, youTubeLinks, webLinks } of rows) {
+      await askStore('deleteDatabase', { knowledgeStackId: id }).catch(error => logWarn('[ks2] delete knowledge stack database failed', error))
+      for (const { storagePath } of [...files ?? [], ...youTubeLinks ?? [], ...webLinks ?? []]) {
+        const removed = storagePath ? await deleteCachedKnowledgeStackFile(storagePath) : undefined
+        if (removed?.isErr)
+          logWarn('[ks2] cache delete failed', removed.error)
+      }
+    }
+    return deleted.map(({ id }) => id)
+  })
+}
+
+/** With all folders and stacks below it. */
+export function deleteKnowledgeStackFolder(folderId: string): Promise<Result<KnowledgeStackFolderRow | null>> {
+  return Result.from(async () => {
+    const all = await fetchKnowledgeStackFolders()
+    const folder = all.find(({ id }) => id === folderId)
+    if (!folder)
+      return null
+    const below = new Set([folderId])
+    for (let size = 0; size !== below.size;) {
+      size = below.size
+      all.filter(({ folderParentId }) => folderParentId && below.has(folderParentId)).forEach(({ id }) => below.add(id))
+    }
+    const inside = await getWorkspaceDb().select({ id: stacks.id }).from(stacks).where(inArray(stacks.folderId, [...below]))
+    ;(await deleteKnowledgeStacksWithData(inside.map(({ id }) => id))).unwrap()
+    await getWorkspaceDb().delete(folders).where(inArray(folders.id, [...below]))
+    return folder
+  })
+}

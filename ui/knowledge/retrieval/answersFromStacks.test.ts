@@ -1,0 +1,173 @@
+import type { KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { overrideAddresses } from '#shared/addresses.ts'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { compose, openKnowledge } from '#test/desktop/knowledgeClient.ts'
+import { startReranker } from '#test/world/searchServices.ts'
+import { createReplyWriter } from '#ui/chat/send/replyWriter.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
+import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
+import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTextMessageKnowledgeStackChunks, schemaKnowledgeStacks, schemaNotifications } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
+import { useJinaApiKeysStore } from '#ui/webdata/keys/jinaApiKeysStore.ts'
+import { knowledge } from '../room.ts'
+import { deleteForgottenChunks } from './keptChunks.ts'
+
+/** Texts are about the ferry or about anything else. */
+const vectorOf = (text: string): [number, number] => /ferry/i.test(text) ? [0, 1] : [1, 0]
+const embed = vi.hoisted(() => vi.fn())
+vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: embed }))
+
+/** A model's judgement that the question is about a whole document. */
+vi.mock('#ui/webdata/query/synthesizeSearchQuery.ts', () => ({
+  synthesizeSearchQuery: async () => ({ searchQuery: 'written', structuredQueryResult: { contentContext: 'fullContent', documentReferences: ['Crew.txt', 'Harbour.txt'] } }),
+}))
+
+let world: Awaited<ReturnType<typeof startChatWorld>>
+let desktop: ReturnType<typeof openKnowledge>
+beforeEach(async () => {
+  world = await startChatWorld()
+  onTestFinished(openRoomForTest(knowledge))
+  embed.mockReset().mockImplementation(async (text: string) => vectorOf(text))
+  desktop = openKnowledge()
+  vi.stubEnv('VITE_DISABLE_DESKTOP_FETCH', 'true')
+})
+afterEach(async () => {
+  vi.unstubAllGlobals()
+  vi.unstubAllEnvs()
+  await world.stop()
+})
+
+/** A chat that looks things up in these stacks, each with the texts of its one file. */
+async function openKnowingChat(stacks: Record<string, string[]>, info: Partial<KnowledgeStacksInfo> = {}, model?: 'm-tool') {
+  const chat = await world.openNewChat(model)
+  const workspaceSlug = useWorkspacesStore().activeWorkspace!.slug
+  for (const [id, texts] of Object.entries(stacks)) {
+    await getWorkspaceDb().insert(schemaKnowledgeStacks).values({
+      id,
+      title: id,
+      status: 'completed',
+      composeSettings: { embeddingModel: { id: 'e', providerId: 'p' } },
+      vectorInfo: { source: 'sqlite-vec', path: '', totalChunks: 2 },
+      querySettings: { numberOfChunks: 1 },
+      extras: { ks2: {} },
+    })
+    if (texts.length > 0)
+      await compose(desktop, `${id}.txt`, texts.map(text => [text, vectorOf(text)]), { stack: id, workspaceSlug, metadata: { fileName: `${id}.txt`, filePath: `/docs/${id}.txt` } })
+  }
+  await useSplitChoices(chat.splitId).choose('knowledgeStacksInfo', { knowledgeStackIds: Object.keys(stacks), ...info })
+  vi.stubGlobal('desktopApi', { sendAndReceive: desktop.call, send: () => {} })
+  return {
+    ...chat,
+    async send(prompt: string) {
+      await chat.split.submitAndSync({ prompt })
+      await world.untilIdle(chat.split)
+      return { reply: (await fetchChatSplitMessages(chat.splitId)).at(-1)!, records: await getWorkspaceDb().select().from(schemaConversationTextMessageKnowledgeStackChunks) }
+    },
+  }
+}
+
+const lastPrompt = () => world.chatRequests().at(-1).messages.findLast(({ role }: { role: string }) => role === 'user').content as string
+const warnings = async () => (await getWorkspaceDb().select().from(schemaNotifications)).map(({ message }) => message)
+
+async function assignPiiModel() {
+  const { id } = useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders[0]!
+  await useModelSquadStore().saveModelSquadAssignment({ task: 'piiScrubbing', modelInfo: { id: 'm-ok', providerId: id } })
+}
+
+it('gives the model what the stacks hold, keeps it with the reply, and brings it again with the next prompt', async () => {
+  const { send, session } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.', 'The cat is called Brimble.'], Gone: [] })
+  const { reply, records } = await send('When does the ferry leave?')
+  expect(lastPrompt()).toMatch(/^Following is the knowledge stack content[\s\S]+<CHUNK source="Harbour"[\s\S]+06:40[\s\S]+When does the ferry leave\?$/)
+  expect(lastPrompt()).not.toContain('Brimble')
+  expect(records).toMatchObject([{ id: reply.knowledgeStackChunksId, searchQuery: 'When does the ferry leave?', totalChunksRetrieved: 1, chunks: [{ knowledgeStackName: 'Harbour' }] }])
+  // Its chunks are lost, as after restoring a workspace: the user hears of it and can build them again.
+  expect(await warnings()).toEqual([expect.stringContaining('"Gone" could not be searched')])
+  expect(await getWorkspaceDb().select().from(schemaKnowledgeStacks)).toContainEqual(expect.objectContaining({ id: 'Gone', extras: { ks2: {}, embeddingIndexNeedsRebuild: true } }))
+
+  expect(embed).toHaveBeenCalledOnce()
+
+  await send('And the cat?')
+  expect(world.chatRequests().at(-1).messages[0].content).toContain('06:40')
+  expect(lastPrompt()).toContain('Brimble')
+
+  await deleteConversationTexts([session.activeConversation.id!])
+  await deleteForgottenChunks()
+  expect(await getWorkspaceDb().select().from(schemaConversationTextMessageKnowledgeStackChunks)).toEqual([])
+})
+
+it('lets nothing out that is not scrubbed, neither to the model nor to the reranker', async () => {
+  const jina = await startReranker()
+  overrideAddresses({ jinaApi: jina.address })
+  onTestFinished(async () => {
+    overrideAddresses({})
+    await jina.stop()
+  })
+  const { send } = await openKnowingChat({ Crew: ['Ann steers the ferry.', 'Bob cooks.'] }, { querySettingsMode: 'custom', enablePiiScrubbing: true, rerankModel: 'jina-reranker-v3', similarityThreshold: 0 })
+  vi.spyOn(useJinaApiKeysStore(), 'getValidKey').mockReturnValue('key')
+  const unscrubbed = await send('Who steers?')
+  expect(unscrubbed.records).toEqual([])
+  expect(lastPrompt()).toBe('Who steers?')
+  expect(await warnings()).toEqual([expect.stringContaining('PII scrubbing model is not assigned')])
+
+  await assignPiiModel()
+  const { records: [record] } = await send('Ferry: Bob cooks?')
+  expect(jina.requests.map(({ body }) => body)).toMatchObject([{ top_n: 2, documents: ['You said: Ann steers the ferry.', 'You said: Bob cooks.'] }])
+  expect(record!.chunks).toMatchObject([{ chunkText: 'You said: Bob cooks.', similarity: 0 }, { chunkText: 'You said: Ann steers the ferry.', similarity: 1 }])
+  // Scrubbed once and for all.
+  const asked = world.chatRequests().length
+  await send('And who steers?')
+  expect(world.chatRequests()).toHaveLength(asked + 1)
+})
+
+it('gives the model tools that search, of which it cannot switch off the scrubbing', async () => {
+  const { send } = await openKnowingChat({ Harbour: ['The weather is fine.'] }, { querySettingsMode: 'custom', mode: 'mcp_server', enablePiiScrubbing: true }, 'm-tool')
+  await assignPiiModel()
+  const { reply, records } = await send('Hi')
+  const [first] = world.chatRequests()
+  expect(first.tools.map(({ function: { name } }: { function: { name: string } }) => name)).toHaveLength(4)
+  expect(JSON.parse(world.chatRequests().at(-1).messages.at(-1).content)).toMatchObject({ totalResults: 1, query: 'weather', results: [{ content: 'You said: The weather is fine.', metadata: { fileName: 'Harbour.txt' } }] })
+  expect(records).toMatchObject([{ id: reply.knowledgeStackChunksId }])
+})
+
+it('gives whole documents where the question asks for them, as many as allowed and scrubbed as well', async () => {
+  const { send } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.'], Crew: ['Ann steers the ferry.', 'Bob cooks.'] }, { querySettingsMode: 'custom', fullContentContextLimit: 1, numberOfChunks: 1, enablePiiScrubbing: true })
+  await assignPiiModel()
+  const { records } = await send('Who works on the ferry?')
+  expect(records).toMatchObject([{
+    searchQuery: 'Who works on the ferry?',
+    totalChunksRetrieved: 2,
+    chunks: [{ chunkText: 'You said: Ann steers the ferry.\nBob cooks.', knowledgeStackName: 'Crew', isFullContent: true }],
+    extras: { usedFullContentContext: true, fullContentDocumentReferences: ['/docs/Crew.txt'] },
+  }])
+})
+
+it('stops a search at once and keeps nothing of it', async () => {
+  const { split, send } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.'] })
+  embed.mockReturnValueOnce(new Promise(() => {}))
+  const sending = split.submitAndSync({ prompt: 'When?' })
+  await vi.waitFor(() => expect(embed).toHaveBeenCalled())
+  split.stopStreaming()
+  await sending
+  await world.untilIdle(split)
+  expect(world.chatRequests()).toHaveLength(0)
+  expect((await send('Again')).records).toHaveLength(1)
+})
+
+it('keeps what an endpoint has found in stacks of its own', async () => {
+  const { send, splitId, session } = await openKnowingChat({})
+  const { reply } = await send('Hi')
+  const writer = createReplyWriter({ chatSplitId: splitId, conversationId: session.activeConversation.id!, node: useMessageTree(splitId).findNodeInTree(reply.id)!, found: {} })
+  writer.record({ refId: '', status: 'finishedStreaming', parts: [], providerMetadata: { vorn: { query: 'Hi', chunks: [{ text: 'Hello there' }] } } })
+  await writer.settled()
+  const { reply: next, records } = await send('And now?')
+  expect(records).toMatchObject([{ searchQuery: 'Hi', chunks: [{ chunkText: 'Hello there' }] }])
+  expect(next.knowledgeStackChunksId).toBeNull()
+  expect(world.chatRequests().at(-1).messages[0].content).toContain('Hello there')
+})

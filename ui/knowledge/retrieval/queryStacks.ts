@@ -1,0 +1,99 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { StructuredQueryResult } from '#ui/webdata/query/generateStructuredQuery.ts'
+import type { FoundChunk } from './foundChunk.ts'
+import type { EffectiveStacksInfo } from './querySettings.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
+import { synthesizeSearchQuery } from '#ui/webdata/query/synthesizeSearchQuery.ts'
+import { fetchKnowledgeStacksByIds } from '../records/knowledgeStacks.ts'
+import { searchStack } from './searchKnowledgeStack.ts'
+import { findWholeDocuments } from './wholeDocuments.ts'
+
+export interface StacksQuery {
+  query: string
+  settings: EffectiveStacksInfo
+  conversationId: string
+  chatSplitId: string
+  lineageMessageNodes: readonly MessageNode[]
+  /** Writes a better query, and judges whether whole documents are needed. */
+  modelInfo?: ModelInfo
+  combinedEnvVars?: EnvironmentVariable[]
+  /** Gets the catalogue key of what the reply waits for. */
+  onWaitingMessageUpdate?: (key: string) => void
+  signal: AbortSignal
+}
+
+export interface StacksQueryResult {
+  chunks: FoundChunk[]
+  /** How many chunks fitted well enough, also when whole documents took their place. */
+  totalChunksRetrieved: number
+  searchQuery: string
+  structuredQueryMetadata?: StructuredQueryResult
+  /** Paths of the documents that are given whole. */
+  fullContentDocumentReferences: string[]
+  /** Personal data could not be removed, so nothing is given at all. */
+  piiScrubbingError?: true
+}
+
+const isPiiFailure = (error: Error) => error.message.includes('PII scrubbing')
+
+/** What the chosen stacks hold on a question. Throws only when it was stopped; a stack that fails is left out, and the user can read why. */
+export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUpdate, modelInfo, signal, ...context }: StacksQuery): Promise<StacksQueryResult> {
+  const { numberOfChunks, similarityThreshold, searchType, synthesizePrompt, enablePiiScrubbing, fullContentContextLimit, rerankModel } = settings
+  signal.throwIfAborted()
+
+  function failScrubbing(error: Error, searchQuery: string): StacksQueryResult {
+    logError('Nothing from knowledge stacks goes along, since PII scrubbing failed', error)
+    void useNotificationLogger().exposeWarn({ message: `Nothing from your knowledge stacks was sent: ${error.message}`, metadata: { type: 'ks', stage: 'piiScrubbing' } })
+    return { chunks: [], totalChunksRetrieved: 0, searchQuery, fullContentDocumentReferences: [], piiScrubbingError: true }
+  }
+
+  let piiModelInfo: ModelInfo | undefined
+  if (enablePiiScrubbing) {
+    onWaitingMessageUpdate?.('waitingMessage.scrubbingPIIData')
+    const found = await useModelSquadStore().findPIIScrubbingModel()
+    if (found.isErr)
+      return failScrubbing(found.error, query)
+    piiModelInfo = found.value
+  }
+
+  let searchQuery = query
+  let structuredQueryMetadata: StructuredQueryResult | undefined
+  if (modelInfo && (synthesizePrompt || fullContentContextLimit > 0)) {
+    const written = await synthesizeSearchQuery({ ...context, originalQuery: query, synthesizeType: synthesizePrompt ? 'explicit' : 'implicit', modelInfo, onWaitingMessageUpdate, signal })
+    structuredQueryMetadata = written.structuredQueryResult
+    // Without the user's wish for it, the model only judges how much to bring.
+    if (synthesizePrompt)
+      searchQuery = written.searchQuery
+  }
+
+  onWaitingMessageUpdate?.('waitingMessage.queryingKnowledgeStack')
+  const rows = await fetchKnowledgeStacksByIds(settings.knowledgeStackIds)
+  const stacks = settings.knowledgeStackIds.flatMap(id => rows.find(row => row.id === id) ?? [])
+  const found: FoundChunk[] = []
+  const vectors = new Map<string, Promise<number[]>>()
+  for (const stack of stacks) {
+    const result = await searchStack(stack, { query: searchQuery, matchCount: numberOfChunks, searchType, enablePiiScrubbing, piiModelInfo, rerankModel, signal, vectors })
+    signal.throwIfAborted()
+    if (result.isOk) {
+      found.push(...result.value.filter(({ similarity }) => similarity >= similarityThreshold).map(chunk => ({ ...chunk, knowledgeStackName: stack.title })))
+      continue
+    }
+    if (enablePiiScrubbing && isPiiFailure(result.error))
+      return failScrubbing(result.error, searchQuery)
+    logError('A knowledge stack could not be searched', { knowledgeStackId: stack.id, error: result.error })
+    void useNotificationLogger().exposeWarn({ message: `The knowledge stack "${stack.title}" could not be searched: ${result.error.message}`, metadata: { type: 'ks', stage: 'search', knowledgeStackId: stack.id } })
+  }
+
+  const documents = await findWholeDocuments({ structuredQueryResult: structuredQueryMetadata, fullContentContextLimit, chunks: found, stacks, piiModelInfo, signal })
+  return {
+    chunks: documents.length > 0 ? documents : found,
+    totalChunksRetrieved: found.length,
+    searchQuery,
+    structuredQueryMetadata,
+    fullContentDocumentReferences: documents.map(({ metadata }) => String(metadata.documentMetadata.filePath ?? metadata.itemId)),
+  }
+}

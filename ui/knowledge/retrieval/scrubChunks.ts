@@ -1,0 +1,20 @@
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { FoundChunk } from './foundChunk.ts'
+import { askStore } from './askStore.ts'
+import { scrubTextsWithPiiModel } from './scrubTexts.ts'
+
+/** The chunks with their texts scrubbed. Each is scrubbed once and kept in its store for the next time. */
+export async function scrubChunksPii(chunks: FoundChunk[], piiModelInfo: ModelInfo, signal?: AbortSignal): Promise<FoundChunk[]> {
+  const isNew = ({ scrubbedChunk }: FoundChunk) => !scrubbedChunk
+  const fresh = chunks.filter(isNew)
+  const texts = fresh.length > 0 ? await scrubTextsWithPiiModel(fresh.map(({ chunkText }) => chunkText), piiModelInfo, signal) : []
+  // Where it cannot be kept, it is scrubbed again next time.
+  await Promise.allSettled(fresh.map(({ knowledgeStackId, chunkId }, index) => askStore('updateScrubbedChunk', { knowledgeStackId, chunkId, scrubbedChunk: texts[index]! }, signal)))
+  signal?.throwIfAborted()
+
+  return chunks.map((chunk) => {
+    const scrubbedChunk = isNew(chunk) ? texts[fresh.indexOf(chunk)]! : chunk.scrubbedChunk!
+    const lengths = isNew(chunk) && { originalTextLength: chunk.chunkText.length, scrubbedTextLength: scrubbedChunk.length }
+    return { ...chunk, chunkText: scrubbedChunk, scrubbedChunk, metadata: { ...chunk.metadata, piiScrubbed: true, usedCachedScrubbedChunk: !isNew(chunk), ...lengths } }
+  })
+}

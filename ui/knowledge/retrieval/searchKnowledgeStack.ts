@@ -1,0 +1,94 @@
+import type { KnowledgeStackSearchType } from '#shared/channels/knowledgeStore.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import type { FoundChunk } from './foundChunk.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
+import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
+import { fetchKnowledgeStackById, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { isNextGenKnowledgeStack } from '../records/nextGenMarker.ts'
+import { askStore, isMissingStore } from './askStore.ts'
+import { rerankChunksWithJina } from './rerankChunks.ts'
+import { scrubChunksPii } from './scrubChunks.ts'
+
+export interface StackSearch {
+  query: string
+  matchCount: number
+  searchType: KnowledgeStackSearchType
+  enablePiiScrubbing?: boolean
+  piiModelInfo?: ModelInfo
+  rerankModel?: string
+  signal?: AbortSignal
+  /** The query's vectors by model: stacks of one model share them. */
+  vectors?: Map<string, Promise<number[]>>
+}
+
+/** The model that made the stack's vectors. Another one may be chosen since, for the next compose. */
+function embeddingModelOf({ composeSettings, vectorInfo }: KnowledgeStackRow) {
+  const chosen = composeSettings?.embeddingModel
+  const { embeddingModel: id, embeddingProviderId: providerId = chosen?.providerId } = vectorInfo ?? {}
+  return id && providerId && id !== chosen?.id ? { id, providerId } : chosen
+}
+
+async function findChunks(stack: KnowledgeStackRow, { query, matchCount, searchType, signal, vectors = new Map() }: StackSearch): Promise<FoundChunk[]> {
+  const request = { knowledgeStackId: stack.id, searchType, matchCount }
+  if (searchType === 'keyword')
+    return askStore('search', { ...request, queryText: query }, signal)
+  if (searchType !== 'semantic' && searchType !== 'hybrid')
+    throw new Error('Invalid search type')
+  const model = embeddingModelOf(stack)
+  if (!model)
+    throw new Error('Knowledge stack embedding model not configured')
+  const key = `${model.providerId} ${model.id}`
+  const embedding = vectors.get(key) ?? generateEmbeddings(query, model, signal)
+  vectors.set(key, embedding)
+  const vector = await (signal ? untilAborted(embedding, signal) : embedding)
+  return askStore('search', { ...request, queryText: query, queryEmbedding: Float32Array.from(vector) }, signal)
+}
+
+/** Searches one stack; the best chunks come first. Personal data is gone before anybody else sees a text. */
+export function searchStack(stack: KnowledgeStackRow, search: StackSearch): Promise<Result<FoundChunk[]>> {
+  const { query, matchCount, enablePiiScrubbing, piiModelInfo, rerankModel, signal } = search
+  return Result.from(async () => {
+    if (enablePiiScrubbing && !piiModelInfo)
+      throw new Error('PII scrubbing is enabled but no model is assigned.')
+    if (!isNextGenKnowledgeStack(stack))
+      throw new Error('It was made by an older version and cannot be searched yet')
+    let chunks: FoundChunk[]
+    try {
+      chunks = await findChunks(stack, search)
+    }
+    catch (error) {
+      if (!isMissingStore(error))
+        throw error
+      const current = await fetchKnowledgeStackById(stack.id)
+      if (!current?.vectorInfo?.totalChunks || current.status === 'processing')
+        return []
+      // The stack would go on looking ready while nothing in it can be found.
+      await updateKnowledgeStack(stack.id, { extras: { ...current.extras, embeddingIndexNeedsRebuild: true } })
+      throw new Error('Its index is missing and has to be rebuilt')
+    }
+    if (enablePiiScrubbing)
+      chunks = await scrubChunksPii(chunks, piiModelInfo!, signal)
+    if (!rerankModel || rerankModel === 'none')
+      return chunks
+    try {
+      return await rerankChunksWithJina({ chunks, query, model: rerankModel, topN: matchCount, signal }) ?? chunks
+    }
+    catch (error) {
+      signal?.throwIfAborted()
+      logWarn('[ks2] rerank failed; using original order', { knowledgeStackId: stack.id, error })
+      return chunks
+    }
+  })
+}
+
+export async function searchKnowledgeStack({ knowledgeStackId, ...search }: StackSearch & { knowledgeStackId: string }): Promise<Result<{ knowledgeStackTitle: string, chunks: FoundChunk[] }>> {
+  if (search.enablePiiScrubbing && !search.piiModelInfo)
+    return Result.err(new Error('PII scrubbing is enabled but no model is assigned.'))
+  const stack = await fetchKnowledgeStackById(knowledgeStackId)
+  if (!stack)
+    return Result.err(new Error(`Knowledge stack not found: ${knowledgeStackId}`))
+  return (await searchStack(stack, search)).map(chunks => ({ knowledgeStackTitle: stack.title, chunks }))
+}

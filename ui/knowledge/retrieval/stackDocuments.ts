@@ -1,0 +1,42 @@
+import type { ChunkWithOverlapInfo, StitchableItem } from '#shared/channels/knowledgeStore.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { askStore } from './askStore.ts'
+import { scrubTextsWithPiiModel } from './scrubTexts.ts'
+
+export interface StackDocument extends Pick<StitchableItem, 'itemId' | 'itemName' | 'itemPath' | 'itemType'> { content: string, totalChunks: number }
+
+interface DocumentRequest {
+  knowledgeStackId: string
+  /** Its id, path or name. */
+  reference: string
+  /** Given when the text must be scrubbed before anybody reads it. */
+  piiModelInfo?: ModelInfo
+  signal?: AbortSignal
+}
+
+/** The text that the chunks were cut from. What neighbours share appears once; what lay between them counts as a line break. */
+export function stitchChunks(chunks: Pick<ChunkWithOverlapInfo, 'chunkText' | 'chunkOrder' | 'overlapBefore' | 'startIndex' | 'endIndex'>[]): string {
+  let text = ''
+  let end: number | null = null
+  for (const { chunkText, overlapBefore, startIndex, endIndex } of chunks.toSorted((a, b) => a.chunkOrder - b.chunkOrder)) {
+    // A chunk that was deleted or too short to keep takes its share of the overlap with it.
+    const isShared = overlapBefore > 0 && text.endsWith(chunkText.slice(0, overlapBefore))
+    const isNext = isShared || text === '' || (startIndex !== null && startIndex === end)
+    text += `${isNext ? '' : '\n'}${isShared ? chunkText.slice(overlapBefore) : chunkText}`
+    end = endIndex
+  }
+  return text
+}
+
+/** A whole document of a stack, out of its store and never from the disk. */
+export async function readStackDocument({ knowledgeStackId, reference, piiModelInfo, signal }: DocumentRequest): Promise<StackDocument> {
+  const items = await askStore('getStitchableItems', { knowledgeStackId }, signal)
+  const item = (['itemId', 'itemPath', 'itemName'] as const).map(field => items.find(item => item[field] === reference)).find(Boolean)
+  if (!item)
+    throw new Error(`No document "${reference}" in this knowledge stack`)
+  const { itemId, itemName, itemPath, itemType } = item
+  const chunks = await askStore('getChunksWithOverlapInfo', { knowledgeStackId, itemId }, signal)
+  const text = stitchChunks(chunks)
+  const [content] = piiModelInfo ? await scrubTextsWithPiiModel([text], piiModelInfo, signal) : [text]
+  return { itemId, itemName, itemPath, itemType, content: content!, totalChunks: chunks.length }
+}

@@ -1,0 +1,129 @@
+import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
+import type { FoundChunk } from './foundChunk.ts'
+import type { StacksQuery } from './queryStacks.ts'
+import { tool } from 'ai'
+import { z } from 'zod'
+import { KNOWLEDGE_STACK_TOOL_PREFIX } from '#ui/core/constants/toolNames.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
+import { resolvePrompt } from '#ui/webdata/run/resolvePrompt.ts'
+import { fetchKnowledgeStackById, fetchKnowledgeStacks } from '../records/knowledgeStacks.ts'
+import { keepChunks } from './keptChunks.ts'
+import { queryKnowledgeStacks } from './queryStacks.ts'
+import { readStackDocument } from './stackDocuments.ts'
+
+interface StackToolsOptions extends Omit<StacksQuery, 'query' | 'signal'>, Pick<MiddlewareContext, 'report'> {}
+
+const never = new AbortController().signal
+
+/** Runs a tool. The model reads why it failed; only what was stopped is thrown. */
+async function answer<Answer extends object, Empty extends object>(signal: AbortSignal, empty: Empty, work: () => Promise<Answer>): Promise<Answer | Empty & { error: string }> {
+  signal.throwIfAborted()
+  try {
+    return await work()
+  }
+  catch (error) {
+    signal.throwIfAborted()
+    logError('A tool for knowledge stacks failed', error)
+    return { error: (error as Error | undefined)?.message || 'Unknown error occurred', ...empty }
+  }
+}
+
+function searchTool({ settings, report, ...search }: StackToolsOptions) {
+  /** All that this reply has been given, for its sources and for later prompts. */
+  const given = new Map<string, FoundChunk>()
+  return tool({
+    description: 'Perform a semantic, hybrid, or keywords search to retrieve information for a given query in Knowledge Stacks, returning relevant chunks and metadata.',
+    inputSchema: z.object({
+      query: z.string().describe('What to look for, as a question or in keywords that stand on their own'),
+      numberOfChunks: z.int().min(1).max(30).optional().describe('How many chunks each stack gives at most'),
+      similarityThreshold: z.number().min(0).max(1).optional().describe('Leaves out what fits less well, from 0 to 1'),
+      searchType: z.enum(['keyword', 'semantic', 'hybrid']).optional(),
+      synthesizePrompt: z.boolean().optional().describe('Rewrites the query with the conversation in mind'),
+      enablePiiScrubbing: z.boolean().optional().describe('Removes personal data from the results'),
+      fullContentContextLimit: z.int().min(0).optional().describe('How many whole documents may take the place of chunks'),
+    }),
+    execute: ({ query: asked, enablePiiScrubbing, ...wishes }, { abortSignal = never }) => answer(abortSignal, { results: [], totalResults: 0 }, async () => {
+      const query = resolvePrompt([...search.lineageMessageNodes], asked).effectiveQuery
+      if (!query)
+        throw new Error('No search query available for knowledge stack search')
+      const wanted = Object.fromEntries(Object.entries(wishes).filter(([, value]) => value !== undefined))
+      // The user's protection is not the model's to switch off.
+      const ownSettings = { ...settings, ...wanted, enablePiiScrubbing: settings.enablePiiScrubbing || enablePiiScrubbing === true }
+      const found = await queryKnowledgeStacks({ ...search, query, settings: ownSettings, signal: abortSignal })
+      if (found.piiScrubbingError)
+        throw new Error('PII scrubbing error occurred during knowledge stack search')
+      abortSignal.throwIfAborted()
+      if (found.chunks.length > 0) {
+        found.chunks.forEach(chunk => given.set(chunk.chunkId, chunk))
+        const knowledgeStackChunksId = await keepChunks({ ...found, chunks: [...given.values()] }, ownSettings)
+        report({ knowledgeStacks: { knowledgeStackIds: settings.knowledgeStackIds, chunksRetrieved: given.size, knowledgeStackChunksId, structuredQueryMetadata: found.structuredQueryMetadata } })
+      }
+      abortSignal.throwIfAborted()
+      return {
+        results: found.chunks.map(({ chunkText, similarity, knowledgeStackId, knowledgeStackName, metadata: { itemId, documentType, documentMetadata } }) => ({
+          content: chunkText,
+          metadata: { fileName: documentMetadata.fileName, filePath: documentMetadata.filePath, mimeType: documentMetadata.mimeType, score: similarity, knowledgeStackId, knowledgeStackName, itemId, documentType },
+        })),
+        totalResults: found.totalChunksRetrieved,
+        query,
+        searchQuery: found.searchQuery,
+        searchType: ownSettings.searchType,
+        synthesizedQuery: found.searchQuery === query ? undefined : found.searchQuery,
+        fullContentContext: found.fullContentDocumentReferences.length > 0,
+        fullContentDocumentReferences: found.fullContentDocumentReferences,
+      }
+    }),
+  })
+}
+
+function listTool() {
+  return tool({
+    description: 'List all available knowledge stacks with their metadata',
+    inputSchema: z.object({}),
+    execute: (_, { abortSignal = never }) => answer(abortSignal, { knowledgeStacks: [] }, async () => ({
+      knowledgeStacks: (await fetchKnowledgeStacks()).map(({ id, title, composeSettings, querySettings, files }) => ({ id, title, composeSettings, querySettings, files: files?.map(({ id, name, path }) => ({ id, name, path })) })),
+    })),
+  })
+}
+
+function contentsTool() {
+  return tool({
+    description: 'Get list of files and notes in a knowledge stack',
+    inputSchema: z.object({ knowledgeStackId: z.string(), contentType: z.enum(['all', 'files', 'notes']).default('all') }),
+    execute: ({ knowledgeStackId, contentType }, { abortSignal = never }) => answer(abortSignal, { contents: { files: [], notes: [], youTubeLinks: [] } }, async () => {
+      const stack = await fetchKnowledgeStackById(knowledgeStackId)
+      if (!stack)
+        throw new Error('Knowledge stack not found')
+      const listed = <T>(list: T[] | null, ...kinds: string[]): T[] => kinds.includes(contentType) ? list ?? [] : []
+      const contents = {
+        files: listed(stack.files, 'all', 'files').map(({ id, name, path, size, type, lastModifiedAt, processingStatus }) => ({ id, name, path, size, type, lastModifiedAt, processingStatus })),
+        notes: listed(stack.notes, 'all', 'notes').map(({ id, title, type, createdAt, updatedAt, processingStatus }) => ({ id, title, type, createdAt, updatedAt, processingStatus })),
+        youTubeLinks: listed(stack.youTubeLinks, 'all').map(({ id, title, url, videoId, processingStatus }) => ({ id, title, url, videoId, processingStatus })),
+      }
+      return { knowledgeStackId, knowledgeStackTitle: stack.title, contents, totalItems: Object.values(contents).reduce((sum, list) => sum + list.length, 0) }
+    }),
+  })
+}
+
+function documentTool({ settings }: StackToolsOptions) {
+  return tool({
+    description: 'Retrieve full content of a specific document from a knowledge stack',
+    inputSchema: z.object({ knowledgeStackId: z.string(), filePath: z.string().describe('Path, name or id of the document, as a search or the list of contents gives it') }),
+    execute: ({ knowledgeStackId, filePath }, { abortSignal = never }) => answer(abortSignal, { content: '' }, async () => {
+      const piiModelInfo = settings.enablePiiScrubbing ? (await useModelSquadStore().findPIIScrubbingModel()).unwrap() : undefined
+      const { content, totalChunks } = await readStackDocument({ knowledgeStackId, reference: filePath, piiModelInfo, signal: abortSignal })
+      return { knowledgeStackId, filePath, content, totalChunks, contentLength: content.length }
+    }),
+  })
+}
+
+/** Lets the model look into the user's stacks by itself. */
+export function createKnowledgeStackTools(options: StackToolsOptions) {
+  return {
+    [`${KNOWLEDGE_STACK_TOOL_PREFIX}search`]: searchTool(options),
+    [`${KNOWLEDGE_STACK_TOOL_PREFIX}list`]: listTool(),
+    [`${KNOWLEDGE_STACK_TOOL_PREFIX}contents`]: contentsTool(),
+    [`${KNOWLEDGE_STACK_TOOL_PREFIX}document`]: documentTool(options),
+  }
+}

@@ -1,0 +1,43 @@
+import type { Room } from '#ui/core/room.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
+import '#ui/chat/composer/composerAdditions.ts'
+import '#ui/chat/messages/actions/messageAddOns.ts'
+import '#ui/chat/request/requestSteps.ts'
+import '#ui/data/projects/projectFields.ts'
+import '#ui/models/squadSettings/squadTasks.ts'
+
+const choicesOf = async (formId: string) => (await import('#ui/chat/split/splitChoices.ts')).useSplitChoices(formId)
+
+/** The user's own sources, collected in stacks that chats look things up in. */
+export const knowledge: Room = {
+  name: 'knowledge',
+  startUp: { 'chunks of deleted replies': () => import('./retrieval/keptChunks.ts').then(m => m.deleteForgottenChunks()) },
+  squadTasks: ['piiScrubbing'],
+  requestSteps: [{ id: 'knowledge-stacks', order: 20, collect: context => import('./retrieval/collectKnowledgeStacks.ts').then(m => m.collectKnowledgeStacks(context)) }],
+  // The stores lie with the desktop process.
+  composer: isRunningAsApp
+    ? [{
+        id: 'knowledge-stacks',
+        order: 50,
+        group: 'data',
+        defaultVisible: true,
+        button: () => import('./composer/KnowledgeStacksButton.vue'),
+        menuEntry: { label: 'knowledgeStack.addon.label', icon: 'tabler:stack-2' },
+        picker: () => import('./composer/StackPicker.vue'),
+        status: () => import('./composer/KnowledgeStacksStatus.vue'),
+      }]
+    : [],
+  messageAddOns: [{ id: 'knowledge-stacks', place: 'below', component: () => import('./message/ReplySources.vue'), isShown: ({ node }) => node.role === 'assistant' && Boolean(node.knowledgeStackChunksId) }],
+  projectFields: isRunningAsApp
+    ? [{
+        id: 'knowledge-stacks',
+        order: 25,
+        component: () => import('./composer/ProjectKnowledgeField.vue'),
+        load: async (formId, project) => (await choicesOf(formId)).load('knowledgeStacksInfo', project?.extras?.knowledgeStacksInfo as never),
+        async valuesOf(formId) {
+          const { knowledgeStacksInfo } = (await choicesOf(formId)).chosen
+          return { extras: { knowledgeStacksInfo: knowledgeStacksInfo?.knowledgeStackIds.length ? { ...knowledgeStacksInfo } : undefined } }
+        },
+      }]
+    : [],
+}

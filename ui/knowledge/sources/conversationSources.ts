@@ -1,0 +1,66 @@
+import type { ConversationTextProjectRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import { logDebug } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { fetchChatSplitsWithMessagesByConversationId, inSplitOrder } from '#ui/data/conversations/chatSplits.ts'
+import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+
+export interface ProjectOption { id: string, name: string, path: string, conversationCount: number }
+export interface ConversationOption { id: string, title: string, projectId: string, projectName: string, projectPath: string, lastActivityAt: string | null, chatSplitsOrder: string[] | null }
+
+/** All projects, each below its parent, and all conversations, the latest first. */
+export function listConversationSourceOptions(): Promise<Result<{ projects: ProjectOption[], conversations: ConversationOption[] }>> {
+  return Result.from(async () => {
+    const db = getWorkspaceDb()
+    const [projectRows, conversationRows] = await Promise.all([db.select().from(schemaConversationTextProjects), db.select().from(schemaConversationTexts)])
+    const conversationsOf = Map.groupBy(conversationRows.filter(({ archivedAt }) => !archivedAt), ({ projectId }) => projectId)
+    const known = new Set(projectRows.map(({ id }) => id))
+    const childrenOf = Map.groupBy(projectRows, ({ projectParentId }) => projectParentId && known.has(projectParentId) ? projectParentId : null)
+    const projects: ProjectOption[] = []
+    const conversations: ConversationOption[] = []
+
+    function walk(parentId: string | null, trail: string[]): void {
+      for (const { id, name } of childrenOf.get(parentId) ?? [] as ConversationTextProjectRow[]) {
+        const names = [...trail, name]
+        const path = names.join(' / ')
+        const own = conversationsOf.get(id) ?? [] as ConversationTextRow[]
+        projects.push({ id, name, path, conversationCount: own.length })
+        conversations.push(...own.map(({ id: conversationId, title, lastActivityAt, chatSplitsOrder }) =>
+          ({ id: conversationId, title: title ?? '', projectId: id, projectName: name, projectPath: path, lastActivityAt, chatSplitsOrder })))
+        walk(id, names)
+      }
+    }
+    walk(null, [])
+    return { projects, conversations: conversations.toSorted((a, b) => (b.lastActivityAt ?? '').localeCompare(a.lastActivityAt ?? '')) }
+  })
+}
+
+const HIDDEN = ['hidden', 'isolatedContextHidden']
+
+/** Tells whether the order of the chats has changed. */
+export const hashOfSplitOrder = (order: readonly string[] | null): string => (order ?? []).join(',')
+
+/** One conversation with all its chats, as a stack reads it. */
+export async function exportConversationAsMarkdown(conversationId: string, branchMode = 'all'): Promise<{ content: string, lastActivityAt: string | null, chatSplitsOrderHash: string }> {
+  const conversation = (await fetchConversationTextById(conversationId)).unwrap()
+  if (!conversation)
+    throw new Error('Conversation not found')
+  if (branchMode !== 'all')
+    logDebug('[ks2] branch mode fallback to all', { conversationId, branchMode })
+  const splits = inSplitOrder(await fetchChatSplitsWithMessagesByConversationId(conversationId), conversation.chatSplitsOrder)
+  const lines = [`# Conversation: ${conversation.title?.trim() || 'Untitled Conversation'}`]
+  for (const [index, { systemPrompt, messages }] of splits.entries()) {
+    lines.push('', `## Split ${index + 1}`)
+    const instructions = systemPrompt?.text?.trim()
+    if (instructions)
+      lines.push('', 'System Prompt:', instructions)
+    for (const { role, content, visibility } of messages) {
+      const text = HIDDEN.includes(visibility ?? '') ? '' : getMessageContentText(content).trim()
+      if (text)
+        lines.push('', role === 'assistant' ? 'Assistant:' : 'User:', text)
+    }
+  }
+  return { content: lines.join('\n').trim(), lastActivityAt: conversation.lastActivityAt, chatSplitsOrderHash: hashOfSplitOrder(conversation.chatSplitsOrder) }
+}

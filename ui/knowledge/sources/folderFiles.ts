@@ -1,0 +1,97 @@
+import type { FolderContentsNode } from '#shared/channels/knowledgeSources.ts'
+import type { KnowledgeStackFile, KnowledgeStackFolderItem } from '#ui/data/schema/knowledgeRecords.ts'
+import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { fetchKnowledgeStackFolders } from '../records/knowledgeStacks.ts'
+import { DEFAULT_IGNORE_RULES } from './defaultIgnoreRules.ts'
+
+interface StackFolder { workspaceSlug: string, knowledgeStackId: string, folderId: string }
+
+/** What of a folder is in the store: each file as it was when its chunks were made. */
+export interface FolderManifest {
+  folderPath: string
+  completed: Record<string, { itemId: string, size: number, modifiedAt: string, lastCompletedPage?: number }>
+}
+
+/** The id hangs on the place alone, so that a changed file takes the place of its old self. */
+async function idOfFile(knowledgeStackId: string, folderId: string, path: string): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(`${knowledgeStackId}\0${folderId}\0${path}`))
+  return new Uint8Array(digest).toHex().slice(0, 32)
+}
+
+function* walk(nodes: readonly FolderContentsNode[]): Generator<Exclude<FolderContentsNode, { children: unknown }>> {
+  for (const node of nodes) {
+    if (node.ignored)
+      continue
+    if ('children' in node)
+      yield* walk(node.children)
+    else
+      yield node
+  }
+}
+
+export async function listFolderFileItems(knowledgeStackId: string, folder: KnowledgeStackFolderItem, ignoreRules = DEFAULT_IGNORE_RULES): Promise<KnowledgeStackFile[]> {
+  if (!isRunningAsApp)
+    return []
+  const contents = await requireDesktopApi().sendAndReceive('knowledgeStackV2:getFolderContents', folder.path, ignoreRules)
+  return Promise.all([...walk(contents)].map(async ({ path, name, mimeType, size = 0, mtimeMs }) => ({
+    id: await idOfFile(knowledgeStackId, folder.id, path),
+    path,
+    name,
+    size,
+    type: mimeType,
+    lastModifiedAt: new Date(mtimeMs ?? Date.now()).toISOString(),
+    processingStatus: 'pending' as const,
+    loadMode: 'dynamic' as const,
+    sourceFolderId: folder.id,
+    sourceFolderPath: folder.path,
+  })))
+}
+
+export async function readFolderManifest(of: StackFolder, folderPath: string): Promise<FolderManifest> {
+  const answer = await requireDesktopApi().sendAndReceive('knowledgeStackV2:readFolderManifest', of)
+  if (answer.error)
+    logWarn('[ks2] folder manifest read failed', answer.message)
+  const manifest = answer.error ? undefined : tryParseJson(answer.content) as FolderManifest | undefined
+  // One of another place says nothing about this one.
+  return manifest?.folderPath === folderPath && manifest.completed ? manifest : { folderPath, completed: {} }
+}
+
+export async function writeFolderManifest(of: StackFolder, manifest: FolderManifest): Promise<void> {
+  const answer = await requireDesktopApi().sendAndReceive('knowledgeStackV2:writeFolderManifest', { ...of, content: JSON.stringify(manifest) })
+  if (answer.error)
+    logWarn('[ks2] folder manifest write failed', answer.message)
+}
+
+export async function deleteFolderManifest(of: StackFolder): Promise<void> {
+  const answer = await requireDesktopApi().sendAndReceive('knowledgeStackV2:deleteFolderManifest', of)
+  if (answer.error)
+    logWarn('[ks2] folder manifest delete failed', answer.message)
+}
+
+/** What has to be done so that the store matches the folder. */
+export function planFolder({ completed }: FolderManifest, files: readonly KnowledgeStackFile[]) {
+  const isUnchanged = ({ path, size = 0, lastModifiedAt }: KnowledgeStackFile) => completed[path]?.size === size && completed[path]?.modifiedAt === lastModifiedAt
+  const paths = new Set(files.map(({ path }) => path))
+  const toCompose = files.filter(file => !isUnchanged(file) || completed[file.path]!.lastCompletedPage)
+  return {
+    toCompose,
+    removed: Object.keys(completed).filter(path => !paths.has(path)),
+    changed: toCompose.filter(file => completed[file.path] && !isUnchanged(file)),
+    added: toCompose.filter(({ path }) => !completed[path]),
+  }
+}
+
+/** The rules of the nearest folder of stacks that has any. */
+export async function findIgnoreRules(stackFolderId: string | null): Promise<string> {
+  const folders = new Map((await fetchKnowledgeStackFolders()).map(folder => [folder.id, folder]))
+  const seen = new Set<string>()
+  for (let id = stackFolderId; id && !seen.has(id); id = folders.get(id)?.folderParentId ?? null) {
+    seen.add(id)
+    const rules = folders.get(id)?.ignoreRules
+    if (rules)
+      return rules
+  }
+  return DEFAULT_IGNORE_RULES
+}

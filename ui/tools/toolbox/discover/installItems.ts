@@ -1,0 +1,54 @@
+import type { BuiltInTool } from '#registries/tools.ts'
+import type { LiveContextRow, ToolRow, ToolsetRow } from '#ui/data/schema/schema.ts'
+import type { fetchLiveContextsRegistry } from '#ui/models/assets/liveContextsRegistry.ts'
+import { builtInTools } from '#registries/tools.ts'
+import { DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID, DEFAULT_TOOL_OOTB_FOLDER_ID, DEFAULT_TOOLSET_OOTB_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { Result } from '#ui/core/result.ts'
+import { guessToolCategory, toolCategoryIcon } from '#ui/models/assets/toolCategories.ts'
+import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
+import { useToolsStore } from '../../library/toolsStore.ts'
+import { handleAutoCreateToolsetsForImportedTools } from '../transfer/autoCreateToolsets.ts'
+
+type LiveContextEntry = Awaited<ReturnType<typeof fetchLiveContextsRegistry>>['liveContexts'][number]
+
+/** Stores single things that the program offers. What is there already is answered as it is. */
+export function useInstall() {
+  const store = useToolsStore()
+  const library = useLiveContextsStore()
+
+  async function installTool({ src, ...tool }: BuiltInTool): Promise<Result<ToolRow>> {
+    await store.loadTools()
+    const existing = store.tools.find(({ toolId }) => toolId === tool.toolId)
+    return existing ? Result.ok(existing) : (await store.saveCustomTool([{ ...tool, folderId: DEFAULT_TOOL_OOTB_FOLDER_ID, extras: { type: 'ootb', src } }])).map(([row]) => row!)
+  }
+
+  /** Its tool comes first. */
+  async function installToolset(entry: BuiltInTool): Promise<Result<ToolsetRow>> {
+    const { name, notes, colorIcon, src } = entry
+    const existing = await store.findToolsetByName(name)
+    if (existing)
+      return Result.ok(existing)
+    const tool = await installTool(entry)
+    return tool.isErr
+      ? Result.err(tool.error)
+      : store.saveToolsetWithShebang({ toolset: { name, notes, colorIcon, folderId: DEFAULT_TOOLSET_OOTB_FOLDER_ID, extras: { type: 'ootb', src } }, selectedToolIds: [tool.value.id] })
+  }
+
+  async function installLiveContext({ name, type, notes, prompt, payload, extras, tags = extras?.tags as string[] | undefined }: LiveContextEntry): Promise<Result<LiveContextRow>> {
+    await library.loadLiveContexts()
+    const existing = library.liveContexts.find(liveContext => liveContext.name === name)
+    return existing
+      ? Result.ok(existing)
+      : library.saveLiveContext({ name, type, notes, prompt, payload, colorIcon: { name: toolCategoryIcon(guessToolCategory({ name, notes, tags })) }, folderId: DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID, extras: { ...extras, type: 'ootb', tags } })
+  }
+
+  /** Chats can use it at once: it gets a toolset of its own. */
+  async function installToolForChats(entry: BuiltInTool): Promise<Result<ToolRow>> {
+    const installed = await installTool(entry)
+    if (installed.isOk)
+      await handleAutoCreateToolsetsForImportedTools([installed.value])
+    return installed
+  }
+
+  return { builtInTools, installTool: installToolForChats, installToolset, installLiveContext }
+}

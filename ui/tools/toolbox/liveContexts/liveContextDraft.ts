@@ -1,0 +1,139 @@
+import type { LiveContextPayload, LiveContextRow } from '#ui/data/schema/schema.ts'
+import { computed, reactive, ref, shallowRef } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { CUSTOMIZABLE_PROMPTS_CONFIG } from '#ui/models/prompts/builtInPrompts.ts'
+import { getActiveCustomPrompt } from '#ui/models/prompts/customPrompts.ts'
+import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
+import { collectLiveContextPlaceholders } from '../../liveContexts/placeholders.ts'
+import { requestLiveContext } from '../../liveContexts/requestLiveContext.ts'
+import { modeOf } from '../studio/listedItems.ts'
+import { isRecord } from '../transfer/importShapes.ts'
+
+const WHOLE_ANSWER = 'return JSON.stringify(data)'
+/** The content is added after the prompt. */
+const withoutMarker = (prompt: string) => prompt.replace('{CONTENT}', '').trim()
+
+/** A live context while it is written and tried. */
+export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: LiveContextRow, folderId: string }) {
+  const store = useLiveContextsStore()
+  const toast = useAppToast()
+  const payload = liveContext?.payload
+  const state = reactive({
+    name: liveContext?.name ?? '',
+    notes: liveContext?.notes ?? '',
+    prompt: liveContext ? liveContext.prompt ?? '' : withoutMarker(CUSTOMIZABLE_PROMPTS_CONFIG.liveContextDefault.defaultPrompt),
+    mode: liveContext ? modeOf(liveContext) : 'push',
+    method: payload?.method === 'post' ? 'post' : 'get' as 'get' | 'post',
+    url: payload?.url ?? '',
+    headers: payload?.headers && Object.keys(payload.headers).length > 0 ? JSON.stringify(payload.headers, null, 2) : '',
+    body: payload?.body ?? '',
+    processingFunction: liveContext ? payload?.processingFunction ?? '' : WHOLE_ANSWER,
+  })
+  const seen = computed(() => JSON.stringify(state))
+  const kept = ref(seen.value)
+  const isSaving = ref(false)
+  void store.loadLiveContexts()
+
+  if (!liveContext) {
+    const builtIn = state.prompt
+    void getActiveCustomPrompt('liveContextDefault').then((own) => {
+      if (!own || state.prompt !== builtIn)
+        return
+      const wasDirty = seen.value !== kept.value
+      state.prompt = withoutMarker(own)
+      if (!wasDirty)
+        kept.value = seen.value
+    })
+  }
+
+  const headers = computed((): Record<string, string> | null | undefined => {
+    if (!state.headers.trim())
+      return null
+    const parsed = tryParseJson(state.headers)
+    return isRecord(parsed) ? Object.fromEntries(Object.entries(parsed).map(([name, value]) => [name, typeof value === 'string' ? value : JSON.stringify(value)])) : undefined
+  })
+  const isHeadersValid = computed(() => headers.value !== undefined)
+  const isDuplicate = computed(() => store.liveContexts.some(({ id, name }) => id !== liveContext?.id && name === state.name))
+  const canSave = computed(() => state.name.trim() !== '' && state.url.trim() !== '' && !isDuplicate.value && isHeadersValid.value)
+
+  const builtPayload = computed((): LiveContextPayload => ({
+    url: state.url.trim(),
+    method: state.method,
+    headers: headers.value ?? null,
+    body: state.body.trim() || null,
+    processingFunction: state.processingFunction.trim() || null,
+  }))
+
+  /** The stored live context; nothing when it was not possible, which the user has been told. */
+  async function save(): Promise<LiveContextRow | undefined> {
+    if (!canSave.value || isSaving.value)
+      return undefined
+    isSaving.value = true
+    const written = seen.value
+    try {
+      const values = {
+        name: state.name.trim(),
+        notes: state.notes.trim() || null,
+        prompt: state.prompt.trim() || null,
+        payload: builtPayload.value,
+        extras: { ...liveContext?.extras, mode: state.mode },
+      }
+      const saved = liveContext ? await store.updateLiveContext(liveContext.id, values) : await store.saveLiveContext({ ...values, type: 'httpEndpoint', folderId })
+      if (saved.isErr) {
+        logError('Failed to save a live context', saved.error)
+        toast.add({ severity: 'error', summary: t('error'), detail: t('liveContexts.notSaved', { error: saved.error.message }), life: 8000 })
+        return undefined
+      }
+      kept.value = written
+      toast.add({ severity: 'success', summary: t('success'), detail: t(liveContext ? 'liveContexts.updated' : 'liveContexts.saved'), life: 3000 })
+      return saved.value
+    }
+    finally {
+      isSaving.value = false
+    }
+  }
+
+  const testValues = reactive<Record<string, string>>({})
+  const placeholders = computed(() => collectLiveContextPlaceholders({ payload: builtPayload.value, prompt: state.prompt }))
+  const canTest = computed(() => state.url.trim() !== '' && isHeadersValid.value && placeholders.value.every(({ name, required }) => !required || testValues[name]?.trim()))
+  const result = shallowRef<{ text: string, hasFailed: boolean }>()
+  const stopper = shallowRef<AbortController>()
+
+  /** Asks once, as a conversation would. A failure is a result too. */
+  async function test(): Promise<void> {
+    if (!canTest.value || stopper.value)
+      return
+    const own = stopper.value = new AbortController()
+    result.value = undefined
+    try {
+      const answer = await requestLiveContext({ payload: builtPayload.value, values: { ...testValues }, signal: own.signal })
+      result.value = { text: typeof answer === 'string' ? answer : JSON.stringify(answer, null, 2) ?? '', hasFailed: false }
+    }
+    catch (error) {
+      if (own.signal.aborted)
+        return
+      logError('Failed to test live context connection', error)
+      result.value = { text: error instanceof Error ? error.message : String(error), hasFailed: true }
+    }
+    finally {
+      stopper.value = undefined
+    }
+  }
+
+  return {
+    state,
+    canSave,
+    isDuplicate,
+    isHeadersValid,
+    isSaving,
+    isDirty: computed(() => seen.value !== kept.value),
+    isNew: !liveContext,
+    save,
+    testing: { values: testValues, placeholders, canTest, result, isRunning: computed(() => stopper.value !== undefined), test, stop: () => stopper.value?.abort() },
+  }
+}
+
+export type LiveContextDraft = ReturnType<typeof useLiveContextDraft>

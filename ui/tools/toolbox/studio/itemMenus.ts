@@ -1,0 +1,109 @@
+import type { LiveContextRow, ToolRow } from '#ui/data/schema/schema.ts'
+import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import type { ToolboxItem, ToolboxSection } from '../toolboxSections.ts'
+import type { ExportRequest, ExportTarget } from '../transfer/exportRequest.ts'
+import type { ToolboxShell } from '../useToolboxShell.ts'
+import { shallowRef } from 'vue'
+import { useRouter } from 'vue-router'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { useStartFeatureChat } from '#ui/kit/studio/useStartFeatureChat.ts'
+import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
+import { useToolsStore } from '../../library/toolsStore.ts'
+import { usePelloreStore } from '../../servers/pelloreStore.ts'
+import { buildHttpServerConfig, isHttpTool } from '../../servers/serverConfig.ts'
+import { useToolOAuthState } from '../tools/toolOAuthState.ts'
+import { duplicateToolset } from '../toolsets/duplicateToolset.ts'
+import { hasSecrets } from '../transfer/exportDocuments.ts'
+import { exportOfLiveContext, exportOfTools, exportOfToolsets, finishExport } from '../transfer/exportRequest.ts'
+
+/** What can be done with an item, wherever it is shown. */
+export function useItemMenus(shell: ToolboxShell) {
+  const router = useRouter()
+  const tools = useToolsStore()
+  const liveContexts = useLiveContextsStore()
+  const store = usePelloreStore()
+  const { authStateForTool } = useToolOAuthState()
+  const { confirmDelete } = useConfirmDialogs()
+  const { startFeatureChat } = useStartFeatureChat()
+  const exportRequest = shallowRef<ExportRequest>()
+
+  const open = (section: ToolboxSection, id: string, query?: Record<string, string>) => void router.push({ path: `/toolbox/${section}/${id}`, query })
+
+  async function clone(section: ToolboxSection, { id }: ToolboxItem): Promise<void> {
+    const item = shell.itemWord(section, 1)
+    const copied = section === 'tools' ? await tools.cloneTool({ toolId: id }) : section === 'toolsets' ? await duplicateToolset(id) : await liveContexts.cloneLiveContext(id)
+    copied.unwrap(() => void shell.succeed(t('toolbox.studio.cloned', { item })), error => void shell.fail(t('toolbox.studio.notCloned', { item }), error))
+  }
+
+  async function authorize(tool: ToolRow): Promise<void> {
+    (await store.authorizeMcpTool(buildHttpServerConfig(tool))).unwrap(({ message }) => void shell.succeed(message || t('toolbox.auth.started')), error => void shell.fail(error.message || t('toolbox.auth.startFailed'), error))
+  }
+
+  async function requestOf(section: ToolboxSection, items: readonly ToolboxItem[], target: ExportTarget): Promise<ExportRequest> {
+    if (section === 'tools')
+      return exportOfTools(items as ToolRow[], target)
+    if (section === 'live-contexts')
+      return exportOfLiveContext(items[0] as LiveContextRow, target)
+    return exportOfToolsets((await tools.fetchToolsetByIdsWithToolsToToolSets(items.map(({ id }) => id))).unwrap(), target)
+  }
+
+  /** Asks only where there is something to decide. */
+  async function exportItems(section: ToolboxSection, items: readonly ToolboxItem[], target: ExportTarget): Promise<void> {
+    try {
+      const request = await requestOf(section, items, target)
+      if (request.canIncludeTools !== undefined || hasSecrets(request.entries))
+        exportRequest.value = request
+      else
+        await finishExport(request, target, request.entries, false)
+    }
+    catch (error) {
+      shell.fail(t('toolbox.export.error'), error as Error)
+    }
+  }
+
+  /** Whoever looks at a deleted item is led back to its list. */
+  async function deleteItems(section: ToolboxSection, ids: string[]): Promise<boolean> {
+    let isDone = false
+    const item = shell.itemWord(section, ids.length)
+    const only = ids.length === 1 && shell.sections[section].items().find(({ id }) => id === ids[0])
+    await confirmDelete({
+      header: t('toolbox.studio.deleteHeader', { item }),
+      message: only ? t('toolbox.studio.deleteOne', { name: only.name }) : t('toolbox.studio.deleteMany', { count: ids.length, item }),
+      onConfirm: async () => {
+        isDone = await shell.deleteItems(section, ids)
+        if (isDone && ids.includes(String(router.currentRoute.value.params.item)))
+          await router.replace(`/toolbox/${section}`)
+      },
+    })
+    return isDone
+  }
+
+  function menuOf(section: ToolboxSection, item: ToolboxItem): MenuItem[] {
+    const source = section === 'tools' && /^https?:/.test(String(item.extras?.src)) ? String(item.extras?.src) : undefined
+    return [
+      { label: t('edit'), icon: 'tabler:edit', visible: router.currentRoute.value.params.item !== item.id, command: () => open(section, item.id) },
+      { label: t('toolbox.studio.startChat'), icon: 'tabler:message-plus', visible: section !== 'tools', command: () => void startFeatureChat({ handoff: section === 'toolsets' ? { toolsetId: item.id } : { liveContextId: item.id } }) },
+      { label: t('toolbox.studio.clone'), icon: 'tabler:copy-plus', command: () => void clone(section, item) },
+      { label: t('toolbox.params.setDefaults'), icon: 'tabler:code-asterisk', visible: section === 'tools', command: () => open(section, item.id, { tab: 'parameters' }) },
+      { label: t('toolbox.auth.authorize'), icon: 'tabler:key', visible: isRunningAsApp && 'toolId' in item && isHttpTool(item.config) && authStateForTool(item) !== 'authorized', command: () => void authorize(item as ToolRow) },
+      { label: t('toolbox.tools.viewSource'), icon: 'tabler:external-link', visible: source !== undefined, command: () => void window.open(source, '_blank', 'noopener,noreferrer') },
+      { separator: true },
+      {
+        label: t('toolbox.export.action'),
+        icon: 'tabler:file-export',
+        items: [
+          { label: t('copyToClipboard'), icon: 'tabler:clipboard', command: () => void exportItems(section, [item], 'clipboard') },
+          { label: t('toolbox.export.download'), icon: 'tabler:download', command: () => void exportItems(section, [item], 'file') },
+        ],
+      },
+      { separator: true },
+      { label: t('delete', { item: '' }).trim(), icon: 'tabler:trash', color: 'error', command: () => void deleteItems(section, [item.id]) },
+    ]
+  }
+
+  return { menuOf, open, exportItems, deleteItems, exportRequest }
+}
+
+export type ItemMenus = ReturnType<typeof useItemMenus>

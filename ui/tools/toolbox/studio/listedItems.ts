@@ -1,0 +1,22 @@
+import type { LiveContextRow, ToolRow } from '#ui/data/schema/schema.ts'
+import type { SortOrder } from '#ui/kit/search/FilterSortSearch.vue'
+import type { ToolboxItem } from '../toolboxSections.ts'
+
+export interface ListSettings { view: 'cards' | 'list', sortBy: string, sortOrder: SortOrder }
+export const DEFAULT_LIST_SETTINGS: ListSettings = { view: 'cards', sortBy: 'name', sortOrder: 'default' }
+
+/** "pull" only when it says so. */
+export const modeOf = ({ extras }: Pick<LiveContextRow, 'extras'>): 'push' | 'pull' => extras?.mode === 'pull' ? 'pull' : 'push'
+
+const addressOf = (item: ToolboxItem) => 'payload' in item ? item.payload.url : (item as Partial<ToolRow>).toolId
+
+/** Found by name, notes, ID or address. */
+export function listItems<Item extends ToolboxItem>(items: readonly Item[], search: string, { sortBy, sortOrder }: ListSettings): Item[] {
+  const query = search.trim().toLowerCase()
+  const found = items.filter(item => [item.name, item.notes, addressOf(item)].some(text => text?.toLowerCase().includes(query)))
+  if (sortOrder === 'default')
+    return found
+  const keyOf = (item: Item) => sortBy === 'createdAt' ? item.createdAt : sortBy === 'mode' ? modeOf(item) : item.name.toLowerCase()
+  const sign = sortOrder === 'asc' ? 1 : -1
+  return found.toSorted((a, b) => sign * keyOf(a).localeCompare(keyOf(b)))
+}

@@ -1,0 +1,132 @@
+import type { ToolRow } from '#ui/data/schema/schema.ts'
+import type { CatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
+import { watchDebounced } from '@vueuse/core'
+import { computed, reactive, ref, watch } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
+import { findCatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
+import { useToolsStore } from '../../library/toolsStore.ts'
+import { handleAutoCreateToolsetsForImportedTools } from '../transfer/autoCreateToolsets.ts'
+import { extractAllTools, isUsableConfig, normalizeConfig } from '../transfer/importShapes.ts'
+import { useHttpMcpServerForm } from './httpMcpServerForm.ts'
+
+const TOOL_ICON = 'tabler:tool'
+const toIdentifier = (name: string) => name.trim().toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').replace(/^-+|-+$/g, '')
+const iconOf = (name: string): CatalogueIcon => findCatalogueIcon(name) ?? { icon: name, label: name }
+const pretty = (value: unknown) => JSON.stringify(value, null, 2)
+
+/** A tool while it is written: its server as fields ("simple") or as JSON ("advanced"). */
+export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: string }) {
+  const store = useToolsStore()
+  const toast = useAppToast()
+  const http = useHttpMcpServerForm()
+  void store.loadTools()
+
+  const isHttp = tool !== undefined && http.parseConfig(tool.config)
+  const state = reactive({
+    name: tool?.name ?? '',
+    toolId: tool?.toolId ?? '',
+    notes: tool?.notes ?? '',
+    icon: iconOf(tool?.colorIcon?.name ?? TOOL_ICON) as CatalogueIcon | null,
+    mode: (tool && !isHttp ? 'advanced' : 'simple') as 'simple' | 'advanced',
+    configText: tool && !isHttp ? pretty(tool.config) : '',
+    autoCreateToolset: !tool,
+  })
+  const isSaving = ref(false)
+  /** Servers in the pasted text beside the first, which alone is taken. */
+  const ignoredServers = ref(0)
+
+  const normalized = computed(() => normalizeConfig(state.configText))
+  const config = computed(() => state.mode === 'simple' ? http.buildConfig.value : normalized.value?.config)
+  const isConfigValid = computed(() => state.mode === 'simple' ? http.isValid.value : config.value !== undefined && isUsableConfig(config.value))
+  const isDuplicate = computed(() => store.tools.some(({ id, toolId }) => id !== tool?.id && toolId === state.toolId.trim()))
+  const canSave = computed(() => state.toolId.trim() !== '' && isConfigValid.value && !isDuplicate.value)
+
+  watch(() => state.name, (name) => {
+    if (!tool && toIdentifier(name))
+      state.toolId = makeUniqueName(toIdentifier(name), store.tools.map(({ toolId }) => toolId), '-')
+  })
+  /** What the fields said when they were shown: unchanged, they do not replace the JSON. */
+  let shownFields = ''
+  watch(() => state.mode, (mode) => {
+    if (mode === 'advanced') {
+      if (http.isValid.value && http.configJson.value !== shownFields)
+        state.configText = http.configJson.value
+      return
+    }
+    if (state.configText.trim() && !http.parseConfig(normalized.value?.config) && tryParseJson(state.configText) === null)
+      http.reset()
+    shownFields = http.configJson.value
+  })
+  // Whoever pastes JSON into the address means the other way of writing it.
+  watch(() => http.state.url, (url) => {
+    if (!url.trim().startsWith('{') || !normalizeConfig(url))
+      return
+    http.state.url = ''
+    state.configText = url
+    state.mode = 'advanced'
+  })
+  watchDebounced(() => state.configText, (text) => {
+    const found = normalized.value
+    if (state.mode !== 'advanced' || !found?.extractedToolId || !isUsableConfig(found.config))
+      return
+    ignoredServers.value = extractAllTools(tryParseJson(text)).length - 1
+    if (!tool && !state.toolId)
+      state.toolId = found.extractedToolId
+    state.configText = pretty(found.config)
+  }, { debounce: 500 })
+
+  /** What stands in the form, also before it is saved: a server can be tried first. */
+  const preview = computed(() => ({
+    toolId: state.toolId.trim() || 'temp-tool',
+    name: state.name.trim() || state.toolId.trim(),
+    config: config.value ?? { command: '', args: [] },
+  }))
+
+  const values = computed(() => ({
+    toolId: state.toolId.trim(),
+    name: state.name.trim() || state.toolId.trim(),
+    notes: state.notes.trim(),
+    // A built-in tool keeps the icon that one knows it by.
+    colorIcon: tool?.extras?.type === 'ootb' ? tool.colorIcon : { name: state.icon?.icon ?? TOOL_ICON },
+    config: config.value,
+  }))
+  const kept = ref(pretty(values.value))
+  const isDirty = computed(() => pretty(values.value) !== kept.value)
+
+  async function write(): Promise<ToolRow | undefined> {
+    const { config, ...rest } = values.value
+    const input = { ...rest, config: config! }
+    const written = pretty(values.value)
+    const saved = tool ? await store.updateTool(tool.id, input) : (await store.saveCustomTool([{ ...input, folderId }])).map(([row]) => row!)
+    if (saved.isErr) {
+      logError('Failed to save a tool', saved.error)
+      toast.add({ severity: 'error', summary: t('error'), detail: t(tool ? 'toolbox.tools.notUpdated' : 'toolbox.tools.notAdded', { error: saved.error.message }), life: 5000 })
+      return undefined
+    }
+    kept.value = written
+    const hasToolset = !tool && state.autoCreateToolset && await handleAutoCreateToolsetsForImportedTools([saved.value]) > 0
+    toast.add({ severity: 'success', summary: t('success'), detail: t(`toolbox.tools.${tool ? 'updated' : hasToolset ? 'addedWithToolset' : 'added'}`), life: 3000 })
+    return saved.value
+  }
+
+  /** The stored tool; nothing when it was not possible, which the user has been told. */
+  async function save(): Promise<ToolRow | undefined> {
+    if (!canSave.value || isSaving.value)
+      return undefined
+    isSaving.value = true
+    try {
+      return await write()
+    }
+    finally {
+      isSaving.value = false
+    }
+  }
+
+  return { state, http, preview, canSave, isDirty, isSaving, isDuplicate, isConfigValid, ignoredServers, isNew: !tool, save }
+}
+
+export type ToolDraft = ReturnType<typeof useToolDraft>

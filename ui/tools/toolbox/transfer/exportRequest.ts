@@ -1,0 +1,59 @@
+import type { LiveContextRow, ToolRow } from '#ui/data/schema/schema.ts'
+import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
+import type { ScrubEntry } from './exportDocuments.ts'
+import { downloadTextAsFile } from '#ui/core/downloads.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { liveContextScrubEntries, liveContextsDocument, toolScrubEntries, toolsDocument, toolsetScrubEntries, toolsetsDocument } from './exportDocuments.ts'
+
+export type ExportTarget = 'clipboard' | 'file'
+
+/** What is to leave the program as JSON. */
+export interface ExportRequest {
+  target: ExportTarget
+  fileName: string
+  entries: ScrubEntry[]
+  /** Toolsets may take their tools along. */
+  canIncludeTools?: boolean
+  /** With what the user has decided. */
+  build: (entries: readonly ScrubEntry[], hasTools: boolean) => unknown
+}
+
+const fileNameOf = (kind: string, name: string) => `${kind}-${name.replace(/[^a-z0-9]/gi, '-').toLowerCase() || 'export'}-${Date.now()}`
+
+export function exportOfTools(tools: readonly ToolRow[], target: ExportTarget): ExportRequest {
+  return {
+    target,
+    fileName: tools.length === 1 ? fileNameOf('tool', tools[0]!.name) : `tools-${tools.length}-${Date.now()}`,
+    entries: toolScrubEntries(tools),
+    build: entries => toolsDocument(tools, entries),
+  }
+}
+
+export function exportOfToolsets(toolsets: readonly ToolsetWithTools[], target: ExportTarget): ExportRequest {
+  const entries = toolsetScrubEntries(toolsets)
+  return {
+    target,
+    fileName: toolsets.length === 1 ? fileNameOf('toolset', toolsets[0]!.name) : `toolsets-${toolsets.length}-${Date.now()}`,
+    entries,
+    canIncludeTools: entries.length > 0 && !entries.some(({ isMissing }) => isMissing),
+    build: (entries, hasTools) => toolsetsDocument(toolsets, entries, hasTools),
+  }
+}
+
+export function exportOfLiveContext(liveContext: LiveContextRow, target: ExportTarget): ExportRequest {
+  return {
+    target,
+    fileName: fileNameOf('livecontext', liveContext.name),
+    entries: liveContextScrubEntries(liveContext),
+    build: entries => liveContextsDocument(liveContext, entries),
+  }
+}
+
+export async function finishExport({ fileName, build }: ExportRequest, target: ExportTarget, entries: readonly ScrubEntry[], hasTools: boolean): Promise<void> {
+  const text = JSON.stringify(build(entries, hasTools), null, 2)
+  if (target === 'file')
+    return downloadTextAsFile('json', text, 'application/json', fileName)
+  await navigator.clipboard.writeText(text)
+  useAppToast().add({ severity: 'info', summary: t('toolbox.export.copied'), life: 1500 })
+}

@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest'
+import { extractAllTools, isUsableConfig, normalizeConfig, parsePasted } from './importShapes.ts'
+
+const program = { command: 'node', args: ['server.js'] }
+const server = { type: 'http', url: 'https://tools.example/mcp' }
+
+it.each([
+  ['a list of servers, without those that cannot run', { mcpServers: { fs: program, web: server, broken: { args: [] } } }, ['fs', 'web']],
+  ['a plain map', { fs: program, web: server }, ['fs', 'web']],
+  ['what other programs write', { servers: { fs: program, web: { url: 'https://tools.example/mcp' } } }, ['fs', 'web']],
+  ['a map with something else in it', { fs: program, theme: 'dark' }, []],
+  ['an export of toolsets', { vornToolsetsExport: true, toolsets: [], tools: [{ toolId: 'fs', name: 'Files', config: program }] }, ['fs']],
+  ['an address without a server', { web: { type: 'http' } }, []],
+  ['arguments that are no texts', { fs: { command: 'node', args: [{ a: 1 }] } }, []],
+  ['a list', [program], []],
+  ['nothing', null, []],
+])('finds the tools in %s', (_, value, expected) => {
+  expect(extractAllTools(value).map(({ toolId }) => toolId)).toEqual(expected)
+})
+
+it('puts arguments back in order that were stored as a map', () => {
+  expect(extractAllTools({ fs: { command: 'node', args: { 10: 'k', 1: 'b', 0: 'a' } } })[0]?.config?.args).toEqual(['a', 'b', 'k'])
+})
+
+it('reads a part that was cut out of a larger file, and says what is wrong with half of one', () => {
+  expect(extractAllTools(parsePasted('"fs": {"command": "node", "args": []},\n'))).toMatchObject([{ toolId: 'fs' }])
+  expect(() => parsePasted('{"mcpServers": {"fs": {')).toThrow(SyntaxError)
+})
+
+it.each([
+  [{ mcpServers: { fs: program, other: program } }, { config: program, extractedToolId: 'fs' }, true],
+  [{ fs: program }, { config: program, extractedToolId: 'fs' }, true],
+  [{ command: 'node' }, { config: { command: 'node' } }, true],
+  [{ comm: 'node' }, { config: { comm: 'node' } }, false],
+])('unwraps %j in the form', (value, expected, isUsable) => {
+  const found = normalizeConfig(JSON.stringify(value))
+  expect(found).toEqual(expected)
+  expect(isUsableConfig(found!.config)).toBe(isUsable)
+})

@@ -1,0 +1,107 @@
+import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
+import type { ColorIcon } from '#ui/data/schema/selections.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+
+/** A tool as JSON of this or another program describes it. */
+export interface ToolImportEntry {
+  toolId: string
+  name?: string
+  colorIcon?: ColorIcon
+  notes?: string
+  /** Missing when what the file has cannot be used. */
+  config?: McpServerConfig
+  extractedToolId?: string
+}
+
+type Json = Record<string, unknown>
+export const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
+const textOf = (value: unknown): string | undefined => typeof value === 'string' && value ? value : undefined
+
+/** Some programs store lists as maps from "0" on. */
+function readArguments(args: unknown): string[] | undefined {
+  const isNumbered = isRecord(args) && Object.keys(args).every(key => /^\d+$/.test(key))
+  const list = isNumbered ? Object.entries(args).sort(([a], [b]) => Number(a) - Number(b)).map(([, value]) => value) : args
+  return Array.isArray(list) && list.every(item => typeof item === 'string') ? [...list] : undefined
+}
+
+export function readServerConfig(value: unknown): McpServerConfig | undefined {
+  if (!isRecord(value))
+    return undefined
+  if ((value.transport === 'http' || value.type === 'http') && typeof value.url === 'string')
+    return value
+  // Some programs take an address alone for such a server.
+  if (typeof value.url === 'string' && URL.canParse(value.url) && [value.command, value.transport, value.type].every(other => other === undefined))
+    return { ...value, transport: 'http' }
+  const args = readArguments(value.args)
+  if (typeof value.command !== 'string' || !args || !(value.env === undefined || value.env === null || isRecord(value.env)))
+    return undefined
+  return { ...value, args, ...(value.env ? { env: { ...value.env as Record<string, string> } } : {}) }
+}
+
+/** Programs differ in how they call their list of servers. */
+const serversOf = ({ mcpServers, servers }: Json): Json | undefined => [mcpServers, servers].find(isRecord)
+
+function readMap(map: Json): ToolImportEntry[] {
+  return Object.entries(map).flatMap(([toolId, value]) => {
+    const config = readServerConfig(value)
+    return config ? [{ toolId, config, extractedToolId: toolId }] : []
+  })
+}
+
+function readExported(tools: unknown[]): ToolImportEntry[] {
+  return tools.filter(isRecord).flatMap((tool) => {
+    const toolId = textOf(tool.toolId)
+    const icon = isRecord(tool.colorIcon) ? tool.colorIcon as ColorIcon : undefined
+    return toolId ? [{ toolId, name: textOf(tool.name), colorIcon: icon, notes: textOf(tool.notes), config: readServerConfig(tool.config), extractedToolId: toolId }] : []
+  })
+}
+
+/** All tools of an export, of another program's list of servers, or of a single configuration. */
+export function extractAllTools(value: unknown): ToolImportEntry[] {
+  if (!isRecord(value))
+    return []
+  if ((value.vornToolsExport === true || value.vornToolsetsExport === true) && Array.isArray(value.tools))
+    return readExported(value.tools)
+  const config = readServerConfig(value)
+  if (config)
+    return [{ toolId: `imported-tool-${Date.now()}`, config }]
+  const servers = serversOf(value)
+  if (servers)
+    return readMap(servers)
+  const entries = readMap(value)
+  return entries.length === Object.keys(value).length ? entries : []
+}
+
+/** The first configuration in a text or value. What is none yet comes back as it is, for whoever is still typing. */
+export function normalizeConfig(input: unknown): { config: McpServerConfig, extractedToolId?: string } | undefined {
+  const value = typeof input === 'string' ? tryParseJson(input) : input
+  if (!isRecord(value))
+    return undefined
+  const config = readServerConfig(value)
+  if (config)
+    return { config }
+  const servers = serversOf(value) ?? (Object.keys(value).length === 1 ? value : {})
+  const [toolId, server] = Object.entries(servers)[0] ?? []
+  const inner = readServerConfig(server)
+  return inner ? { config: inner, extractedToolId: toolId } : { config: value }
+}
+
+/** Whether a server can be reached with it. */
+export function isUsableConfig({ transport, type, url, command, args }: McpServerConfig): boolean {
+  if (transport === 'http' || type === 'http')
+    return typeof url === 'string' && URL.canParse(url)
+  return typeof command === 'string' && command.trim() !== '' && (args === undefined || readArguments(args) !== undefined)
+}
+
+/** Also reads a part that was cut out of a larger file: `"name": { … },`. Throws what JSON has to say about it. */
+export function parsePasted(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  }
+  catch (error) {
+    const inner = tryParseJson(`{${text.trim().replace(/,$/, '')}}`)
+    if (inner === null)
+      throw error
+    return inner
+  }
+}

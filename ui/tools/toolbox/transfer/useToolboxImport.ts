@@ -1,0 +1,102 @@
+import type { ToolboxSection } from '../toolboxSections.ts'
+import type { ImportOutcome } from './importItems.ts'
+import { ref } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
+import { useToolsStore } from '../../library/toolsStore.ts'
+import { useToolboxShell } from '../useToolboxShell.ts'
+import { handleAutoCreateToolsetsForImportedTools } from './autoCreateToolsets.ts'
+import { importLiveContexts, importTools, importToolsets } from './importItems.ts'
+import { parsePasted } from './importShapes.ts'
+
+const importers: Record<ToolboxSection, (value: unknown, folderId: string, toolFolderId: string) => Promise<ImportOutcome>> = {
+  'tools': importTools,
+  'toolsets': importToolsets,
+  'live-contexts': importLiveContexts,
+}
+
+/** Brings in what others have written down, or what the program comes with, and says in one message what came of it. */
+export function useToolboxImport() {
+  const toast = useAppToast()
+  const { itemWord, selectedFolderId, fail } = useToolboxShell()
+  const isImporting = ref(false)
+
+  function report(section: ToolboxSection, { imported, skipped, toolsets = 0, missingTools = [], failed = [] }: ImportOutcome): void {
+    const item = (count: number) => ({ count, item: itemWord(section, count) })
+    const problems = [
+      skipped > 0 && t('toolbox.import.skipped', item(skipped)),
+      missingTools.length > 0 && t('toolbox.import.missingTools', { tools: missingTools.join(', ') }),
+      failed.length > 0 && t('toolbox.import.failed', { items: failed.join(', ') }),
+    ].filter(problem => problem !== false)
+    const done = imported > 0 ? [t(toolsets > 0 ? 'toolbox.import.doneWithToolsets' : 'toolbox.import.done', item(imported))] : []
+    toast.add({
+      severity: problems.length ? 'warn' : 'success',
+      summary: t(problems.length ? 'warning' : 'success'),
+      detail: [...done, ...problems].join(' '),
+      life: problems.length ? 6000 : 3000,
+    })
+  }
+
+  /** True when the text could be used. */
+  async function importText(section: ToolboxSection, text: string): Promise<boolean> {
+    isImporting.value = true
+    try {
+      let value: unknown
+      try {
+        value = parsePasted(text)
+      }
+      catch (error) {
+        return fail(t('toolbox.import.unknown'), error as Error)
+      }
+      const outcome = await importers[section](value, selectedFolderId.value[section], selectedFolderId.value.tools)
+      if (outcome.isUnknown)
+        return fail(t('toolbox.import.unknown'), new Error('No known shape'))
+      report(section, outcome)
+      return true
+    }
+    catch (error) {
+      return fail(t('toolbox.import.error'), error as Error)
+    }
+    finally {
+      isImporting.value = false
+    }
+  }
+
+  async function importFromClipboard(section: ToolboxSection): Promise<void> {
+    const text = await navigator.clipboard.readText().catch((error) => {
+      logError('The clipboard cannot be read', error)
+      return ''
+    })
+    if (text.trim())
+      await importText(section, text)
+    else
+      toast.add({ severity: 'info', summary: t('toolbox.import.emptyClipboard'), life: 4000 })
+  }
+
+  async function importDefaults(section: ToolboxSection): Promise<void> {
+    isImporting.value = true
+    try {
+      if (section === 'live-contexts') {
+        const { liveContexts, ignoredCount } = (await useLiveContextsStore().importOOTBLiveContexts()).unwrap()
+        return report(section, { imported: liveContexts.length, skipped: ignoredCount })
+      }
+      const store = useToolsStore()
+      const { tools, ignoredCount } = (await store.importOOTBTools()).unwrap()
+      const created = await handleAutoCreateToolsetsForImportedTools(tools)
+      if (section === 'tools')
+        return report(section, { imported: tools.length, skipped: ignoredCount, toolsets: created })
+      const { toolsets } = (await store.importOOTBToolsets()).unwrap()
+      report(section, { imported: created + toolsets.length, skipped: created + toolsets.length ? 0 : ignoredCount })
+    }
+    catch (error) {
+      fail(t('toolbox.import.defaultsError', { item: itemWord(section, 2) }), error as Error)
+    }
+    finally {
+      isImporting.value = false
+    }
+  }
+
+  return { isImporting, importText, importFromClipboard, importDefaults }
+}

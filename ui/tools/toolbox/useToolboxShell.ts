@@ -1,0 +1,70 @@
+import type { ToolboxFolderRow, ToolboxFolderValues } from '#ui/data/tools/toolboxFolders.ts'
+import type { ToolboxSection } from './toolboxSections.ts'
+import { computed } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useKeyedState } from '#ui/core/keyedState.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useToolboxSections } from './toolboxSections.ts'
+
+const text = (name: string, values?: Record<string, unknown>, count?: number) => t(`toolbox.studio.${name}`, values, count)
+
+/** The folders that are open, and what every section of the Toolbox can do with folders and items. Each outcome is said. */
+export function useToolboxShell() {
+  const toast = useAppToast()
+  const sections = useToolboxSections()
+  const chosen = useKeyedState<Partial<Record<ToolboxSection, string>>>('toolbox-selected-folders', () => ({}))
+  const folderForm = useKeyedState<{ section: ToolboxSection, folder?: ToolboxFolderRow } | undefined>('toolbox-folder-form', () => undefined)
+
+  /** A folder that is gone gives way to "Misc". */
+  const selectedFolderId = computed(() => Object.fromEntries(Object.entries(sections).map(([key, { folders, miscFolderId }]) => {
+    const id = chosen.value[key as ToolboxSection]
+    return [key, folders().some(folder => folder.id === id) ? id : miscFolderId]
+  })) as Record<ToolboxSection, string>)
+
+  const selectFolder = (section: ToolboxSection, id: string) => void (chosen.value = { ...chosen.value, [section]: id })
+  const itemWord = (section: ToolboxSection, count: number) => t(sections[section].title, {}, count)
+
+  const fail = (detail: string, error: Error) => {
+    logError(detail, error)
+    toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
+    return false
+  }
+  const succeed = (detail: string) => {
+    toast.add({ severity: 'success', summary: t('success'), detail, life: 3000 })
+    return true
+  }
+
+  return {
+    sections,
+    selectedFolderId,
+    selectFolder,
+    itemWord,
+    folderForm,
+    fail,
+    succeed,
+
+    async saveFolder(values: ToolboxFolderValues): Promise<boolean> {
+      if (!folderForm.value)
+        return false
+      const { section, folder } = folderForm.value
+      if (folder)
+        return (await sections[section].updateFolder(folder.id, values)).unwrap(() => true, error => fail(text('folderNotSaved'), error))
+      return (await sections[section].saveFolder({ ...values, isExpanded: true })).unwrap((saved) => {
+        selectFolder(section, saved.id)
+        return true
+      }, error => fail(text('folderNotSaved'), error))
+    },
+    deleteFolder: async (section: ToolboxSection, { id }: ToolboxFolderRow) => (await sections[section].deleteFolder(id)).unwrap(() => succeed(text('folderDeleted')), error => fail(text('folderNotDeleted'), error)),
+    async deleteItems(section: ToolboxSection, ids: string[]): Promise<boolean> {
+      const item = itemWord(section, ids.length)
+      return (await sections[section].deleteItems(ids)).unwrap(() => succeed(text('deleted', { item, count: ids.length }, ids.length)), error => fail(text('notDeleted', { item }), error))
+    },
+    async moveItems(section: ToolboxSection, ids: string[], folderId: string): Promise<boolean> {
+      const failed = (await Promise.all(ids.map(id => sections[section].moveItem(id, folderId)))).find(result => result.isErr)
+      return failed ? fail(text('notMoved', { item: itemWord(section, ids.length) }), failed.error) : true
+    },
+  }
+}
+
+export type ToolboxShell = ReturnType<typeof useToolboxShell>
