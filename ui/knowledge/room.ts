@@ -11,7 +11,10 @@ const choicesOf = async (formId: string) => (await import('#ui/chat/split/splitC
 /** The user's own sources, collected in stacks that chats look things up in. */
 export const knowledge: Room = {
   name: 'knowledge',
-  startUp: { 'chunks of deleted replies': () => import('./retrieval/keptChunks.ts').then(m => m.deleteForgottenChunks()) },
+  startUp: {
+    'knowledge stacks follow their sources': () => import('./watching/backgroundWatch.ts').then(m => m.startBackgroundWatch()),
+    'chunks of deleted replies': () => import('./retrieval/keptChunks.ts').then(m => m.deleteForgottenChunks()),
+  },
   squadTasks: ['piiScrubbing'],
   requestSteps: [{ id: 'knowledge-stacks', order: 20, collect: context => import('./retrieval/collectKnowledgeStacks.ts').then(m => m.collectKnowledgeStacks(context)) }],
   // The stores lie with the desktop process.

@@ -18,7 +18,7 @@ import { buildProcessingError, nameOfItem } from '../records/processingErrors.ts
 import { askStore } from '../retrieval/askStore.ts'
 import { listConversationSourceOptions } from '../sources/conversationSources.ts'
 import { findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
-import { writeCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
+import { fetchStackFileInfo, resolveFileSourcePath, writeCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
 import { composeItem, deleteItemChunks } from './composeItem.ts'
 import { createVectorBatchInserter } from './vectorBatchInserter.ts'
 
@@ -63,6 +63,8 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
   const advanced = clampAdvancedComposeSettings(settings.advanced)
   const policy = createEmbeddingTransportFailurePolicy()
   const errors = new Map<string, KnowledgeStackProcessingError>()
+  /** Files as they were when they were read, so that later changes show. */
+  const readFiles = new Map<string, Pick<KnowledgeStackFile, 'size' | 'lastModifiedAt'>>()
   const timings = { embeddingChunksMs: 0, processingMs: 0 }
   const begin = performance.now()
   let dimensions = stack.vectorInfo?.dimensions
@@ -184,11 +186,14 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
     const type = SINGLE_TYPES[list]!
     const data = type === 'webLink' ? await cacheWebLink(item as KnowledgeStackWebLink) : item
     const message = nameOfItem(item)
+    const info = type === 'file' ? await fetchStackFileInfo({ ...resolveFileSourcePath(data as KnowledgeStackFile), name: message }) : undefined
     await composeFresh({ id: item.id, type, data, processingStatus: item.processingStatus } as ComposeItem, {
       lastCompletedPage: (item as KnowledgeStackFile).checkpointPage,
       onProgress: progress => tell(item.id, 'processing', progress.progress, { ...progress, message }),
       onPageStored: checkpointPage => void note(list, { itemId: item.id, processingStatus: 'processing', checkpointPage }),
     })
+    if (info)
+      readFiles.set(item.id, { size: info.size, lastModifiedAt: new Date(info.mtimeMs ?? Date.now()).toISOString() })
   }
 
   /** Brings the store to what the folder holds now; the manifest remembers each file that is done. */
@@ -300,7 +305,7 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
     const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, ((merged[list] ?? []) as QueuedItem[]).map((item) => {
       if (errors.has(item.id))
         return { ...item, processingStatus: 'error' as const, error: errors.get(item.id) }
-      return interrupt && isQueued(item) && item.processingStatus !== 'error' ? withStatus(item, interrupt) : item
+      return interrupt && isQueued(item) && item.processingStatus !== 'error' ? withStatus(item, interrupt) : { ...item, ...readFiles.get(item.id) }
     })]))
     const { composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, processingError, embeddingIndexNeedsRebuild, ks2ComposeResume, ks2ComposePauseReason, ...extras } = stored.extras ?? {}
     const totals = (await Result.from(readTotals)).unwrap(found => found, (error) => {

@@ -1,0 +1,15 @@
+const MINUTE = 60_000
+
+/** How long after a change of its sources a stack is composed by itself; null: only when the user does it. */
+export const WATCH_COMPOSE_DELAYS = {
+  immediate: 5000,
+  every15Minutes: 15 * MINUTE,
+  hourly: 60 * MINUTE,
+  every6Hours: 6 * 60 * MINUTE,
+  daily: 24 * 60 * MINUTE,
+  manual: null,
+} as const
+
+export type WatchComposeSchedule = keyof typeof WATCH_COMPOSE_DELAYS
+
+export const toWatchComposeSchedule = (value: unknown): WatchComposeSchedule => typeof value === 'string' && value in WATCH_COMPOSE_DELAYS ? value as WatchComposeSchedule : 'immediate'
