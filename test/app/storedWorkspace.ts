@@ -29,7 +29,7 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
         'Stand-in',
         'openaiCompatible',
         JSON.stringify({ apiKey: 'key' }),
-        JSON.stringify(models.map(id => ({ id, label: id, purpose: { text: true, streaming: true } }))),
+        JSON.stringify(models.map(id => ({ id, label: id, purpose: id.includes('embed') ? { embedding: true } : { text: true, streaming: true } }))),
         JSON.stringify({ inferenceEndpoint: endpoint }),
       )
     },

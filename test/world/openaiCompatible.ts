@@ -80,6 +80,14 @@ async function complete(body: any, response: ServerResponse): Promise<void> {
 /** Answers a request of the chat-completions protocol, piece by piece when it asks for that. */
 export const answerChatCompletion = (body: any, response: ServerResponse): Promise<void> => body.stream ? stream(body, response) : complete(body, response)
 
+/** Texts that share words lie close together. */
+function vectorOf(text: string): number[] {
+  const vector = Array.from({ length: 32 }).fill(0)
+  for (const word of text.toLowerCase().match(/\w{4,}/g) ?? ['?'])
+    vector[[...word].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % 32]! += 1
+  return vector
+}
+
 /** A provider that speaks the chat-completions protocol. The key "wrong" is refused, "busy" must wait. */
 export function startOpenAICompatible({ port }: { port?: number } = {}): Promise<StandIn> {
   return startStandIn(({ path, headers, body, method }: RecordedRequest, response) => {
@@ -93,6 +101,8 @@ export function startOpenAICompatible({ port }: { port?: number } = {}): Promise
       return sendJson(response, { object: 'list', data: [...modelIds, 'text-embed-1'].map(id => ({ id, object: 'model' })) })
     if (method === 'POST' && path === '/v1/chat/completions')
       return answerChatCompletion(body, response)
+    if (method === 'POST' && path === '/v1/embeddings')
+      return sendJson(response, { object: 'list', model: body.model, data: [body.input].flat().map((text: string, index: number) => ({ object: 'embedding', index, embedding: vectorOf(text) })), usage: { prompt_tokens: 1, total_tokens: 1 } })
     sendJson(response, { error: { message: `Unknown path ${path}` } }, 404)
   }, port)
 }

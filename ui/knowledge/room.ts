@@ -11,6 +11,8 @@ const choicesOf = async (formId: string) => (await import('#ui/chat/split/splitC
 /** The user's own sources, collected in stacks that chats look things up in. */
 export const knowledge: Room = {
   name: 'knowledge',
+  pages: isRunningAsApp ? [{ path: '/knowledge-stacks/:id?', layout: 'panel', page: () => import('./page/KnowledgeStacksPage.vue') }] : [],
+  footer: [{ id: 'knowledge-stack', order: 50, label: 'knowledgeStack.page', icon: 'tabler:stack-2', route: '/knowledge-stacks', desktopOnly: true }],
   startUp: {
     'knowledge stacks follow their sources': () => import('./watching/backgroundWatch.ts').then(m => m.startBackgroundWatch()),
     'chunks of deleted replies': () => import('./retrieval/keptChunks.ts').then(m => m.deleteForgottenChunks()),

@@ -167,6 +167,8 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
         throw new Error('Knowledge stack title is required')
       const row = await insert({ title: title.trim(), folderId })
       folders.value = await fetchKnowledgeStackFolders()
+      // What was just made is in sight.
+      expandedKeys.value = { ...expandedKeys.value, [row.folderId!]: true }
       applyUpdatedStack(row)
       return row
     })

@@ -1,0 +1,27 @@
+import type { Result } from '#ui/core/result.ts'
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+
+/** Shows what an action made of a stack, or why it failed. */
+export function useStackActions() {
+  const store = useKnowledgeStackV2Store()
+  const toast = useAppToast()
+
+  function tellFailure({ message }: Error): void {
+    toast.add({ severity: 'error', summary: t('error'), detail: message, life: 6000 })
+  }
+
+  return {
+    tellFailure,
+    async take(action: Promise<Result<KnowledgeStackRow>>): Promise<boolean> {
+      const outcome = await action
+      if (outcome.isOk)
+        store.applyUpdatedStack(outcome.value)
+      else
+        tellFailure(outcome.error)
+      return outcome.isOk
+    },
+  }
+}
