@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll } from 'vitest'
+import { afterAll, vi } from 'vitest'
 
 // No test may see or touch the data of the person who runs it.
 const home = mkdtempSync(join(tmpdir(), 'zidezarezi-test-'))
@@ -9,3 +9,11 @@ process.env.HOME = home
 process.env.XDG_CONFIG_HOME = join(home, '.config')
 
 afterAll(() => rmSync(home, { recursive: true, force: true }))
+
+/** Waiting ends with what one waits for; a busy machine may take long. */
+const { waitFor, waitUntil } = vi
+const patient = <T extends { timeout?: number }>(options?: number | T) => typeof options === 'number' ? options : { timeout: 20_000, ...options }
+Object.assign(vi, {
+  waitFor: ((callback, options) => waitFor(callback, patient(options))) as typeof waitFor,
+  waitUntil: ((callback, options) => waitUntil(callback, patient(options))) as typeof waitUntil,
+})

@@ -39,7 +39,7 @@ beforeAll(async () => {
   await once(server, 'listening')
   site = `http://127.0.0.1:${(server.address() as { port: number }).port}`
   bridge = await startBridge()
-  createNetworkBridgeArea({ log }).register(bridge.channels)
+  createNetworkBridgeArea({ uploads: bridge.uploads, log }).register(bridge.channels)
   page = await openPage(bridge)
 })
 
@@ -68,6 +68,13 @@ it('streams an answer piece by piece, an error status included', async () => {
   const answer = await fetchThrough({ requestId: 'a', url: `${site}/`, method: 'POST', headers: { 'x-key': 'k' }, body: Buffer.from('first') })
   expect(answer).toMatchObject({ status: 404, headers: expect.arrayContaining([['x-method', 'POST'], ['x-key', 'k']]) })
   expect(await eventsOf('a')).toEqual({ body: ['first', ' second'], end: ['done'] })
+})
+
+it('takes a large body ahead of its request', async () => {
+  const address = await page.request(DESKTOP_NETWORK_CHANNELS.UPLOAD, { requestId: 'large', size: 5 }) as string
+  expect((await fetch(`http://127.0.0.1:${bridge.port}${address}`, { method: 'PUT', body: 'first' })).status).toBe(204)
+  await fetchThrough({ requestId: 'large', url: `${site}/`, method: 'POST' })
+  expect(await eventsOf('large')).toEqual({ body: ['first', ' second'], end: ['done'] })
 })
 
 it('ends an answer without a body at once', async () => {
