@@ -71,7 +71,7 @@ async function start() {
   const areas: DesktopArea[] = [
     createShellArea({ store, log, window, notifyToWindow, openLink, restart }),
     createMenuArea({ template: buildMenuTemplate({ isMac, isDev, name: shellName }), window, notifyToWindow, openLink, quit }),
-    createNetworkBridgeArea({ log }),
+    createNetworkBridgeArea({ uploads, log }),
     createSystemArea({ host, log, notifyToWindow }),
     createWorkspaceStorageArea({ userDataPath, uploads, log, areas: () => areas }),
     createCaptureArea({ screens: host.screens, isMac, log }),

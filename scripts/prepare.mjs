@@ -41,11 +41,17 @@ export function installPackages() {
 
 const SOURCES_OF_PAGES = ['ui', 'shared', 'workers', 'locales', 'registries', 'vite.config.ts', 'package.json']
 
+/** Written anew by every tool that reads the pages; no change of theirs. */
+const GENERATED = ['components.d.ts', 'auto-imports.d.ts']
+
 function newestChange(path) {
-  const { mtimeMs } = statSync(path)
-  if (!statSync(path).isDirectory())
-    return mtimeMs
-  return Math.max(mtimeMs, ...readdirSync(path).map(name => newestChange(join(path, name))))
+  const info = statSync(path)
+  if (!info.isDirectory())
+    return info.mtimeMs
+  // A folder's own time tells of removed files, but also of the generated ones.
+  const names = readdirSync(path)
+  const own = names.some(name => GENERATED.includes(name)) ? 0 : info.mtimeMs
+  return Math.max(own, ...names.filter(name => !GENERATED.includes(name)).map(name => newestChange(join(path, name))))
 }
 
 /** Builds the window's pages when one of their sources is newer. */

@@ -2,12 +2,36 @@ import type { RequestInit, Response } from 'undici'
 import type { DesktopNetworkRequest, DesktopNetworkResponseMeta } from '#shared/channels/network.ts'
 import type { Caller, DesktopArea } from './channelRegistry.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
+import type { Uploads } from './uploads.ts'
 import { createDesktopNetworkResponseChannels, DESKTOP_NETWORK_CHANNELS } from '#shared/channels/network.ts'
 import { isSilenceError, outsideFetch, SILENCE_LIMIT_MINUTES } from './outsideFetch.ts'
+import { createUploads } from './uploads.ts'
+
+interface NetworkBridgeOptions {
+  uploads?: Uploads
+  log: Pick<DesktopLogger, 'error'>
+}
 
 /** Carries out the page's HTTP requests and streams the answers back. */
-export function createNetworkBridgeArea({ log }: { log: Pick<DesktopLogger, 'error'> }): DesktopArea {
+export function createNetworkBridgeArea({ uploads = createUploads(), log }: NetworkBridgeOptions): DesktopArea {
   const controllers = new Map<string, AbortController>()
+  /** Large bodies that are ahead of their requests; empty until they are complete. */
+  const uploaded = new Map<string, Uint8Array | undefined>()
+
+  function expectBody(caller: Caller, { requestId, size }: { requestId: string, size: number }): string {
+    uploaded.set(requestId, undefined)
+    caller.gone.addEventListener('abort', () => uploaded.delete(requestId))
+    return uploads.expect(async (bytes) => {
+      const body = new Uint8Array(size)
+      let filled = 0
+      for await (const piece of bytes) {
+        body.set(piece, filled)
+        filled += piece.length
+      }
+      if (uploaded.has(requestId))
+        uploaded.set(requestId, body)
+    })
+  }
 
   async function answer(caller: Caller, payload: DesktopNetworkRequest | undefined): Promise<DesktopNetworkResponseMeta> {
     const { requestId, url, method, headers, body } = payload ?? {} as Partial<DesktopNetworkRequest>
@@ -18,6 +42,8 @@ export function createNetworkBridgeArea({ log }: { log: Pick<DesktopLogger, 'err
     }
     const controller = new AbortController()
     controllers.set(requestId, controller)
+    const uploadedBody = uploaded.get(requestId)
+    uploaded.delete(requestId)
     const channels = createDesktopNetworkResponseChannels(requestId)
     let response: Response
     try {
@@ -26,7 +52,7 @@ export function createNetworkBridgeArea({ log }: { log: Pick<DesktopLogger, 'err
         headers,
         signal: AbortSignal.any([controller.signal, caller.gone]),
         cache: headers?._cache as RequestInit['cache'],
-        body,
+        body: body ?? uploadedBody,
       })
     }
     catch (error) {
@@ -60,13 +86,16 @@ export function createNetworkBridgeArea({ log }: { log: Pick<DesktopLogger, 'err
   return {
     register(channels) {
       channels.handleFrom(DESKTOP_NETWORK_CHANNELS.REQUEST, answer)
+      channels.handleFrom(DESKTOP_NETWORK_CHANNELS.UPLOAD, expectBody)
       channels.listen(DESKTOP_NETWORK_CHANNELS.ABORT, (payload) => {
         controllers.get(payload?.requestId)?.abort()
         controllers.delete(payload?.requestId)
+        uploaded.delete(payload?.requestId)
       })
     },
     unregister(channels) {
       channels.removeHandler(DESKTOP_NETWORK_CHANNELS.REQUEST)
+      channels.removeHandler(DESKTOP_NETWORK_CHANNELS.UPLOAD)
       channels.removeListeners(DESKTOP_NETWORK_CHANNELS.ABORT)
     },
   }

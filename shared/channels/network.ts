@@ -1,5 +1,6 @@
 export const DESKTOP_NETWORK_CHANNELS = {
   REQUEST: 'desktopNetwork:request',
+  UPLOAD: 'desktopNetwork:upload',
   ABORT: 'desktopNetwork:abort',
 } as const
 
@@ -9,7 +10,7 @@ export interface DesktopNetworkRequest {
   method: string
   /** Lower-case names. An entry `_cache` gives the cache mode. */
   headers: Record<string, string>
-  /** The whole body; absent when there is none. */
+  /** The whole body; absent when there is none, or when it was uploaded. */
   body?: Uint8Array
 }
 
@@ -37,6 +38,8 @@ export function createDesktopNetworkResponseChannels(requestId: string): Desktop
 }
 
 export interface NetworkRequests {
+  /** Answers the address to which the body of the request with this id can be sent ahead of it. */
+  [DESKTOP_NETWORK_CHANNELS.UPLOAD]: (payload: { requestId: string, size: number }) => string
   [DESKTOP_NETWORK_CHANNELS.REQUEST]: (request: DesktopNetworkRequest) => DesktopNetworkResponseMeta
 }
 

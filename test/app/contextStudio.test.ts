@@ -14,7 +14,6 @@ it('gives a chat that waits what is picked from the library, tells who uses it, 
   })
   const { page, quit, pageErrors } = await startProgram({ home })
   onTestFinished(quit)
-  page.setDefaultTimeout(10_000)
   await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
   const box = page.getByPlaceholder('Write a message')
   await box.fill('Who eats what?')

@@ -16,7 +16,6 @@ it('looks things up in the stacks that were picked, and shows where it read them
   })
   const { page, quit } = await startProgram({ home, viewport: { width: 2200, height: 900 } })
   onTestFinished(quit)
-  page.setDefaultTimeout(15_000)
   await page.evaluate(async () => {
     const ofStack = { knowledgeStackId: 'harbour', workspaceSlug: 'default' }
     const { sendAndReceive: ask } = desktopApi!

@@ -6,7 +6,6 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   onTestFinished(remove)
   const { page, quit } = await startProgram({ home })
   onTestFinished(quit)
-  page.setDefaultTimeout(15_000)
   const { keyboard } = page
   const search = page.getByPlaceholder('Search prompts')
   const pick = async (words: string) => {

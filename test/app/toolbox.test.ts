@@ -17,7 +17,6 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   })
   const { page, quit } = await startProgram({ home })
   onTestFinished(quit)
-  page.setDefaultTimeout(15_000)
   const { origin } = new URL(page.url())
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
 

@@ -19,7 +19,6 @@ it('lets a model use tools beside one that does not start, stops in the middle o
   })
   const { page, quit } = await startProgram({ home })
   onTestFinished(quit)
-  page.setDefaultTimeout(15_000)
   await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
   const send = async (text: string) => {
     await page.getByPlaceholder('Write a message').fill(text)

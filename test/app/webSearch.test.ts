@@ -15,7 +15,6 @@ it('answers from result pages, and leaves out what the user has left out', async
   })
   const { page, quit } = await startProgram({ home, env: { ZIDEZAREZI_ADDRESS_GOOGLE_SEARCH: google.address } })
   onTestFinished(quit)
-  page.setDefaultTimeout(15_000)
   await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
   for (const index of [0, 1])
     await page.getByRole('button', { name: 'Sync with other splits' }).nth(index).click()

@@ -82,10 +82,9 @@ export const answerChatCompletion = (body: any, response: ServerResponse): Promi
 
 /** Texts that share words lie close together. */
 function vectorOf(text: string): number[] {
-  const vector = Array.from({ length: 32 }).fill(0)
-  for (const word of text.toLowerCase().match(/\w{4,}/g) ?? ['?'])
-    vector[[...word].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % 32]! += 1
-  return vector
+  const words = text.toLowerCase().match(/\w{4,}/g) ?? ['?']
+  const places = words.map(word => [...word].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % 32)
+  return Array.from({ length: 32 }, (_, place) => places.filter(other => other === place).length)
 }
 
 /** A provider that speaks the chat-completions protocol. The key "wrong" is refused, "busy" must wait. */

@@ -23,6 +23,6 @@ export function trayItemsOf({ all, arriving, pictureUrlOf }: Source, places: Rea
   // A page has its address for a name until it is read.
   const placeOf = ({ name, metadata }: TrayItem) => places.get(name) ?? places.get(metadata?.url ?? '') ?? -1
   const ready = all.filter(({ isSelected }) => isSelected).map((row): TrayItem => ({ ...row, state: 'ready', detail: attachmentDetail(row), pictureUrl: pictureUrlOf(row.id) }))
-  const onTheirWay = arriving.map(({ size, error, ...item }): TrayItem => ({ ...item, fileId: '', metadata: { size }, detail: error ?? '' }))
+  const onTheirWay = arriving.filter(({ attachmentId }) => !ready.some(({ id }) => id === attachmentId)).map(({ size, error, ...item }): TrayItem => ({ ...item, fileId: '', metadata: { size }, detail: error ?? '' }))
   return [...ready, ...onTheirWay].sort((a, b) => placeOf(a) - placeOf(b))
 }

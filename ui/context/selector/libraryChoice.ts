@@ -31,13 +31,15 @@ export function useLibraryChoice() {
     choice: readonly(currentChoice),
     canBegin: hasPage(router, LIBRARY_PAGE),
     begin,
-    /** Gives the chosen ones to whom the choice is for, and leads back there. */
-    async finish(rows: readonly AttachmentRow[]): Promise<void> {
+    /** Gives the chosen ones to whom the choice is for, and leads back there. False when they could not be stored. */
+    async finish(rows: readonly AttachmentRow[]): Promise<boolean> {
       if (!currentChoice.value)
-        return
+        return false
       const { ownerId, types } = currentChoice.value
-      await useSplitAttachmentsStore(ownerId).attachmentsStore.updateAttachments(rows, types)
-      await goBack()
+      const isStored = await useSplitAttachmentsStore(ownerId).attachmentsStore.updateAttachments(rows, types)
+      if (isStored)
+        await goBack()
+      return isStored
     },
     cancel: goBack,
   }

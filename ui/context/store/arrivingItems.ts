@@ -14,6 +14,8 @@ export interface ArrivingItem {
   /** From 0 to 1; unknown while it is missing. */
   progress?: number
   error?: string
+  /** It is in the library and about to be chosen. */
+  attachmentId?: string
   /** Of what has failed: takes it up once more. */
   retry?: () => void
 }
@@ -43,6 +45,7 @@ export function useArrivingItems() {
     return {
       signal: controller.signal,
       report: (progress: number) => change(id, { progress }),
+      store: (attachmentId: string) => change(id, { attachmentId }),
       arrive: () => dismiss(id),
       fail(error: string, retry: () => void) {
         controllers.delete(id)

@@ -104,6 +104,7 @@ const useOwnerStore = defineScopedStore((ownerId) => {
           // Some are none, whatever their name says.
           if (item.pictureUrl)
             row.type === 'image' ? pictureUrls.set(row.id, item.pictureUrl) : URL.revokeObjectURL(item.pictureUrl)
+          entry.store(row.id)
           await attach(row, isSelected, followers)
           entry.arrive()
           return [row]
@@ -193,11 +194,11 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     selectAllAttachments: (type: AttachmentType) => select(isOfType(type), true),
     deselectAllAttachments: (type: AttachmentType) => select(isOfType(type), false),
     detachAttachments: (ids: readonly string[]) => choose(withoutIds(selectableAttachments.value, ids)),
-    /** The choice becomes these, all selected. Kinds that were not offered stay as they are. */
-    async updateAttachments(chosen: readonly AttachmentRow[], types?: readonly AttachmentType[]) {
+    /** The choice becomes these, all selected. Kinds that were not offered stay as they are. Answers whether that is stored. */
+    updateAttachments(chosen: readonly AttachmentRow[], types?: readonly AttachmentType[]): Promise<boolean> {
       keep(chosen)
       const staying = types ? selectableAttachments.value.filter(({ id }) => rows.has(id) && !types.includes(rows.get(id)!.type)) : []
-      await choose([...staying, ...chosen.map(({ id }) => ({ id, isSelected: true }))])
+      return choose([...staying, ...chosen.map(({ id }) => ({ id, isSelected: true }))])
     },
     getAttachmentSelectionRevision: ({ id }: { id: string }) => revisions.get(id) ?? 0,
     /** After a send. What the user has chosen anew meanwhile stays chosen. */

@@ -6,12 +6,22 @@ interface DesktopNetworkFetchOptions {
   requestIdPrefix?: string
 }
 
+/** A larger message would keep the page busy while it is sent. */
+const MAX_MESSAGE = 256 * 1024
+
 const STATUSES_WITHOUT_BODY = [204, 205, 304]
 
 const abortError = ({ reason }: AbortSignal) => reason instanceof Error ? reason : new DOMException('The request was aborted.', 'AbortError')
 
 /** A `fetch` whose requests the desktop process makes: free of the browser's cross-origin rules, with the system's proxy. */
 export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'desktop-network' }: DesktopNetworkFetchOptions): typeof fetch {
+  async function upload(requestId: string, body: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<void> {
+    const address = await desktopApi.sendAndReceive(DESKTOP_NETWORK_CHANNELS.UPLOAD, { requestId, size: body.length })
+    const answer = await fetch(address, { method: 'PUT', body, signal })
+    if (!answer.ok)
+      throw new Error(await answer.text())
+  }
+
   return async (input, init) => {
     const request = new Request(input, init)
     const signal = init?.signal ?? request.signal
@@ -63,13 +73,17 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
 
     try {
       const hasBody = request.method !== 'GET' && request.method !== 'HEAD'
-      const requestBody = hasBody ? new Uint8Array(await request.arrayBuffer()) : undefined
+      const requestBody = hasBody ? new Uint8Array(await request.arrayBuffer()) : new Uint8Array()
+      const isUploaded = requestBody.length > MAX_MESSAGE
+      if (isUploaded)
+        await upload(requestId, requestBody, signal)
+      signal.throwIfAborted()
       const { status, statusText, headers } = await desktopApi.sendAndReceive(DESKTOP_NETWORK_CHANNELS.REQUEST, {
         requestId,
         url: request.url,
         method: request.method,
         headers: Object.fromEntries(request.headers),
-        ...(requestBody?.length && { body: requestBody }),
+        ...(requestBody.length > 0 && !isUploaded && { body: requestBody }),
       })
       return new Response(STATUSES_WITHOUT_BODY.includes(status) ? null : stream, { status, statusText, headers })
     }
