@@ -9,6 +9,8 @@ export default mergeConfig(viteConfig, defineConfig({
     setupFiles: ['test/freshHome.ts'],
     silent: 'passed-only',
     testTimeout: 120_000,
+    // Many tests start a browser and the program, which are several processes each.
+    maxWorkers: '60%',
     hookTimeout: 120_000,
     expect: { poll: { timeout: 20_000 } },
   },

@@ -33,7 +33,8 @@ const countsFile = join(folder, 'counts.json')
 const reporters = ['--reporter=./scripts/testReporter.ts', ...isTerminal ? ['--reporter=dot'] : []]
 
 console.log('Checking format, types, imports and tests …')
-const checks = Promise.all([
+// Before the tests, many of which start a browser and the program and need the machine for themselves.
+const outcomes = await Promise.all([
   check('format and lint', 'npm', ['run', '--silent', 'lint']),
   check('types', 'npm', ['run', '--silent', 'types']),
   check('imports', 'npm', ['run', '--silent', 'lint:imports']),
@@ -41,7 +42,6 @@ const checks = Promise.all([
 const exitCode = await new Promise((resolve) => {
   run('vitest', ['run', ...reporters, ...process.argv.slice(2)], { env: { TEST_COUNTS: countsFile } }).on('exit', resolve)
 })
-const outcomes = await checks
 
 let passed = outcomes.filter(Boolean).length
 let failed = outcomes.length - passed

@@ -28,7 +28,7 @@ it('looks things up in the stacks that were picked, and shows where it read them
     await page.getByRole('button', { name: 'Sync with other splits' }).nth(index).click()
 
   // By the keyboard alone. The stack that is not ready is passed over.
-  const buttons = page.getByRole('button', { name: /^Knowledge Stacks/ })
+  const buttons = page.locator('[id^="split-"]').getByRole('button', { name: /^Knowledge Stacks/ })
   await buttons.first().press('Enter')
   await page.getByRole('option', { name: /^Draft/ }).waitFor()
   await page.keyboard.press('ArrowDown')
