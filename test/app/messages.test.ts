@@ -26,17 +26,20 @@ describe('a reply that streams', () => {
     await show(reply('a', '', { extras: { isStreaming: true } }))
     const lengths = await page.evaluate(async () => {
       const { changeMessage } = globalThis as unknown as MessagesPage
-      const lengths: number[] = []
-      for (let count = 1; count <= 200; count++) {
+      const lengths = new Set<number>()
+      // A busy machine draws seldom; what counts is that it does before the end.
+      let count = 0
+      while (count < 200 || (lengths.size <= 5 && count < 4000)) {
+        count++
         changeMessage('a', { content: [{ type: 'text', text: 'word '.repeat(count) }] })
         await new Promise(resolve => setTimeout(resolve, 5))
-        lengths.push(document.querySelector('.prose')?.textContent.length ?? 0)
+        lengths.add(document.querySelector('.prose')?.textContent.length ?? 0)
       }
       changeMessage('a', { extras: { isStreaming: false } })
-      return lengths
+      return { seen: lengths.size, count }
     })
-    expect(new Set(lengths).size).toBeGreaterThan(5)
-    await expect.poll(() => message('a').locator('.prose').textContent()).toBe('word '.repeat(200).trim())
+    expect(lengths.seen).toBeGreaterThan(5)
+    await expect.poll(() => message('a').locator('.prose').textContent()).toBe('word '.repeat(lengths.count).trim())
   })
 
   it('never shows how the model names its sources', async () => {

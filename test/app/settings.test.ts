@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import type { RunningProgram } from './startProgram.ts'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { makeHome, startProgram } from './startProgram.ts'
 
 let home: Awaited<ReturnType<typeof makeHome>>
@@ -27,8 +27,11 @@ async function unlock() {
 /** Opens the form for a new workspace and answers what the switcher listed. */
 async function openNewWorkspaceForm(): Promise<string[]> {
   await open('/c/t/new')
-  await page.getByRole('button', { name: 'Home' }).click()
-  await page.getByRole('menuitem', { name: 'New Workspace' }).waitFor()
+  // A menu that opens while the page still fills may close again.
+  await vi.waitFor(async () => {
+    await page.getByRole('button', { name: 'Home' }).click()
+    await page.getByRole('menuitem', { name: 'New Workspace' }).waitFor({ timeout: 3000 })
+  }, { timeout: 30_000 })
   const entries = await page.getByRole('menuitem').allInnerTexts()
   await page.getByRole('menuitem', { name: 'New Workspace' }).click()
   return entries

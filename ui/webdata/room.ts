@@ -2,6 +2,7 @@ import type { Room } from '#ui/core/room.ts'
 import { companion } from '#ui/core/companion.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { useJinaApiKeysStore } from './keys/jinaApiKeysStore.ts'
+import { isSearchingAmidReply } from './run/searchingReplies.ts'
 import '#ui/chat/composer/composerAdditions.ts'
 import '#ui/chat/messages/actions/messageAddOns.ts'
 import '#ui/chat/request/requestSteps.ts'
@@ -41,7 +42,7 @@ export const webdata: Room = {
     picker: () => import('./composer/RTDSelector.vue'),
     status: () => import('./composer/WebSearchStatus.vue'),
   }],
-  messageAddOns: [{ id: 'web-search', place: 'above', component: () => import('./message/SearchRun.vue'), isShown: ({ node }) => node.role === 'assistant' && Boolean(node.rtdId) }],
+  messageAddOns: [{ id: 'web-search', place: 'above', component: () => import('./message/SearchRun.vue'), isShown: ({ node }) => node.role === 'assistant' && (Boolean(node.rtdId) || isSearchingAmidReply(node)) }],
   projectFields: [{
     id: 'rtd',
     order: 20,

@@ -26,7 +26,8 @@ const encode = (request: SearchPageRequest): string => btoa(String.fromCharCode(
 
 async function loadPage(site: AddressName, searchParams: SearchPageRequest['searchParams'], fetchPage: FetchPage, signal?: AbortSignal): Promise<string> {
   const { status, body } = await fetchPage({ q: encode({ url: `${addressOf(site)}/search`, searchParams }) }, signal)
-  if (status === 500)
+  // Nothing has come, or not in time.
+  if (status === 500 || status === 404)
     throw new Error('The result page could not be loaded.')
   if (status !== 200)
     throw new Error('Captcha or too many requests.')

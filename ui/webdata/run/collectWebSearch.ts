@@ -3,6 +3,7 @@ import type { RTDSource } from '#ui/data/schema/selections.ts'
 import type { SearchInfo } from '../searchInfo.ts'
 import type { RTDRunResult } from './runRTD.ts'
 import { withTools } from '#ui/chat/request/requestSteps.ts'
+import { storedSearches } from '#ui/chat/split/storedSearches.ts'
 import { RTD_SEARCH_TOOL_ID } from '#ui/core/constants/toolNames.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
@@ -10,14 +11,31 @@ import { isOfThisBuild } from '../services/searchServices.ts'
 import { useTeamSearchProvidersStore } from '../services/teamSearchProviders.ts'
 import { resolvePrompt } from './resolvePrompt.ts'
 import { runRTD } from './runRTD.ts'
+import { searchingReplies } from './searchingReplies.ts'
 
 /** As much as the card of a citation shows; the whole text is in the search's own record. */
 const CITED_LENGTH = 600
 
 const toCitationSource = ({ id, url, title, siteName, snippet }: RTDSource) => ({ id, url, title, siteName, snippet: snippet?.slice(0, CITED_LENGTH) })
 
+/** For another reply to the same prompt: it rests on what was found before, unless it searches anew, and hears nothing of a search that failed. */
+async function recallSearch(context: MiddlewareContext): Promise<MiddlewareContext> {
+  const prompt = context.lineageMessageNodes.at(-1)
+  if (prompt?.role !== 'user' || !prompt.rtdId)
+    return context
+  const { rtdContext } = context.extraContext
+  const isSearchedAnew = rtdContext?.rtdInfo?.isEnabled && rtdContext.modelInfo
+  const run = isSearchedAnew ? undefined : await storedSearches.getRTDById(prompt.rtdId)
+  const sources = run?.unwrap(row => row?.sources, () => [])?.filter(({ isSelected }) => isSelected !== false) ?? []
+  if (sources.length === 0)
+    return { ...context, lineageMessageNodes: [...context.lineageMessageNodes.slice(0, -1), { ...prompt, rtdId: null }] }
+  context.report({ rtd: { status: 'success', rtdId: prompt.rtdId }, sources: sources.map(toCitationSource) })
+  return context
+}
+
 /** Searches the web before the model is asked, or gives the model a tool for it. Without a way to search the reply comes all the same. */
-export async function collectWebSearch(context: MiddlewareContext): Promise<MiddlewareContext> {
+export async function collectWebSearch(given: MiddlewareContext): Promise<MiddlewareContext> {
+  const context = await recallSearch(given)
   const { extraContext: { rtdContext, streamingNode }, lineageMessageNodes, modelUsageSourceMetadata, signal } = context
   const rtdInfo = rtdContext?.rtdInfo as SearchInfo | null | undefined
   const modelInfo = rtdContext?.modelInfo
@@ -44,7 +62,12 @@ export async function collectWebSearch(context: MiddlewareContext): Promise<Midd
 
   if (rtdInfo.mode === 'pull') {
     const { createRTDSearchTool } = await import('./searchTool.ts')
-    return withTools(context, { [RTD_SEARCH_TOOL_ID]: createRTDSearchTool({ ...run, onStart: tellWaiting, onResult: report }) })
+    const onStart = () => {
+      tellWaiting()
+      streamingNode && searchingReplies.add(streamingNode.id)
+    }
+    const onEnd = () => streamingNode && void searchingReplies.delete(streamingNode.id)
+    return withTools(context, { [RTD_SEARCH_TOOL_ID]: createRTDSearchTool({ ...run, onStart, onEnd, onResult: report }) })
   }
   // A reply that goes on has been searched for already.
   if (streamingNode?.rtdId && lineageMessageNodes.at(-1)?.id === streamingNode.id)

@@ -35,6 +35,9 @@ export interface RTDRunResult {
   errorMessage?: string
 }
 
+/** Services refuse longer queries. */
+const MAX_QUERY_LENGTH = 400
+
 /** The query that is searched. A failure to write one is no reason not to search. */
 async function findQuery({ query, additionalCustomQuery, conversationId, chatSplitId, lineageMessageNodes, modelInfo, signal }: RTDRun): Promise<string> {
   const { requestedQuery, visibleUserQuery: originalQuery, didSanitizeRequestedQuery } = resolvePrompt(lineageMessageNodes, query)
@@ -46,7 +49,7 @@ async function findQuery({ query, additionalCustomQuery, conversationId, chatSpl
     .generateQuery({ originalQuery, lineageMessageNodes, modelInfo, synthesizePrompt: buildWebQueryPrompt(additionalCustomQuery), signal })
   if (written.isErr && !signal.aborted)
     logWarn('The query could not be written; the prompt is searched as it is', written.error.message)
-  return written.unwrap(text => text, () => '') || originalQuery
+  return (written.unwrap(text => text, () => '') || originalQuery).slice(0, MAX_QUERY_LENGTH)
 }
 
 /** Keeps a search and names it in the prompt that it was for. The reply hears of it from its own run. */

@@ -8,12 +8,13 @@ const DESCRIPTION = 'Fetch web results for a finalized search query and return c
 
 interface SearchToolOptions extends Omit<RTDRun, 'query' | 'additionalCustomQuery' | 'persist' | 'signal'> {
   onStart: () => void
+  onEnd: () => void
   /** Gets the sources of all searches so far, in the order in which they can be cited. */
   onResult: (result: RTDRunResult, allSources: RTDSource[]) => void
 }
 
 /** Lets the model search by itself, as often as it needs. */
-export function createRTDSearchTool({ onStart, onResult, ...context }: SearchToolOptions) {
+export function createRTDSearchTool({ onStart, onEnd, onResult, ...context }: SearchToolOptions) {
   const allSources: RTDSource[] = []
   return tool({
     description: DESCRIPTION,
@@ -24,7 +25,7 @@ export function createRTDSearchTool({ onStart, onResult, ...context }: SearchToo
     }),
     async execute({ persist, ...asked }, { abortSignal = new AbortController().signal }) {
       onStart()
-      const result = await runRTD({ ...context, ...asked, persist, signal: abortSignal })
+      const result = await runRTD({ ...context, ...asked, persist, signal: abortSignal }).finally(onEnd)
       const first = allSources.length + 1
       allSources.push(...result.sources)
       onResult(result, [...allSources])

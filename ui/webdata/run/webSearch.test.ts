@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { startSearchService } from '#test/world/searchServices.ts'
+import { useEditedBranches } from '#ui/chat/send/editedBranches.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
@@ -39,7 +40,7 @@ async function openSearchingChat(info: Partial<SearchInfo> = {}, { apiKey = 'rig
 }
 
 it('searches before the reply, hands the sources to the model and names them in both messages', async () => {
-  const { send, service, session } = await openSearchingChat({ customSearchQuery: ' quokka diet ' })
+  const { send, service, session, split, splitId } = await openSearchingChat({ customSearchQuery: ' quokka diet ' })
   const { messages: [prompt, reply], runs } = await send('Hi')
   expect(service.requests.map(({ body }) => body.query)).toEqual(['quokka diet'])
   expect(runs).toMatchObject([{ synthesizedQuery: 'quokka diet', provider: 'tavily', sources: [{ title: 'Page 1 on quokka diet' }, {}] }])
@@ -49,6 +50,13 @@ it('searches before the reply, hands the sources to the model and names them in 
   expect(requests).toHaveLength(1)
   expect(requests[0].messages.at(-1).content).toContain('## SOURCE 1:\nWhat page 1 says of quokka diet.')
 
+  // Another reply rests on the same sources when it does not search.
+  await useRTDStore(splitId).toggleEnabled()
+  await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(prompt!.id)!)
+  await world.untilIdle(split)
+  expect(split.leafNode).toMatchObject({ rtdId: runs[0]!.id, extras: { sources: [{}, {}] } })
+  expect(split.leafNode!.id).not.toBe(reply!.id)
+
   await deleteConversationTexts([session.activeConversation.id!])
   expect(await getWorkspaceDb().select().from(schemaConversationTextMessageRTD)).toEqual([])
 })
@@ -56,16 +64,17 @@ it('searches before the reply, hands the sources to the model and names them in 
 it('lets a model write the query from the conversation', async () => {
   const { send, service } = await openSearchingChat()
   await send('Where do quokkas live?')
-  await send('What do they eat?')
+  await send(`${'Tell me. '.repeat(50)}What do they eat?`)
   const [, , written] = world.chatRequests()
-  expect(written.messages.map(({ content }: { content: string }) => content)).toEqual(['Where do quokkas live?', expect.stringMatching(/^You said: /), expect.stringMatching(/User request: What do they eat\?$/)])
+  expect(written.messages.map(({ content }: { content: string }) => content)).toEqual(['Where do quokkas live?', expect.stringMatching(/^You said: /), expect.stringMatching(/User request: .*What do they eat\?$/)])
   expect(service.requests).toHaveLength(2)
   expect(service.requests[1]!.body.query).toMatch(/^You said: Write the one web search query/)
   expect(service.requests[1]!.body.query).not.toContain('\n')
+  expect(service.requests[1]!.body.query).toHaveLength(400)
 })
 
 it('replies without the web when the search fails, and keeps the reason', async () => {
-  const { send, splitId } = await openSearchingChat({ customSearchQuery: 'a' }, { apiKey: 'spent' })
+  const { send, splitId, split } = await openSearchingChat({ customSearchQuery: 'a' }, { apiKey: 'spent' })
   const { messages: [, reply], runs } = await send('Hi')
   expect(runs).toMatchObject([{ sources: null, extras: { status: 'error', responseError: expect.stringContaining('exceeds your plan') } }])
   expect(reply).toMatchObject({ rtdId: runs[0]!.id, extras: { status: null } })
@@ -77,6 +86,12 @@ it('replies without the web when the search fails, and keeps the reason', async 
   await send('And now?')
   const prompts = world.chatRequests()[1].messages.filter(({ role }: { role: string }) => role === 'user')
   expect(prompts).toMatchObject([{ content: 'Hi' }, { content: expect.stringContaining('found nothing') }])
+
+  // Nor does another reply to the same prompt that is not searched for.
+  await useRTDStore(splitId).toggleEnabled()
+  await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(split.leafNode!.branchParentId!)!)
+  await world.untilIdle(split)
+  expect(world.chatRequests()[2].messages.at(-1).content).toBe('And now?')
 })
 
 it('gives the model a tool that searches', async () => {
