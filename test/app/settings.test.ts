@@ -29,8 +29,10 @@ async function openNewWorkspaceForm(): Promise<string[]> {
   await open('/c/t/new')
   // A menu that opens while the page still fills may close again.
   await vi.waitFor(async () => {
-    await page.getByRole('button', { name: 'Home' }).click()
-    await page.getByRole('menuitem', { name: 'New Workspace' }).waitFor({ timeout: 3000 })
+    const entry = page.getByRole('menuitem', { name: 'New Workspace' })
+    if (!await entry.isVisible())
+      await page.getByRole('button', { name: 'Home' }).click({ timeout: 3000 })
+    await entry.waitFor({ timeout: 3000 })
   }, { timeout: 30_000 })
   const entries = await page.getByRole('menuitem').allInnerTexts()
   await page.getByRole('menuitem', { name: 'New Workspace' }).click()
