@@ -108,9 +108,9 @@ async function start() {
     void shutdown.quit()
   }
   function restart() {
-    // The script that started us does it again in the same terminal, with the same key.
+    // The script that started us does it again in the same terminal, with the same key and port.
     if (process.send && !isServedByDevServer)
-      process.send({ key: pages.key })
+      process.send({ key: pages.key, port: pages.port })
     else
       host.relaunchAfterExit()
     quit()

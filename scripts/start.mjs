@@ -12,7 +12,7 @@ function start(env = {}) {
   const stdio = process.platform === 'win32' ? 'inherit' : ['inherit', 'inherit', 'inherit', 'ipc']
   run('node', ['main/index.ts', ...process.argv.slice(2)], { stdio, env })
     .on('message', message => restart = message)
-    .on('exit', code => restart ? start({ ZIDEZAREZI_KEY: restart.key }) : process.exit(code ?? 0))
+    .on('exit', code => restart ? start({ ZIDEZAREZI_KEY: restart.key, ZIDEZAREZI_PORT: restart.port }) : process.exit(code ?? 0))
 }
 
 start()

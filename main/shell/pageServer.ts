@@ -30,8 +30,9 @@ interface PageServerOptions {
 /** Serves the UI and connects its pages with the channels, for those who hold this start's key. */
 export async function startPageServer({ channels, uploads, store, log }: PageServerOptions) {
   // After a restart that the program made itself, its pages find it again.
-  const key = process.env.ZIDEZAREZI_KEY || randomBytes(32).toString('base64url')
+  const { ZIDEZAREZI_KEY: key = randomBytes(32).toString('base64url'), ZIDEZAREZI_PORT: lastPort } = process.env
   delete process.env.ZIDEZAREZI_KEY
+  delete process.env.ZIDEZAREZI_PORT
   const activePage = createActivePage(channels)
   const bridge = createBridgeServer({ channels: activePage.router, log })
   const uiFolder = join(applicationFolder, 'dist', 'ui')
@@ -42,7 +43,7 @@ export async function startPageServer({ channels, uploads, store, log }: PageSer
 
   const server = await startLoopbackServer({
     // In development PORT names the development server.
-    preferredPort: Number(!isServedByDevServer && process.env.PORT) || USUAL_PORT,
+    preferredPort: Number(lastPort || (!isServedByDevServer && process.env.PORT)) || USUAL_PORT,
     key,
     async answerPage(path, query) {
       if (path === SANDBOX_PATH)

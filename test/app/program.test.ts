@@ -10,6 +10,9 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import { findBrowser } from '#main/host/browserLookup.ts'
 import { makeHome, readAddress, spawnProgram } from './startProgram.ts'
 
+/** Away from those that other tests take, who might get it during a restart. */
+const OWN_PORT = '48100'
+
 const root = join(import.meta.dirname, '..', '..')
 const programs: ChildProcess[] = []
 let home: Awaited<ReturnType<typeof makeHome>>
@@ -32,8 +35,8 @@ afterEach(async () => {
 })
 afterAll(() => browser?.close())
 
-function start(script?: string) {
-  const program = spawnProgram({ home: home.home, script })
+function start(script?: string, env?: Record<string, string>) {
+  const program = spawnProgram({ home: home.home, script, env })
   programs.push(program)
   return program
 }
@@ -88,7 +91,7 @@ it('is used in one page at a time, and in none without its key', async () => {
 it('comes back to its open page after a restart', async () => {
   const context = await browser.newContext()
   const page = await context.newPage()
-  await page.goto(await readAddress(start('scripts/start.mjs')))
+  await page.goto(await readAddress(start('scripts/start.mjs', { PORT: OWN_PORT })))
   await composer(page).waitFor()
   await page.evaluate(() => {
     document.body.dataset.age = 'old'

@@ -38,12 +38,12 @@ it('answers from result pages, and leaves out what the user has left out', async
   const promptWith = (text: string) => provider.requests.map(({ body }) => body?.messages?.at(-1).content as string | undefined).find(content => content?.endsWith(text))
   await box.fill('What do they eat?')
   await box.press('Enter')
+  await expect.poll(() => promptWith('What do they eat?')).toContain('## SOURCE 1:\nWhat the first page says of quokkas.')
   const search = page.getByRole('button', { name: 'Real Time Data · quokkas' })
   await search.first().click()
   const source = page.getByRole('button', { name: 'first site: The first page on quokkas', exact: true })
   await source.click()
   await expect.poll(() => source.getAttribute('aria-pressed')).toBe('false')
-  expect(promptWith('What do they eat?')).toContain('## SOURCE 1:\nWhat the first page says of quokkas.')
 
   // Without the web the next prompt still brings what is left of the search.
   await globes.first().click()

@@ -135,7 +135,8 @@ it('lets the user draw a region on a real screen', async () => {
     window: { address: 'http://localhost:47100/', script: '', width: 500, height: 400, hasWebSecurity: true, hasSpellCheck: false, openLink: () => {} },
   })
   const [screen] = await listCaptureSources('screen')
-  expect((await listCaptureSources('window')).map(({ label }) => label).join()).toContain('Search')
+  // The window takes over its page's title once that is there.
+  await expect.poll(async () => (await listCaptureSources('window')).map(({ label }) => label).join()).toContain('Search')
   const image = await screen!.capture()
   expect([screen!.isPrimary, image.width, image.height]).toEqual([true, 1000, 600])
 
