@@ -42,8 +42,12 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await page.getByRole('treeitem', { name: 'broken' }).click()
   await page.getByRole('button', { name: 'Cancel' }).click()
   expect(await page.getByRole('textbox', { name: 'Notes' }).inputValue()).toBe('Mine')
+  await page.getByRole('treeitem', { name: 'samples', selected: true }).waitFor()
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByText('Tool updated').first().waitFor()
+  await page.getByRole('main').getByRole('button', { name: 'More actions' }).click()
+  await page.getByRole('menuitem', { name: 'Set Default Parameters' }).click()
+  await page.getByRole('textbox', { name: 'Custom Arguments' }).waitFor()
 
   await page.goto(`${origin}/c/t/talk`)
   await page.getByRole('button', { name: 'Toolsets and live contexts' }).click()

@@ -11,6 +11,11 @@ const ofProject = () => import('./composer/projectTools.ts')
 /** Programs and services that models use, and current data that goes along with prompts. */
 export const tools: Room = {
   name: 'tools',
+  commands: [
+    { name: 'openTools', icon: 'IconToolbox', keywords: ['tools', 'mcp'], to: '/toolbox', shortcutId: 'navigation.open-toolbox' },
+    { name: 'openToolsets', icon: 'tabler:tools', keywords: ['toolsets', 'mcp'], to: '/toolbox/toolsets', shortcutId: 'navigation.open-toolsets-tab' },
+    { name: 'openLiveContexts', icon: 'IconLiveContext', keywords: ['live', 'api', 'data'], to: '/toolbox/live-contexts', shortcutId: 'navigation.open-live-contexts-tab' },
+  ],
   pages: [
     { path: '/toolbox/:section(tools|toolsets|live-contexts)?/:item?', page: () => import('./toolbox/ToolboxStudio.vue'), layout: 'panel' },
     { path: '/pellore', page: () => import('./companion/PellorePage.vue'), layout: 'single' },

@@ -53,7 +53,9 @@ export function toResultEntry(block: ContentBlock): ResultEntry {
 export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolParameters | null | undefined) {
   const store = usePelloreStore()
   const features = shallowRef<ToolFeature[]>()
-  const missingKeys = ref<string[]>([])
+  /** The server waits for values; those that are entered meanwhile count. */
+  const isAskingValues = ref(false)
+  const missingKeys = computed(() => isAskingValues.value ? toServerConfig(tool(), parameters()).missingKeys : [])
   const listError = ref<{ message: string, needsLogin?: boolean }>()
   const featureName = ref<string>()
   const values = ref<CallValue[]>([])
@@ -93,7 +95,7 @@ export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolPa
     results.value = undefined
     listError.value = undefined
     callError.value = undefined
-    missingKeys.value = []
+    isAskingValues.value = false
     chooseFeature(undefined)
   }
   onScopeDispose(forget)
@@ -103,8 +105,8 @@ export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolPa
     forget()
     const asked = { tool: tool() }
     const { serverConfig, missingKeys: missing } = toServerConfig(asked.tool, parameters())
-    missingKeys.value = missing
-    if (missing.length > 0 && !isIgnoringMissing)
+    isAskingValues.value = missing.length > 0 && !isIgnoringMissing
+    if (isAskingValues.value)
       return
     const own = stopper = new AbortController()
     running.isListing = true
@@ -115,7 +117,6 @@ export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolPa
       return
     }
     stop()
-    missingKeys.value = []
     answer.unwrap(({ sessionId: opened, servers: [server], failures: [failure] = [] }) => {
       if (!server || !opened) {
         void store.endMcpSession(opened)

@@ -1,5 +1,5 @@
 import type { LiveContextPayload, LiveContextRow } from '#ui/data/schema/schema.ts'
-import { computed, reactive, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, reactive, ref, shallowRef } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -56,7 +56,7 @@ export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: L
     return isRecord(parsed) ? Object.fromEntries(Object.entries(parsed).map(([name, value]) => [name, typeof value === 'string' ? value : JSON.stringify(value)])) : undefined
   })
   const isHeadersValid = computed(() => headers.value !== undefined)
-  const isDuplicate = computed(() => store.liveContexts.some(({ id, name }) => id !== liveContext?.id && name === state.name))
+  const isDuplicate = computed(() => store.liveContexts.some(({ id, name }) => id !== liveContext?.id && name === state.name.trim()))
   const canSave = computed(() => state.name.trim() !== '' && state.url.trim() !== '' && !isDuplicate.value && isHeadersValid.value)
 
   const builtPayload = computed((): LiveContextPayload => ({
@@ -101,6 +101,7 @@ export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: L
   const canTest = computed(() => state.url.trim() !== '' && isHeadersValid.value && placeholders.value.every(({ name, required }) => !required || testValues[name]?.trim()))
   const result = shallowRef<{ text: string, hasFailed: boolean }>()
   const stopper = shallowRef<AbortController>()
+  onScopeDispose(() => stopper.value?.abort())
 
   /** Asks once, as a conversation would. A failure is a result too. */
   async function test(): Promise<void> {

@@ -3,7 +3,6 @@ import type { SortOrder } from '#ui/kit/search/FilterSortSearch.vue'
 import type { ToolboxItem } from '../toolboxSections.ts'
 
 export interface ListSettings { view: 'cards' | 'list', sortBy: string, sortOrder: SortOrder }
-export const DEFAULT_LIST_SETTINGS: ListSettings = { view: 'cards', sortBy: 'name', sortOrder: 'default' }
 
 /** "pull" only when it says so. */
 export const modeOf = ({ extras }: Pick<LiveContextRow, 'extras'>): 'push' | 'pull' => extras?.mode === 'pull' ? 'pull' : 'push'

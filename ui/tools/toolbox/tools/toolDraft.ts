@@ -26,6 +26,9 @@ export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: str
   void store.loadTools()
 
   const isHttp = tool !== undefined && http.parseConfig(tool.config)
+  // Most servers want no login, and one that does asks for it.
+  if (!tool)
+    http.reset()
   const state = reactive({
     name: tool?.name ?? '',
     toolId: tool?.toolId ?? '',

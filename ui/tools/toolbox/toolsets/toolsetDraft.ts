@@ -37,8 +37,7 @@ export function useToolsetDraft({ toolset, folderId }: { toolset?: ToolsetWithTo
   const place = (id: string) => order.value.includes(id) ? order.value.indexOf(id) : order.value.length
   const tools = computed(() => store.tools.toSorted((a, b) => place(a.id) - place(b.id)))
 
-  const isDuplicate = computed(() => store.toolsets.some(({ id, name }) => id !== toolset?.id && name === state.name))
-  const canSave = computed(() => state.name.trim() !== '' && state.selectedToolIds.length > 0 && !isDuplicate.value)
+  const isDuplicate = computed(() => store.toolsets.some(({ id, name }) => id !== toolset?.id && name === state.name.trim()))
 
   function select(toolId: string, isSelected: boolean): void {
     state.selectedToolIds = isSelected ? [...new Set([...state.selectedToolIds, toolId])] : state.selectedToolIds.filter(id => id !== toolId)
@@ -57,6 +56,8 @@ export function useToolsetDraft({ toolset, folderId }: { toolset?: ToolsetWithTo
       toolsToToolsetsExtrasByToolId: ofSelected(state.features),
     })
   })
+  /** Not before the tools are known: all links would be lost. */
+  const canSave = computed(() => state.name.trim() !== '' && values.value.selectedToolIds.length > 0 && !isDuplicate.value)
   /** Compared as the user sees it: tools that load later change nothing. */
   const seen = computed(() => JSON.stringify(state))
   const kept = ref(seen.value)

@@ -3,6 +3,7 @@ import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
 import type { ScrubEntry } from './exportDocuments.ts'
 import { downloadTextAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { liveContextScrubEntries, liveContextsDocument, toolScrubEntries, toolsDocument, toolsetScrubEntries, toolsetsDocument } from './exportDocuments.ts'
 
@@ -50,10 +51,21 @@ export function exportOfLiveContext(liveContext: LiveContextRow, target: ExportT
   }
 }
 
-export async function finishExport({ fileName, build }: ExportRequest, target: ExportTarget, entries: readonly ScrubEntry[], hasTools: boolean): Promise<void> {
+/** False when it was not possible, which the user has been told. */
+export async function finishExport({ fileName, build }: ExportRequest, target: ExportTarget, entries: readonly ScrubEntry[], hasTools: boolean): Promise<boolean> {
+  const toast = useAppToast()
   const text = JSON.stringify(build(entries, hasTools), null, 2)
-  if (target === 'file')
-    return downloadTextAsFile('json', text, 'application/json', fileName)
-  await navigator.clipboard.writeText(text)
-  useAppToast().add({ severity: 'info', summary: t('toolbox.export.copied'), life: 1500 })
+  try {
+    if (target === 'file')
+      downloadTextAsFile('json', text, 'application/json', fileName)
+    else
+      await navigator.clipboard.writeText(text)
+  }
+  catch (error) {
+    logError('Failed to export', error)
+    toast.add({ severity: 'error', summary: t('error'), detail: t('toolbox.export.error'), life: 5000 })
+    return false
+  }
+  toast.add({ severity: 'info', summary: t(target === 'file' ? 'toolbox.export.downloaded' : 'toolbox.export.copied'), life: 1500 })
+  return true
 }

@@ -7,7 +7,7 @@ import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 import { handleAutoCreateToolsetsForImportedTools } from './autoCreateToolsets.ts'
-import { extractAllTools, isRecord } from './importShapes.ts'
+import { extractAllTools, isRecord, readIcon } from './importShapes.ts'
 
 /** What custom arguments become when an export leaves them out. */
 export const SCRUBBED = '[SCRUBBED]'
@@ -173,8 +173,8 @@ export async function importLiveContexts(value: unknown, folderId: string): Prom
       type: 'httpEndpoint',
       notes: typeof entry.notes === 'string' ? entry.notes : null,
       prompt: typeof entry.prompt === 'string' ? entry.prompt : null,
-      colorIcon: isRecord(entry.colorIcon) ? entry.colorIcon : null,
-      payload: { url, method: method === 'post' ? 'post' : 'get', headers, body, processingFunction },
+      colorIcon: readIcon(entry.colorIcon),
+      payload: { url, method: /^post$/i.test(String(method)) ? 'post' : 'get', headers, body, processingFunction },
       folderId,
       extras,
     }]

@@ -7,7 +7,7 @@ const server = { type: 'http', url: 'https://tools.example/mcp' }
 it.each([
   ['a list of servers, without those that cannot run', { mcpServers: { fs: program, web: server, broken: { args: [] } } }, ['fs', 'web']],
   ['a plain map', { fs: program, web: server }, ['fs', 'web']],
-  ['what other programs write', { servers: { fs: program, web: { url: 'https://tools.example/mcp' } } }, ['fs', 'web']],
+  ['what other programs write', { servers: { fs: program, web: { url: 'https://tools.example/mcp' }, new: { type: 'streamable-http', url: 'https://tools.example/mcp' } } }, ['fs', 'web', 'new']],
   ['a map with something else in it', { fs: program, theme: 'dark' }, []],
   ['an export of toolsets', { vornToolsetsExport: true, toolsets: [], tools: [{ toolId: 'fs', name: 'Files', config: program }] }, ['fs']],
   ['an address without a server', { web: { type: 'http' } }, []],

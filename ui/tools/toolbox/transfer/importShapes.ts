@@ -16,6 +16,7 @@ export interface ToolImportEntry {
 type Json = Record<string, unknown>
 export const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
 const textOf = (value: unknown): string | undefined => typeof value === 'string' && value ? value : undefined
+export const readIcon = (value: unknown): ColorIcon | undefined => isRecord(value) && textOf(value.name) ? value as ColorIcon : undefined
 
 /** Some programs store lists as maps from "0" on. */
 function readArguments(args: unknown): string[] | undefined {
@@ -29,13 +30,20 @@ export function readServerConfig(value: unknown): McpServerConfig | undefined {
     return undefined
   if ((value.transport === 'http' || value.type === 'http') && typeof value.url === 'string')
     return value
+  // Some write the protocol's name in full.
+  if ([value.transport, value.type].some(kind => /^streamable[-_]?http$/i.test(String(kind))) && typeof value.url === 'string') {
+    const { type: _, ...server } = value
+    return { ...server, transport: 'http' }
+  }
   // Some programs take an address alone for such a server.
   if (typeof value.url === 'string' && URL.canParse(value.url) && [value.command, value.transport, value.type].every(other => other === undefined))
     return { ...value, transport: 'http' }
   const args = readArguments(value.args)
-  if (typeof value.command !== 'string' || !args || !(value.env === undefined || value.env === null || isRecord(value.env)))
+  if (!textOf(value.command) || !args || !(value.env === undefined || value.env === null || isRecord(value.env)))
     return undefined
-  return { ...value, args, ...(value.env ? { env: { ...value.env as Record<string, string> } } : {}) }
+  // A variable without a value is none; it must not keep the other servers of the file out.
+  const env = value.env && Object.fromEntries(Object.entries(value.env).filter(([, text]) => text !== null && typeof text !== 'object')) as Record<string, string>
+  return { ...value, args, ...(env && { env }) }
 }
 
 /** Programs differ in how they call their list of servers. */
@@ -51,7 +59,7 @@ function readMap(map: Json): ToolImportEntry[] {
 function readExported(tools: unknown[]): ToolImportEntry[] {
   return tools.filter(isRecord).flatMap((tool) => {
     const toolId = textOf(tool.toolId)
-    const icon = isRecord(tool.colorIcon) ? tool.colorIcon as ColorIcon : undefined
+    const icon = readIcon(tool.colorIcon)
     return toolId ? [{ toolId, name: textOf(tool.name), colorIcon: icon, notes: textOf(tool.notes), config: readServerConfig(tool.config), extractedToolId: toolId }] : []
   })
 }

@@ -57,7 +57,7 @@ describe('toolsets that leave and come back', () => {
 it('imports each tool once, with a toolset of its own unless one has its name', async () => {
   const store = useToolsStore()
   await store.saveToolsetWithShebang({ toolset: { name: 'b' }, selectedToolIds: [] })
-  const servers = { mcpServers: { a: { command: 'node', args: [] }, b: { command: 'node', args: [] } } }
+  const servers = { mcpServers: { a: { command: 'node', args: [], env: { KEY: null } }, b: { command: 'node', args: [] } } }
   expect(await importTools(servers, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID)).toMatchObject({ imported: 2, skipped: 0, toolsets: 1 })
   expect(await importTools(servers, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID)).toMatchObject({ imported: 0, skipped: 2 })
   expect(store.toolsets.map(({ name }) => name)).toEqual(['b', 'a'])

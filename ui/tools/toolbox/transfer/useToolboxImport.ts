@@ -20,7 +20,7 @@ const importers: Record<ToolboxSection, (value: unknown, folderId: string, toolF
 /** Brings in what others have written down, or what the program comes with, and says in one message what came of it. */
 export function useToolboxImport() {
   const toast = useAppToast()
-  const { itemWord, selectedFolderId, fail } = useToolboxShell()
+  const { sections, itemWord, selectedFolderId, selectFolder, fail } = useToolboxShell()
   const isImporting = ref(false)
 
   function report(section: ToolboxSection, { imported, skipped, toolsets = 0, missingTools = [], failed = [] }: ImportOutcome): void {
@@ -41,6 +41,9 @@ export function useToolboxImport() {
 
   /** True when the text could be used. */
   async function importText(section: ToolboxSection, text: string): Promise<boolean> {
+    // Two at once would not see what the other one stores.
+    if (isImporting.value)
+      return false
     isImporting.value = true
     try {
       let value: unknown
@@ -75,20 +78,30 @@ export function useToolboxImport() {
       toast.add({ severity: 'info', summary: t('toolbox.import.emptyClipboard'), life: 4000 })
   }
 
+  async function storeDefaults(section: ToolboxSection): Promise<ImportOutcome> {
+    if (section === 'live-contexts') {
+      const { liveContexts, ignoredCount } = (await useLiveContextsStore().importOOTBLiveContexts()).unwrap()
+      return { imported: liveContexts.length, skipped: ignoredCount }
+    }
+    const store = useToolsStore()
+    const { tools, ignoredCount } = (await store.importOOTBTools()).unwrap()
+    const created = await handleAutoCreateToolsetsForImportedTools(tools)
+    if (section === 'tools')
+      return { imported: tools.length, skipped: ignoredCount, toolsets: created }
+    const { toolsets } = (await store.importOOTBToolsets()).unwrap()
+    return { imported: created + toolsets.length, skipped: created + toolsets.length ? 0 : ignoredCount }
+  }
+
   async function importDefaults(section: ToolboxSection): Promise<void> {
+    if (isImporting.value)
+      return
     isImporting.value = true
     try {
-      if (section === 'live-contexts') {
-        const { liveContexts, ignoredCount } = (await useLiveContextsStore().importOOTBLiveContexts()).unwrap()
-        return report(section, { imported: liveContexts.length, skipped: ignoredCount })
-      }
-      const store = useToolsStore()
-      const { tools, ignoredCount } = (await store.importOOTBTools()).unwrap()
-      const created = await handleAutoCreateToolsetsForImportedTools(tools)
-      if (section === 'tools')
-        return report(section, { imported: tools.length, skipped: ignoredCount, toolsets: created })
-      const { toolsets } = (await store.importOOTBToolsets()).unwrap()
-      report(section, { imported: created + toolsets.length, skipped: created + toolsets.length ? 0 : ignoredCount })
+      const outcome = await storeDefaults(section)
+      report(section, outcome)
+      // They lie in a folder of their own, which few have open.
+      if (outcome.imported > 0)
+        selectFolder(section, sections[section].builtInFolderId)
     }
     catch (error) {
       fail(t('toolbox.import.defaultsError', { item: itemWord(section, 2) }), error as Error)
