@@ -16,6 +16,9 @@ const ofProject = () => import('./selector/projectAttachments.ts')
 /** Files, pictures, pages and videos that models read, and the library that keeps them. */
 export const context: Room = {
   name: 'context',
+  commands: [
+    { name: 'openContextStudio', icon: 'tabler:paperclip', keywords: ['attachments', 'files', 'pictures'], to: '/context-studio' },
+  ],
   pages: [
     { path: '/context-studio/:section', page: () => import('./studio/ContextStudioPage.vue'), layout: 'panel' },
     // The second one is what the page was called before.

@@ -1,4 +1,5 @@
 import type { Component } from 'vue'
+import type { RoomCommand } from './commands.ts'
 import type { PageRoute } from './routes.ts'
 
 /** Loaded when it is first needed. */
@@ -48,7 +49,7 @@ export interface FooterEntry {
   order: number
   /** Needs the desktop process. The entry keeps its stored place in a build that lacks it. */
   desktopOnly?: boolean
-  /** Drawn over its icon while something goes on there. */
+  /** At the end of its row while something goes on there. */
   badge?: Lazy<Component>
 }
 
@@ -75,6 +76,8 @@ export interface Room {
   sidebarControls?: Lazy<Component>[]
   /** Dialogs and drawers that any page can open; they stand beside the page once. */
   dialogs?: Lazy<Component>[]
+  /** What the command palette offers besides pages of settings and new conversations. */
+  commands?: RoomCommand[]
   /** What shortcuts do on every page, by their ids. Those that only open a page are found by its address. */
   shortcuts?: Record<string, () => unknown>
   /** Runs once the first screen stands, side by side with the others. */

@@ -7,6 +7,10 @@ import '#ui/data/workspaces/workspaceCopies.ts'
 /** Model providers, their models, and which model does which task. */
 export const models: Room = {
   name: 'models',
+  commands: [
+    { name: 'openRemoteModels', icon: 'tabler:apps', keywords: ['providers', 'api key', 'connect'], to: '/settings/model-providers', shortcutId: 'navigation.open-remote-models' },
+    { name: 'openLocalModels', icon: 'tabler:device-desktop', keywords: ['local', 'download'], to: '/settings/local-models', shortcutId: 'navigation.open-local-models' },
+  ],
   pages: [{ path: '/welcome', name: 'welcome', page: () => import('./firstRun/WelcomePage.vue') }],
   settings: [
     { key: 'model-providers', order: 10, label: 'modelHub.languageModelsProviders.title', subtitle: 'modelHub.languageModelsProviders.subtitle', icon: 'tabler:apps', group: 'providersAndEngines', body: () => import('./providerList/ProvidersSettings.vue'), searchEntries: [{ id: 'model-providers', title: 'studio3.settings.search.entries.modelProviders.title', description: 'studio3.settings.search.entries.modelProviders.description', words: () => [t('modelHub.languageModelsProviders.providerForm.credentials.apiKey')] }] },

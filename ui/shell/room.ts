@@ -7,6 +7,8 @@ import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { runAutoArchive } from '#ui/data/conversations/autoArchive.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { frameCommands } from './palette/frameCommands.ts'
+import { openCommandPalette } from './palette/openCommandPalette.ts'
 import { appearanceSearchEntries, generalSearchEntries } from './settings/searchEntries.ts'
 import { settingsPages } from './settings/settingsPages.ts'
 import { useSidebarConversationsStore } from './sidebar/sidebarConversationsStore.ts'
@@ -32,6 +34,8 @@ async function fetchPinnedConversationIds(): Promise<string[]> {
 /** The frame around all rooms: first page, settings, sidebar, workspaces, logs. */
 export const shell: Room = {
   name: 'shell',
+  commands: frameCommands,
+  shortcuts: { 'general.command-palette': openCommandPalette },
   // The settings have a page for each section of every room.
   get pages() {
     return [
@@ -55,6 +59,7 @@ export const shell: Room = {
     projectPath: () => import('./sidebar/ProjectPath.vue'),
   },
   dialogs: [
+    () => import('./palette/CommandPalette.vue'),
     () => import('./sidebar/ShellProjectEditorDrawer.vue'),
     () => import('./logs/NotificationsDrawer.vue'),
     () => import('./logs/LogViewerDrawer.vue'),

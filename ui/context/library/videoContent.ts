@@ -29,7 +29,8 @@ export function parseTimestampedTranscript(text: string): { timestamp: string, t
   return marks.map((mark, index) => ({ timestamp: mark[1]!, text: whole.slice(mark.index + mark[0].length, marks[index + 1]?.index).replace(/^[·\-:\s]+/, '').trim() })).filter(entry => entry.text)
 }
 
-function clockTime(seconds: number): string {
+/** "1:02:05" */
+export function clockTime(seconds: number): string {
   const whole = Math.floor(seconds)
   const [hours, minutes, rest] = [Math.floor(whole / 3600), Math.floor(whole / 60) % 60, String(whole % 60).padStart(2, '0')]
   return hours > 0 ? `${hours}:${String(minutes).padStart(2, '0')}:${rest}` : `${minutes}:${rest}`

@@ -1,7 +1,7 @@
 import type { AccentId, BaseId } from './palettes.ts'
 import { usePreferredDark } from '@vueuse/core'
 import { defineStore } from 'pinia'
-import { computed, reactive, watch } from 'vue'
+import { computed, reactive, shallowRef, watch } from 'vue'
 import { isDesktopMac, isRunningAsApp } from '#ui/core/desktop.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { codeThemeList } from './codeThemes.ts'
@@ -50,6 +50,9 @@ const toFontSize = (size: number): number => Math.min(FONT_SIZE_RANGE.max, Math.
 
 const following = <T>(list: readonly T[], current: T): T => list[(list.indexOf(current) + 1) % list.length]!
 
+/** Choices that can be tried out before they are made. */
+export interface AppearancePreview { appTheme?: AppTheme, mode?: WorkspaceMode, accent?: AccentId, base?: BaseId, splitWidth?: string }
+
 /** How the program looks and how much of it shows. What is chosen here is laid on the document at once. */
 export const useAppearanceStore = defineStore('appearanceStore', () => {
   const settings = useSettingsStore()
@@ -68,15 +71,21 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
     mode: 'normal' as WorkspaceMode,
   })
 
+  /** Shown in place of what is chosen, and never stored. */
+  const preview = shallowRef<AppearancePreview>({})
+  const mode = computed(() => preview.value.mode ?? chosen.mode)
+
   const activeThemeColor = computed<ThemeColor>(() => {
-    if (chosen.appTheme === 'system')
+    const theme = preview.value.appTheme ?? chosen.appTheme
+    if (theme === 'system')
       return systemPrefersDark.value ? 'dark' : 'light'
-    return chosen.appTheme
+    return theme
   })
-  const accent = computed(() => chosen.accentOverrides[activeThemeColor.value] ?? chosen.accentUniversal)
-  const base = computed(() => chosen.baseOverrides[activeThemeColor.value] ?? chosen.baseUniversal)
+  const accent = computed(() => preview.value.accent ?? chosen.accentOverrides[activeThemeColor.value] ?? chosen.accentUniversal)
+  const base = computed(() => preview.value.base ?? chosen.baseOverrides[activeThemeColor.value] ?? chosen.baseUniversal)
   const appearance = computed(() => ({
     ...chosen,
+    mode: mode.value,
     accent: accent.value,
     activeThemeColor: activeThemeColor.value,
     activeCodeTheme: activeThemeColor.value === 'dark' ? chosen.codeThemeDark : chosen.codeThemeLight,
@@ -172,18 +181,16 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
     return setCodeTheme(following(ids, appearance.value.activeCodeTheme))
   }
 
-  /** Steps the accent that shows now. */
-  function cycleAccentColor(): Promise<void> {
-    const color = activeThemeColor.value
-    return setAccent(following(ACCENT_IDS, accent.value), chosen.accentOverrides[color] ? color : 'both')
-  }
+  /** Changes what shows now: the choice for this colour where there is one, else the shared one. */
+  const setVisibleAccent = (next: AccentId) => setAccent(next, chosen.accentOverrides[activeThemeColor.value] ? activeThemeColor.value : 'both')
+  const setVisibleBase = (next: BaseId) => setBase(next, chosen.baseOverrides[activeThemeColor.value] ? activeThemeColor.value : 'both')
 
   return {
     appearance,
     activeThemeColor,
     isDarkMode: computed(() => activeThemeColor.value === 'dark'),
-    isZenMode: computed(() => chosen.mode === 'zen'),
-    isFocusMode: computed(() => chosen.mode === 'focus'),
+    isZenMode: computed(() => mode.value === 'zen'),
+    isFocusMode: computed(() => mode.value === 'focus'),
     setPreferredTheme,
     setPreferredMode,
     switchToNormalMode: () => setPreferredMode('normal'),
@@ -193,7 +200,12 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
     setFontStyle,
     setCodeTheme,
     cycleTheme: () => setPreferredTheme(following(APP_THEMES, chosen.appTheme)),
-    cycleAccentColor,
+    cycleAccentColor: () => setVisibleAccent(following(ACCENT_IDS, accent.value)),
+    setVisibleAccent,
+    setVisibleBase,
+    previewedSplitWidth: computed(() => preview.value.splitWidth),
+    showPreview(choice: AppearancePreview) { preview.value = choice },
+    endPreview() { preview.value = {} },
     cycleMode: () => setPreferredMode(following(WORKSPACE_MODES, chosen.mode)),
     cycleFontStyle: () => setFontStyle(following(FONT_STYLE_IDS, chosen.fontStyle)),
     cycleCodeTheme,

@@ -17,6 +17,7 @@ const always = { enableInZenMode: true }
 
 /** Every shortcut of the program. Whoever acts on one subscribes to its id. */
 export const defaultShortcuts: ShortcutDefinition[] = [
+  shortcut('general.command-palette', primary('k'), always),
   shortcut('general.settings', primary(',')),
   shortcut('general.show-keyboard-shortcuts', primaryAlt('k')),
   shortcut('general.show-keyboard-shortcuts-help', primary('/'), always),

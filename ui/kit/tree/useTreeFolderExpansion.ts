@@ -34,8 +34,7 @@ export function useTreeFolderExpansion({ expandedKeys, folderIds, persistExpande
     await persist(folderId, flag, before)
   }
 
-  async function toggleAllFolders(): Promise<void> {
-    const flag = !areAllFoldersExpanded.value
+  async function setAllFoldersExpanded(flag: boolean): Promise<void> {
     const folders = [...ids.value]
     const before = new Map(folders.map(id => [id, isExpanded(id)]))
     expandedKeys.value = { ...expandedKeys.value, ...Object.fromEntries(folders.map(id => [id, flag])) }
@@ -47,7 +46,8 @@ export function useTreeFolderExpansion({ expandedKeys, folderIds, persistExpande
     areAllFoldersExpanded,
     setFolderExpanded,
     toggleFolderExpanded: (folderId: string) => setFolderExpanded(folderId, !isExpanded(folderId)),
-    toggleAllFolders,
+    setAllFoldersExpanded,
+    toggleAllFolders: () => setAllFoldersExpanded(!areAllFoldersExpanded.value),
   }
 }
 

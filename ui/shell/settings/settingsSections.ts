@@ -22,15 +22,19 @@ function entryOf(name: string): SettingsSearchEntry {
   return { id: kebab(name), title: `${texts}.title`, description: `${texts}.description` }
 }
 
+interface SettingsSearchItem extends ShellSearchItem { section: string, icon: string, to: string }
+
 /** Every setting of this build, with the address at which it stands. */
-export function settingsSearchItems(): ShellSearchItem[] {
-  return settingsSections().flatMap(({ key, searchEntries = [] }) => searchEntries
+export function settingsSearchItems(): SettingsSearchItem[] {
+  return settingsSections().flatMap(({ key, label, count = 1, icon, searchEntries = [] }) => searchEntries
     .map(entry => typeof entry === 'string' ? entryOf(entry) : entry)
     .filter(isOfThisBuild)
     .map(({ id, title, description, words }) => ({
       label: t(title),
       description: description && t(description),
       words: words?.().join(' '),
+      section: t(label, { count }),
+      icon,
       to: `/settings/${key}#${key}.${id}`,
     })))
 }

@@ -9,6 +9,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { CONVERSATION_TEXT_TYPE_FORGE_CANVAS } from '#ui/core/constants/conversationTypes.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { deferToast } from '#ui/core/deferredToast.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { mayLeavePage } from '#ui/core/jobs.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
@@ -163,6 +164,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
       { label: action('stopStreaming'), icon: 'tabler:player-stop', visible: streamingSplitIds.length > 0, command: () => projects.forceStopConversationStreaming(id, streamingSplitIds) },
       { label: action('exportJson'), icon: 'tabler:json', command: () => void exchange.exportAs(conversation, 'json') },
       { label: action('exportZip'), icon: 'tabler:zip', command: () => void exchange.exportAs(conversation, 'zip') },
+      { label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: isLive && isRunningAsApp, command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addConversationToStack(conversation)) },
       { label: action('copyOrMoveToWorkspace'), icon: 'tabler:arrows-transfer-up-down', visible: isLive && workspaces.workspaces.length > 1, command: () => (exchange.leaving.value = conversation) },
       isLive
         ? { label: action('archive'), icon: 'tabler:archive', command: () => void archive(conversation) }

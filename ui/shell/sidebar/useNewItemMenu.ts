@@ -61,5 +61,5 @@ export function useNewItemMenu(options: () => NewItemMenuOptions = () => ({})) {
     ]
   })
 
-  return { selectedPrimaryAction, menuItems, isVaporMode, startConversation }
+  return { kinds, selectedPrimaryAction, menuItems, isVaporMode, startConversation }
 }

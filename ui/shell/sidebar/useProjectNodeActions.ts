@@ -2,6 +2,7 @@ import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { useRoute, useRouter } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
@@ -80,6 +81,7 @@ export function useProjectNodeActions({ startConversation, importInto }: Project
         ? { label: action('clearDefaultProject'), icon: 'tabler:star-off', command: () => void projects.clearDefaultProjectForNewConversations() }
         : { label: action('setDefaultProject'), icon: 'tabler:star', disabled: isTooDeep, command: () => void projects.setDefaultProjectForNewConversations(id) },
       { label: action('moveToRoot'), icon: 'tabler:corner-left-up', visible: Boolean(projectParentId), command: () => void moveToRoot(id) },
+      { label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: isRunningAsApp, command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addProjectToStack(project)) },
       { separator: true },
       { label: action('archiveDirectConversations'), icon: 'tabler:archive', command: () => void archiveConversations(id) },
       { label: action('deleteDirectConversations'), icon: 'tabler:trash', color: 'error', command: () => void deleteConversations(project) },

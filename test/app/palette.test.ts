@@ -1,0 +1,53 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('leads by keys alone to commands, settings and messages, and shows a choice before it is made', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(provider.stop)
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-ok'])
+    addConversation({ id: 'animals', title: 'Animals', model: 'm-ok', chats: { a: [{ id: 'question', text: 'Where do quokkas live?' }, { id: 'answer', parent: 'question', text: 'On Rottnest.' }] } })
+    addConversation({ id: 'weather', title: 'Weather', model: 'm-ok', chats: { b: [] } })
+  })
+  const { page, pageErrors, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  await page.goto(`${new URL(page.url()).origin}/c/t/weather`)
+
+  const palette = page.getByRole('dialog', { name: 'Command Palette' })
+  const box = page.getByRole('combobox', { name: 'Command Palette' })
+  const open = async (text: string) => {
+    await page.keyboard.press('Control+k')
+    await box.waitFor()
+    await page.keyboard.type(text)
+  }
+  const write = page.getByPlaceholder('Write a message').first()
+  await write.click()
+  await open('quokk')
+  await palette.getByRole('option', { name: 'Animals' }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByText('Where do quokkas live?').waitFor()
+  await expect.poll(() => new URL(page.url()).pathname).toBe('/c/t/animals')
+  await palette.waitFor({ state: 'detached' })
+
+  // A choice shows on the window while it is selected, and goes with the palette.
+  const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'))
+  const wasDark = await isDark()
+  await open('set color pref')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type(wasDark ? 'light' : 'dark')
+  await expect.poll(isDark).toBe(!wasDark)
+  await page.keyboard.press('Escape')
+  await expect.poll(isDark).toBe(wasDark)
+  expect(await box.inputValue()).toBe('set color pref')
+  await page.keyboard.press('Escape')
+  await palette.waitFor({ state: 'detached' })
+
+  await open('font size')
+  await palette.getByRole('option', { name: 'Font Size' }).first().click()
+  await expect.poll(() => new URL(page.url()).pathname).toBe('/settings/appearance')
+  expect(pageErrors).toEqual([])
+})

@@ -1,0 +1,21 @@
+import { beforeEach, expect, it } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTexts as conversations, schemaConversationTextMessages as messages, schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
+import { searchMessages } from './messageSearch.ts'
+
+beforeEach(openTestWorkspaceDb)
+
+it('finds messages by beginnings of words, whatever signs one types', async () => {
+  const db = getWorkspaceDb()
+  await db.insert(conversations).values({ id: 'c', title: 'Zoo' })
+  await db.insert(splits).values({ id: 's', conversationId: 'c' })
+  const texts = { a: 'Quokkas eat grass, and "AND" is a word.', b: 'A quokka sleeps.', c: 'Nothing here' }
+  await db.insert(messages).values(Object.entries(texts).map(([id, text]) => ({ id, chatSplitId: 's', role: 'user', content: { text } })))
+
+  const find = async (text: string) => (await searchMessages(text, 10)).unwrap().map(({ messageId }) => messageId).sort()
+  expect(await find('quok')).toEqual(['a', 'b'])
+  expect(await find('eat "quokka" (AND')).toEqual(['a'])
+  expect(await find('*" -()')).toEqual([])
+  expect((await searchMessages('sleeps', 10)).unwrap()).toMatchObject([{ conversationId: 'c', conversationTitle: 'Zoo', chatSplitId: 's', role: 'user', snippet: 'A quokka sleeps.' }])
+})

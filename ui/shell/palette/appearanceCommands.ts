@@ -1,0 +1,72 @@
+import type { AppearancePreview } from '#ui/core/appearance/appearanceStore.ts'
+import type { CommandPaletteCommand } from '#ui/core/commands.ts'
+import { APP_THEMES, useAppearanceStore, WORKSPACE_MODES } from '#ui/core/appearance/appearanceStore.ts'
+import { ACCENT_IDS, accentScale, BASE_IDS, baseScale } from '#ui/core/appearance/palettes.ts'
+import { SPLIT_CHAT_WIDTHS } from '#ui/core/constants/splitOptions.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+
+interface Choice<T extends string> {
+  name: string
+  icon: string
+  keywords: string[]
+  options: readonly T[]
+  /** Without one the texts of an option are `commandPalette.commands.<name>.<option>`. */
+  labelOf?: (option: T) => string
+  colorOf?: (option: T) => string
+  preview: (option: T) => AppearancePreview
+  choose: (option: T) => unknown
+}
+
+function choiceCommand<T extends string>({ name, icon, keywords, options, labelOf, colorOf, preview, choose }: Choice<T>): CommandPaletteCommand {
+  const { showPreview, endPreview } = useAppearanceStore()
+  const text = `commandPalette.commands.${name}`
+  const id = `command-palette.${name}`
+  return {
+    id,
+    label: t(`${text}.label`),
+    description: t(`${text}.description`),
+    icon,
+    section: 'settings',
+    keywords,
+    children: options.map((option) => {
+      const label = labelOf?.(option) ?? t(`${text}.${option}.label`)
+      return {
+        id: `${id}.${option}`,
+        label,
+        description: labelOf ? t(`${text}.choice`, { name: label }) : t(`${text}.${option}.description`),
+        icon,
+        colorDot: colorOf?.(option),
+        section: 'settings',
+        keywords: [option],
+        preview: () => showPreview(preview(option)),
+        revertPreview: endPreview,
+        execute: () => {
+          endPreview()
+          return choose(option)
+        },
+      }
+    }),
+  }
+}
+
+/** Choices of the look that show on the window while one walks through them. */
+export function appearanceCommands(): CommandPaletteCommand[] {
+  const { setPreferredTheme, setPreferredMode, setVisibleAccent, setVisibleBase } = useAppearanceStore()
+  const settings = useSettingsStore()
+  return [
+    choiceCommand({ name: 'setTheme', icon: 'tabler:sun-moon', keywords: ['theme', 'dark', 'light'], options: APP_THEMES, preview: appTheme => ({ appTheme }), choose: setPreferredTheme }),
+    choiceCommand({ name: 'setMode', icon: 'tabler:layout', keywords: ['zen', 'focus', 'mode'], options: WORKSPACE_MODES, preview: mode => ({ mode }), choose: setPreferredMode }),
+    choiceCommand({
+      name: 'setSplitWidth',
+      icon: 'tabler:arrow-autofit-width',
+      keywords: ['width', 'split'],
+      options: SPLIT_CHAT_WIDTHS.map(({ id }) => id),
+      preview: splitWidth => ({ splitWidth }),
+      choose: width => settings.setSetting(SETTINGS_KEYS.SPLIT_WIDTH_TYPE, width),
+    }),
+    choiceCommand({ name: 'setAccentColor', icon: 'tabler:palette', keywords: ['accent', 'color'], options: ACCENT_IDS, labelOf: id => t(`settings.${id}`), colorOf: id => accentScale(id)[500]!, preview: accent => ({ accent }), choose: setVisibleAccent }),
+    choiceCommand({ name: 'setBaseColor', icon: 'tabler:color-swatch', keywords: ['base', 'color', 'surface'], options: BASE_IDS, labelOf: id => t(`settings.${id}`), colorOf: id => baseScale(id)[500]!, preview: base => ({ base }), choose: setVisibleBase }),
+  ]
+}

@@ -1,0 +1,126 @@
+import type { CommandPaletteCommand } from '#ui/core/commands.ts'
+import { defineStore } from 'pinia'
+import { computed, ref, shallowRef, watch } from 'vue'
+import { formatShortcutBinding } from '#ui/core/shortcuts/keyBinding.ts'
+import { useKeyboardShortcutsStore } from '#ui/core/shortcuts/keyboardShortcutsStore.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
+import { useCommandContext } from './commandContext.ts'
+import { usePaletteCommands } from './paletteCommands.ts'
+import { rankCommands } from './rankCommands.ts'
+import { usePaletteSearch } from './usePaletteSearch.ts'
+
+const RECENT_COMMANDS = 20
+
+/** One list over the whole program, by which a few letters lead to a command, a setting, a conversation or a message. */
+export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
+  const lock = useWorkspaceLockStore()
+  const shortcuts = useKeyboardShortcutsStore()
+  const context = useCommandContext()
+  const isOpen = ref(false)
+  const query = ref('')
+  const selectedCommandId = ref<string>()
+  const recentCommandIds = ref<string[]>([])
+  /** The commands whose choices are shown, with what was typed before. */
+  const drillStack = shallowRef<{ parentCommand: CommandPaletteCommand, previousQuery: string }[]>([])
+  const previewed = shallowRef<CommandPaletteCommand>()
+
+  const commands = usePaletteCommands()
+  const { hitCommands } = usePaletteSearch(query, isOpen)
+  const page = computed(() => drillStack.value.at(-1)?.parentCommand)
+  const canOpen = computed(() => lock.isStatusReady && !lock.isWorkspaceLocked)
+
+  function shortcutLabelOf(id: string): string | undefined {
+    const binding = shortcuts.shortcuts.find(shortcut => shortcut.id === id)?.binding
+    return binding ? formatShortcutBinding(binding) : undefined
+  }
+
+  // While it is closed, nothing of what it looks at costs anything.
+  const results = computed(() => isOpen.value
+    ? rankCommands({ commands: page.value?.children ?? [...commands.value, ...hitCommands()], context: context.value, query: query.value, recentIds: recentCommandIds.value, shortcutLabelOf })
+    : [])
+  const selectedCommand = computed(() => (results.value.find(({ command }) => command.id === selectedCommandId.value) ?? results.value[0])?.command)
+
+  function endPreview(): void {
+    previewed.value?.revertPreview?.()
+    previewed.value = undefined
+  }
+
+  watch(selectedCommand, (command) => {
+    selectedCommandId.value = command?.id
+    if (command?.id === previewed.value?.id)
+      return
+    endPreview()
+    command?.preview?.()
+    previewed.value = command?.preview && command
+  }, { flush: 'sync' })
+
+  function open(initialQuery = ''): void {
+    if (!canOpen.value)
+      return
+    query.value = initialQuery
+    isOpen.value = true
+  }
+
+  function close(): void {
+    endPreview()
+    isOpen.value = false
+    query.value = ''
+    selectedCommandId.value = undefined
+    drillStack.value = []
+  }
+
+  watch(canOpen, can => can || close())
+
+  /** Steps through the list, and from its end to its beginning. */
+  function select(step: 1 | -1): void {
+    const ids = results.value.map(({ command }) => command.id)
+    const index = ids.indexOf(selectedCommandId.value ?? '')
+    selectedCommandId.value = ids.at(index < 0 ? Math.min(step, 0) : (index + step) % ids.length)
+  }
+
+  function drillOut(): void {
+    const top = drillStack.value.at(-1)
+    if (!top)
+      return
+    endPreview()
+    drillStack.value = drillStack.value.slice(0, -1)
+    query.value = top.previousQuery
+  }
+
+  async function executeCommand(id = selectedCommandId.value): Promise<void> {
+    const command = results.value.find(result => result.command.id === id)?.command
+    if (!command)
+      return
+    if (command.children?.length) {
+      drillStack.value = [...drillStack.value, { parentCommand: command, previousQuery: query.value }]
+      query.value = ''
+      return
+    }
+    if (command.keepOpen)
+      return void command.execute?.()
+    recentCommandIds.value = [command.id, ...recentCommandIds.value.filter(recent => recent !== command.id)].slice(0, RECENT_COMMANDS)
+    // What it opens would lie below the palette.
+    close()
+    await command.execute?.()
+  }
+
+  return {
+    isOpen,
+    query,
+    results,
+    selectedCommand,
+    selectedCommandId,
+    recentCommandIds,
+    isPreviewing: computed(() => previewed.value !== undefined),
+    canDrillOut: computed(() => drillStack.value.length > 0),
+    currentBreadcrumb: computed(() => page.value?.label),
+    open,
+    close,
+    toggle: () => isOpen.value ? close() : open(),
+    selectNext: () => select(1),
+    selectPrevious: () => select(-1),
+    selectCommand(id: string) { selectedCommandId.value = id },
+    executeCommand,
+    drillOut,
+  }
+})

@@ -1,0 +1,101 @@
+import type { CommandPaletteCommand, RoomCommand } from '#ui/core/commands.ts'
+import { computed } from 'vue'
+import { useRouter } from 'vue-router'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { additions } from '#ui/core/room.ts'
+import { hasPage } from '#ui/core/routes.ts'
+import { useUiFlags } from '#ui/core/uiFlags.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { settingsSearchItems } from '../settings/settingsSections.ts'
+import { useNewItemMenu } from '../sidebar/useNewItemMenu.ts'
+import { useWorkspaceSwitch } from '../sidebar/useWorkspaceSwitch.ts'
+import { appearanceCommands } from './appearanceCommands.ts'
+
+/** The names of the texts for each kind of conversation. */
+const KIND_TEXTS: Record<string, string> = {
+  conversation: 'newConversation',
+  forge: 'createForgeCanvas',
+  persona: 'createPersonaConversation',
+  crew: 'createCrewConversation',
+  agent: 'createAgentSession',
+  media: 'createMediaSession',
+}
+
+/** All that the palette offers besides what a search finds: the rooms' commands, new conversations, settings, looks and workspaces. */
+export function usePaletteCommands() {
+  const router = useRouter()
+  const flags = useUiFlags()
+  const workspaces = useWorkspacesStore()
+  const { switchToWorkspace } = useWorkspaceSwitch()
+  const { kinds, startConversation } = useNewItemMenu()
+
+  function ofRoom({ name, section = 'navigation', to, execute, isDesktopOnly, ...command }: RoomCommand): CommandPaletteCommand[] {
+    const path = typeof to === 'string' ? to : to?.path
+    if ((isDesktopOnly && !isRunningAsApp) || (path && !hasPage(router, path)))
+      return []
+    const text = `commandPalette.commands.${name}`
+    return [{
+      ...command,
+      id: `command-palette.${name}`,
+      label: t(`${text}.label`),
+      description: t(`${text}.description`),
+      section,
+      execute: execute ?? (() => {
+        flags.closeCommandPaletteNavigableSurfaces()
+        return router.push(to!)
+      }),
+    }]
+  }
+
+  const newConversations = () => kinds.map(({ id, icon, label }): CommandPaletteCommand => ({
+    id: `command-palette.${KIND_TEXTS[id] ?? id}`,
+    label: t(label),
+    description: t(`commandPalette.commands.${KIND_TEXTS[id] ?? id}.description`),
+    icon,
+    section: 'create',
+    keywords: t(`commandPalette.commands.${KIND_TEXTS[id] ?? id}.keywords`).split(', '),
+    shortcutId: id === 'conversation' ? 'general.new-conversation' : undefined,
+    isVisible: ({ hasBlockingOverlay }) => !hasBlockingOverlay,
+    execute() {
+      flags.closeCommandPaletteNavigableSurfaces()
+      return startConversation(id)
+    },
+  }))
+
+  const settingsItems = () => settingsSearchItems().map(({ label, description, section, words, icon, to }): CommandPaletteCommand => ({
+    id: `command-palette.settings-item.${to.split('#')[1]}`,
+    label,
+    description: [section, description].filter(Boolean).join(' · '),
+    icon,
+    section: 'settings',
+    keywords: [words].filter(word => word !== undefined),
+    requiresQuery: true,
+    execute: () => router.push(to),
+  }))
+
+  function workspaceSwitch(): CommandPaletteCommand[] {
+    const others = workspaces.workspaces.filter(({ id }) => id !== workspaces.activeWorkspace?.id)
+    const text = 'commandPalette.commands.switchWorkspace'
+    const shared = { section: 'navigation' as const, keywords: ['workspace', 'switch', 'change'] }
+    return others.length === 0
+      ? []
+      : [{
+          ...shared,
+          id: 'command-palette.switch-workspace',
+          label: t(`${text}.label`),
+          description: t(`${text}.description`),
+          icon: 'tabler:folders',
+          children: others.map(workspace => ({
+            ...shared,
+            id: `command-palette.switch-workspace.${workspace.id}`,
+            label: workspace.name,
+            description: t('commandPalette.commands.switchWorkspaceTo.description', { name: workspace.name }),
+            icon: 'tabler:folder',
+            execute: () => switchToWorkspace(workspace),
+          })),
+        }]
+  }
+
+  return computed(() => [...newConversations(), ...additions('commands').flatMap(ofRoom), ...settingsItems(), ...appearanceCommands(), ...workspaceSwitch()])
+}

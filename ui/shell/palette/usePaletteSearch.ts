@@ -1,0 +1,101 @@
+import type { Ref } from 'vue'
+import type { CommandPaletteCommand } from '#ui/core/commands.ts'
+import { ref, shallowRef, watch } from 'vue'
+import { useRouter } from 'vue-router'
+import { setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { searchConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
+import { searchMessages } from '#ui/data/conversations/messageSearch.ts'
+import { parseDatabaseTimestamp } from '#ui/data/timestamps.ts'
+import { formatChatTimestamp } from '#ui/kit/format/dateTime.ts'
+
+const PAUSE_MS = 80
+const SHORTEST_QUERY = 2
+const SHOWN_AT_FIRST = 5
+const SHOWN_MORE = 10
+const MOST = 50
+
+type Kind = 'conversations' | 'messages'
+const atFirst = (): Record<Kind, number> => ({ conversations: SHOWN_AT_FIRST, messages: SHOWN_AT_FIRST })
+
+/** Conversations and messages that hold what is typed, as commands that open them. */
+export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<Ref<boolean>>) {
+  const router = useRouter()
+  const hits = shallowRef<Record<Kind, CommandPaletteCommand[]>>()
+  const shown = ref(atFirst())
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  async function findConversations(text: string): Promise<CommandPaletteCommand[]> {
+    const rows = await searchConversationTexts(text, MOST)
+    return rows.unwrap(found => found.map(({ id, title, archivedAt, lastActivityAt, createdAt }) => {
+      const kind = t(archivedAt ? 'commandPalette.hits.archivedConversation' : 'commandPalette.hits.conversation')
+      return {
+        id: `command-palette.conversation.${id}`,
+        label: title,
+        description: `${kind} · ${formatChatTimestamp({ date: parseDatabaseTimestamp(lastActivityAt ?? createdAt), now: new Date() })}`,
+        icon: archivedAt ? 'tabler:archive' : 'tabler:message-circle',
+        section: 'conversations',
+        keywords: [kind],
+        foundFor: text,
+        execute: () => router.push(conversationRoute({ cid: id })),
+      }
+    }), () => [])
+  }
+
+  async function findMessages(text: string): Promise<CommandPaletteCommand[]> {
+    const rows = await searchMessages(text, MOST)
+    return rows.unwrap(found => found.map(({ messageId, chatSplitId, conversationId, conversationTitle, conversationArchivedAt, role, snippet }) => ({
+      id: `command-palette.message.${messageId}`,
+      label: conversationTitle,
+      description: `${role} · ${snippet.replace(/\s+/g, ' ').trim()}`,
+      icon: conversationArchivedAt ? 'tabler:archive' : 'tabler:message',
+      section: 'messages',
+      keywords: [t(conversationArchivedAt ? 'commandPalette.hits.archivedMessage' : 'commandPalette.hits.message')],
+      foundFor: text,
+      execute() {
+        setChatNavigation({ chatMessageToScrollTo: messageId, chatSplitId })
+        return router.push(conversationRoute({ cid: conversationId }))
+      },
+    })), () => [])
+  }
+
+  watch([() => query.value.trim(), isOpen], ([text, isVisible]) => {
+    clearTimeout(timer)
+    shown.value = atFirst()
+    if (!isVisible || text.length < SHORTEST_QUERY) {
+      hits.value = undefined
+      return
+    }
+    timer = setTimeout(async () => {
+      const [conversations, messages] = await Promise.all([findConversations(text), findMessages(text)])
+      // Another letter may have come meanwhile.
+      if (isOpen.value && query.value.trim() === text)
+        hits.value = { conversations, messages }
+    }, PAUSE_MS)
+  })
+
+  function showMore(kind: Kind, count: number): CommandPaletteCommand {
+    return {
+      id: `command-palette.${kind}.show-more`,
+      label: t(`commandPalette.showMore.${kind}.label`),
+      description: t(`commandPalette.showMore.${kind}.description`, { count }),
+      icon: 'tabler:chevrons-down',
+      section: kind,
+      keywords: [],
+      foundFor: query.value.trim(),
+      isLast: true,
+      keepOpen: true,
+      execute: () => void (shown.value[kind] += SHOWN_MORE),
+    }
+  }
+
+  return {
+    /** What was found for the query, or for the one before while the search goes on. */
+    hitCommands: (): CommandPaletteCommand[] => (['conversations', 'messages'] as const).flatMap((kind) => {
+      const found = hits.value?.[kind] ?? []
+      const visible = found.slice(0, shown.value[kind])
+      return visible.length < found.length ? [...visible, showMore(kind, found.length - visible.length)] : visible
+    }),
+  }
+}
