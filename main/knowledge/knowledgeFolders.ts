@@ -17,6 +17,7 @@ export function knowledgeFolders(userDataPath: string) {
   return {
     root,
     files: join(root, 'files'),
+    allStores: join(root, 'dbs'),
     stores: (slug: string) => join(root, 'dbs', plainName(slug)),
     store: (slug: string, stackId: string) => join(root, 'dbs', plainName(slug), `${plainName(stackId)}.db`),
     filesOf: (slug: string, stackId: string) => join(root, 'files', plainName(slug), plainName(stackId)),

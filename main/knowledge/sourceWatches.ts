@@ -3,6 +3,7 @@ import type { Stats } from 'node:fs'
 import type { WatchOutcome } from '#shared/channels/knowledgeSources.ts'
 import type { NotifyToWindow } from '../shell/channelRegistry.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
+import { existsSync } from 'node:fs'
 import { relative, sep } from 'node:path'
 import { watch } from 'chokidar'
 import { createIgnore } from './ignoreRules.ts'
@@ -10,16 +11,19 @@ import { createIgnore } from './ignoreRules.ts'
 /** A file that is still being written is reported once, when it has kept its size for a while. */
 const OPTIONS = { persistent: true, ignoreInitial: true, awaitWriteFinish: { stabilityThreshold: 1000, pollInterval: 100 } }
 
+const RETURN_CHECK_MS = 5000
+
 const CHANGES = { add: 'added', change: 'changed', unlink: 'deleted' } as const
 
 /** Tells the page when a stack's source changes. */
 export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, notifyToWindow: NotifyToWindow }) {
-  const watchers = new Map<string, { stackId: string, kind: 'file' | 'folder', watcher: FSWatcher }>()
+  const watchers = new Map<string, { stackId: string, kind: 'file' | 'folder', watcher: FSWatcher, returnCheck?: NodeJS.Timeout }>()
   const keyOf = (kind: 'file' | 'folder', stackId: string, id: string) => JSON.stringify([kind, stackId, id])
 
   async function stop(key: string): Promise<void> {
     const watched = watchers.get(key)
     watchers.delete(key)
+    clearInterval(watched?.returnCheck)
     await watched?.watcher.close()
   }
 
@@ -51,19 +55,40 @@ export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, n
       })
       .on('error', error => notifyToWindow('knowledgeStackV2:fileWatchError', { knowledgeStackId, fileId, error: (error as Error).message }))),
 
-    startFolder(knowledgeStackId: string, folderId: string, folder: string, rules?: string) {
-      return start('folder', knowledgeStackId, folderId, () => {
-        const isIgnored = createIgnore(rules)
-        // Asked once before it is known what the path is, and again after.
-        const ignored = (path: string, facts?: Stats) => {
-          const below = relative(folder, path).split(sep).join('/')
-          return below !== '' && !below.startsWith('../') && isIgnored(below, facts?.isDirectory() ?? false)
-        }
+    async startFolder(knowledgeStackId: string, folderId: string, folder: string, rules?: string): Promise<WatchOutcome> {
+      const tell = (filePath: string, changeType: 'added' | 'changed' | 'deleted') => notifyToWindow('knowledgeStackV2:folderChanged', { knowledgeStackId, folderId, filePath, changeType })
+      const isIgnored = createIgnore(rules)
+      // Asked once before it is known what the path is, and again after.
+      const ignored = (path: string, facts?: Stats) => {
+        const below = relative(folder, path).split(sep).join('/')
+        return below !== '' && !below.startsWith('../') && isIgnored(below, facts?.isDirectory() ?? false)
+      }
+      const begin = () => start('folder', knowledgeStackId, folderId, () => {
         const watcher = watch(folder, { ...OPTIONS, ignored })
         for (const event of ['add', 'change', 'unlink'] as const)
-          watcher.on(event, filePath => notifyToWindow('knowledgeStackV2:folderChanged', { knowledgeStackId, folderId, filePath, changeType: CHANGES[event] }))
-        return watcher.on('error', error => notifyToWindow('knowledgeStackV2:folderWatchError', { knowledgeStackId, folderId, error: (error as Error).message }))
+          watcher.on(event, path => tell(path, CHANGES[event]))
+        return watcher
+          .on('unlinkDir', path => path === folder && awaitReturn())
+          .on('error', error => notifyToWindow('knowledgeStackV2:folderWatchError', { knowledgeStackId, folderId, error: (error as Error).message }))
       })
+
+      /** A disk may be away for a while, and its watch ends with it. */
+      function awaitReturn(): void {
+        const watched = watchers.get(keyOf('folder', knowledgeStackId, folderId))
+        if (!watched || watched.returnCheck)
+          return
+        watched.returnCheck = setInterval(() => {
+          if (!existsSync(folder))
+            return
+          clearInterval(watched.returnCheck)
+          void begin().then(() => tell(folder, 'added'))
+        }, RETURN_CHECK_MS)
+      }
+
+      const outcome = await begin()
+      if (!existsSync(folder))
+        awaitReturn()
+      return outcome
     },
 
     stopFile: (stackId: string, fileId: string) => stop(keyOf('file', stackId, fileId)),

@@ -1,7 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { KnowledgeStoreRequests, StoreFileResult, StoreRequest } from '#shared/channels/knowledgeStore.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
-import { accessSync, constants, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join, sep } from 'node:path'
 import { v7 as newId } from 'uuid'
 import { createConnectionPool } from '../storage/connectionPool.ts'
@@ -24,6 +24,8 @@ export interface StoreFileFunctions {
 }
 
 export type StoreFunctions = KnowledgeStoreRequests & StoreFileFunctions
+
+const namesIn = (folder: string) => existsSync(folder) ? readdirSync(folder) : []
 
 const NO_DIMENSIONS = 'Vector dimensions are required'
 
@@ -226,6 +228,10 @@ export function createService({ settings, log }: ThreadSurroundings<{ userDataPa
     },
     forgetWorkspace(slug) {
       close(path => path.startsWith(folders.stores(slug) + sep))
+      const kept = new Set(namesIn(folders.allStores).filter(other => other !== slug).flatMap(other => namesIn(folders.stores(other))))
+      // Copied files lie under the name that their workspace had when they were copied.
+      for (const store of namesIn(folders.stores(slug)).filter(name => name.endsWith('.db') && !kept.has(name)))
+        namesIn(folders.files).forEach(name => rmSync(folders.filesOf(name, store.slice(0, -'.db'.length)), { recursive: true, force: true }))
       rmSync(folders.stores(slug), { recursive: true, force: true })
       rmSync(folders.manifests(slug), { recursive: true, force: true })
     },

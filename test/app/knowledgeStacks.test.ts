@@ -1,11 +1,11 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { makeHome, startProgram } from './startProgram.ts'
 import { fillWorkspace } from './storedWorkspace.ts'
 
-it('gathers notes in a stack, composes it, and answers from it in a chat', async () => {
+it('gathers sources in a stack, composes it, and finds them again after a way through an archive', async () => {
   const provider = await startOpenAICompatible()
   onTestFinished(() => provider.stop())
   const { home, remove } = await makeHome()
@@ -14,25 +14,74 @@ it('gathers notes in a stack, composes it, and answers from it in a chat', async
   await writeFile(join(home, 'docs', 'times.txt'), 'The ferry leaves at nine every morning but Sunday.')
   await fillWorkspace(home, ({ addProvider, addConversation }) => {
     addProvider(`${provider.address}/v1`, ['m-ok', 'text-embed-1'])
-    addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
+    addConversation({ id: 'talk', title: 'Talk about piers', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
   })
   const { page, quit, pageErrors } = await startProgram({ home })
   onTestFinished(quit)
+  const chooseFromMenu = async (menu: string, entry: string) => {
+    await page.getByRole('button', { name: menu }).click()
+    await page.getByRole('menuitem', { name: entry }).click()
+  }
+  // Without a display the places are typed.
+  const typePath = async (path: string, save = 'Save') => {
+    await page.getByLabel('Paths').fill(path)
+    await page.getByRole('dialog').getByRole('button', { name: save }).click()
+  }
+
   await page.getByRole('button', { name: 'Knowledge Stacks' }).click()
   await page.getByRole('button', { name: 'New Knowledge Stack' }).last().click()
   await page.getByLabel('Title').fill('Ferry')
-  await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: 'Notes' }).click()
   await page.getByPlaceholder('Title').fill('Pier')
   await page.getByPlaceholder('What models should know').fill('The pier lies in the north of the town, behind the old harbour.')
   await page.getByRole('button', { name: 'Add', exact: true }).click()
+  await page.getByRole('button', { name: 'Save' }).click()
   await page.getByText('Ready to compose').waitFor()
+
+  await page.getByRole('button', { name: 'Browse Files' }).click()
+  await typePath(join(home, 'docs', 'times.txt'))
+  await page.getByText('times.txt').first().hover()
+  await chooseFromMenu('Actions for times.txt', 'Follow Changes...')
+  await page.getByText('Static', { exact: true }).click()
+  await page.getByRole('button', { name: 'Apply' }).click()
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+  // The stack has a copy of its own.
+  await rm(join(home, 'docs'), { recursive: true })
 
   await page.getByRole('button', { name: 'Compose Settings' }).click()
   await page.getByLabel('Embedding Model').click()
   await page.getByRole('option', { name: /text-embed-1/ }).click()
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: 'Compose', exact: true }).click()
-  await page.getByText('Up to date').waitFor()
+  await page.getByText('Chats can search 2 chunks').waitFor()
+
+  await chooseFromMenu('Stack actions', 'Clone Knowledge Stack...')
+  await page.getByRole('button', { name: 'Clone', exact: true }).click()
+  await page.getByRole('treeitem', { name: 'Copy of Ferry' }).and(page.locator('[aria-selected=true]')).waitFor()
+  await page.getByText('Chats can search 2 chunks').waitFor()
+
+  const archive = join(home, 'ferry.vornks')
+  await chooseFromMenu('Stack actions', 'Export...')
+  await typePath(archive)
+  await page.getByText(`Exported to ${archive}`).last().waitFor()
+  await chooseFromMenu('Stack actions', 'Delete Knowledge Stack...')
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await chooseFromMenu('More actions', 'Import Knowledge Stacks...')
+  await typePath(archive)
+  await page.getByText('One stack imported').last().waitFor()
+  await page.getByRole('treeitem', { name: 'Copy of Ferry' }).click()
+  await chooseFromMenu('Stack actions', 'Chunks Console...')
+  await page.getByPlaceholder('Ask this stack...').fill('When does the ferry leave?')
+  await page.keyboard.press('Enter')
+  await page.getByText('The ferry leaves at nine every morning but Sunday.').waitFor()
+
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  await page.getByRole('treeitem', { name: 'Talk about piers' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Add to Knowledge Stack...' }).click()
+  await page.getByLabel('New Knowledge Stack').fill('Talks')
+  await page.getByRole('button', { name: 'Create' }).click()
+  await page.getByRole('button', { name: 'Add', exact: true }).click()
+  await page.getByText('"Talk about piers" is now in "Talks".').last().waitFor()
   expect(pageErrors).toEqual([])
 })

@@ -1,7 +1,10 @@
 import type { Room } from '#ui/core/room.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import '#ui/chat/composer/composerAdditions.ts'
 import '#ui/chat/messages/actions/messageAddOns.ts'
+import '#ui/chat/page/pageAdditions.ts'
 import '#ui/chat/request/requestSteps.ts'
 import '#ui/data/projects/projectFields.ts'
 import '#ui/models/squadSettings/squadTasks.ts'
@@ -11,8 +14,11 @@ const choicesOf = async (formId: string) => (await import('#ui/chat/split/splitC
 /** The user's own sources, collected in stacks that chats look things up in. */
 export const knowledge: Room = {
   name: 'knowledge',
+  commands: [
+    { name: 'openKnowledgeStack', icon: 'tabler:stack-2', keywords: ['knowledge', 'rag', 'files'], to: '/knowledge-stacks', shortcutId: 'navigation.open-knowledge-stack', isDesktopOnly: true },
+  ],
   pages: isRunningAsApp ? [{ path: '/knowledge-stacks/:id?', layout: 'panel', page: () => import('./page/KnowledgeStacksPage.vue') }] : [],
-  footer: [{ id: 'knowledge-stack', order: 50, label: 'knowledgeStack.page', icon: 'tabler:stack-2', route: '/knowledge-stacks', desktopOnly: true }],
+  footer: [{ id: 'knowledge-stack', order: 50, label: 'knowledgeStack.page', icon: 'tabler:stack-2', route: '/knowledge-stacks', desktopOnly: true, badge: () => import('./page/ComposingBadge.vue') }],
   startUp: {
     'knowledge stacks follow their sources': () => import('./watching/backgroundWatch.ts').then(m => m.startBackgroundWatch()),
     'chunks of deleted replies': () => import('./retrieval/keptChunks.ts').then(m => m.deleteForgottenChunks()),
@@ -30,6 +36,12 @@ export const knowledge: Room = {
         menuEntry: { label: 'knowledgeStack.addon.label', icon: 'tabler:stack-2' },
         picker: () => import('./composer/StackPicker.vue'),
         status: () => import('./composer/KnowledgeStacksStatus.vue'),
+      }]
+    : [],
+  conversationMenus: isRunningAsApp
+    ? [() => {
+        const { activeConversation } = useActiveTextConversationSession()
+        return [{ label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: !activeConversation.isTransient, command: () => void import('./addTo/addToStack.ts').then(m => m.addConversationToStack(activeConversation)) }]
       }]
     : [],
   messageAddOns: [{ id: 'knowledge-stacks', place: 'below', component: () => import('./message/ReplySources.vue'), isShown: ({ node }) => node.role === 'assistant' && Boolean(node.knowledgeStackChunksId) }],

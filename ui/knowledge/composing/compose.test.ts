@@ -6,7 +6,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
-import { removeStackItems } from '../store/itemActions.ts'
+import { removeStackItems, setItemIgnored } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 
 const embed = vi.hoisted(() => vi.fn())
@@ -63,6 +63,11 @@ it('composes files, a folder and notes, and afterwards only what has changed', a
   expect(await stack.documents()).toEqual({ 'crew.md': 2, 'pier': 2 })
   expect(embed.mock.calls.flatMap(([texts]) => texts).join('')).not.toContain('pier')
 
+  const search = () => desktop.store('search', { knowledgeStackId: stack.id, workspaceSlug: 'default', searchType: 'keyword', queryText: 'weather', matchCount: 5 })
+  expect(await search()).toHaveLength(1)
+  await setItemIgnored(stack.id, 'f', 'folders', true)
+  expect(await search()).toEqual([])
+
   await removeStackItems(stack.id, 'folders', ['f'])
   expect(await stack.documents()).toEqual({ pier: 2 })
 })
@@ -105,4 +110,53 @@ it('keeps what was finished when the program ends in the middle', async () => {
   await saveComposeProgress(stack.id, 'notes', [{ itemId: 'one', processingStatus: 'completed' }])
   await stack.store.load()
   expect(await fetchKnowledgeStackById(stack.id)).toMatchObject({ status: 'paused', notes: [{ processingStatus: 'completed' }] })
+})
+
+it('goes on finding what it found before while the model cannot be reached', async () => {
+  const stack = await makeStack({ notes: [note('pier', 'The pier is wide enough for every ferry.')] })
+  await stack.compose()
+  embed.mockRejectedValue(Object.assign(new Error('Incorrect API key provided'), { statusCode: 401 }))
+  await stack.store.forceComposeKnowledgeStackV2({ id: stack.id })
+  expect(await stack.compose()).toMatchObject({ status: 'paused', notes: [{ processingStatus: 'error' }] })
+  expect(await stack.documents()).toEqual({ pier: 2 })
+})
+
+it('stops before it has tried everything when the model gives vectors of another length', async () => {
+  const stack = await makeStack({ notes: ['one', 'two', 'three'].map(id => note(id, `Note ${id} tells of the ferry.`)) })
+  embed.mockImplementation(async (texts: string[]) => texts.map(text => text.includes('one') ? [1, 0] : [1, 0, 0]))
+  expect(await stack.compose()).toMatchObject({ status: 'paused', notes: [{ processingStatus: 'completed' }, { processingStatus: 'error' }, { processingStatus: 'paused' }] })
+  embed.mockImplementation(async (texts: string[]) => texts.map(() => [1, 0, 0]))
+  expect(await stack.compose()).toMatchObject({ status: 'completed', vectorInfo: { dimensions: 3, totalFiles: 3 } })
+})
+
+it('leaves what the user does with the sources meanwhile as it is', async () => {
+  const stack = await makeStack({ notes: ['marked', 'kept', 'removed'].map(id => note(id, `Note ${id} tells of the ferry.`)) })
+  embed.mockImplementation(async (texts: string[]) => {
+    if (texts.join('').includes('kept')) {
+      await removeStackItems(stack.id, 'notes', ['removed'])
+      await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'marked', itemType: 'notes' })
+    }
+    return texts.map(() => [1, 0])
+  })
+  const { notes } = await stack.compose()
+  expect(notes?.map(({ id, processingStatus }) => [id, processingStatus])).toEqual([['marked', 'needsReprocessing'], ['kept', 'completed']])
+  expect(Object.keys(await stack.documents())).toEqual(['kept', 'marked'])
+})
+
+it('leaves nothing of a stack that is deleted while it is composed', async () => {
+  const stack = await makeStack({ notes: ['one', 'two'].map(id => note(id, `Note ${id} tells of the ferry.`)) })
+  const isAsked = Promise.withResolvers<void>()
+  const answer = Promise.withResolvers<void>()
+  embed.mockImplementation(async (texts: string[]) => {
+    isAsked.resolve()
+    await answer.promise
+    return texts.map(() => [1, 0])
+  })
+  const composed = stack.store.composeKnowledgeStackV2ById(stack.id)
+  await isAsked.promise
+  const deleted = stack.store.deleteKnowledgeStacks([stack.id])
+  answer.resolve()
+  expect((await deleted).unwrap()).toEqual([stack.id])
+  expect((await composed).unwrap()).toMatchObject({ status: 'aborted' })
+  await expect(desktop.store('getChunkCountForItemId', { knowledgeStackId: stack.id, workspaceSlug: 'default', itemId: 'one' })).rejects.toThrow('Vector dimensions are required')
 })

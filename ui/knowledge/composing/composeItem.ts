@@ -33,7 +33,7 @@ export interface ItemComposeResult { totalChunks: number, availableChunks: numbe
 
 export interface ItemComposeOptions {
   onProgress?: (progress: { progress: number, current?: number, total?: number }) => void
-  /** All up to this page is stored. */
+  /** All up to this page is stored. Comes with 0, or the page where it goes on, when the new chunks begin to take the place of earlier ones. */
   onPageStored?: (page: number) => void
   lastCompletedPage?: number
 }
@@ -41,13 +41,20 @@ export interface ItemComposeOptions {
 type PendingChunk = TextChunk & { metadata?: Record<string, unknown> }
 
 const SMALLEST_CHUNK = 200
-const isTooLongForModel = (error: unknown) => /context (?:length|window|size)|maximum.*tokens|too many tokens|token limit|input (?:is )?too (?:long|large)|exceeds? the/i.test((error as Error).message)
+const isTooLongForModel = (error: unknown) => /context (?:length|window|size)|maximum.*tokens|too many tokens|token limit|input (?:is )?too (?:long|large)|exceeds? the (?:maximum|model|input|token)|(?:less|fewer) than \d+ tokens/i.test((error as Error).message)
 
 /** A stack that was never composed has nothing to delete. */
 export async function deleteItemChunks(knowledgeStackId: string, itemIds: string[]): Promise<void> {
   const deleted = itemIds.length ? await Result.from(() => askStore('batchDeleteChunksByItemIds', { knowledgeStackId, itemIds })) : undefined
   if (deleted?.isErr && !isMissingStore(deleted.error))
     throw deleted.error
+}
+
+/** Chunks of a document may have been deleted one by one, so their number does not tell it. */
+async function findNextOrder(knowledgeStackId: string, itemId: string): Promise<number> {
+  const count = await askStore('getChunkCountForItemId', { knowledgeStackId, itemId })
+  const [last] = count ? await askStore('getChunksWithOverlapInfoPaginated', { knowledgeStackId, itemId, pageSize: 1, pageOffset: count - 1 }) : []
+  return last ? last.chunkOrder + 1 : 0
 }
 
 /** Reads one source, cuts it into chunks and stores them with their vectors, a batch at a time. */
@@ -60,11 +67,18 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
   const begin = performance.now()
   const result: ItemComposeResult = { totalChunks: 0, availableChunks: 0, skippedChunks: 0, wordCount: 0, characterCount: 0, processingMs: 0, embeddingMs: 0 }
   const size = item.type === 'file' ? item.data.size ?? 0 : 0
-  let nextOrder = lastCompletedPage ? await askStore('getChunkCountForItemId', { knowledgeStackId, itemId: item.id }) : 0
+  let nextOrder = lastCompletedPage ? await findNextOrder(knowledgeStackId, item.id) : 0
   let documentId: string | undefined
   let pending: PendingChunk[] = []
   let progress = 0
   let isInsideWord = false
+
+  /** As late as this: while the model cannot be reached, search goes on finding what it found before. */
+  async function replaceEarlier(): Promise<void> {
+    if (!lastCompletedPage)
+      await deleteItemChunks(knowledgeStackId, [item.id])
+    onPageStored?.(lastCompletedPage)
+  }
 
   async function storePending(): Promise<void> {
     const chunks = pending
@@ -76,8 +90,13 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
     const vectors = await generateEmbeddings(chunks.map(({ chunkText }) => chunkText), model, signal)
     result.embeddingMs += performance.now() - before
     await run.ensureStore(vectors[0]?.length ?? 0)
+    const missing = chunks.findIndex((_, index) => !vectors[index]?.length)
+    if (missing >= 0)
+      throw new Error(`Missing embedding for chunk at index ${missing}`)
     signal.throwIfAborted()
-    const rows = chunks.flatMap((chunk, index): { row: KnowledgeStackChunkInput & { id: string }, vector: Float32Array }[] => vectors[index]?.length ? [{ row: { ...chunk, id: generateId() }, vector: Float32Array.from(vectors[index]) }] : [])
+    const rows = chunks.map((chunk, index): { row: KnowledgeStackChunkInput & { id: string }, vector: Float32Array } => ({ row: { ...chunk, id: generateId() }, vector: Float32Array.from(vectors[index]!) }))
+    if (!documentId)
+      await replaceEarlier()
     documentId ??= await askStore('upsertDocument', { knowledgeStackId, document: { itemId: item.id, documentType: item.type, documentMetadata: buildItemDocumentMetadata(item), ignored: item.data.ignored ?? false } })
     await askStore('batchInsertChunks', { knowledgeStackId, documentId, chunks: rows.map(({ row }) => row) })
     await run.vectors.addMany(rows.map(({ row, vector }) => ({ chunkId: row.id, vector })))
@@ -86,7 +105,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
 
   async function take(chunks: TextChunk[], metadata?: Record<string, unknown>): Promise<void> {
     for (const chunk of chunks.flatMap(chunk => splitOversizedChunk(chunk, method === 'file' ? undefined : chunkSize, overlap))) {
-      if (method !== 'file' && chunk.chunkText.trim().length < smallest) {
+      if (method !== 'file' && chunk.chunkText.trim().length < Math.max(1, smallest)) {
         result.skippedChunks++
         continue
       }
@@ -140,6 +159,9 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
     const { totalChunks, availableChunks, skippedChunks, wordCount: words, characterCount: characters, processingMs, embeddingMs: embeddingChunksMs } = result
     await askStore('updateDocumentAnalytics', { knowledgeStackId, itemId: item.id, analytics: { counts: { words, characters, totalChunks, availableChunks, skippedChunks }, timings: { processingMs, embeddingChunksMs } } })
   }
+  else {
+    await replaceEarlier()
+  }
   return result
 }
 
@@ -158,7 +180,6 @@ export async function composeItem(run: ComposeRun, item: ComposeItem, options: I
       run.chunkSizeCap = smaller
       await run.vectors.flush().catch(() => {})
       // A PDF that is resumed begins anew, too: its first pages had the larger size.
-      await deleteItemChunks(run.knowledgeStackId, [item.id])
       options = { ...options, lastCompletedPage: 0 }
     }
   }

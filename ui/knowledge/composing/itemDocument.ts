@@ -1,4 +1,6 @@
+import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
+import { askStore } from '../retrieval/askStore.ts'
 
 /** What a store keeps with an item's chunks, and search results tell of their source. */
 export function buildItemDocumentMetadata(item: ComposeItem): Record<string, unknown> {
@@ -24,4 +26,14 @@ export function buildItemDocumentMetadata(item: ComposeItem): Record<string, unk
       return { conversationId, conversationTitle: title, projectId, projectName, lastActivityAt, chatSplitsOrderHash, branchMode, sourceType: 'conversation', mimeType: 'text/markdown' }
     }
   }
+}
+
+/** The ids under which a store keeps what was made from these items: a folder has a document for each file, a project one for each conversation. */
+export async function findDocumentsOfItems(knowledgeStackId: string, items: readonly (KnowledgeStackItem & { path?: string })[]): Promise<string[]> {
+  if (items.length === 0)
+    return []
+  const ids = new Set(items.map(({ id }) => id))
+  const paths = new Set(items.flatMap(({ path }) => path ?? []))
+  const documents = await askStore('getKnowledgeStackDocuments', { knowledgeStackId })
+  return documents.filter(({ itemId, documentMetadata }) => ids.has(itemId.split('::')[0]!) || paths.has(documentMetadata.sourceFolder as string)).map(({ itemId }) => itemId)
 }

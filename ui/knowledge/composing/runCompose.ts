@@ -1,4 +1,4 @@
-import type { KnowledgeStackFile, KnowledgeStackFolderItem, KnowledgeStackItem, KnowledgeStackItemStatus, KnowledgeStackProcessingError, KnowledgeStackProject, KnowledgeStackWatchMode, KnowledgeStackWebLink } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackFolderItem, KnowledgeStackItem, KnowledgeStackItemStatus, KnowledgeStackProcessingError, KnowledgeStackProject, KnowledgeStackWatchMode, KnowledgeStackWebLink } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList, ItemProgress } from '../records/knowledgeStacks.ts'
 import type { FileFailure } from '../records/processingErrors.ts'
@@ -7,19 +7,22 @@ import type { ComposeRun, ItemComposeOptions, ItemComposeResult } from './compos
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { Result } from '#ui/core/result.ts'
+import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent } from '#ui/data/database/workspaceDb.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { readWebpage } from '#ui/webdata/reading/readWebpage.ts'
 import { createEmbeddingTransportFailurePolicy } from '../embedding/transportErrors.ts'
 import { clampAdvancedComposeSettings, defaultComposeSettings } from '../records/composeSettings.ts'
-import { DIMENSION_MISMATCH, needsProcessing } from '../records/indexState.ts'
-import { applyComposeProgressRows, deleteComposeProgress, fetchComposeProgress, fetchKnowledgeStackById, ITEM_LISTS, saveComposeProgress, updateKnowledgeStack, updateStackItems, withStatus } from '../records/knowledgeStacks.ts'
+import { DIMENSION_MISMATCH, itemsOf, needsProcessing } from '../records/indexState.ts'
+import { applyComposeProgressRows, changeKnowledgeStack, deleteComposeProgress, fetchComposeProgress, fetchKnowledgeStackById, ITEM_LISTS, saveComposeProgress, updateKnowledgeStack, updateStackItems, withStatus } from '../records/knowledgeStacks.ts'
 import { buildProcessingError, nameOfItem } from '../records/processingErrors.ts'
 import { askStore } from '../retrieval/askStore.ts'
-import { listConversationSourceOptions } from '../sources/conversationSources.ts'
+import { hashOfSplitOrder } from '../sources/conversationSources.ts'
 import { findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
 import { fetchStackFileInfo, resolveFileSourcePath, writeCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
 import { composeItem, deleteItemChunks } from './composeItem.ts'
+import { findDocumentsOfItems } from './itemDocument.ts'
+import { listProjectMembers } from './projectMembers.ts'
 import { createVectorBatchInserter } from './vectorBatchInserter.ts'
 
 export type InterruptStatus = 'paused' | 'aborted'
@@ -37,13 +40,20 @@ export interface ComposeRequest {
 /** Files in a row that could not reach the model: the next thousand would not either. */
 const PAUSE_AFTER_FILES = 5
 const STORE_FOLDER = 'data.ks/dbs'
-const NOTE_MANIFEST_EVERY = 10
+const MANIFEST_EVERY_MS = 2000
+const HOPELESS = /disk is full|ENOSPC|Failed to set up transformers cache|model provider is missing|not support embeddings/
+
+/** All items that follow would fail alike: the stack needs a new index, the disk has no room, the model or its key does not serve. */
+function isHopeless(error: unknown): boolean {
+  const { message = '', statusCode = 0 } = error as Partial<Error> & { statusCode?: number }
+  return message.startsWith(DIMENSION_MISMATCH) || HOPELESS.test(message) || statusCode === 401 || statusCode === 403
+}
 
 type QueuedItem = KnowledgeStackItem & { watchMode?: KnowledgeStackWatchMode }
 export const isQueued = (item: QueuedItem): boolean => needsProcessing(item) && item.watchMode !== 'ignore'
 export const queuedItemsOf = (stack: Pick<KnowledgeStackRow, ItemList>, list: ItemList): QueuedItem[] => ((stack[list] ?? []) as QueuedItem[]).filter(isQueued)
 
-const SINGLE_TYPES: Partial<Record<ItemList, ComposeItemType>> = { files: 'file', notes: 'note', youTubeLinks: 'youTubeLink', webLinks: 'webLink', conversations: 'conversation' }
+export const SINGLE_TYPES: Partial<Record<ItemList, ComposeItemType>> = { files: 'file', notes: 'note', youTubeLinks: 'youTubeLink', webLinks: 'webLink', conversations: 'conversation' }
 
 /** Composes what a stack has queued, one item after the other. Items that fail are marked and passed over. */
 export async function runKnowledgeStackCompose(request: ComposeRequest): Promise<Result<KnowledgeStackRow>> {
@@ -53,18 +63,23 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
   const database = getActiveWorkspaceDbHandle()
   const isInWorkspace = () => isWorkspaceDbHandleCurrent(database)
   const workspaceSlug = workspaces.activeWorkspace?.slug
-  const stack = await fetchKnowledgeStackById(knowledgeStackId)
-  if (!stack)
-    return Result.err(new Error('Knowledge Stack not found'))
   if (!workspaceSlug)
     return Result.err(new Error('Select an active workspace before composing this Knowledge Stack.'))
+  // What is queued begins alike, so that the end of the run knows a status that was set since.
+  const begun = await Result.from(() => changeKnowledgeStack(knowledgeStackId, stored => ({
+    status: 'processing',
+    ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((stored[list] ?? []) as QueuedItem[]).map(item => isQueued(item) ? withStatus(item, 'pending') : item)])),
+  })))
+  if (begun.isErr || !begun.value)
+    return Result.err(begun.isErr ? begun.error : new Error('Knowledge Stack not found'))
+  const stack = begun.value
 
   const settings = { ...defaultComposeSettings, ...stack.composeSettings }
   const advanced = clampAdvancedComposeSettings(settings.advanced)
   const policy = createEmbeddingTransportFailurePolicy()
   const errors = new Map<string, KnowledgeStackProcessingError>()
-  /** Files as they were when they were read, so that later changes show. */
-  const readFiles = new Map<string, Pick<KnowledgeStackFile, 'size' | 'lastModifiedAt'>>()
+  /** Sources as they were when they were read, so that later changes show. */
+  const readSources = new Map<string, Partial<KnowledgeStackFile> | Partial<KnowledgeStackConversation>>()
   const timings = { embeddingChunksMs: 0, processingMs: 0 }
   const begin = performance.now()
   let dimensions = stack.vectorInfo?.dimensions
@@ -72,6 +87,9 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
   let lastError: { error: KnowledgeStackProcessingError, itemType: string, itemId: string, itemName: string } | undefined
   let pauseReason: string | undefined
   let failedFilesInRow = 0
+
+  /** Up to which page a PDF is stored that was not finished. */
+  const checkpoints = new Map<string, number>()
 
   /** Another workspace is open now: nothing of this run belongs there. */
   const isOver = () => abortSignal.aborted || pauseReason !== undefined || !isInWorkspace()
@@ -133,7 +151,11 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
       details.context = { ...details.context, extraContext: { embeddingTransportFailure: { ...snapshot, action, warningReason } } }
     const metadata = { action: 'composeEmbeddingTransportFailure', knowledgeStackId, itemId: item.id, itemName: item.name, ...snapshot }
     const isFileStreak = failedFilesInRow >= PAUSE_AFTER_FILES
-    if (action === 'pause' || isFileStreak) {
+    if (isHopeless(error)) {
+      pauseReason ??= details.message
+      useNotificationLogger().exposeError({ message: pauseReason, metadata: { knowledgeStackId, itemId: item.id, itemName: item.name } })
+    }
+    else if (action === 'pause' || isFileStreak) {
       pauseReason ??= isFileStreak
         ? `Compose paused after ${failedFilesInRow} consecutive files failed due to embedding transport issues. Restore the embedding service/provider and resume compose.`
         : `Compose paused after ${snapshot.consecutiveFailures} consecutive embedding transport failures. Fix the embedding service/provider and resume compose.`
@@ -147,15 +169,21 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
     return details
   }
 
-  /** Chunks of an earlier run go first. Those of a PDF that was read half stay. */
+  /** What an earlier run stored stays until there is something to put in its place. */
   async function composeFresh(item: ComposeItem, options: ItemComposeOptions = {}): Promise<ItemComposeResult> {
     const itemId = item.id
     const { lastCompletedPage } = options
-    await (lastCompletedPage
-      ? askStore('deleteChunksByItemIdFromPage', { knowledgeStackId, itemId, pageNumber: lastCompletedPage + 1 })
-      : deleteItemChunks(knowledgeStackId, [itemId]))
+    let isReplaced = false
+    if (lastCompletedPage)
+      await askStore('deleteChunksByItemIdFromPage', { knowledgeStackId, itemId, pageNumber: lastCompletedPage + 1 })
     try {
-      const result = await composeItem(run, item, options)
+      const result = await composeItem(run, item, {
+        ...options,
+        onPageStored(page) {
+          isReplaced = true
+          options.onPageStored?.(page)
+        },
+      })
       timings.embeddingChunksMs += result.embeddingMs
       timings.processingMs += result.processingMs
       policy.recordSuccess()
@@ -165,7 +193,7 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
     catch (error) {
       await run.vectors.flush().catch(failure => logWarn('[ks2] flush after a failure failed', failure))
       const isResumable = item.type === 'file' && /pdf$/i.test(item.data.type || item.data.name)
-      if (isStoreReady && !isResumable)
+      if (isReplaced && !isResumable)
         await deleteItemChunks(knowledgeStackId, [itemId]).catch(failure => logWarn('[ks2] clean-up after a failure failed', failure))
       throw error
     }
@@ -182,94 +210,139 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
     return cached
   }
 
-  async function composeSingle(list: ItemList, item: QueuedItem): Promise<void> {
-    const type = SINGLE_TYPES[list]!
-    const data = type === 'webLink' ? await cacheWebLink(item as KnowledgeStackWebLink) : item
-    const message = nameOfItem(item)
-    const info = type === 'file' ? await fetchStackFileInfo({ ...resolveFileSourcePath(data as KnowledgeStackFile), name: message }) : undefined
-    await composeFresh({ id: item.id, type, data, processingStatus: item.processingStatus } as ComposeItem, {
-      lastCompletedPage: (item as KnowledgeStackFile).checkpointPage,
-      onProgress: progress => tell(item.id, 'processing', progress.progress, { ...progress, message }),
-      onPageStored: checkpointPage => void note(list, { itemId: item.id, processingStatus: 'processing', checkpointPage }),
+  async function composeFile(file: KnowledgeStackFile): Promise<void> {
+    const { id, name, loadMode, lastModifiedAt, processingStatus } = file
+    const info = await fetchStackFileInfo({ ...resolveFileSourcePath(file), name })
+    const modifiedAt = new Date(info.mtimeMs ?? Date.now()).toISOString()
+    const isChanged = loadMode !== 'static' && lastModifiedAt !== undefined && lastModifiedAt !== modifiedAt
+    checkpoints.set(id, isChanged ? 0 : file.checkpointPage ?? 0)
+    await composeFresh({ id, type: 'file', data: file, processingStatus }, {
+      lastCompletedPage: checkpoints.get(id),
+      onProgress: progress => tell(id, 'processing', progress.progress, { ...progress, message: name }),
+      onPageStored(checkpointPage) {
+        checkpoints.set(id, checkpointPage)
+        if (checkpointPage || file.checkpointPage)
+          void note('files', { itemId: id, processingStatus: 'processing', checkpointPage })
+      },
     })
-    if (info)
-      readFiles.set(item.id, { size: info.size, lastModifiedAt: new Date(info.mtimeMs ?? Date.now()).toISOString() })
+    checkpoints.delete(id)
+    readSources.set(id, { size: info.size, lastModifiedAt: modifiedAt })
   }
 
-  /** Brings the store to what the folder holds now; the manifest remembers each file that is done. */
-  async function composeFolder(folder: KnowledgeStackFolderItem): Promise<void> {
-    const place = { workspaceSlug: workspaceSlug!, knowledgeStackId, folderId: folder.id }
-    const files = await listFolderFileItems(knowledgeStackId, folder, await findIgnoreRules(stack!.folderId))
-    const manifest = await readFolderManifest(place, folder.path)
-    const { toCompose, removed } = planFolder(manifest, files)
-    const known = new Set(files.map(({ id }) => id))
-    const stored = await askStore('getDocumentItemIdsBySourceFolder', { knowledgeStackId, sourceFolder: folder.path }).catch(() => [])
-    await deleteItemChunks(knowledgeStackId, stored.filter(id => !known.has(id)))
+  async function composeConversation(item: KnowledgeStackConversation): Promise<void> {
+    const conversation = (await fetchConversationTextById(item.conversationId)).unwrap()
+    if (!conversation) {
+      await deleteItemChunks(knowledgeStackId, [item.id])
+      throw new Error('Conversation not found')
+    }
+    const now = { title: conversation.title ?? item.title, lastActivityAt: conversation.lastActivityAt, chatSplitsOrderHash: hashOfSplitOrder(conversation.chatSplitsOrder) }
+    await composeFresh({ id: item.id, type: 'conversation', data: { ...item, ...now }, processingStatus: item.processingStatus })
+    readSources.set(item.id, now)
+  }
+
+  async function composeOther(type: 'note' | 'youTubeLink' | 'webLink', item: QueuedItem): Promise<void> {
+    const data = type === 'webLink' ? await cacheWebLink(item as KnowledgeStackWebLink) : item
+    await composeFresh({ id: item.id, type, data, processingStatus: item.processingStatus } as ComposeItem, {
+      onProgress: progress => tell(item.id, 'processing', progress.progress, { ...progress, message: nameOfItem(item) }),
+    })
+  }
+
+  /** Brings the store to what a folder or project holds now; the manifest remembers each source that is done. */
+  async function composeMembers<Member extends KnowledgeStackFile>(owner: KnowledgeStackFolderItem | KnowledgeStackProject, ownerPath: string, members: Member[], toItem: (member: Member) => ComposeItem): Promise<void> {
+    const place = { workspaceSlug: workspaceSlug!, knowledgeStackId, folderId: owner.id }
+    const manifest = await readFolderManifest(place, ownerPath)
+    const { toCompose, removed } = planFolder(manifest, members)
+    const known = new Set(members.map(({ id }) => id))
+    await deleteItemChunks(knowledgeStackId, (await findDocumentsOfItems(knowledgeStackId, [owner])).filter(id => !known.has(id)))
     removed.forEach(path => delete manifest.completed[path])
     const failedFiles: FileFailure[] = []
-    let done = files.length - toCompose.length
-    for (const [index, file] of toCompose.entries()) {
+    let done = members.length - toCompose.length
+    let nextWrite = Date.now() + MANIFEST_EVERY_MS
+    for (const member of toCompose) {
       if (isOver())
         break
-      tell(folder.id, 'processing', Math.min(99, Math.round(done / files.length * 100)), { message: file.name, current: done, total: files.length })
-      const entry = { itemId: file.id, size: file.size ?? 0, modifiedAt: file.lastModifiedAt! }
-      const before = manifest.completed[file.path]
+      tell(owner.id, 'processing', Math.min(99, Math.round(done / members.length * 100)), { message: member.name, current: done, total: members.length })
+      const entry = { itemId: member.id, size: member.size ?? 0, modifiedAt: member.lastModifiedAt! }
+      const before = manifest.completed[member.path]
+      const item = toItem(member)
       try {
-        await composeFresh({ id: file.id, type: 'file', data: file, processingStatus: file.processingStatus }, {
+        await composeFresh(item, {
           lastCompletedPage: before?.size === entry.size && before.modifiedAt === entry.modifiedAt ? before.lastCompletedPage : undefined,
-          onPageStored: lastCompletedPage => (manifest.completed[file.path] = { ...entry, lastCompletedPage }),
+          onPageStored(lastCompletedPage) {
+            if (lastCompletedPage)
+              manifest.completed[member.path] = { ...entry, lastCompletedPage }
+            else
+              delete manifest.completed[member.path]
+          },
         })
-        manifest.completed[file.path] = entry
+        manifest.completed[member.path] = entry
         done++
       }
       catch (error) {
         if (abortSignal.aborted)
           break
-        logError('[ks2] compose folder file failed', file.path, error)
-        const { message, timestamp, context } = recordFailure(error, { id: file.id, type: 'file', name: file.name })
-        failedFiles.push({ path: file.path, name: file.name, message, timestamp, context })
-        if (!manifest.completed[file.path]?.lastCompletedPage)
-          delete manifest.completed[file.path]
+        logError('[ks2] compose folder file failed', member.path, error)
+        const { message, timestamp, context } = recordFailure(error, { id: member.id, type: item.type, name: member.name })
+        failedFiles.push({ path: member.path, name: member.name, message, timestamp, context })
+        if (!manifest.completed[member.path]?.lastCompletedPage)
+          delete manifest.completed[member.path]
       }
-      if (index % NOTE_MANIFEST_EVERY === 0)
+      if (Date.now() >= nextWrite) {
+        const begin = Date.now()
         await writeFolderManifest(place, manifest)
+        // That of a huge folder takes its time, and must not take all of it.
+        nextWrite = Date.now() + Math.max(MANIFEST_EVERY_MS, 20 * (Date.now() - begin))
+      }
     }
     await writeFolderManifest(place, manifest)
     abortSignal.throwIfAborted()
     if (failedFiles.length)
-      throw Object.assign(new Error(`${failedFiles.length} of ${files.length} files could not be read`), { failedFiles })
+      throw Object.assign(new Error(`${failedFiles.length} of ${members.length} sources could not be composed.`), { failedFiles })
     if (isOver())
       throw new Error(pauseReason ?? 'Another workspace is open')
   }
 
-  /** All conversations that the project and those below it hold now. */
+  async function composeFolder(folder: KnowledgeStackFolderItem): Promise<void> {
+    const files = await listFolderFileItems(knowledgeStackId, folder, await findIgnoreRules(stack.folderId))
+    await composeMembers(folder, folder.path, files, file => ({ id: file.id, type: 'file', data: { ...file, ignored: folder.ignored }, processingStatus: file.processingStatus }))
+  }
+
   async function composeProject(project: KnowledgeStackProject): Promise<void> {
-    const { projects, conversations } = (await listConversationSourceOptions()).unwrap()
-    const path = projects.find(({ id }) => id === project.projectId)?.path
-    if (path === undefined)
+    const members = await listProjectMembers(project)
+    if (!members) {
+      await deleteItemChunks(knowledgeStackId, await findDocumentsOfItems(knowledgeStackId, [project]))
       throw new Error('The project no longer exists')
-    const inside = conversations.filter(({ projectPath }) => projectPath === path || projectPath.startsWith(`${path} / `))
-    const prefix = `${project.id}::`
-    const ids = new Set(inside.map(({ id }) => prefix + id))
-    const documents = await askStore('getKnowledgeStackDocuments', { knowledgeStackId })
-    await deleteItemChunks(knowledgeStackId, documents.map(({ itemId }) => itemId).filter(id => id.startsWith(prefix) && !ids.has(id)))
-    for (const [index, { id: conversationId, title, projectId, projectName, lastActivityAt }] of inside.entries()) {
-      abortSignal.throwIfAborted()
-      tell(project.id, 'processing', Math.min(99, Math.round(index / inside.length * 100)), { message: title, current: index, total: inside.length })
-      const id = prefix + conversationId
-      await composeFresh({ id, type: 'conversation', processingStatus: 'processing', data: { id, processingStatus: 'processing', conversationId, title, projectId, projectName, lastActivityAt, ignored: project.ignored } })
+    }
+    await composeMembers(project, project.projectId, members, ({ id, processingStatus, conversation }) => {
+      const { id: conversationId, title, projectId, projectName, lastActivityAt } = conversation
+      return { id, type: 'conversation', processingStatus, data: { id, processingStatus, conversationId, title, projectId, projectName, lastActivityAt, ignored: project.ignored } }
+    })
+  }
+
+  function composeByKind(list: ItemList, item: QueuedItem): Promise<void> {
+    switch (list) {
+      case 'files':
+        return composeFile(item as KnowledgeStackFile)
+      case 'folders':
+        return composeFolder(item as KnowledgeStackFolderItem)
+      case 'conversations':
+        return composeConversation(item as KnowledgeStackConversation)
+      case 'conversationProjects':
+        return composeProject(item as KnowledgeStackProject)
+      default:
+        return composeOther(SINGLE_TYPES[list] as 'note', item)
     }
   }
 
   async function composeList(list: ItemList): Promise<void> {
-    for (const item of queuedItemsOf(stack!, list)) {
+    for (const item of queuedItemsOf(stack, list)) {
       if (isOver())
         return
       const name = nameOfItem(item)
       logDebug(`[ks2] compose ${list} start`, { knowledgeStackId, itemId: item.id, name })
       tell(item.id, 'processing', 0, { message: name })
       try {
-        await (list === 'folders' ? composeFolder(item as KnowledgeStackFolderItem) : list === 'conversationProjects' ? composeProject(item as KnowledgeStackProject) : composeSingle(list, item))
+        await composeByKind(list, item)
         await note(list, { itemId: item.id, processingStatus: 'completed' })
         tell(item.id, 'completed', 100)
       }
@@ -279,8 +352,8 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
         logError(`[ks2] compose ${list} failed`, { knowledgeStackId, itemId: item.id, name }, error)
         const { failedFiles } = error as { failedFiles?: FileFailure[] }
         const details = failedFiles ? buildProcessingError(item.id, 'folder', 'compose folder', error) : recordFailure(error, { id: item.id, type: SINGLE_TYPES[list] ?? list, name })
-        errors.set(item.id, failedFiles ? { ...details, context: { ...details.context, failedFiles } } : details)
-        await note(list, { itemId: item.id, processingStatus: 'error' }, true)
+        errors.set(item.id, failedFiles ? { ...details, message: `${details.message} ${failedFiles[0]!.message}`, context: { ...details.context, failedFiles } } : details)
+        await note(list, { itemId: item.id, processingStatus: 'error', checkpointPage: checkpoints.get(item.id) }, true)
         tell(item.id, 'error', 0, { message: details.message })
       }
     }
@@ -292,50 +365,59 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
   }
 
   /** What the user changed in the lists during the run stays as it is. */
-  async function finish(): Promise<Result<KnowledgeStackRow>> {
+  async function finish(): Promise<KnowledgeStackRow | null> {
     await run.vectors.flush().catch(error => logWarn('[ks2] last flush failed', error))
     await saveNotes()
     if (!isInWorkspace())
-      return Result.err(new Error('Another workspace is open'))
-    const stored = await fetchKnowledgeStackById(knowledgeStackId)
-    if (!stored)
-      return Result.err(new Error('Knowledge Stack not found'))
-    const interrupt = abortSignal.aborted ? getInterruptStatus() ?? 'paused' : pauseReason ? 'paused' : undefined
-    const merged = applyComposeProgressRows(stored, await fetchComposeProgress(knowledgeStackId))
-    const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, ((merged[list] ?? []) as QueuedItem[]).map((item) => {
-      if (errors.has(item.id))
-        return { ...item, processingStatus: 'error' as const, error: errors.get(item.id) }
-      return interrupt && isQueued(item) && item.processingStatus !== 'error' ? withStatus(item, interrupt) : { ...item, ...readFiles.get(item.id) }
-    })]))
-    const { composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, processingError, embeddingIndexNeedsRebuild, ks2ComposeResume, ks2ComposePauseReason, ...extras } = stored.extras ?? {}
+      throw new Error('Another workspace is open')
+    await forgetRemovedItems()
     const totals = (await Result.from(readTotals)).unwrap(found => found, (error) => {
       logWarn('[ks2] failed to read persisted vector stats', error)
       return undefined
     })
-    const [row] = await updateKnowledgeStack(knowledgeStackId, {
-      ...lists,
-      status: interrupt ?? (errors.size ? 'completedWithErrors' : 'completed'),
-      vectorInfo: stored.vectorInfo && totals ? { ...stored.vectorInfo, totalChunks: totals.totalChunks, totalFiles: totals.totalFiles } : stored.vectorInfo,
-      composeStats: totals?.analytics
-        ? { ...totals.analytics, breakdown: totals.analytics.breakdown as Record<string, never>, timings: { ...totals.analytics.timings, ...timings, totalMs: performance.now() - begin } }
-        : stored.composeStats,
-      extras: {
-        ...extras,
-        ...lastError && { processingError: { lastError: { message: lastError.error.message, timestamp: lastError.error.timestamp, itemType: lastError.itemType, itemId: lastError.itemId, itemName: lastError.itemName }, processingDurationMs: performance.now() - begin } },
-        ...interrupt && { ks2ComposeResume: { interruptedAt: new Date().toISOString(), status: interrupt } },
-        ...pauseReason && { ks2ComposePauseReason: pauseReason },
-      },
+    const interrupt = abortSignal.aborted ? getInterruptStatus() ?? 'paused' : pauseReason ? 'paused' : undefined
+    const row = await changeKnowledgeStack(knowledgeStackId, async (stored) => {
+      const merged = applyComposeProgressRows(stored, await fetchComposeProgress(knowledgeStackId))
+      const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, ((merged[list] ?? []) as QueuedItem[]).map((item) => {
+        if (item.processingStatus === 'error' && errors.has(item.id))
+          return { ...item, error: errors.get(item.id) }
+        return interrupt && isQueued(item) && item.processingStatus !== 'error' ? withStatus(item, interrupt) : { ...item, ...readSources.get(item.id) }
+      })]))
+      const { composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, processingError, embeddingIndexNeedsRebuild, ks2ComposeResume, ks2ComposePauseReason, ...extras } = stored.extras ?? {}
+      return {
+        ...lists,
+        status: interrupt ?? (errors.size ? 'completedWithErrors' : 'completed'),
+        vectorInfo: stored.vectorInfo && totals ? { ...stored.vectorInfo, totalChunks: totals.totalChunks, totalFiles: totals.totalFiles } : stored.vectorInfo,
+        composeStats: totals?.analytics
+          ? { ...totals.analytics, breakdown: totals.analytics.breakdown as Record<string, never>, timings: { ...totals.analytics.timings, ...timings, totalMs: performance.now() - begin } }
+          : stored.composeStats,
+        extras: {
+          ...extras,
+          ...lastError && { processingError: { lastError: { message: lastError.error.message, timestamp: lastError.error.timestamp, itemType: lastError.itemType, itemId: lastError.itemId, itemName: lastError.itemName }, processingDurationMs: performance.now() - begin } },
+          ...interrupt && { ks2ComposeResume: { interruptedAt: new Date().toISOString(), status: interrupt } },
+          ...pauseReason && { ks2ComposePauseReason: pauseReason },
+        },
+      }
     })
     await deleteComposeProgress(knowledgeStackId)
-    return row ? Result.ok(row) : Result.err(new Error('Knowledge Stack not found'))
+    return row
+  }
+
+  /** The run has read them all the same, and their chunks would go on being found. */
+  async function forgetRemovedItems(): Promise<void> {
+    const stored = await fetchKnowledgeStackById(knowledgeStackId)
+    const kept = new Set(stored ? itemsOf(stored).map(({ id }) => id) : [])
+    await deleteItemChunks(knowledgeStackId, await findDocumentsOfItems(knowledgeStackId, stored ? itemsOf(stack).filter(({ id }) => !kept.has(id)) : []))
   }
 
   return Result.from(async () => {
-    await updateKnowledgeStack(knowledgeStackId, { status: 'processing' })
     for (const list of ITEM_LISTS) {
       if (!isOver())
         await composeList(list)
     }
-    return (await finish()).unwrap()
+    const row = await finish()
+    if (!row)
+      throw new Error('Knowledge Stack not found')
+    return row
   })
 }

@@ -2,13 +2,21 @@ import type { EmbeddingModelV4 } from '@ai-sdk/provider'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID } from '../records/composeSettings.ts'
-import { isTransientEmbeddingTransportError, tagEmbeddingTransportError } from './transportErrors.ts'
+import { isTransientEmbeddingTransportError, readEmbeddingTransportTags, tagEmbeddingTransportError } from './transportErrors.ts'
 
 export interface EmbeddingModelReference { id: string, providerId: string }
 
 const RETRY_DELAYS = [500, 1500, 4000]
+const LONGEST_DELAY = 60_000
+
+/** A busy service says when to come back. */
+function wishedDelayOf(error: unknown): number {
+  const seconds = Number((error as { responseHeaders?: Record<string, string> }).responseHeaders?.['retry-after'])
+  return Math.min(LONGEST_DELAY, (seconds || 0) * 1000)
+}
 
 function wait(ms: number, signal?: AbortSignal) {
   return new Promise<void>((resolve, reject) => {
@@ -26,6 +34,24 @@ async function findProvider(providerId: string) {
   return registry.findLanguageModelProvider({ providerId })
 }
 
+/** Time enough for a model that has to be loaded first and runs on a slow machine. A server that takes longer has gone silent. */
+const timeLimitOf = (texts: string[]) => 60_000 + 2000 * texts.length
+
+/** Ends a request that nobody answers, with a message by which the failure is known as one of transport. */
+async function withTimeLimit<T>(texts: string[], signal: AbortSignal | undefined, ask: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const limit = AbortSignal.timeout(timeLimitOf(texts))
+  const either = AbortSignal.any([limit, ...signal ? [signal] : []])
+  try {
+    return await untilAborted(ask(either), either)
+  }
+  catch (error) {
+    signal?.throwIfAborted()
+    if (!limit.aborted)
+      throw error
+    throw tagEmbeddingTransportError(new Error(`The embedding service timed out after ${Math.round(timeLimitOf(texts) / 1000)} seconds`), { embeddingTransportTransient: true, embeddingTransportRetryExhausted: true })
+  }
+}
+
 async function embedOnDevice(texts: string[], modelId: string): Promise<number[][]> {
   if (!isRunningAsApp)
     throw new Error('On-device embeddings are only available in the desktop app. Select a web-capable embedding provider.')
@@ -36,15 +62,17 @@ export async function generateLlamaCppEmbeddings(texts: string[], { id, provider
   const endpoint = (await findProvider(providerId))?.metadata.extras?.inferenceEndpoint
   if (typeof endpoint !== 'string' || !endpoint)
     throw new Error('LLaMA.cpp inference endpoint is not configured.')
-  const response = await (getDesktopFetch() ?? fetch)(`${endpoint.replace(/\/+$/, '')}/v1/embeddings`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ input: texts, model: id }),
-    signal,
+  return withTimeLimit(texts, signal, async (signal) => {
+    const response = await (getDesktopFetch() ?? fetch)(`${endpoint.replace(/\/+$/, '')}/v1/embeddings`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ input: texts, model: id }),
+      signal,
+    })
+    if (!response.ok)
+      throw new Error(`The embedding server answered ${response.status}: ${(await response.text()).slice(0, 500)}`)
+    return ((await response.json()) as { data: { embedding: number[] }[] }).data.map(({ embedding }) => embedding)
   })
-  if (!response.ok)
-    throw new Error(`The embedding server answered ${response.status}: ${(await response.text()).slice(0, 500)}`)
-  return ((await response.json()) as { data: { embedding: number[] }[] }).data.map(({ embedding }) => embedding)
 }
 
 /** By a provider of the user's; a service that drops the connection is asked again. */
@@ -63,17 +91,18 @@ async function embedByProvider(texts: string[], { id, providerId }: EmbeddingMod
   for (let attempt = 0; ; attempt++) {
     try {
       // Its own repetitions would multiply with ours.
-      return (await embedMany({ model, values: texts, maxRetries: 0, abortSignal: signal })).embeddings
+      return await withTimeLimit(texts, signal, async abortSignal => (await embedMany({ model, values: texts, maxRetries: 0, abortSignal })).embeddings)
     }
     catch (error) {
       if (signal?.aborted || !isTransientEmbeddingTransportError(error))
         throw error
-      const isExhausted = attempt >= RETRY_DELAYS.length
+      // Who has waited for a silent server once need not wait again.
+      const isExhausted = attempt >= RETRY_DELAYS.length || readEmbeddingTransportTags(error)?.embeddingTransportRetryExhausted === true
       tagEmbeddingTransportError(error as Error, { embeddingTransportTransient: true, ...isExhausted && { embeddingTransportRetryExhausted: true }, embeddingTransportRetryAttempts: attempt, embeddingTransportAttemptCount: attempt + 1 })
       if (isExhausted)
         throw error
       logWarn('[ks2] transient embedding transport error; retrying', { providerId, modelId: id, batchSize: texts.length, attempt: attempt + 1, maxRetries: RETRY_DELAYS.length, delay: RETRY_DELAYS[attempt], error })
-      await wait(RETRY_DELAYS[attempt]!, signal)
+      await wait(Math.max(RETRY_DELAYS[attempt]!, wishedDelayOf(error)), signal)
     }
   }
 }
@@ -86,7 +115,7 @@ export async function generateEmbeddings(input: string | string[], model: Embedd
   logDebug(`Generating embeddings for ${texts.length} text(s) using model:`, model)
   const isLlamaCpp = async () => model.providerId === 'llamacpp' || (await findProvider(model.providerId))?.metadata.providerId === 'llamacpp'
   const vectors = model.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID
-    ? await embedOnDevice(texts, model.id)
+    ? await (signal ? untilAborted(embedOnDevice(texts, model.id), signal) : embedOnDevice(texts, model.id))
     : await isLlamaCpp() ? await generateLlamaCppEmbeddings(texts, model, signal) : await embedByProvider(texts, model, signal)
   return Array.isArray(input) ? vectors : vectors[0] ?? []
 }

@@ -6,7 +6,7 @@ export interface EmbeddingTransportTags {
   embeddingTransportAttemptCount?: number
 }
 
-const TRANSIENT = /\beof\b|\beconnreset\b|\beconnrefused\b|err_connection_refused|err_connection_reset|connection refused|\betimedout\b|socket hang up|fetch failed|network error|timed out|\btimeout\b|connection reset|broken pipe|unexpected end of file/
+const TRANSIENT = /cannot connect to api|other side closed|\beof\b|\beconnreset\b|\beconnrefused\b|err_connection_refused|err_connection_reset|connection refused|\betimedout\b|socket hang up|fetch failed|network error|timed out|\btimeout\b|connection reset|broken pipe|unexpected end of file/
 
 /** What an error says, with its causes: wrappers often tell only that something failed. */
 function textOf(error: unknown, depth = 0): string {
@@ -16,7 +16,12 @@ function textOf(error: unknown, depth = 0): string {
   return [error.message, (error as { code?: unknown }).code, cause].filter(part => typeof part === 'string' && part).join(' ')
 }
 
-export const isTransientEmbeddingTransportError = (error: unknown): boolean => TRANSIENT.test(textOf(error).trim().toLowerCase())
+/** Too many requests, or a server that is starting or overloaded. */
+const BUSY = [429, 502, 503, 504]
+
+export function isTransientEmbeddingTransportError(error: unknown): boolean {
+  return BUSY.includes((error as { statusCode?: number } | undefined)?.statusCode ?? 0) || TRANSIENT.test(textOf(error).trim().toLowerCase())
+}
 
 export const tagEmbeddingTransportError = <E extends object>(error: E, tags: EmbeddingTransportTags): E => Object.assign(error, tags)
 

@@ -1,4 +1,4 @@
-import type { KnowledgeStackItemStatus } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackItem, KnowledgeStackItemStatus, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
 
 /** Their texts are `knowledgeStack.status.<status>`. */
 export const STATUS_LOOKS: Record<KnowledgeStackItemStatus, { icon: string, iconClass: string }> = {
@@ -12,4 +12,15 @@ export const STATUS_LOOKS: Record<KnowledgeStackItemStatus, { icon: string, icon
   lockedTemporary: { icon: 'tabler:lock', iconClass: 'text-muted' },
   lockedPermanent: { icon: 'tabler:lock-off', iconClass: 'text-toned' },
   aborted: { icon: 'tabler:cancel', iconClass: 'text-error' },
+}
+
+const SETTLED: KnowledgeStackItemStatus[] = ['completed', 'lockedTemporary', 'lockedPermanent']
+
+export const isLocked = ({ processingStatus }: KnowledgeStackItem): boolean => processingStatus === 'lockedTemporary' || processingStatus === 'lockedPermanent'
+
+/** What a running compose says comes first. A source whose changes are ignored has nothing to wait for. */
+export function shownStatus({ processingStatus = 'pending', watchMode }: KnowledgeStackItem & { watchMode?: KnowledgeStackWatchMode }, live?: KnowledgeStackItemStatus): KnowledgeStackItemStatus {
+  if (watchMode === 'ignore')
+    return SETTLED.includes(processingStatus) ? processingStatus : 'completed'
+  return live ?? processingStatus
 }

@@ -1,12 +1,13 @@
-import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
-import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import type { KnowledgeStackItem, KnowledgeStackNote } from '#ui/data/schema/knowledgeRecords.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
-import { Result } from '#ui/core/result.ts'
-import { extractYouTubeVideoIds } from '#ui/core/youTubeLinks.ts'
-import { fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
-import { updateKnowledgeStackItems } from '../store/itemActions.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { choosePaths } from '../dialogs/choosePaths.ts'
+
+/** More single files belong in a folder. */
+export const MAX_FILES = 30
+const MAX_NOTE_TITLE = 120
 
 const fresh = () => ({ id: generateId(), processingStatus: 'pending' as const })
 
@@ -14,24 +15,28 @@ const nameOfPath = (path: string): string => path.split(/[\\/]/).findLast(Boolea
 
 /** What makes two sources of a kind the same. */
 function identityOf(item: object): string {
-  const { path, url, conversationId, projectId, id } = item as Record<string, string | undefined>
-  return path ?? url ?? conversationId ?? projectId ?? id!
+  const { path, videoId, url, conversationId, projectId, id } = item as Record<string, string | undefined>
+  return path ?? videoId ?? url ?? conversationId ?? projectId ?? id!
 }
 
-/** Puts sources into a stack at once; those that are in it already are passed over. */
-export function addSources(stackId: string, list: ItemList, items: object[]): Promise<Result<KnowledgeStackRow>> {
-  return Result.from(async () => {
-    const stack = await fetchKnowledgeStackById(stackId)
-    if (!stack)
-      throw new Error('Knowledge stack not found')
-    const existing = (stack[list] ?? []) as KnowledgeStackItem[]
-    const known = new Set(existing.map(identityOf))
-    const added = items.filter(item => !known.has(identityOf(item)))
-    return added.length ? (await updateKnowledgeStackItems(stackId, { [list]: [...existing, ...added] })).unwrap() : stack
+/** A list with new sources in it. What it holds already is passed over, and so are files for which there is no room. */
+export function mergeSources<Item extends KnowledgeStackItem>(list: ItemList, existing: readonly Item[], given: readonly Item[]): { items: Item[], duplicates: Item[] } {
+  const known = new Set(existing.map(identityOf))
+  const duplicates: Item[] = []
+  const added = given.filter((item) => {
+    const key = identityOf(item)
+    if (!known.has(key))
+      return known.add(key)
+    duplicates.push(item)
+    return false
   })
+  if (list === 'files')
+    added.length = Math.min(added.length, Math.max(0, MAX_FILES - existing.length))
+  // The newest note is on top.
+  return { items: list === 'notes' ? [...added, ...existing] : [...existing, ...added], duplicates }
 }
 
-/** Files and folders by their place on the disk. */
+/** Files and folders by their place on the disk. A browser of the user's own tells no places. */
 export async function toFileSources(files: readonly File[]): Promise<{ files: object[], folders: object[] }> {
   const desktop = requireDesktopApi()
   const found = await Promise.all(files.map(async (file) => {
@@ -45,14 +50,21 @@ export async function toFileSources(files: readonly File[]): Promise<{ files: ob
   }
 }
 
-export const folderSource = (path: string) => ({ ...fresh(), name: nameOfPath(path), path, loadMode: 'dynamic', watchMode: 'manual' })
+export const folderSource = (path: string) => ({ ...fresh(), name: nameOfPath(path), path, loadMode: 'dynamic', watchMode: 'manual', lastModifiedAt: new Date().toISOString() })
 export const fileSource = (path: string) => ({ ...fresh(), name: nameOfPath(path), path, size: 0, loadMode: 'dynamic' })
-export const noteSource = (title: string, content: string) => ({ ...fresh(), type: 'note', title, content, createdAt: new Date().toISOString(), updatedAt: new Date().toISOString() })
-export const webSource = (url: string) => ({ ...fresh(), title: '', url })
-export const videoSource = (url: string) => ({ ...fresh(), title: 'YouTube Video', url, videoId: extractYouTubeVideoIds([url])[0] })
 
-/** Lets the user choose on the disk; answers nothing when that was cancelled. */
+export function noteSource(title: string, content: string): KnowledgeStackNote {
+  const now = new Date().toISOString()
+  return { ...fresh(), type: 'note', title, content, createdAt: now, updatedAt: now }
+}
+
+/** The first line of a dropped text is its title. */
+export function noteFromText(text: string): KnowledgeStackNote {
+  const [first = '', ...rest] = text.split(/\r?\n/)
+  return noteSource(first.slice(0, MAX_NOTE_TITLE).trim() || 'Untitled', rest.join('\n').trim() || text.trim())
+}
+
 export async function chooseOnDisk(kind: 'files' | 'folders'): Promise<object[]> {
-  const { canceled, filePaths } = await requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { properties: [kind === 'folders' ? 'openDirectory' : 'openFile', 'multiSelections'] })
-  return canceled ? [] : filePaths.map(path => kind === 'folders' ? folderSource(path) : fileSource(path))
+  const showDialog = async () => (await requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { properties: [kind === 'folders' ? 'openDirectory' : 'openFile', 'multiSelections'] })).filePaths
+  return (await choosePaths(kind, t(`knowledgeStack.kinds.${kind}.add`), showDialog)).map(path => kind === 'folders' ? folderSource(path) : fileSource(path))
 }

@@ -5,7 +5,7 @@ interface KindLook {
   iconClass: string
   /** The one control in the bucket's head. */
   addIcon: string
-  /** Takes what is dropped on it. */
+  /** Takes what is dropped on it: files, or text. */
   isDropTarget?: boolean
 }
 
@@ -13,9 +13,9 @@ interface KindLook {
 export const SOURCE_KINDS: Record<ItemList, KindLook> = {
   folders: { icon: 'IconKnowledgeStackFolders', iconClass: 'text-amber-600 dark:text-amber-400', addIcon: 'tabler:folder-open', isDropTarget: true },
   files: { icon: 'IconKnowledgeStackFiles', iconClass: 'text-blue-600 dark:text-blue-400', addIcon: 'tabler:folder-open', isDropTarget: true },
-  notes: { icon: 'IconKnowledgeStackNotes', iconClass: 'text-green-600 dark:text-green-400', addIcon: 'tabler:plus' },
-  youTubeLinks: { icon: 'tabler:brand-youtube', iconClass: 'text-red-600 dark:text-red-400', addIcon: 'tabler:plus' },
-  webLinks: { icon: 'tabler:world', iconClass: 'text-sky-600 dark:text-sky-400', addIcon: 'tabler:plus' },
+  notes: { icon: 'IconKnowledgeStackNotes', iconClass: 'text-green-600 dark:text-green-400', addIcon: 'tabler:plus', isDropTarget: true },
+  youTubeLinks: { icon: 'tabler:brand-youtube', iconClass: 'text-red-600 dark:text-red-400', addIcon: 'tabler:plus', isDropTarget: true },
+  webLinks: { icon: 'tabler:world', iconClass: 'text-sky-600 dark:text-sky-400', addIcon: 'tabler:plus', isDropTarget: true },
   conversations: { icon: 'tabler:messages', iconClass: 'text-indigo-600 dark:text-indigo-400', addIcon: 'tabler:plus' },
   conversationProjects: { icon: 'tabler:folder', iconClass: 'text-violet-600 dark:text-violet-400', addIcon: 'tabler:plus' },
 }

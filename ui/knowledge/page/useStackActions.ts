@@ -3,18 +3,20 @@ import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 
 /** Shows what an action made of a stack, or why it failed. */
 export function useStackActions() {
   const store = useKnowledgeStackV2Store()
   const toast = useAppToast()
 
-  function tellFailure({ message }: Error): void {
+  function tellFailure({ message }: { message: string }): void {
     toast.add({ severity: 'error', summary: t('error'), detail: message, life: 6000 })
   }
 
   return {
     tellFailure,
+
     async take(action: Promise<Result<KnowledgeStackRow>>): Promise<boolean> {
       const outcome = await action
       if (outcome.isOk)
@@ -22,6 +24,13 @@ export function useStackActions() {
       else
         tellFailure(outcome.error)
       return outcome.isOk
+    },
+
+    /** A run that failed stands in the list of jobs; one that could not begin is told here. */
+    async compose(id: string): Promise<void> {
+      const composed = await store.composeKnowledgeStackV2ById(id)
+      if (composed.isErr && useKnowledgeStackV2ProcessingStore().getKnowledgeStackStatus(id) !== 'error')
+        tellFailure(composed.error)
     },
   }
 }

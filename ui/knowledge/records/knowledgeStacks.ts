@@ -1,4 +1,4 @@
-import type { KnowledgeStackItem, KnowledgeStackItemStatus, KnowledgeStackProcessingError } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackItem, KnowledgeStackItemStatus } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackComposeProgressRow, KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { desc, eq, inArray, sql } from 'drizzle-orm'
 import { logError } from '#ui/core/log/log.ts'
@@ -61,26 +61,25 @@ export async function updateKnowledgeStack(id: string, changes: KnowledgeStackCh
   return (await getWorkspaceDb().update(stacks).set({ ...values, updatedAt: sql`CURRENT_TIMESTAMP` as unknown as string }).where(eq(stacks.id, id)).returning()).map(withDefaults)
 }
 
-/** Changes single items of one list. Read and write belong together: nobody else may write the list in between. */
-export async function updateStackItems(id: string, list: ItemList, change: (item: KnowledgeStackItem) => KnowledgeStackItem, others: KnowledgeStackChanges = {}): Promise<KnowledgeStackRow | null> {
-  const stack = await fetchKnowledgeStackById(id)
-  if (!stack)
-    return null
-  const items = (stack[list] ?? []) as KnowledgeStackItem[]
-  return (await updateKnowledgeStack(id, { ...others, [list]: items.map(change) }))[0] ?? null
+const turns = new Map<string, Promise<unknown>>()
+
+/** Reads a stack and writes what is to change in it; nothing when it is gone. One change after the other: each writes whole lists and would else undo the one before. */
+export function changeKnowledgeStack(id: string, change: (stack: KnowledgeStackRow) => KnowledgeStackChanges | Promise<KnowledgeStackChanges>): Promise<KnowledgeStackRow | null> {
+  const turn = (turns.get(id) ?? Promise.resolve()).then(async () => {
+    const stack = await fetchKnowledgeStackById(id)
+    return stack && ((await updateKnowledgeStack(id, await change(stack)))[0] ?? null)
+  })
+  const ended: Promise<unknown> = turn.catch(() => {}).then(() => turns.get(id) === ended && turns.delete(id))
+  turns.set(id, ended)
+  return turn
+}
+
+/** Changes single items of one list. */
+export function updateStackItems(id: string, list: ItemList, change: (item: KnowledgeStackItem) => KnowledgeStackItem): Promise<KnowledgeStackRow | null> {
+  return changeKnowledgeStack(id, stack => ({ [list]: ((stack[list] ?? []) as KnowledgeStackItem[]).map(change) }))
 }
 
 export const withStatus = <T extends KnowledgeStackItem>(item: T, processingStatus: KnowledgeStackItemStatus): T => ({ ...item, processingStatus, error: processingStatus === 'error' ? item.error : undefined })
-
-export async function updateKnowledgeStackItemStatuses(id: string, list: ItemList, changes: { id: string, processingStatus: KnowledgeStackItemStatus }[]): Promise<KnowledgeStackRow | null> {
-  const statuses = new Map(changes.map(change => [change.id, change.processingStatus]))
-  return statuses.size ? updateStackItems(id, list, item => statuses.has(item.id) ? withStatus(item, statuses.get(item.id)!) : item) : null
-}
-
-export async function setKnowledgeStackItemErrors(id: string, list: ItemList, failures: { id: string, error: KnowledgeStackProcessingError }[]): Promise<KnowledgeStackRow | null> {
-  const errors = new Map(failures.map(failure => [failure.id, failure.error]))
-  return errors.size ? updateStackItems(id, list, item => errors.has(item.id) ? { ...item, processingStatus: 'error', error: errors.get(item.id) } : item, { status: 'error' }) : null
-}
 
 // What a run has done so far
 
@@ -107,6 +106,9 @@ export async function deleteComposeProgress(knowledgeStackId: string): Promise<v
   await getWorkspaceDb().delete(progress).where(eq(progress.knowledgeStackId, knowledgeStackId))
 }
 
+/** Given by the user or by a changed source after the run had begun: such a status holds over what the run says. */
+const isSetSince = ({ processingStatus }: KnowledgeStackItem) => ['needsReprocessing', 'lockedTemporary', 'lockedPermanent'].includes(processingStatus)
+
 /** The stack as its unfinished run has left it. */
 export function applyComposeProgressRows(stack: KnowledgeStackRow, rows: readonly KnowledgeStackComposeProgressRow[]): KnowledgeStackRow {
   if (rows.length === 0)
@@ -119,7 +121,7 @@ export function applyComposeProgressRows(stack: KnowledgeStackRow, rows: readonl
     const items = (stack[list] ?? []) as (KnowledgeStackItem & { checkpointPage?: number })[]
     Object.assign(merged, { [list]: items.map((item) => {
       const row = ofList.get(item.id)
-      return row ? { ...withStatus(item, row.processingStatus), ...list === 'files' && { checkpointPage: row.checkpointPage ?? undefined } } : item
+      return row && !isSetSince(item) ? { ...withStatus(item, row.processingStatus), ...list === 'files' && { checkpointPage: row.checkpointPage ?? undefined } } : item
     }) })
   }
   return merged

@@ -6,7 +6,9 @@ import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
 import { schemaKnowledgeStackFolders as folders, schemaKnowledgeStacks as stacks } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { askStore } from '../retrieval/askStore.ts'
+import { deleteFolderManifest } from '../sources/folderFiles.ts'
 import { deleteCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
 import { fetchKnowledgeStackFolders, fetchKnowledgeStacksByIds } from './knowledgeStacks.ts'
 
@@ -54,16 +56,29 @@ export function deleteKnowledgeStacksWithData(ids: string[]): Promise<Result<str
     const rows = await fetchKnowledgeStacksByIds(ids)
     const deleted = ids.length ? await deleting('knowledgeStack', getWorkspaceDb().delete(stacks).where(inArray(stacks.id, ids)).returning()) : []
     // The rows are gone: what cannot be removed now only takes space.
-    for (const { id, files, youTubeLinks, webLinks } of rows) {
+    const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
+    for (const { id, files, folders, youTubeLinks, webLinks, conversationProjects } of rows) {
       await askStore('deleteDatabase', { knowledgeStackId: id }).catch(error => logWarn('[ks2] delete knowledge stack database failed', error))
       for (const { storagePath } of [...files ?? [], ...youTubeLinks ?? [], ...webLinks ?? []]) {
         const removed = storagePath ? await deleteCachedKnowledgeStackFile(storagePath) : undefined
         if (removed?.isErr)
           logWarn('[ks2] cache delete failed', removed.error)
       }
+      for (const { id: folderId } of workspaceSlug ? [...folders ?? [], ...conversationProjects ?? []] : [])
+        await deleteFolderManifest({ workspaceSlug: workspaceSlug!, knowledgeStackId: id, folderId })
     }
     return deleted.map(({ id }) => id)
   })
+}
+
+/** A folder and all folders in it, at any depth. */
+export function foldersBelow(folderId: string, all: readonly Pick<KnowledgeStackFolderRow, 'id' | 'folderParentId'>[]): Set<string> {
+  const below = new Set([folderId])
+  for (let size = 0; size !== below.size;) {
+    size = below.size
+    all.filter(({ folderParentId }) => folderParentId && below.has(folderParentId)).forEach(({ id }) => below.add(id))
+  }
+  return below
 }
 
 /** With all folders and stacks below it. */
@@ -73,11 +88,7 @@ export function deleteKnowledgeStackFolder(folderId: string): Promise<Result<Kno
     const folder = all.find(({ id }) => id === folderId)
     if (!folder)
       return null
-    const below = new Set([folderId])
-    for (let size = 0; size !== below.size;) {
-      size = below.size
-      all.filter(({ folderParentId }) => folderParentId && below.has(folderParentId)).forEach(({ id }) => below.add(id))
-    }
+    const below = foldersBelow(folderId, all)
     const inside = await getWorkspaceDb().select({ id: stacks.id }).from(stacks).where(inArray(stacks.folderId, [...below]))
     ;(await deleteKnowledgeStacksWithData(inside.map(({ id }) => id))).unwrap()
     await getWorkspaceDb().delete(folders).where(inArray(folders.id, [...below]))

@@ -4,8 +4,10 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { StructuredQueryResult } from '#ui/webdata/query/generateStructuredQuery.ts'
 import type { FoundChunk } from './foundChunk.ts'
 import type { EffectiveStacksInfo } from './querySettings.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { synthesizeSearchQuery } from '#ui/webdata/query/synthesizeSearchQuery.ts'
 import { fetchKnowledgeStacksByIds } from '../records/knowledgeStacks.ts'
@@ -38,6 +40,12 @@ export interface StacksQueryResult {
   piiScrubbingError?: true
 }
 
+/** Kept in the log as well: a reply without the stacks looks like any other. */
+function warn(stage: string, message: string, knowledgeStackId?: string): void {
+  useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.sources.notUsed'), detail: message, life: 10_000 })
+  void useNotificationLogger().exposeWarn({ message, metadata: { type: 'ks', stage, knowledgeStackId } })
+}
+
 const isPiiFailure = (error: Error) => error.message.includes('PII scrubbing')
 
 /** What the chosen stacks hold on a question. Throws only when it was stopped; a stack that fails is left out, and the user can read why. */
@@ -47,7 +55,7 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
 
   function failScrubbing(error: Error, searchQuery: string): StacksQueryResult {
     logError('Nothing from knowledge stacks goes along, since PII scrubbing failed', error)
-    void useNotificationLogger().exposeWarn({ message: `Nothing from your knowledge stacks was sent: ${error.message}`, metadata: { type: 'ks', stage: 'piiScrubbing' } })
+    warn('piiScrubbing', `Nothing from your knowledge stacks was sent: ${error.message}`)
     return { chunks: [], totalChunksRetrieved: 0, searchQuery, fullContentDocumentReferences: [], piiScrubbingError: true }
   }
 
@@ -85,7 +93,7 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
     if (enablePiiScrubbing && isPiiFailure(result.error))
       return failScrubbing(result.error, searchQuery)
     logError('A knowledge stack could not be searched', { knowledgeStackId: stack.id, error: result.error })
-    void useNotificationLogger().exposeWarn({ message: `The knowledge stack "${stack.title}" could not be searched: ${result.error.message}`, metadata: { type: 'ks', stage: 'search', knowledgeStackId: stack.id } })
+    warn('search', `The knowledge stack "${stack.title}" could not be searched: ${result.error.message}`, stack.id)
   }
 
   const documents = await findWholeDocuments({ structuredQueryResult: structuredQueryMetadata, fullContentContextLimit, chunks: found, stacks, piiModelInfo, signal })

@@ -15,7 +15,7 @@ export interface FolderManifest {
 }
 
 /** The id hangs on the place alone, so that a changed file takes the place of its old self. */
-async function idOfFile(knowledgeStackId: string, folderId: string, path: string): Promise<string> {
+export async function idOfFile(knowledgeStackId: string, folderId: string, path: string): Promise<string> {
   const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(`${knowledgeStackId}\0${folderId}\0${path}`))
   return new Uint8Array(digest).toHex().slice(0, 32)
 }
@@ -71,7 +71,7 @@ export async function deleteFolderManifest(of: StackFolder): Promise<void> {
 }
 
 /** What has to be done so that the store matches the folder. */
-export function planFolder({ completed }: FolderManifest, files: readonly KnowledgeStackFile[]) {
+export function planFolder<Member extends KnowledgeStackFile>({ completed }: FolderManifest, files: readonly Member[]) {
   const isUnchanged = ({ path, size = 0, lastModifiedAt }: KnowledgeStackFile) => completed[path]?.size === size && completed[path]?.modifiedAt === lastModifiedAt
   const paths = new Set(files.map(({ path }) => path))
   const toCompose = files.filter(file => !isUnchanged(file) || completed[file.path]!.lastCompletedPage)

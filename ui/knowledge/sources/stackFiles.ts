@@ -30,7 +30,7 @@ export function resolveFileSourcePath({ id, name, path, storagePath, loadMode = 
 export interface SourceOfFile { path: string, loadMode: string, name: string }
 
 /** Answers how to stop listening. */
-function listen<C extends EventChannel>(channel: C, hear: (payload: Events[C]) => unknown): () => void {
+export function listen<C extends EventChannel>(channel: C, hear: (payload: Events[C]) => unknown): () => void {
   const listener = (_: unknown, payload: Events[C]) => void hear(payload)
   const desktop = requireDesktopApi()
   desktop.on(channel, listener)

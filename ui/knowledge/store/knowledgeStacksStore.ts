@@ -18,9 +18,9 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { queuedItemsOf, runKnowledgeStackCompose } from '../composing/runCompose.ts'
 import { clampAdvancedComposeSettings, defaultComposeSettings } from '../records/composeSettings.ts'
 import { getKnowledgeStackIndexState, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
-import { applyComposeProgressRows, deleteComposeProgress, fetchComposeProgress, fetchKnowledgeStackById, fetchKnowledgeStackFolders, fetchKnowledgeStacks, ITEM_LISTS, updateKnowledgeStack, withStatus } from '../records/knowledgeStacks.ts'
+import { applyComposeProgressRows, changeKnowledgeStack, deleteComposeProgress, fetchComposeProgress, fetchKnowledgeStackById, fetchKnowledgeStackFolders, fetchKnowledgeStacks, ITEM_LISTS, updateKnowledgeStack, withStatus } from '../records/knowledgeStacks.ts'
 import { withKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
-import { deleteKnowledgeStackFolder, deleteKnowledgeStacksWithData, insertKnowledgeStackFolder, resolveStackFolder, updateKnowledgeStackFolder } from '../records/stackFolders.ts'
+import { deleteKnowledgeStackFolder, deleteKnowledgeStacksWithData, foldersBelow, insertKnowledgeStackFolder, resolveStackFolder, updateKnowledgeStackFolder } from '../records/stackFolders.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { deleteFolderManifest } from '../sources/folderFiles.ts'
 import { markStackItemForReprocessing } from './itemActions.ts'
@@ -52,6 +52,9 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
   const isSaving = ref(false)
   const isComposing = ref(false)
   const errorMessage = ref<string | null>(null)
+
+  /** What is being composed now. */
+  const composes = new Map<string, Promise<unknown>>()
 
   const rebuildTree = () => (treeNodes.value = buildKnowledgeStackTree(folders.value, [...knowledgeStacksById.value.values()]))
 
@@ -88,18 +91,20 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
   async function recoverInterruptedCompose(stacks: KnowledgeStackRow[]): Promise<KnowledgeStackRow[]> {
     const rows = Map.groupBy(await fetchComposeProgress(), ({ knowledgeStackId }) => knowledgeStackId)
     return Promise.all(stacks.map(async (stack) => {
-      if (processing.getKnowledgeStackStatus(stack.id) === 'processing' || (stack.status !== 'processing' && !rows.has(stack.id)))
+      if (composes.has(stack.id) || (stack.status !== 'processing' && !rows.has(stack.id)))
         return stack
-      const merged = applyComposeProgressRows(stack, rows.get(stack.id) ?? [])
-      const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (merged[list] ?? []).map(item => item.processingStatus === 'processing' ? withStatus(item, 'paused') : item)]))
       const stored = await Result.from(async () => {
-        const row = await writeStack(stack.id, { ...lists, status: stack.status === 'processing' ? 'paused' : stack.status }, 'Knowledge Stack not found')
+        const row = await changeKnowledgeStack(stack.id, (current) => {
+          const merged = applyComposeProgressRows(current, rows.get(stack.id) ?? [])
+          const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (merged[list] ?? []).map(item => item.processingStatus === 'processing' ? withStatus(item, 'paused') : item)]))
+          return { ...lists, status: current.status === 'processing' ? 'paused' : current.status }
+        })
         await deleteComposeProgress(stack.id)
         return row
       })
       if (stored.isErr)
         logWarn('[ks2] recover interrupted compose failed', { knowledgeStackId: stack.id, error: stored.error })
-      return stored.isOk ? stored.value : stack
+      return stored.unwrap(row => row ?? stack, () => stack)
     }))
   }
 
@@ -112,6 +117,8 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
       processing.clearMissingKnowledgeStacks(new Set(knowledgeStacksById.value.keys()))
       expandedKeys.value = { ...Object.fromEntries(folderRows.filter(({ isExpanded }) => isExpanded).map(({ id }) => [id, true])), ...expandedKeys.value }
       rebuildTree()
+      const defaultId = await useSettingsStore().findSetting<string | null>(SETTINGS_KEYS.DEFAULTS.KNOWLEDGE_STACK_FOLDER_ID, null)
+      defaultFolderId.value = folderRows.some(({ id }) => id === defaultId) ? defaultId : null
       if (selectedKnowledgeStackId.value && !knowledgeStacksById.value.has(selectedKnowledgeStackId.value) && !isNewDraft.value)
         close()
     })
@@ -223,18 +230,19 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
   /** New ones come first; what is in the stack already is passed over. */
   function addItems<T extends { id: string }>(knowledgeStackId: string, list: 'conversations' | 'conversationProjects', given: T[], keyOf: (item: T) => string) {
     return attempt('Failed to update knowledge stack', async () => {
-      const stack = await fetchKnowledgeStackById(knowledgeStackId)
+      const unique = [...new Map(given.filter(keyOf).map(item => [keyOf(item), item])).values()]
+      let addedCount = 0
+      const stack = await changeKnowledgeStack(knowledgeStackId, (stored) => {
+        const existing = (stored[list] ?? []) as unknown as T[]
+        const known = new Set(existing.map(keyOf))
+        const added = unique.filter(item => !known.has(keyOf(item)))
+        addedCount = added.length
+        return { [list]: [...added, ...existing] }
+      })
       if (!stack)
         throw new Error('Knowledge stack not found')
-      const existing = (stack[list] ?? []) as unknown as T[]
-      const known = new Set(existing.map(keyOf))
-      const unique = [...new Map(given.filter(keyOf).map(item => [keyOf(item), item])).values()]
-      const added = unique.filter(item => !known.has(keyOf(item)))
-      if (added.length === 0)
-        return { stack, addedCount: 0, skippedCount: unique.length }
-      const row = await writeStack(knowledgeStackId, { [list]: [...added, ...existing] }, 'Failed to update knowledge stack')
-      applyUpdatedStack(row)
-      return { stack: row, addedCount: added.length, skippedCount: unique.length - added.length }
+      applyUpdatedStack(stack)
+      return { stack, addedCount, skippedCount: unique.length - addedCount }
     })
   }
 
@@ -247,7 +255,7 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
   }
 
   async function deleteKnowledgeStacks(ids: string[]): Promise<Result<string[]>> {
-    await Promise.all(ids.filter(id => processing.getAbortController(id)).map(id => abortKnowledgeStackV2Compose(id)))
+    await endComposes(ids)
     const deleted = await attempt('Failed to delete knowledge stacks', async () => (await deleteKnowledgeStacksWithData(ids)).unwrap())
     if (deleted.isOk) {
       if (selectedKnowledgeStackId.value && ids.includes(selectedKnowledgeStackId.value))
@@ -255,6 +263,13 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
       await load()
     }
     return deleted
+  }
+
+  /** Where new stacks go. */
+  async function setDefaultFolder(id: string | null): Promise<void> {
+    defaultFolderId.value = id
+    await useSettingsStore().setSetting(SETTINGS_KEYS.DEFAULTS.KNOWLEDGE_STACK_FOLDER_ID, id, false)
+    rebuildTree()
   }
 
   const saveFolder = ({ name, folderParentId = null, ...look }: { name: string, folderParentId?: string | null } & StackFolderChanges) => attempt('Failed to save folder', async () => {
@@ -274,6 +289,8 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
   }, changes.isExpanded !== undefined)
 
   async function deleteFolder(id: string): Promise<Result<KnowledgeStackFolderRow | null>> {
+    const below = foldersBelow(id, folders.value)
+    await endComposes([...knowledgeStacksById.value.values()].filter(({ folderId }) => folderId && below.has(folderId)).map(stack => stack.id))
     const deleted = await attempt('Failed to delete folder', async () => (await deleteKnowledgeStackFolder(id)).unwrap())
     if (defaultFolderId.value === id)
       defaultFolderId.value = null
@@ -300,23 +317,52 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
         await writeStack(stack.id, { status: 'needsReprocessing', extras: { ...stack.extras, embeddingIndexNeedsRebuild: true } }, 'Knowledge Stack not found')
         await askStore('deleteDatabase', { knowledgeStackId: stack.id })
       }
-      for (const { id } of workspaceSlug ? stack.folders ?? [] : [])
+      for (const { id } of workspaceSlug ? [...stack.folders ?? [], ...stack.conversationProjects ?? []] : [])
         await deleteFolderManifest({ workspaceSlug: workspaceSlug!, knowledgeStackId: stack.id, folderId: id })
-      const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (stack[list] ?? []).map(item => item.processingStatus === 'lockedPermanent' && !isRebuild ? item : { ...withStatus(item, 'needsReprocessing'), checkpointPage: undefined })]))
-      const { embeddingIndexNeedsRebuild, processingError, ks2ComposeResume, ks2ComposePauseReason, ...extras } = stack.extras ?? {}
-      const row = await writeStack(stack.id, { ...lists, status: 'needsReprocessing', extras: { ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: 'Force compose' }, ...isRebuild && { vectorInfo: null, composeStats: null } }, 'Knowledge Stack not found')
+      const row = await changeKnowledgeStack(stack.id, (current) => {
+        const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => item.processingStatus.startsWith('locked') && !isRebuild ? item : { ...withStatus(item, 'needsReprocessing'), checkpointPage: undefined })]))
+        const { embeddingIndexNeedsRebuild, processingError, ks2ComposeResume, ks2ComposePauseReason, ...extras } = current.extras ?? {}
+        return { ...lists, status: 'needsReprocessing', extras: { ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: 'Force compose' }, ...isRebuild && { vectorInfo: null, composeStats: null } }
+      })
+      if (!row)
+        throw new Error('Knowledge Stack not found')
       applyUpdatedStack(row)
       return row
     })
   }
 
+  /** Resolves when nothing composes the stack any more; nothing when nothing does. */
+  const whenComposed = (id: string): Promise<unknown> | undefined => composes.get(id)
+
+  /** Ends it before the stack goes: its next write would make the store anew. */
+  async function endComposes(ids: string[]): Promise<void> {
+    const running = ids.filter(id => composes.has(id))
+    running.forEach(knowledgeStackId => processing.abortProcessing({ knowledgeStackId }))
+    await Promise.all(running.map(whenComposed))
+  }
+
+  /** One run for each stack at a time. */
+  function composeKnowledgeStackV2({ id }: Pick<KnowledgeStackRow, 'id'>): Promise<Result<KnowledgeStackRow>> {
+    if (composes.has(id))
+      return Promise.resolve(Result.err(new Error('This Knowledge Stack is being composed already')))
+    processing.clearInterruptStatus(id)
+    const { signal } = processing.createAbortController({ knowledgeStackId: id })
+    const compose = composeQueuedItems(id, signal).finally(() => {
+      processing.cleanupAbortController(id)
+      processing.clearInterruptStatus(id)
+      composes.delete(id)
+      isComposing.value = composes.size > 0
+    })
+    composes.set(id, compose)
+    isComposing.value = true
+    return compose
+  }
+
   /** Runs as a job: it goes on while the user is elsewhere in the program. */
-  async function composeKnowledgeStackV2(given: Pick<KnowledgeStackRow, 'id'>): Promise<Result<KnowledgeStackRow>> {
-    const stored = given.id ? await fetchKnowledgeStackById(given.id) : null
+  async function composeQueuedItems(id: string, abortSignal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
+    const stored = id ? await fetchKnowledgeStackById(id) : null
     if (!stored)
       return Result.err(new Error('Knowledge Stack must be saved before composing'))
-    if (processing.getAbortController(stored.id))
-      return Result.err(new Error('This Knowledge Stack is being composed already'))
     let stack = stored
     if (needsEmbeddingIndexRebuild(stored)) {
       const prepared = await forceComposeKnowledgeStackV2(stored)
@@ -336,11 +382,8 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
       return Result.ok(stack)
     }
     processing.clearCompletedItems(knowledgeStackId)
-    processing.clearInterruptStatus(knowledgeStackId)
     processing.resetItemsForProcessing({ itemIds: queue, knowledgeStackId })
     processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: 'processing' })
-    const { signal: abortSignal } = processing.createAbortController({ knowledgeStackId })
-    isComposing.value = true
     const done = new Set<string>()
     const composed = await Result.from(() => runJob({ name: stack.title }, async ({ signal, report }) => {
       // The job list and a new page stop it gently: it can go on from here.
@@ -357,9 +400,6 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
         },
       })).unwrap()
     }))
-    processing.cleanupAbortController(knowledgeStackId)
-    processing.clearInterruptStatus(knowledgeStackId)
-    isComposing.value = false
     processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: composed.isOk ? composed.value.status : 'error' })
     if (composed.isOk) {
       applyUpdatedStack(composed.value, true)
@@ -389,7 +429,8 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
     }
     applyUpdatedStack(marked.value)
     processing.updateItemStatus({ itemId, knowledgeStackId, status: 'needsReprocessing', progress: 0 })
-    processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: 'needsReprocessing' })
+    if (!composes.has(knowledgeStackId))
+      processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: 'needsReprocessing' })
     return marked
   }
 
@@ -425,10 +466,12 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
     }),
     moveKnowledgeStacks,
     deleteKnowledgeStacks,
+    setDefaultFolder,
     saveFolder,
     updateFolder,
     deleteFolder,
     applyUpdatedStack,
+    whenComposed,
     composeKnowledgeStackV2,
     composeKnowledgeStackV2ById: (id: string) => composeKnowledgeStackV2({ id }),
     forceComposeKnowledgeStackV2,

@@ -4,39 +4,71 @@ import { join } from 'node:path'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
+import { createNewConversationText, deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { startBackgroundWatch, stopBackgroundWatch } from './backgroundWatch.ts'
 
-vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: async (texts: string[]) => texts.map(() => [1, 0]) }))
+const embed = vi.hoisted(() => vi.fn())
+vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: embed }))
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
 vi.mock('./composeSchedule.ts', async original => ({ ...await original<object>(), WATCH_COMPOSE_DELAYS: { immediate: 50, manual: null } }))
 
+const listeners = new Map<string, (event: unknown, payload: unknown) => void>()
+
 beforeEach(async () => {
   const world = await startChatWorld()
-  return () => world.stop()
+  const desktop = openKnowledge()
+  vi.stubGlobal('desktopApi', { sendAndReceive: desktop.call, send: () => {}, on: (channel: string, listener: () => void) => listeners.set(channel, listener), off: (channel: string) => listeners.delete(channel) })
+  embed.mockReset().mockImplementation(async (texts: string[]) => texts.map(() => [1, 0]))
+  return async () => {
+    vi.unstubAllGlobals()
+    await world.stop()
+  }
 })
 
-it('composes a folder again when something in it changes, also while the program did not run', async () => {
-  const desktop = openKnowledge()
-  const listeners = new Map<string, (event: unknown, payload: unknown) => void>()
-  vi.stubGlobal('desktopApi', { sendAndReceive: desktop.call, send: () => {}, on: (channel: string, listener: () => void) => listeners.set(channel, listener), off: (channel: string) => listeners.delete(channel) })
-  onTestFinished(() => void vi.unstubAllGlobals())
-  const folder = await mkdtemp(join(homedir(), 'watched-'))
-  await writeFile(join(folder, 'a.txt'), 'The ferry leaves at nine in the morning.')
+async function composeStack(items: object) {
   const store = useKnowledgeStackV2Store()
   const { id } = (await store.createQuickKnowledgeStack({ title: 'Ferry' })).unwrap()
   await store.selectKnowledgeStack(id)
-  ;(await store.saveKnowledgeStack({ ...store.currentForm!, composeSettings: { embeddingModel: { id: 'e', providerId: 'p' } }, folders: [{ id: 'f', processingStatus: 'pending', name: 'watched', path: folder, watchMode: 'watchCompose' }] })).unwrap()
+  ;(await store.saveKnowledgeStack({ ...store.currentForm!, composeSettings: { embeddingModel: { id: 'e', providerId: 'p' } }, ...items })).unwrap()
   ;(await store.composeKnowledgeStackV2ById(id)).unwrap()
-  const fileCount = () => store.knowledgeStacksById.get(id)?.vectorInfo?.totalFiles
-  expect(fileCount()).toBe(1)
+  return { id, store, fileCount: () => store.knowledgeStacksById.get(id)?.vectorInfo?.totalFiles }
+}
 
-  await writeFile(join(folder, 'b.txt'), 'The crew has two members and a dog.')
+async function watchAll(): Promise<void> {
   await startBackgroundWatch()
   onTestFinished(stopBackgroundWatch)
+}
+
+it('composes a folder again when something in it changes, also while the program did not run or composed it', async () => {
+  const folder = await mkdtemp(join(homedir(), 'watched-'))
+  const write = (name: string) => writeFile(join(folder, name), `The ferry leaves at nine in the morning, says ${name}.`)
+  await write('a.txt')
+  const { id, store, fileCount } = await composeStack({ folders: [{ id: 'f', processingStatus: 'pending', name: 'watched', path: folder, watchMode: 'watchCompose' }] })
+  expect(fileCount()).toBe(1)
+  await write('b.txt')
+  await watchAll()
   await expect.poll(fileCount).toBe(2)
 
-  await writeFile(join(folder, 'c.txt'), 'The pier lies in the north of the town.')
-  listeners.get('knowledgeStackV2:folderChanged')!(undefined, { knowledgeStackId: id, folderId: 'f', filePath: 'c.txt', changeType: 'added' })
-  await expect.poll(fileCount).toBe(3)
+  const tellChange = () => listeners.get('knowledgeStackV2:folderChanged')!(undefined, { knowledgeStackId: id, folderId: 'f', filePath: 'c.txt', changeType: 'added' })
+  await write('c.txt')
+  embed.mockImplementationOnce(async () => {
+    await write('d.txt')
+    tellChange()
+    return [[1, 0]]
+  })
+  tellChange()
+  await expect.poll(fileCount).toBe(4)
+  await store.whenComposed(id)
+})
+
+it('no longer finds what was said in a conversation that was deleted', async () => {
+  const conversation = (await createNewConversationText({ title: 'Where the ferry leaves from in winter' })).unwrap()
+  const { id, store } = await composeStack({ conversations: [{ id: 'c', processingStatus: 'pending', conversationId: conversation.id, title: 'Ferry' }] })
+  const documents = () => desktopApi!.sendAndReceive('knowledgeStackV2SqliteVec:getKnowledgeStackDocuments', { knowledgeStackId: id, workspaceSlug: 'default' })
+  expect(await documents()).toHaveLength(1)
+  await watchAll()
+  await deleteConversationText(conversation.id)
+  expect(await documents()).toEqual([])
+  expect(store.knowledgeStacksById.get(id)?.conversations).toMatchObject([{ processingStatus: 'error' }])
 })

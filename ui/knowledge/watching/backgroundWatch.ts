@@ -1,32 +1,32 @@
 import type { EventChannel, Events } from '#shared/channels/channels.ts'
-import type { KnowledgeStackItem, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
-import type { ItemList } from '../records/knowledgeStacks.ts'
+import type { FollowedList, WatchedItem } from './changedSources.ts'
 import type { WatchComposeSchedule } from './composeSchedule.ts'
-import { useEventBus } from '@vueuse/core'
+import { until, useDebounceFn, useEventBus } from '@vueuse/core'
 import { watch } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { Result } from '#ui/core/result.ts'
+import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent } from '#ui/data/database/workspaceDb.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { needsProcessing } from '../records/indexState.ts'
 import { isNextGenKnowledgeStack } from '../records/nextGenMarker.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
-import { findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest } from '../sources/folderFiles.ts'
+import { findIgnoreRules } from '../sources/folderFiles.ts'
+import { removeStackItems } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
+import { FOLLOWED_LISTS, followedItemsOf, hasSourceChanged } from './changedSources.ts'
 import { toWatchComposeSchedule, WATCH_COMPOSE_DELAYS } from './composeSchedule.ts'
+import { forgetConversations } from './forgetConversations.ts'
 
-type WatchedItem = KnowledgeStackItem & { watchMode?: KnowledgeStackWatchMode, path?: string, conversationId?: string, projectId?: string }
-
-const isLocked = ({ processingStatus }: KnowledgeStackItem) => processingStatus === 'lockedTemporary' || processingStatus === 'lockedPermanent'
-const isFollowed = (item: WatchedItem) => !item.ignored && !isLocked(item) && (item.watchMode === 'watchReprocess' || item.watchMode === 'watchCompose')
-
-const syncFilesOf = ({ files }: KnowledgeStackRow) => (files ?? []).filter(file => file.loadMode === 'sync' && !file.ignored && !isLocked(file))
-const followedFoldersOf = ({ folders }: KnowledgeStackRow) => (folders ?? []).filter(isFollowed)
+/** One look at the conversations for all that is written close together. */
+const CONVERSATIONS_DELAY = 1000
 
 let stopWatching: (() => void) | undefined
 
@@ -37,15 +37,36 @@ export async function startBackgroundWatch(): Promise<void> {
   const desktop = requireDesktopApi()
   const store = useKnowledgeStackV2Store()
   const processing = useKnowledgeStackV2ProcessingStore()
+  const workspaces = useWorkspacesStore()
+  const lock = useWorkspaceLockStore()
   const timers = new Map<string, { timer: ReturnType<typeof setTimeout>, schedule: WatchComposeSchedule }>()
   /** What the desktop process watches now, with how to end it. */
   const watched = new Map<string, () => Promise<unknown>>()
   const stops: (() => void)[] = []
+  let isOn = true
   stopWatching = () => {
+    isOn = false
     stops.forEach(stop => stop())
     timers.forEach(({ timer }) => clearTimeout(timer))
     watched.forEach(end => void end())
     stopWatching = undefined
+  }
+
+  await workspaces.ensureLoaded()
+  const database = getActiveWorkspaceDbHandle()
+  /** Another workspace may hold a stack of the same id. */
+  const isInWorkspace = () => isOn && !workspaces.workspaceDbTransitionInProgress && isWorkspaceDbHandleCurrent(database)
+
+  async function composeNow(stackId: string): Promise<void> {
+    timers.delete(stackId)
+    // Locked keys would fail every source.
+    await until(() => lock.isWorkspaceLocked).toBe(false)
+    // A run that goes on now began after the change and has it in its queue.
+    if (!isInWorkspace() || store.whenComposed(stackId) || processing.getKnowledgeStackStatus(stackId) === 'paused')
+      return
+    const composed = await store.composeKnowledgeStackV2ById(stackId)
+    if (composed.isErr)
+      logWarn('[ks2] background compose failed', { knowledgeStackId: stackId, error: composed.error })
   }
 
   /** Changes that come close together are composed together. */
@@ -59,33 +80,56 @@ export async function startBackgroundWatch(): Promise<void> {
     timers.delete(stack.id)
     if (delay === null)
       return false
-    const timer = setTimeout(async () => {
-      timers.delete(stack.id)
-      const status = processing.getKnowledgeStackStatus(stack.id)
-      if (status === 'processing' || status === 'paused')
-        return
-      const composed = await store.composeKnowledgeStackV2ById(stack.id)
-      if (composed.isErr)
-        logWarn('[ks2] background compose failed', { knowledgeStackId: stack.id, schedule, error: composed.error })
-    }, delay)
-    timers.set(stack.id, { timer, schedule })
+    timers.set(stack.id, { timer: setTimeout(() => void composeNow(stack.id), delay), schedule })
     return true
   }
 
-  async function noteChange(stackId: string, list: ItemList, matches: (item: WatchedItem) => boolean, isQuiet = false): Promise<void> {
+  const findItem = (stackId: string, list: FollowedList, itemId: string) => {
     const stack = store.knowledgeStacksById.get(stackId)
-    const item = ((stack?.[list] ?? []) as WatchedItem[]).find(matches)
-    if (!stack || !item || !(list === 'files' ? !item.ignored && !isLocked(item) : isFollowed(item)))
+    const item = stack && followedItemsOf(stack, list).find(({ id }) => id === itemId)
+    return item && isInWorkspace() ? { stack, item } : undefined
+  }
+
+  /** Sources that changed while their stack was composed. */
+  const deferred = new Set<string>()
+
+  async function noteChange(stackId: string, list: FollowedList, itemId: string): Promise<void> {
+    const run = store.whenComposed(stackId)
+    if (run) {
+      const key = `${stackId} ${itemId}`
+      if (deferred.has(key))
+        return
+      deferred.add(key)
+      await run
+      deferred.delete(key)
+      // The run may have read it before the change or after.
+      return noteIfChanged(stackId, list, itemId)
+    }
+    const found = findItem(stackId, list, itemId)
+    if (!found)
       return
+    const { stack, item } = found
     const isNew = !needsProcessing(item)
     if (isNew) {
-      const marked = await store.markItemForReprocessing({ knowledgeStackId: stackId, itemId: item.id, itemType: list })
+      const marked = await store.markItemForReprocessing({ knowledgeStackId: stackId, itemId, itemType: list })
       if (marked.isErr)
         return logWarn('[ks2] a changed source could not be marked', marked.error)
     }
     const isQueued = (list === 'files' || item.watchMode === 'watchCompose') && queueCompose(stack)
-    if (isNew && !isQuiet)
-      await useNotificationLogger().exposeInfo({ message: t(isQueued ? 'knowledgeStack.watch.composeQueued' : 'knowledgeStack.watch.marked', { name: nameOfItem(item), stack: stack.title }), metadata: { knowledgeStackId: stackId, itemId: item.id, watchMode: item.watchMode } })
+    if (isNew)
+      await useNotificationLogger().exposeInfo({ message: t(isQueued ? 'knowledgeStack.watch.composeQueued' : 'knowledgeStack.watch.marked', { name: nameOfItem(item), stack: stack.title }), metadata: { knowledgeStackId: stackId, itemId, watchMode: item.watchMode } })
+  }
+
+  async function noteIfChanged(stackId: string, list: FollowedList, itemId: string): Promise<void> {
+    const found = findItem(stackId, list, itemId)
+    if (!found)
+      return
+    // One that cannot be looked at, such as a folder on a disk that is away, leaves the others alone.
+    const changed = await Result.from(() => hasSourceChanged(found.stack, list, found.item))
+    if (changed.isErr)
+      logWarn('[ks2] a watched source could not be compared', { knowledgeStackId: stackId, itemId, error: changed.error })
+    else if (changed.value)
+      await noteChange(stackId, list, itemId)
   }
 
   function listen<C extends EventChannel>(channel: C, hear: (payload: Events[C]) => unknown): void {
@@ -93,37 +137,72 @@ export async function startBackgroundWatch(): Promise<void> {
     desktop.on(channel, listener)
     stops.push(() => desktop.off(channel, listener))
   }
-  listen('knowledgeStackV2:fileChanged', ({ knowledgeStackId, fileId }) => noteChange(knowledgeStackId, 'files', ({ id }) => id === fileId))
-  listen('knowledgeStackV2:folderChanged', ({ knowledgeStackId, folderId }) => noteChange(knowledgeStackId, 'folders', ({ id }) => id === folderId))
-  listen('knowledgeStackV2:folderWatchError', ({ knowledgeStackId, folderId, error }) => {
-    const folder = store.knowledgeStacksById.get(knowledgeStackId)?.folders?.find(({ id }) => id === folderId)
-    logError('[ks2] folder watch error', error)
-    return useNotificationLogger().exposeError({ message: `Folder watch failed for "${folder ? nameOfItem(folder) : folderId}".`, metadata: { knowledgeStackId, folderId, error } })
-  })
 
-  const forAll = (list: ItemList, matches: (item: WatchedItem) => boolean) => Promise.all([...store.knowledgeStacksById.keys()].map(id => noteChange(id, list, matches)))
+  const keyOf = (stackId: string, { id, path }: WatchedItem, rules = '') => [stackId, id, path, rules].join('\n')
+
+  /** A file that follows its source goes with it. One whose whole folder is gone lies on a disk that is away. */
+  async function noteDeletedFile(stackId: string, fileId: string): Promise<void> {
+    const item = findItem(stackId, 'files', fileId)?.item
+    if (!item)
+      return
+    // The desktop process has ended this watch already.
+    watched.delete(keyOf(stackId, item))
+    if (!await desktop.isDirectory(item.path!.replace(/[\\/][^\\/]*$/, '') || '/'))
+      return
+    const removed = await removeStackItems(stackId, 'files', [fileId])
+    if (removed.isErr)
+      return logError('[ks2] sync mode remove failed', removed.error)
+    store.applyUpdatedStack(removed.value)
+    await useNotificationLogger().exposeInfo({ message: t('knowledgeStack.watch.removed', { name: nameOfItem(item), stack: removed.value.title }), metadata: { knowledgeStackId: stackId, fileId } })
+  }
+
+  function tellWatchError(knowledgeStackId: string, list: FollowedList, itemId: string, error: string): Promise<void> {
+    const name = nameOfItem(findItem(knowledgeStackId, list, itemId)?.item ?? { id: itemId, processingStatus: 'error' })
+    logError('[ks2] watch error', { knowledgeStackId, itemId, error })
+    return useNotificationLogger().exposeError({ message: list === 'files' ? `Sync watch failed for file: ${name}` : `Folder watch failed for "${name}".`, metadata: { knowledgeStackId, itemId, error } })
+  }
+
+  listen('knowledgeStackV2:fileChanged', ({ knowledgeStackId, fileId, changeType }) => changeType === 'deleted' ? noteDeletedFile(knowledgeStackId, fileId) : noteChange(knowledgeStackId, 'files', fileId))
+  listen('knowledgeStackV2:folderChanged', ({ knowledgeStackId, folderId }) => noteChange(knowledgeStackId, 'folders', folderId))
+  listen('knowledgeStackV2:fileWatchError', ({ knowledgeStackId, fileId, error }) => tellWatchError(knowledgeStackId, 'files', fileId, error))
+  listen('knowledgeStackV2:folderWatchError', ({ knowledgeStackId, folderId, error }) => tellWatchError(knowledgeStackId, 'folders', folderId, error))
+
+  /** Looks for changes in all followed sources of these kinds. */
+  async function lookForChanges(lists: readonly FollowedList[]): Promise<void> {
+    for (const { id } of [...store.knowledgeStacksById.values()].filter(isNextGenKnowledgeStack)) {
+      for (const list of lists) {
+        for (const item of followedItemsOf(store.knowledgeStacksById.get(id)!, list))
+          await noteIfChanged(id, list, item.id)
+      }
+    }
+  }
+  // They also come when a message is folded or a model chosen, and a project does not hear of what lies below it: the conversations themselves tell.
+  const lookAtConversations = useDebounceFn(() => lookForChanges(['conversations', 'conversationProjects']), CONVERSATIONS_DELAY)
   stops.push(
-    useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).on(async ({ conversationId, projectId, archivedAt }) => {
-      if (archivedAt)
-        return
-      await forAll('conversations', item => item.conversationId === conversationId)
-      if (projectId)
-        await forAll('conversationProjects', item => item.projectId === projectId)
-    }),
-    useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(({ projectId }) => void forAll('conversationProjects', item => item.projectId === projectId)),
+    useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).on(() => void lookAtConversations()),
+    useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(() => void lookAtConversations()),
+    onDeleted('conversation', forgetConversations),
   )
 
   /** Begins and ends watches so that they match the stacks as they are now. */
   async function followStacks(): Promise<void> {
-    const wanted = new Map<string, () => Promise<unknown>>()
-    for (const stack of store.knowledgeStacksById.values()) {
-      if (!isNextGenKnowledgeStack(stack))
-        continue
+    const wanted = new Map<string, () => Promise<() => Promise<unknown>>>()
+    for (const stack of [...store.knowledgeStacksById.values()].filter(isNextGenKnowledgeStack)) {
       const knowledgeStackId = stack.id
-      for (const { id: fileId, path: filePath } of syncFilesOf(stack))
-        wanted.set(`${knowledgeStackId}/${fileId}/${filePath}`, () => desktop.sendAndReceive('knowledgeStackV2:startFileWatch', { knowledgeStackId, fileId, filePath }).then(() => () => desktop.sendAndReceive('knowledgeStackV2:stopFileWatch', { knowledgeStackId, fileId })))
-      for (const { id: folderId, path: folderPath } of followedFoldersOf(stack))
-        wanted.set(`${knowledgeStackId}/${folderId}/${folderPath}`, async () => desktop.sendAndReceive('knowledgeStackV2:startFolderWatch', { knowledgeStackId, folderId, folderPath, ignoreRules: await findIgnoreRules(stack.folderId) }).then(() => () => desktop.sendAndReceive('knowledgeStackV2:stopFolderWatch', { knowledgeStackId, folderId })))
+      for (const file of followedItemsOf(stack, 'files')) {
+        wanted.set(keyOf(knowledgeStackId, file), async () => {
+          await desktop.sendAndReceive('knowledgeStackV2:startFileWatch', { knowledgeStackId, fileId: file.id, filePath: file.path! })
+          return () => desktop.sendAndReceive('knowledgeStackV2:stopFileWatch', { knowledgeStackId, fileId: file.id })
+        })
+      }
+      const folders = followedItemsOf(stack, 'folders')
+      const ignoreRules = folders.length ? await findIgnoreRules(stack.folderId) : ''
+      for (const folder of folders) {
+        wanted.set(keyOf(knowledgeStackId, folder, ignoreRules), async () => {
+          await desktop.sendAndReceive('knowledgeStackV2:startFolderWatch', { knowledgeStackId, folderId: folder.id, folderPath: folder.path!, ignoreRules })
+          return () => desktop.sendAndReceive('knowledgeStackV2:stopFolderWatch', { knowledgeStackId, folderId: folder.id })
+        })
+      }
     }
     for (const [key, end] of watched) {
       if (!wanted.has(key)) {
@@ -132,41 +211,23 @@ export async function startBackgroundWatch(): Promise<void> {
       }
     }
     for (const [key, begin] of wanted) {
-      if (!watched.has(key))
-        watched.set(key, await begin() as () => Promise<unknown>)
-    }
-  }
-
-  /** What has changed while the program did not run. */
-  async function lookForMissedChanges(): Promise<void> {
-    const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
-    for (const stack of workspaceSlug ? store.knowledgeStacksById.values() : []) {
-      for (const folder of followedFoldersOf(stack)) {
-        const place = { workspaceSlug: workspaceSlug!, knowledgeStackId: stack.id, folderId: folder.id }
-        const manifest = await readFolderManifest(place, folder.path)
-        if (Object.keys(manifest.completed).length === 0)
-          continue
-        const { toCompose, removed } = planFolder(manifest, await listFolderFileItems(stack.id, folder, await findIgnoreRules(stack.folderId)))
-        if (toCompose.length || removed.length)
-          await noteChange(stack.id, 'folders', ({ id }) => id === folder.id)
-      }
-      for (const file of syncFilesOf(stack)) {
-        const info = await desktop.sendAndReceive('knowledgeStackV2:fetchFileInfo', file.path)
-        const modifiedAt = !info.error && info.mtimeMs ? new Date(info.mtimeMs).toISOString() : undefined
-        if (!info.error && (info.size !== file.size || (file.lastModifiedAt && modifiedAt && modifiedAt !== file.lastModifiedAt)))
-          await noteChange(stack.id, 'files', ({ id }) => id === file.id)
-      }
+      if (!watched.has(key) && isOn)
+        watched.set(key, await begin())
     }
   }
 
   await store.load()
   let following: Promise<unknown> = Promise.resolve()
-  stops.push(watch(() => store.knowledgeStacksById, () => {
+  stops.push(watch(() => [store.knowledgeStacksById, store.folders], () => {
     following = following.then(() => Result.from(followStacks))
   }, { immediate: true }))
-  const missed = await Result.from(lookForMissedChanges)
-  if (missed.isErr)
-    logError('[ks2] startup watch scan failed', missed.error)
+
+  // What has changed while the program did not run, and what had waited for its compose.
+  await lookForChanges(FOLLOWED_LISTS)
+  for (const stack of store.knowledgeStacksById.values()) {
+    if (FOLLOWED_LISTS.some(list => followedItemsOf(stack, list).some(item => item.processingStatus === 'needsReprocessing' && (list === 'files' || item.watchMode === 'watchCompose'))))
+      queueCompose(stack)
+  }
 }
 
 export function stopBackgroundWatch(): void {

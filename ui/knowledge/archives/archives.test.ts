@@ -1,0 +1,91 @@
+import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArchives.ts'
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { describe, expect, it } from 'vitest'
+import { getKnowledgeStackIndexState } from '../records/indexState.ts'
+import { archiveName, folderMetadata, stackMetadata } from './exportRecords.ts'
+import { findEmbeddingModel, readArchive, toStackRow } from './importRecords.ts'
+import { feedbackOf } from './importStacks.ts'
+
+const stack = {
+  id: 's',
+  title: 'Ferry',
+  text: 'Times',
+  status: 'completed',
+  composeSettings: { embeddingModel: { id: 'embed', providerId: 'here' }, chunkSize: 500 },
+  querySettings: { numberOfChunks: 5 },
+  vectorInfo: { source: 'sqlite-vec', path: '/home/me/data.ks/s.db', totalChunks: 3, embeddingModel: 'embed', embeddingProviderId: 'here' },
+  extras: { ks2: { version: 2, vectorStore: 'sqlite-vec' } },
+  files: [{ id: 'f', name: 'a.txt', path: '/home/me/a.txt', storagePath: '/home/me/cache/a.txt', processingStatus: 'completed' }],
+  folders: [{ id: 'd', name: 'docs', path: '/home/me/docs', processingStatus: 'completed' }],
+  notes: [{ id: 'n', type: 'note', title: 'Pier', content: 'North', processingStatus: 'completed' }],
+  webLinks: [{ id: 'w', title: '', url: 'https://a.example/', storagePath: '/home/me/cache/w.md', processingStatus: 'completed' }],
+} as unknown as KnowledgeStackRow
+
+const place = { folderId: 'misc', workspaceSlug: 'there', providers: [{ id: 'elsewhere', models: [{ id: 'embed' }] }] }
+
+describe('an exported stack', () => {
+  it('can be searched elsewhere, and names no place of the machine that it comes from', () => {
+    const metadata = stackMetadata(stack, 'home')
+    expect(JSON.stringify(metadata)).not.toContain('/home/me')
+    const [record] = readArchive(metadata).records
+    const row = toStackRow(record!, place)
+    expect(row).toMatchObject({
+      id: record!.exportId,
+      title: 'Ferry',
+      text: 'Times',
+      folderId: 'misc',
+      // The same model, with the provider that has it there.
+      composeSettings: { embeddingModel: { id: 'embed', providerId: 'elsewhere' }, chunkSize: 500 },
+      vectorInfo: { totalChunks: 3, embeddingProviderId: 'elsewhere' },
+      files: [{ path: 'a.txt', processingStatus: 'lockedPermanent' }],
+      notes: [{ content: 'North', processingStatus: 'completed' }],
+      extras: { embeddingMappingStatus: 'providerRemapped' },
+    })
+    expect(getKnowledgeStackIndexState(row as unknown as KnowledgeStackRow)).toBe('ready')
+    // Its sources are missing, so a new index could not be made.
+    const withOtherModel = { ...row, composeSettings: { embeddingModel: { id: 'other', providerId: 'elsewhere' } } }
+    expect(getKnowledgeStackIndexState(withOtherModel as unknown as KnowledgeStackRow)).toBe('sourceUnavailable')
+  })
+
+  it('keeps the name of its folder', () => {
+    const metadata = folderMetadata({ id: 'x', name: ' Trips ', folderParentId: null, createdAt: '' } as never, [stack, stack], 'home')
+    expect(readArchive(metadata)).toMatchObject({ folderName: 'Trips', records: [{ name: 'Ferry' }, { name: 'Ferry' }] })
+  })
+
+  it.each([['My Notes!', 'my-notes.knowledge-stack.vornks'], ['???', 'knowledge-stack.knowledge-stack.vornks'], [' a  b_c ', 'a-b_c.knowledge-stack.vornks']])('named %j lies in %s', (name, file) => {
+    expect(archiveName(name, 'knowledge-stack')).toBe(file)
+  })
+})
+
+const single = { version: '2.0.0', exportType: 'single', data: { knowledgeStack: { name: 'a' } } }
+it.each([
+  ['no object', [], 'Invalid import metadata: Import metadata must be an object'],
+  ['no version', { ...single, version: ' ' }, 'Import metadata.version must be a non-empty string'],
+  ['another type', { ...single, exportType: 'all' }, 'must be "single" or "folder"'],
+  ['no stack', { ...single, data: {} }, 'data.knowledgeStack is required for single exports'],
+  ['a stack without a name', { ...single, data: { knowledgeStack: { name: '' } } }, 'knowledgeStack.name must be a non-empty string'],
+  ['no list', { ...single, exportType: 'folder', data: { folder: {} } }, 'data.folder.knowledgeStacks must be an array'],
+  ['a list with something else', { ...single, exportType: 'folder', data: { folder: { knowledgeStacks: [null] } } }, 'Each folder knowledge stack must be an object with a non-empty name'],
+  ['a later version', { ...single, version: '3.1.0' }, 'Incompatible export version: 3.1.0'],
+])('an archive with %s is refused', (_, metadata, reason) => {
+  expect(() => readArchive(metadata as unknown as KnowledgeStackExportMetadata)).toThrow(reason)
+})
+
+it.each([
+  ['is there', { id: 'm', providerId: 'a' }, { model: { providerId: 'a' } }],
+  ['another provider has', { id: 'm', providerId: 'gone' }, { model: { providerId: 'a' }, status: 'providerRemapped' }],
+  ['nobody has', { id: 'x', providerId: 'a' }, { model: { providerId: 'a' }, status: 'modelNotFound' }],
+  ['nobody knows', { id: 'x', providerId: 'gone' }, { status: 'bothNotFound', details: 'Model x and provider gone not found' }],
+  ['is not named', undefined, { status: 'bothNotFound', details: 'No embedding model configured' }],
+])('an embedding model that %s', (_, model, expected) => {
+  expect(findEmbeddingModel(model, [{ id: 'a', models: [{ id: 'm' }] }])).toMatchObject(expected)
+})
+
+it.each([
+  [{ imported: 0, skipped: ['Ferry'], failed: [] }, 'warn', '"Ferry" is in this workspace already.'],
+  [{ imported: 2, skipped: ['Ferry'], failed: [] }, 'success', '2 stacks imported, one was here already'],
+  [{ imported: 1, skipped: [], failed: ['Ferry'] }, 'warn', 'One stack imported, one could not be read'],
+  [{ imported: 0, skipped: [], failed: ['Ferry'] }, 'error', 'one could not be read'],
+])('tells what became of %j', (outcome, severity, detail) => {
+  expect(feedbackOf(outcome)).toEqual({ severity, detail })
+})

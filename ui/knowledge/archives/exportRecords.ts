@@ -1,0 +1,61 @@
+import type { KnowledgeStackExportMetadata, KnowledgeStackExportRecord } from '#shared/channels/knowledgeArchives.ts'
+import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { appVersion } from '#ui/core/appVersion.ts'
+import { generateId } from '#ui/core/generateId.ts'
+
+export const VERSION = '2.0.0'
+
+interface Placed { name?: string, path?: string, storagePath?: string, opfsPath?: string | null, sourceFolderId?: string, sourceFolderPath?: string }
+
+const nameOfPath = (path = '') => path.split(/[\\/]/).findLast(Boolean) ?? path
+
+/** Without the places of this machine, which mean nothing elsewhere and are nobody's business. */
+export const withoutCache = <T extends Placed>({ storagePath, opfsPath, ...item }: T) => item
+export const withoutPlace = <T extends Placed>({ storagePath, opfsPath, sourceFolderId, sourceFolderPath, ...item }: T) => ({ ...item, path: item.name })
+export const asImportedFolder = <T extends Placed>(folder: T) => ({ ...folder, path: folder.name || nameOfPath(folder.path), isImported: true })
+
+export function toExportRecord(stack: KnowledgeStackRow): KnowledgeStackExportRecord {
+  const { id, title, text, createdAt, updatedAt, status, composeSettings, querySettings, composeStats, extras, vectorInfo } = stack
+  const exportId = generateId()
+  return {
+    id,
+    name: title,
+    ...text && { description: text },
+    createdAt,
+    updatedAt,
+    status: status ?? 'draft',
+    files: (stack.files ?? []).map(withoutPlace),
+    notes: stack.notes ?? [],
+    youTubeLinks: (stack.youTubeLinks ?? []).map(withoutCache),
+    folders: (stack.folders ?? []).map(asImportedFolder),
+    obsidianVaults: stack.obsidianVaults ?? [],
+    webLinks: (stack.webLinks ?? []).map(withoutCache),
+    conversations: stack.conversations ?? [],
+    conversationProjects: stack.conversationProjects ?? [],
+    composeSettings,
+    querySettings,
+    composeStats,
+    extras,
+    ...vectorInfo && { vectorInfo: { ...vectorInfo, path: exportId } },
+    exportVersion: VERSION,
+    originalId: id,
+    exportId,
+  }
+}
+
+const facts = (workspaceSlug: string) => ({ version: VERSION, exportDate: new Date().toISOString(), vornVersion: appVersion, knowledgeStackVersion: 2, workspaceSlug })
+
+export function stackMetadata(stack: KnowledgeStackRow, workspaceSlug: string): KnowledgeStackExportMetadata {
+  return { ...facts(workspaceSlug), exportType: 'single', data: { knowledgeStack: toExportRecord(stack) } }
+}
+
+export function folderMetadata({ id, name, folderParentId, createdAt }: KnowledgeStackFolderRow, stacks: KnowledgeStackRow[], workspaceSlug: string): KnowledgeStackExportMetadata {
+  const info = { id, name, ...folderParentId && { parentId: folderParentId }, ...createdAt && { createdAt } }
+  return { ...facts(workspaceSlug), exportType: 'folder', data: { folder: { info, knowledgeStacks: stacks.map(toExportRecord), subfolders: [] } } }
+}
+
+/** "My Notes!" becomes "my-notes.knowledge-stack.vornks". */
+export function archiveName(name: string, kind: 'knowledge-stack' | 'knowledge-stacks'): string {
+  const base = name.replace(/[^\w\s-]/g, '').trim().replace(/\s+/g, '-').toLowerCase()
+  return `${base || kind}.${kind}.vornks`
+}

@@ -1,0 +1,61 @@
+import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArchives.ts'
+import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { choosePaths } from '../dialogs/choosePaths.ts'
+import { fetchKnowledgeStackById, fetchKnowledgeStacksByFolder } from '../records/knowledgeStacks.ts'
+import { isNextGenKnowledgeStack } from '../records/nextGenMarker.ts'
+import { listen } from '../sources/stackFiles.ts'
+import { archiveName, folderMetadata, stackMetadata } from './exportRecords.ts'
+
+async function writeArchive(name: string, defaultFileName: string, describe: (workspaceSlug: string) => Promise<KnowledgeStackExportMetadata>): Promise<void> {
+  const desktop = requireDesktopApi()
+  const showDialog = async () => [await desktop.sendAndReceive('knowledgeStackV2:selectExportPath', { defaultFileName })].flatMap(path => path ?? [])
+  const [outputPath] = await choosePaths('new', t('knowledgeStack.export.stack'), showDialog, defaultFileName)
+  if (!outputPath)
+    return
+  const exported = await Result.from(() => runJob({ name: t('knowledgeStack.export.job', { name }) }, async ({ signal, report }) => {
+    const exportId = generateId()
+    const stop = listen('knowledgeStackV2:exportProgress', progress => progress.exportId === exportId && progress.overallProgress !== undefined && report({ progress: progress.overallProgress / 100 }))
+    signal.addEventListener('abort', () => desktop.send('knowledgeStackV2:cancelExport', { exportId }))
+    try {
+      const answer = await desktop.sendAndReceive('knowledgeStackV2:export', { metadata: await describe(useWorkspacesStore().activeWorkspace!.slug), outputPath, exportId })
+      if (!answer.success)
+        throw new Error(answer.error || 'Export failed')
+    }
+    finally {
+      stop()
+    }
+  }))
+  // The list of jobs shows why.
+  if (exported.isErr)
+    logWarn('[ks2] export failed', exported.error)
+  else
+    useAppToast().add({ severity: 'success', summary: t('done'), detail: t('knowledgeStack.export.done', { path: outputPath }), life: 5000 })
+}
+
+/** Writes a stack with all that was composed from it into an archive that the user names. */
+export function exportStack({ id, title }: KnowledgeStackRow): Promise<void> {
+  return writeArchive(title, archiveName(title, 'knowledge-stack'), async (slug) => {
+    const stack = await fetchKnowledgeStackById(id)
+    if (!stack)
+      throw new Error('Knowledge stack not found')
+    return stackMetadata(stack, slug)
+  })
+}
+
+/** All composed stacks of a folder in one archive. */
+export function exportFolder(folder: KnowledgeStackFolderRow): Promise<void> {
+  return writeArchive(folder.name, archiveName(folder.name, 'knowledge-stacks'), async (slug) => {
+    const stacks = (await fetchKnowledgeStacksByFolder(folder.id)).filter(stack => isNextGenKnowledgeStack(stack) && stack.vectorInfo)
+    if (!stacks.length)
+      throw new Error('No knowledge stacks found in folder')
+    return folderMetadata(folder, stacks, slug)
+  })
+}

@@ -1,0 +1,88 @@
+import type { ToastMessage } from '#ui/core/toast.ts'
+import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { choosePaths } from '../dialogs/choosePaths.ts'
+import { fetchKnowledgeStackFolders, fetchKnowledgeStacks } from '../records/knowledgeStacks.ts'
+import { insertKnowledgeStackFolder, resolveStackFolder } from '../records/stackFolders.ts'
+import { listen } from '../sources/stackFiles.ts'
+import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { readArchive, toStackRow } from './importRecords.ts'
+
+export interface ImportOutcome { imported: number, skipped: string[], failed: string[] }
+
+/** A folder that was exported as a whole finds its like, or is made. */
+async function folderFor(folderId: string | undefined, folderName?: string): Promise<string> {
+  if (!folderName || (folderId && folderId !== DEFAULT_ORPHANAGE_FOLDER_ID))
+    return resolveStackFolder(folderId)
+  const like = (await fetchKnowledgeStackFolders()).find(({ name, folderParentId }) => !folderParentId && name.trim().toLowerCase() === folderName.toLowerCase())
+  return (like ?? await insertKnowledgeStackFolder({ name: folderName, isExpanded: true })).id
+}
+
+export function importArchive(filePath: string, folderId?: string): Promise<ImportOutcome> {
+  const desktop = requireDesktopApi()
+  return runJob({ name: t('knowledgeStack.import.job', { name: filePath.split(/[\\/]/).at(-1) }) }, async ({ signal, report }) => {
+    const importId = generateId()
+    const workspaceSlug = useWorkspacesStore().activeWorkspace!.slug
+    const stop = listen('knowledgeStackV2:importProgress', progress => progress.importId === importId && progress.overallProgress !== undefined && report({ progress: progress.overallProgress / 100 }))
+    signal.addEventListener('abort', () => desktop.send('knowledgeStackV2:cancelImport', { importId }))
+    try {
+      const known = new Set((await fetchKnowledgeStacks()).map(({ id }) => id))
+      const answer = await desktop.sendAndReceive('knowledgeStackV2:import', { importId, filePath, workspaceSlug, knownStackIds: [...known] })
+      if (!answer.success)
+        throw new Error(answer.error || 'Import failed')
+      const { records, folderName } = readArchive(answer.metadata)
+      const isKnown = ({ exportId }: typeof records[number]) => exportId !== undefined && known.has(exportId)
+      const added = records.filter(record => !isKnown(record))
+      const outcome: ImportOutcome = { imported: 0, skipped: records.filter(isKnown).map(({ name }) => name), failed: [...answer.missing] }
+      if (added.length) {
+        const registry = useLanguageModelsRegistryStore()
+        await registry.ensureInferenceProvidersReady()
+        const place = { workspaceSlug, folderId: await folderFor(folderId, folderName), providers: registry.availableLanguageModelInferenceProviders }
+        for (const record of added) {
+          const written = await Result.from(() => getWorkspaceDb().insert(schemaKnowledgeStacks).values(toStackRow(record, place)))
+          if (written.isOk)
+            outcome.imported++
+          else
+            outcome.failed.push(record.name)
+        }
+      }
+      return outcome
+    }
+    finally {
+      stop()
+      await useKnowledgeStackV2Store().load()
+    }
+  })
+}
+
+export function feedbackOf({ imported, skipped, failed }: ImportOutcome): Pick<ToastMessage, 'severity' | 'detail'> {
+  const count = (key: string, number: number) => number > 0 ? [t(`knowledgeStack.import.feedback.${key}`, {}, number)] : []
+  if (imported === 0 && failed.length === 0 && skipped.length > 0)
+    return { severity: 'warn', detail: skipped.length === 1 ? t('knowledgeStack.import.feedback.alreadyExistsSkipped', { itemName: skipped[0] }) : t('knowledgeStack.import.feedback.allSkipped', {}, skipped.length) }
+  const detail = [...count('successImported', imported), ...count('summarySkippedDuplicates', skipped.length), ...count('summaryFailed', failed.length)].join(', ')
+  return { severity: failed.length === 0 ? 'success' : imported > 0 ? 'warn' : 'error', detail }
+}
+
+/** Brings the stacks of an archive, which the user chooses, into a folder. */
+export async function importStacks(folderId?: string): Promise<void> {
+  const showDialog = async () => [await requireDesktopApi().sendAndReceive('knowledgeStackV2:selectImportFile')].flatMap(path => path ?? [])
+  const [filePath] = await choosePaths('files', t('knowledgeStack.import.label'), showDialog)
+  if (!filePath)
+    return
+  const outcome = await Result.from(() => importArchive(filePath, folderId))
+  // The list of jobs shows why.
+  if (outcome.isErr)
+    logError('[ks2] import failed', outcome.error)
+  else
+    useAppToast().add({ ...feedbackOf(outcome.value), summary: t('knowledgeStack.import.done'), life: 5000 })
+}

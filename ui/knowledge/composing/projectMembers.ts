@@ -1,0 +1,23 @@
+import type { KnowledgeStackFile, KnowledgeStackProject } from '#ui/data/schema/knowledgeRecords.ts'
+import type { ConversationOption } from '../sources/conversationSources.ts'
+import { listConversationSourceOptions } from '../sources/conversationSources.ts'
+
+/** A conversation, described like a file: its last activity tells whether it has changed. */
+export type ProjectMember = KnowledgeStackFile & { conversation: ConversationOption }
+
+/** All conversations that a project and those below it hold now; nothing when it is gone. */
+export async function listProjectMembers({ id, projectId }: KnowledgeStackProject): Promise<ProjectMember[] | undefined> {
+  const { projects, conversations } = (await listConversationSourceOptions()).unwrap()
+  const path = projects.find(project => project.id === projectId)?.path
+  if (path === undefined)
+    return undefined
+  return conversations.filter(({ projectPath }) => projectPath === path || projectPath.startsWith(`${path} / `)).map(conversation => ({
+    id: `${id}::${conversation.id}`,
+    path: conversation.id,
+    name: conversation.title,
+    size: 0,
+    lastModifiedAt: conversation.lastActivityAt ?? '',
+    processingStatus: 'pending',
+    conversation,
+  }))
+}

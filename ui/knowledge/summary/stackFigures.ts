@@ -1,0 +1,101 @@
+import type { KnowledgeStackPiiAnalytics } from '#shared/channels/knowledgeStore.ts'
+import type { KnowledgeStackComposeStats, KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { formatByteSize } from '#shared/format/byteSize.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, defaultComposeSettings } from '../records/composeSettings.ts'
+import { itemsOf } from '../records/indexState.ts'
+import { fillQuerySettingsDefaults, knowledgeStackQueryDefaults } from '../retrieval/querySettings.ts'
+
+/** A setting or figure with its name. */
+export type Words = [name: string, value: string][]
+
+/** "0ms", "1000ms", "1.00s" */
+export const formatDuration = (ms?: number): string => !ms ? '0ms' : ms > 1000 ? `${(ms / 1000).toFixed(2)}s` : `${Math.round(ms)}ms`
+
+export const percentOf = (part: number, whole: number): number => whole > 0 ? Math.round(100 * part / whole) : 0
+
+export interface KindFigures { kind: string, count: number, totalChunks: number, availableChunks: number, skippedChunks: number }
+
+/** The kinds with the most chunks first. The files of folders count as files. */
+export function kindFigures({ breakdown = {} }: KnowledgeStackComposeStats): KindFigures[] {
+  return Object.entries(breakdown).map(([kind, figures]) => ({ kind, ...figures })).toSorted((a, b) => b.totalChunks - a.totalChunks)
+}
+
+export function totalFigures(kinds: readonly KindFigures[]): Omit<KindFigures, 'kind'> {
+  const sum = (field: keyof Omit<KindFigures, 'kind'>) => kinds.reduce((total, figures) => total + (figures[field] ?? 0), 0)
+  return { count: sum('count'), totalChunks: sum('totalChunks'), availableChunks: sum('availableChunks'), skippedChunks: sum('skippedChunks') }
+}
+
+const STAGES = {
+  loadingItemsMs: 'bg-blue-400',
+  splittingChunksMs: 'bg-purple-400',
+  embeddingChunksMs: 'bg-green-400',
+  fileReadingMs: 'bg-yellow-400',
+  databaseWriteMs: 'bg-orange-400',
+  composingStackMs: 'bg-slate-400',
+}
+
+export function timingSegments(timings: Record<string, number> = {}) {
+  return Object.entries(STAGES)
+    .map(([stage, fillClass]) => ({ label: t(`knowledgeStack.summary.stages.${stage}`), value: timings[stage] ?? 0, fillClass }))
+    .filter(({ value }) => value > 0)
+}
+
+export function composeWords({ composeSettings }: KnowledgeStackRow): Words {
+  const { embeddingModel, chunkingMethod, chunkSize, chunkOverlapping, chunkSizesToIgnore, advanced } = { ...defaultComposeSettings, ...composeSettings }
+  const characters = (count = 0) => chunkingMethod === 'file' ? t('knowledgeStack.summary.notApplicable') : t('knowledgeStack.summary.characters', { count: count.toLocaleString() }, count)
+  return [
+    [t('knowledgeStack.settings.model'), embeddingModel?.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID ? t('knowledgeStack.settings.onThisDevice') : embeddingModel?.id ?? t('none')],
+    [t('knowledgeStack.settings.method'), t(`knowledgeStack.settings.methods.${chunkingMethod}`)],
+    [t('knowledgeStack.settings.chunkSize'), characters(chunkSize)],
+    [t('knowledgeStack.settings.overlap'), characters(chunkOverlapping)],
+    [t('knowledgeStack.settings.shortest'), characters(chunkSizesToIgnore)],
+    [t('knowledgeStack.settings.streamFrom'), formatByteSize(advanced?.sentenceStreamingThresholdBytes ?? 0)],
+    [t('knowledgeStack.settings.batchSize'), (advanced?.chunkInsertBatchSize ?? 0).toLocaleString()],
+  ]
+}
+
+export function queryWords({ querySettings }: KnowledgeStackRow): Words {
+  const { searchType, numberOfChunks, similarityThreshold, rerankModel, mode, promptPrefix, fullContentContextLimit, synthesizePrompt, enablePiiScrubbing } = fillQuerySettingsDefaults(querySettings)
+  // A threshold bears the name of the highest level that it reaches.
+  const level = Object.entries(knowledgeStackQueryDefaults.similarityThreshold).findLast(([, least]) => similarityThreshold >= least)?.[0] ?? 'low'
+  const onOrOff = (isOn: boolean) => t(`knowledgeStack.summary.${isOn ? 'active' : 'inactive'}`)
+  return [
+    [t('knowledgeStack.querySettings.searchType'), t(`knowledgeStack.querySettings.searchTypes.${searchType}`)],
+    [t('knowledgeStack.querySettings.numberOfChunks'), numberOfChunks.toLocaleString()],
+    [t('knowledgeStack.similarityThreshold'), t(`knowledgeStack.querySettings.similarityThreshold.${level}`)],
+    [t('knowledgeStack.querySettings.rerankModel'), rerankModel === 'none' ? t('none') : rerankModel],
+    [t('knowledgeStack.querySettings.mode'), t(`knowledgeStack.querySettings.modes.${mode}`)],
+    [t('knowledgeStack.querySettings.promptPrefix'), t(`knowledgeStack.summary.${promptPrefix ? 'ownPrefix' : 'guidedPrefix'}`)],
+    [t('knowledgeStack.querySettings.wholeDocuments'), fullContentContextLimit ? fullContentContextLimit.toLocaleString() : t('none')],
+    [t('knowledgeStack.querySettings.synthesizePrompt'), onOrOff(synthesizePrompt)],
+    [t('pii.scrubbing.title'), onOrOff(enablePiiScrubbing)],
+  ]
+}
+
+/** How the sources are kept: how many follow their files, are locked, or left out of searches. */
+export function careWords(stack: KnowledgeStackRow): Words {
+  const items = itemsOf(stack)
+  const count = (matches: (item: KnowledgeStackItem) => boolean) => t('knowledgeStack.summary.ofTotal', { count: items.filter(matches).length.toLocaleString(), total: items.length.toLocaleString() })
+  const modes = Object.entries(Object.groupBy(stack.files ?? [], ({ loadMode = 'dynamic' }) => loadMode))
+  return [
+    ...modes.length ? [[t('knowledgeStack.kinds.files.label'), modes.map(([mode, files]) => `${files!.length.toLocaleString()} ${t(`knowledgeStack.modes.${mode}.label`).toLowerCase()}`).join(', ')]] as Words : [],
+    [t('knowledgeStack.status.lockedTemporary'), count(({ processingStatus }) => processingStatus === 'lockedTemporary')],
+    [t('knowledgeStack.status.lockedPermanent'), count(({ processingStatus }) => processingStatus === 'lockedPermanent')],
+    [t('knowledgeStack.ignored'), count(({ ignored }) => Boolean(ignored))],
+  ]
+}
+
+/** How much of the stack was cleared of personal data, and what that took away. */
+export function privacyWords({ totalChunks, scrubbedChunks, scrubCoveragePercentage, totalOriginalSize, totalScrubbedSize }: KnowledgeStackPiiAnalytics): Words {
+  const coverage = Math.round(scrubCoveragePercentage)
+  const level = coverage >= 90 ? 'wellProtected' : coverage >= 70 ? 'partiallyProtected' : coverage > 0 ? 'limitedProtection' : 'notEnabled'
+  const percentage = percentOf(Math.max(0, totalOriginalSize - totalScrubbedSize), totalOriginalSize)
+  const impact = percentage >= 40 ? 'significantReduction' : percentage >= 15 ? 'moderateReduction' : percentage > 0 ? 'minimalReduction' : 'noContentChange'
+  return [
+    [t('knowledgeStack.summary.privacy.scrubbed'), t('knowledgeStack.summary.ofTotal', { count: scrubbedChunks.toLocaleString(), total: totalChunks.toLocaleString() })],
+    [t('knowledgeStack.summary.privacy.coverage'), `${coverage}%, ${t(`knowledgeStack.summary.privacy.levels.${level}`)}`],
+    [t('knowledgeStack.summary.privacy.impact'), t(`knowledgeStack.summary.privacy.impacts.${impact}`, { percentage })],
+  ]
+}

@@ -1,0 +1,21 @@
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { Result } from '#ui/core/result.ts'
+import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { readKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
+
+type Mark = 'pinnedAt' | 'archivedAt'
+
+const isMarked = (mark: Mark) => ({ extras }: KnowledgeStackRow): boolean => Boolean(readKnowledgeStackV2Marker(extras)?.[mark])
+/** Pinned stacks come first in their folder. */
+export const isPinned = isMarked('pinnedAt')
+/** Archived stacks lie in a group of their own and are not composed. */
+export const isArchived = isMarked('archivedAt')
+
+export function setStackMark(id: string, mark: Mark, isOn: boolean): Promise<Result<KnowledgeStackRow>> {
+  return Result.from(async () => {
+    const changed = await changeKnowledgeStack(id, ({ extras }) => ({ extras: { ...extras, ks2: { ...extras?.ks2 as object, [mark]: isOn ? new Date().toISOString() : null } } }))
+    if (!changed)
+      throw new Error('Knowledge stack not found')
+    return changed
+  })
+}

@@ -1,0 +1,62 @@
+import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackFolderItem, KnowledgeStackItem, KnowledgeStackProject, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import type { ItemList } from '../records/knowledgeStacks.ts'
+import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { listProjectMembers } from '../composing/projectMembers.ts'
+import { findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest } from '../sources/folderFiles.ts'
+
+export type WatchedItem = KnowledgeStackItem & { loadMode?: string, watchMode?: KnowledgeStackWatchMode, path?: string, conversationId?: string, projectId?: string }
+
+/** The kinds of sources that a stack can follow. */
+export const FOLLOWED_LISTS = ['files', 'folders', 'conversations', 'conversationProjects'] as const satisfies readonly ItemList[]
+export type FollowedList = typeof FOLLOWED_LISTS[number]
+
+export function isFollowed(list: FollowedList, { ignored, processingStatus, loadMode, watchMode }: WatchedItem): boolean {
+  const isFree = !ignored && processingStatus !== 'lockedTemporary' && processingStatus !== 'lockedPermanent'
+  return isFree && (list === 'files' ? loadMode === 'sync' : watchMode === 'watchReprocess' || watchMode === 'watchCompose')
+}
+
+export const followedItemsOf = (stack: KnowledgeStackRow, list: FollowedList): WatchedItem[] => ((stack[list] ?? []) as WatchedItem[]).filter(item => isFollowed(list, item))
+
+/** A conversation is read when the reply that it waits for is whole; its end is a change of its own. */
+const isStreaming = (conversationId: string) => Boolean(useConversationTextProjectsStore().streamingSplitIds[conversationId]?.length)
+
+async function hasFileChanged({ path, size, lastModifiedAt }: KnowledgeStackFile): Promise<boolean> {
+  const info = await requireDesktopApi().sendAndReceive('knowledgeStackV2:fetchFileInfo', path)
+  if (info.error)
+    return false
+  const modifiedAt = info.mtimeMs ? new Date(info.mtimeMs).toISOString() : undefined
+  return info.size !== size || Boolean(lastModifiedAt && modifiedAt && modifiedAt !== lastModifiedAt)
+}
+
+async function hasConversationChanged({ conversationId, lastActivityAt }: KnowledgeStackConversation): Promise<boolean> {
+  const conversation = isStreaming(conversationId) ? undefined : (await fetchConversationTextById(conversationId)).unwrap()
+  return Boolean(conversation && !conversation.archivedAt && conversation.lastActivityAt !== lastActivityAt)
+}
+
+/** One that was never composed has no manifest: there is nothing that could be out of date. */
+async function haveMembersChanged(stack: KnowledgeStackRow, folderId: string, path: string, list: () => Promise<KnowledgeStackFile[]>): Promise<boolean> {
+  const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
+  const manifest = workspaceSlug ? await readFolderManifest({ workspaceSlug, knowledgeStackId: stack.id, folderId }, path) : undefined
+  if (!manifest || Object.keys(manifest.completed).length === 0)
+    return false
+  const { toCompose, removed } = planFolder(manifest, await list())
+  return removed.length > 0 || toCompose.some(member => !isStreaming(member.path))
+}
+
+/** Whether a source is no longer as it was when the stack read it. */
+export function hasSourceChanged(stack: KnowledgeStackRow, list: FollowedList, item: WatchedItem): Promise<boolean> {
+  switch (list) {
+    case 'files':
+      return hasFileChanged(item as KnowledgeStackFile)
+    case 'folders':
+      return haveMembersChanged(stack, item.id, item.path!, async () => listFolderFileItems(stack.id, item as KnowledgeStackFolderItem, await findIgnoreRules(stack.folderId)))
+    case 'conversations':
+      return hasConversationChanged(item as KnowledgeStackConversation)
+    case 'conversationProjects':
+      return haveMembersChanged(stack, item.id, item.projectId!, async () => await listProjectMembers(item as KnowledgeStackProject) ?? [])
+  }
+}

@@ -1,0 +1,32 @@
+import type { KnowledgeStackConversation } from '#ui/data/schema/knowledgeRecords.ts'
+import { deleteItemChunks } from '../composing/composeItem.ts'
+import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { buildProcessingError } from '../records/processingErrors.ts'
+import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+
+/** What was said in deleted conversations can no longer be found by a search. */
+export async function forgetConversations(conversationIds: string[]): Promise<void> {
+  const store = useKnowledgeStackV2Store()
+  const isGone = ({ conversationId }: KnowledgeStackConversation) => conversationIds.includes(conversationId)
+
+  async function forget(stackId: string): Promise<void> {
+    const stack = store.knowledgeStacksById.get(stackId)
+    const sources = stack?.conversations?.filter(isGone) ?? []
+    await deleteItemChunks(stackId, [...sources.map(({ id }) => id), ...(stack?.conversationProjects ?? []).flatMap(project => conversationIds.map(id => `${project.id}::${id}`))])
+    if (sources.length === 0)
+      return
+    const changed = await changeKnowledgeStack(stackId, ({ conversations }) => ({
+      conversations: conversations?.map(item => isGone(item) ? { ...item, processingStatus: 'error', error: buildProcessingError(item.id, 'conversation', 'compose conversation', new Error('Conversation not found')) } : item),
+    }))
+    if (changed)
+      store.applyUpdatedStack(changed, true)
+  }
+
+  for (const { id, conversations, conversationProjects } of [...store.knowledgeStacksById.values()]) {
+    if (!conversations?.some(isGone) && !conversationProjects?.length)
+      continue
+    await forget(id)
+    // A run may just be reading them.
+    void store.whenComposed(id)?.then(() => forget(id))
+  }
+}
