@@ -23,6 +23,7 @@ import { createShutdown } from './shell/shutdown.ts'
 import { createSystemArea } from './shell/system/systemArea.ts'
 import { applySystemProxy } from './shell/systemProxy.ts'
 import { createUploads } from './shell/uploads.ts'
+import { createSkillsArea } from './skills/skillsArea.ts'
 import { createWorkspaceStorageArea } from './storage/workspaceStorageArea.ts'
 import { createToolsArea } from './tools/toolsArea.ts'
 import { createWebdataArea } from './webdata/webdataArea.ts'
@@ -86,6 +87,7 @@ async function start() {
     }),
     createWebdataArea({ openHiddenPage: host.openHiddenPage, log }),
     createKnowledgeArea({ userDataPath, host, createLog: createFileLogger, notifyToWindow }),
+    createSkillsArea({ userDataPath, log: createFileLogger('acp') }),
     createGlobalShortcutArea({ shortcuts: host.shortcuts, store, log, toggleWindow: () => void window.toggle() }),
   ]
   for (const area of areas)

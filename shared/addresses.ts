@@ -35,6 +35,9 @@ const addresses = {
   jinaApi: 'https://api.jina.ai',
   /** Public models; here those that make embeddings on the device. */
   modelHub: 'https://huggingface.co',
+  /** Public repositories with skills: what they hold, and their files as they are. */
+  gitHubApi: 'https://api.github.com',
+  gitHubFiles: 'https://raw.githubusercontent.com',
 }
 
 export type AddressName = keyof typeof addresses

@@ -6,13 +6,14 @@ import type { PairingRequests } from './pairing.ts'
 import type { ReadingMessages, ReadingRequests } from './reading.ts'
 import type { ShellEvents, ShellMessages, ShellRequests } from './shell.ts'
 import type { SignInEvents, SignInRequests } from './signIn.ts'
+import type { SkillsRequests } from './skills.ts'
 import type { SystemMessages, SystemRequests } from './systemInfo.ts'
 import type { ToolsMessages, ToolsRequests } from './tools.ts'
 import type { WebdataMessages, WebdataRequests } from './webdata.ts'
 import type { WorkspaceStorageRequests } from './workspaceStorage.ts'
 
 /** Channels that answer: name → the handler's signature, as the page sees it. */
-export interface Requests extends ShellRequests, CaptureRequests, KnowledgeRequests, MenuRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceStorageRequests {}
+export interface Requests extends ShellRequests, CaptureRequests, KnowledgeRequests, MenuRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceStorageRequests {}
 
 /** One-way messages from the page: name → the listener's signature. */
 export interface Messages extends ShellMessages, KnowledgeMessages, NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}

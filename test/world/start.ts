@@ -1,6 +1,7 @@
 import { startAnthropic } from './anthropic.ts'
 import { startBedrock } from './bedrock.ts'
 import { startGemini } from './gemini.ts'
+import { startGitHub } from './gitHub.ts'
 import { startLmStudio } from './lmStudio.ts'
 import { startOllama } from './ollama.ts'
 import { startOpenAICompatible } from './openaiCompatible.ts'
@@ -35,6 +36,7 @@ const standIns = {
   'Jina reader (ZIDEZAREZI_ADDRESS_JINA_READER)': startJinaReader({ port: 18099 }),
   'Jina reranker (ZIDEZAREZI_ADDRESS_JINA_API)': startReranker({ port: 18101 }),
   'SearXNG (endpoint: address)': startSearchService('searXng', { port: 18100 }),
+  'GitHub (ZIDEZAREZI_ADDRESS_GIT_HUB_API and …_GIT_HUB_FILES)': startGitHub({ port: 18102 }),
 }
 
 for (const [name, starting] of Object.entries(standIns)) {

@@ -1,16 +1,39 @@
 import type { Room } from '#ui/core/room.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { fetchAllTags, fetchPromptTagsMap } from '#ui/data/tags/tags.ts'
 import '#ui/chat/composer/composerAdditions.ts'
 import '#ui/chat/messages/actions/messageAddOns.ts'
 import '#ui/chat/messages/systemPrompt/systemPromptAdditions.ts'
 import '#ui/data/workspaces/workspaceCopies.ts'
 import '#ui/kit/search/tagSource.ts'
+import '#ui/models/squad/modelSquadStore.ts'
 
+const studio = () => import('./studio/PromptStudio.vue')
 const fieldButton = () => import('./picker/PromptFieldButton.vue')
 
 /** Texts that one sends again and again, and the steps that are made of them. */
 export const prompts: Room = {
   name: 'prompts',
+  commands: [
+    { name: 'openPromptsLibrary', icon: 'IconPromptsStudio', keywords: ['prompts', 'templates'], to: '/prompt-studio', shortcutId: 'navigation.open-prompts-library' },
+    { name: 'openSkills', icon: 'tabler:components', keywords: ['skills', 'agents'], to: '/skills-studio', isDesktopOnly: true },
+  ],
+  pages: [
+    // Addresses that were given out under other names.
+    { path: '/prompt-studio/compose', layout: 'panel', page: studio, beforeEnter: () => '/prompt-studio/new' },
+    { path: '/prompt-studio/:section(discover|sandbox)', layout: 'panel', page: studio, beforeEnter: () => '/prompt-studio' },
+    { path: '/prompt-studio/:section?', layout: 'panel', page: studio },
+    // Skills lie on the disk.
+    ...isRunningAsApp ? [{ path: '/skills-studio/:section?', layout: 'panel' as const, page: () => import('./skills/SkillsStudio.vue') }] : [],
+  ],
+  footer: [
+    { id: 'prompts-studio', order: 55, label: 'prompts', icon: 'IconPromptsStudio', route: '/prompt-studio' },
+    { id: 'skills-studio', order: 57, label: 'skills.title', icon: 'tabler:components', route: '/skills-studio', desktopOnly: true, badge: () => import('./skills/InstallingBadge.vue') },
+  ],
+  startUp: isRunningAsApp ? { 'skills for coding agents': () => import('./skills/store/installedSkills.ts').then(m => m.syncSkillLinks()) } : {},
+  // The settings lead on to the studio.
+  settings: [{ key: 'default-prompts', order: 50, label: 'promptStudio.defaults.title', icon: 'tabler:adjustments-alt', group: 'models', body: () => import('./studio/defaults/DefaultPrompts.vue') }],
+  squadTasks: ['promptsStudio', 'skillsStudio'],
   composer: [
     {
       id: 'prompt-library',

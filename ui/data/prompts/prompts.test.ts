@@ -70,6 +70,12 @@ describe('versions', () => {
     expect((await save('d')).versionNumber).toBe(4)
   })
 
+  it('get the text that takes the place of their prompt', async () => {
+    await save('first')
+    await upsertPromptByTitle({ title: 'P', text: 'replaced', folderId: null })
+    expect(await textOf('p')).toBe('replaced')
+  })
+
   it('give the prompt its text: the active one, else the newest, else its own', async () => {
     expect(await textOf('p')).toBe('own')
     const [first] = [await save('first'), await save('second')]

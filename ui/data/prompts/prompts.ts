@@ -1,4 +1,4 @@
-import type { PromptsLibraryPromptRow } from '#ui/data/schema/schema.ts'
+import type { PromptsLibraryPromptRow, PromptVersionRow } from '#ui/data/schema/schema.ts'
 import { and, asc, eq, inArray, isNull, notInArray, or, sql } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
@@ -96,7 +96,7 @@ export async function findPromptIdByTitle(title: string, folderId?: string | nul
   return (await getWorkspaceDb().select({ id: prompts.id }).from(prompts).where(and(eq(prompts.title, title), isInFolder)).limit(1))[0]?.id
 }
 
-/** Takes the place of the prompt with the same title in the same folder. */
+/** Takes the place of the prompt with the same title in the same folder, and of the version with which that one is used. */
 export function upsertPromptByTitle(prompt: NewPrompt): Promise<Result<PromptsLibraryPromptRow>> {
   return Result.from(async () => {
     const values = checked<NewPrompt>(promptInsert, prompt, 'Failed to validate prompt library prompt for upsert')
@@ -106,8 +106,16 @@ export function upsertPromptByTitle(prompt: NewPrompt): Promise<Result<PromptsLi
       : await getWorkspaceDb().insert(prompts).values(values).returning()
     if (!row)
       throw new Error(known ? 'Failed to update prompt' : 'Failed to insert prompt')
+    const version = known && (await findValidVersion(row))
+    if (version)
+      await promptVersions.updateById(version.id, { text: row.text })
     return row
   })
+}
+
+/** Chats get the text of the active version, else of the newest one. */
+async function findValidVersion({ id, activeVersionId }: PromptsLibraryPromptRow): Promise<PromptVersionRow | undefined> {
+  return (activeVersionId ? await promptVersions.fetchById(activeVersionId) : undefined) ?? promptVersions.fetchLatestByOwnerId(id)
 }
 
 /** Their versions, tags, remembered values and test runs go with them. */

@@ -40,6 +40,17 @@ export function setPromptTags(promptId: string, names: string[]): Promise<Result
   })
 }
 
+/** Replaces the persona's tags. */
+export function setPersonaTags(personaId: string, names: string[]): Promise<Result<TagRow[]>> {
+  return Result.from(async () => {
+    const rows = await findOrCreateTags(names)
+    const db = getWorkspaceDb()
+    const unlink = db.delete(personasToTags).where(eq(personasToTags.personaId, personaId))
+    await (rows.length > 0 ? db.batch([unlink, db.insert(personasToTags).values(rows.map(({ id }) => ({ personaId, tagId: id })))]) : unlink)
+    return rows
+  })
+}
+
 /** The names of each owner's tags by the owner's id. */
 async function collectNames(links: Promise<{ ownerId: string, name: string }[]>): Promise<Map<string, string[]>> {
   const byOwner = Map.groupBy(await links, ({ ownerId }) => ownerId)

@@ -1,0 +1,53 @@
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import { mkdir, readdir, readlink, symlink, unlink } from 'node:fs/promises'
+import { dirname, join, resolve, sep } from 'node:path'
+import { AGENT_NATIVE_SKILLS_DIRS } from '#shared/skills/agentSkillFolders.ts'
+
+interface AgentLinksOptions {
+  skillsFolder: string
+  homeFolder: string
+  log: Pick<DesktopLogger, 'debug'>
+}
+
+/** Where a link leads; nothing when there is none, or something real in its place. */
+const targetOf = (path: string): Promise<string | undefined> => readlink(path).then(target => resolve(dirname(path), target), () => undefined)
+
+/**
+ * Coding agents look for skills in folders of their own, below the user's home. Enabled skills are linked there.
+ * Only links are ever made or removed: what the user keeps in these folders stays as it is.
+ */
+export function createAgentLinks({ skillsFolder, homeFolder, log }: AgentLinksOptions) {
+  /** A folder that refuses is no reason to leave out the others. */
+  async function inEachFolder(work: (folder: string) => Promise<unknown>): Promise<void> {
+    for (const folder of Object.values(AGENT_NATIVE_SKILLS_DIRS))
+      await work(join(homeFolder, folder)).catch(error => log.debug('Skills are not linked there:', error))
+  }
+
+  return {
+    /** Also in the folders of agents that are not installed yet. */
+    create: (skillId: string): Promise<void> => inEachFolder(async (folder) => {
+      await mkdir(folder, { recursive: true })
+      const link = join(folder, skillId)
+      const skill = join(skillsFolder, skillId)
+      const target = await targetOf(link)
+      if (target === skill)
+        return
+      if (target)
+        await unlink(link)
+      // Windows lets every user make junctions, but not links.
+      await symlink(skill, link, process.platform === 'win32' ? 'junction' : 'dir')
+    }),
+    /** Wherever it leads: the program's own folder may have been moved since. */
+    remove: (skillId: string): Promise<void> => inEachFolder(async (folder) => {
+      if (await targetOf(join(folder, skillId)))
+        await unlink(join(folder, skillId))
+    }),
+    /** Links to skills that are gone. */
+    removeStale: (knownIds: ReadonlySet<string>): Promise<void> => inEachFolder(async (folder) => {
+      for (const name of await readdir(folder)) {
+        if (!knownIds.has(name) && (await targetOf(join(folder, name)))?.startsWith(skillsFolder + sep))
+          await unlink(join(folder, name))
+      }
+    }),
+  }
+}

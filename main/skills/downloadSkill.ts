@@ -1,0 +1,28 @@
+import type { RepoSkillSource } from '#shared/channels/skills.ts'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import pLimit from 'p-limit'
+import { buildRawGitHubUrl } from '#shared/skills/repoSkills.ts'
+import { outsideFetch } from '../shell/outsideFetch.ts'
+
+const FILES_AT_ONCE = 12
+const FILE_LIMIT_MS = 120_000
+const NAMED_FAILURES = 3
+
+async function downloadFile(address: string, path: string): Promise<void> {
+  const response = await outsideFetch(address, { signal: AbortSignal.timeout(FILE_LIMIT_MS) })
+  if (!response.ok) {
+    await response.body?.cancel()
+    throw new Error(`HTTP ${response.status} ${response.statusText} (${address})`)
+  }
+  await mkdir(dirname(path), { recursive: true })
+  await writeFile(path, response.body ?? '')
+}
+
+/** Answers what went wrong once nothing is on its way any more. */
+export async function downloadSkill({ source, files, folder }: { source: RepoSkillSource, files: string[], folder: string }): Promise<string | undefined> {
+  const limit = pLimit(FILES_AT_ONCE)
+  const downloads = await Promise.allSettled(files.map(file => limit(() => downloadFile(buildRawGitHubUrl({ ...source, path: `${source.repoPath}/${file}` }), join(folder, file)))))
+  const failures = downloads.flatMap((download, index) => download.status === 'rejected' ? [`${files[index]} -> ${(download.reason as Error).message}`] : [])
+  return failures.length ? `${failures.length} file(s). ${failures.slice(0, NAMED_FAILURES).join('; ')}` : undefined
+}

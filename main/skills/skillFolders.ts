@@ -1,0 +1,81 @@
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import { access, lstat, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import pLimit from 'p-limit'
+import { readUnfinished, unfinishedPath } from './skillPaths.ts'
+
+export const SKILL_FILE = 'SKILL.md'
+
+export const exists = (path: string): Promise<boolean> => access(path).then(() => true, () => false)
+/** A link to a folder is none: what lies behind it belongs to somebody else. */
+export const isOwnFolder = (path: string): Promise<boolean> => lstat(path).then(entry => entry.isDirectory(), () => false)
+export const removeFolder = (path: string): Promise<void> => rm(path, { recursive: true, force: true })
+
+/** How skills come, change and go in the one folder that holds them: whole or not at all, and never through a link. */
+export function createSkillFolders({ skillsFolder, log }: { skillsFolder: string, log: Pick<DesktopLogger, 'warn'> }) {
+  const pathOf = (skillId: string) => join(skillsFolder, skillId)
+  const skillFileOf = (skillId: string) => join(skillsFolder, skillId, SKILL_FILE)
+
+  const turns = pLimit(1)
+  let isTidy = false
+  /** Whatever changes folders or links runs alone, in a folder that exists. */
+  const inTurn = <T>(work: () => Promise<T>): Promise<T> => turns(async () => {
+    await mkdir(skillsFolder, { recursive: true })
+    if (!isTidy)
+      await removeLeftovers()
+    isTidy = true
+    return work()
+  })
+
+  /** What an earlier run of the program did not finish. A skill that had only given way comes back. */
+  async function removeLeftovers(): Promise<void> {
+    for (const name of await readdir(skillsFolder)) {
+      const unfinished = readUnfinished(name)
+      if (!unfinished)
+        continue
+      const left = join(skillsFolder, name)
+      const work = unfinished.isFormer && !await exists(pathOf(unfinished.skillId)) ? rename(left, pathOf(unfinished.skillId)) : removeFolder(left)
+      await work.catch(error => log.warn('A part of an unfinished skill stays behind:', error))
+    }
+  }
+
+  async function writeSkillFile(skillId: string, content: string): Promise<void> {
+    const unfinished = unfinishedPath(skillsFolder, skillId, 'tmp')
+    try {
+      await writeFile(unfinished, content)
+      await rename(unfinished, skillFileOf(skillId))
+    }
+    finally {
+      await removeFolder(unfinished)
+    }
+  }
+
+  /** The folder is gone as soon as it has its new name; its contents may take their time. */
+  async function deleteFolder(skillId: string): Promise<void> {
+    const doomed = unfinishedPath(skillsFolder, skillId, 'tmp')
+    await rename(pathOf(skillId), doomed)
+    await removeFolder(doomed).catch(error => log.warn('A part of a deleted skill stays behind:', error))
+  }
+
+  /** What was there before comes back when the new one cannot take its place. */
+  async function replaceFolder(arrived: string, skillId: string): Promise<void> {
+    const path = pathOf(skillId)
+    const former = unfinishedPath(skillsFolder, skillId, 'old')
+    const hasFormer = await isOwnFolder(path)
+    if (hasFormer)
+      await rename(path, former)
+    try {
+      await rename(arrived, path)
+    }
+    catch (error) {
+      if (hasFormer)
+        await rename(former, path)
+      throw error
+    }
+    await removeFolder(former).catch(error => log.warn('A part of a replaced skill stays behind:', error))
+  }
+
+  return { skillsFolder, pathOf, skillFileOf, inTurn, writeSkillFile, deleteFolder, replaceFolder }
+}
+
+export type SkillFolders = ReturnType<typeof createSkillFolders>

@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest'
+import { buildSkillMdContent, changeSkillMdContent, parseSkillFrontmatter, readSkillInstructions, renameSkill } from './skillMd.ts'
+
+const file = (...lines: string[]) => ['---', ...lines, '---', '', '# Body', 'name: not this'].join('\n')
+
+it('reads the head of a skill file', () => {
+  const head = file(
+    'name: "pdf"',
+    'description: |',
+    '  First: line',
+    '    second',
+    '',
+    '  fourth',
+    '',
+    'metadata:',
+    '  author: \'Ada\'',
+    '  - no pair',
+    '  __proto__: x',
+    'allowed-tools: Read, Write',
+    'license:',
+  )
+  expect(parseSkillFrontmatter(head)).toEqual({
+    name: 'pdf',
+    description: 'First: line\n  second\n\nfourth',
+    metadata: Object.fromEntries([['author', 'Ada'], ['__proto__', 'x']]),
+    allowedTools: 'Read, Write',
+  })
+  expect(parseSkillFrontmatter(head.replaceAll('\n', '\r\n'))).toEqual(parseSkillFrontmatter(head))
+})
+
+it.each([
+  ['no head', 'name: a\ndescription: b'],
+  ['an empty description', file('name: a', 'description: >', 'license: MIT')],
+  ['no name', file('description: b')],
+])('refuses a file with %s', (_, text) => {
+  expect(parseSkillFrontmatter(text)).toBeNull()
+})
+
+it.each([
+  'Use it for tests.',
+  'Use it: always',
+  'Ends in a colon:',
+  'true',
+  '| x # y',
+  'Of the users\'',
+  '"Quoted" and \\ back',
+  'First\n\n  second: "x"\n---\nthird',
+])('writes %j so that it is read back', (description) => {
+  const text = buildSkillMdContent({ name: 'my-skill', description, instructions: '# Do\n---\nit' })
+  expect(parseSkillFrontmatter(text)).toEqual({ name: 'my-skill', description })
+  expect(readSkillInstructions(text)).toBe('# Do\n---\nit')
+})
+
+it('changes what the user edits and keeps the rest of the head', () => {
+  const old = file('name: pdf (acme)', 'license: MIT', 'description: >-', '  Old', '  text', 'metadata:', '  version: "2"', 'allowed-tools: Read', 'other: kept')
+  const changed = changeSkillMdContent(old, { name: 'pdf', description: 'New: text', instructions: 'Go' })
+  expect(changed).toBe(`${file('name: pdf (acme)', 'license: MIT', 'description: "New: text"', 'metadata:', '  version: "2"', 'allowed-tools: Read', 'other: kept').split('# Body')[0]}Go\n`)
+  expect(renameSkill(old, 'pdf')).toBe(old.replace('pdf (acme)', 'pdf'))
+  expect(changeSkillMdContent('no head', { name: 'pdf', description: 'New', instructions: 'Go' })).toBe('---\nname: pdf\ndescription: New\n---\n\nGo\n')
+})

@@ -1,0 +1,54 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('writes a prompt, tries it on several models at once and keeps the blind verdict', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider }) => addProvider(`${provider.address}/v1`, ['m-ok', 'm-reason', 'm-error']))
+  const { page, quit, pageErrors } = await startProgram({ home })
+  onTestFinished(quit)
+  const { origin } = new URL(page.url())
+  const text = page.getByRole('textbox', { name: 'Prompt', exact: true })
+  const tree = page.getByRole('tree', { name: 'Prompts' })
+
+  await page.goto(`${origin}/prompt-studio/compose`)
+  await page.waitForURL(`${origin}/prompt-studio/new`)
+  await page.getByRole('textbox', { name: 'Name' }).fill('Greeting')
+  await text.fill('Hi {{name!}}')
+  await page.getByRole('button', { name: 'Workbench' }).click()
+  await page.getByRole('button', { name: 'Save as Version' }).click()
+  await tree.getByRole('treeitem', { name: 'Greeting' }).waitFor()
+
+  // Renaming its folder leaves the page as it is, with what was typed.
+  await text.fill('Hello {{name!}}')
+  await tree.getByRole('treeitem', { name: 'Misc' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Edit Folder' }).click()
+  await page.getByRole('textbox', { name: 'Name' }).last().fill('Mine')
+  await page.keyboard.press('Enter')
+  await tree.getByRole('treeitem', { name: 'Mine' }).waitFor()
+  expect(await text.inputValue()).toBe('Hello {{name!}}')
+
+  for (const [index, model] of ['m-ok', 'm-reason', 'm-error'].entries()) {
+    if (index > 0)
+      await page.getByRole('button', { name: 'Run on another model too' }).click()
+    await page.getByRole('button', { name: 'Select Model' }).click()
+    await page.getByRole('option', { name: model }).click()
+  }
+  await page.getByRole('switch', { name: 'Blind Comparison' }).click()
+  await page.getByRole('textbox', { name: 'name*', exact: true }).fill('Ann')
+  await page.keyboard.press('Control+Enter')
+  const replies = page.getByRole('article')
+  await replies.filter({ hasText: 'You said: Hello Ann' }).getByRole('button', { name: 'This one is best' }).click()
+  await page.getByText('m-ok won').waitFor()
+  expect(await replies.filter({ hasText: 'run out of memory' }).getByRole('heading').textContent()).toBe('m-error')
+
+  // The tally is there after a new start of the page.
+  await page.reload()
+  await page.getByRole('tab', { name: 'Test Runs' }).click()
+  await expect.poll(() => page.getByRole('row', { name: 'm-ok' }).textContent()).toMatch(/1\s*0\s*0\s*100%/)
+  expect(pageErrors).toEqual([])
+})

@@ -1,0 +1,52 @@
+import { existsSync, readFileSync, realpathSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { startGitHub } from '#test/world/gitHub.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+
+it('writes a skill and imports others, and coding agents find what is enabled', async () => {
+  const gitHub = await startGitHub()
+  onTestFinished(() => gitHub.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  const { page, quit, pageErrors } = await startProgram({ home, env: { ZIDEZAREZI_ADDRESS_GIT_HUB_API: gitHub.address, ZIDEZAREZI_ADDRESS_GIT_HUB_FILES: gitHub.address } })
+  onTestFinished(quit)
+  const { origin } = new URL(page.url())
+  const skills = join(home, '.config/ZideZarezi/skills')
+  const ofAgent = (skillId: string) => join(home, '.claude/skills', skillId)
+  const tree = page.getByRole('tree', { name: 'Skills' })
+  const instructions = page.getByRole('textbox', { name: 'Instructions' })
+
+  await page.goto(`${origin}/skills-studio/new`)
+  await page.getByRole('textbox', { name: 'Name' }).fill('find-the-cause')
+  await page.getByText('A skill of this name exists already.').waitFor()
+  await page.getByRole('textbox', { name: 'Name' }).fill('new')
+  await page.getByRole('textbox', { name: 'Description' }).fill('Use when: "testing"')
+  await instructions.fill('# First')
+  await page.getByRole('button', { name: 'Save' }).click()
+  // It has the name of a page, and opens all the same.
+  await page.waitForURL(`${origin}/skills-studio/new?skill=`)
+  await page.getByRole('switch', { name: 'Enabled' }).waitFor()
+  expect(realpathSync(ofAgent('new'))).toBe(realpathSync(join(skills, 'new')))
+
+  await instructions.fill('# Second')
+  await tree.getByRole('treeitem', { name: 'find-the-cause' }).click()
+  await page.getByRole('dialog', { name: 'Unsaved Changes' }).getByRole('button', { name: 'Cancel' }).click()
+  expect(await instructions.inputValue()).toBe('# Second')
+  await page.keyboard.press('Control+s')
+  await page.getByText('Skill updated.', { exact: true }).waitFor()
+  expect(readFileSync(join(skills, 'new/SKILL.md'), 'utf8')).toBe('---\nname: new\ndescription: |-\n  Use when: "testing"\n---\n\n# Second\n')
+
+  await page.getByRole('button', { name: 'Import from GitHub' }).click()
+  await page.getByRole('textbox', { name: 'Repository' }).fill('acme/agent-skills')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Install', exact: true }).click()
+  await page.getByText('2 skills imported, 1 failed.', { exact: true }).waitFor()
+  await page.getByText('openapi.yaml -> HTTP 404').waitFor()
+  expect(await page.getByRole('checkbox', { name: 'api-docs' }).isChecked()).toBe(true)
+  await tree.getByRole('treeitem', { name: 'release-notes' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Disable' }).click()
+  await expect.poll(() => existsSync(ofAgent('release-notes'))).toBe(false)
+  expect(existsSync(ofAgent('incident-timeline'))).toBe(true)
+  expect(pageErrors).toEqual([])
+})

@@ -1,0 +1,149 @@
+import type { FewShotPrompt } from '#ui/data/schema/personaRecords.ts'
+import type { PersonaRow } from '#ui/data/schema/schema.ts'
+import type { ContextShieldInfo, RtdInfo, SystemPrompt } from '#ui/data/schema/selections.ts'
+import { asc, eq, inArray, isNull, notInArray, or, sql } from 'drizzle-orm'
+import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
+import { DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { deleting } from '#ui/data/deleting.ts'
+import { schemaPersonaFolders as folders, schemaPersonas as personas, schemaPersonaVersions as versions } from '#ui/data/schema/schema.ts'
+import { fetchPersonaTagNames, setPersonaTags } from '#ui/data/tags/tags.ts'
+import { ensurePersonaOrphanageFolder, fetchPersonaFolder } from './personaFolders.ts'
+import { buildPersonaVersionRow, createPersonaVersion } from './personaVersions.ts'
+
+export type NewPersona = typeof personas.$inferInsert
+
+/** A persona of the catalogue. */
+export interface RegistryPersona {
+  name: string
+  icon: string
+  description: string
+  systemPrompt: string
+  systemPromptMode?: SystemPrompt['mode']
+  contextShieldInfo?: ContextShieldInfo | null
+  fewShotPrompts?: FewShotPrompt[] | null
+  extras?: Record<string, unknown> | null
+  partialRTDInfo?: RtdInfo | null
+}
+
+const personaInsert = createInsertSchema(personas, { name: name => name.trim().min(1) })
+const personaUpdate = createUpdateSchema(personas, { name: name => name.trim().min(1) })
+
+/** What lies in no known folder moves to "Misc", or no list would show it. */
+async function adoptPersonasWithoutFolder(): Promise<void> {
+  const isLost = or(isNull(personas.folderId), notInArray(personas.folderId, getWorkspaceDb().select({ id: folders.id }).from(folders)))
+  if (!(await getWorkspaceDb().select({ id: personas.id }).from(personas).where(isLost).limit(1)).length)
+    return
+  const { id } = (await ensurePersonaOrphanageFolder()).unwrap()
+  await getWorkspaceDb().update(personas).set({ folderId: id }).where(isLost)
+}
+
+/** By name, as they are edited and not as their versions in force have them. */
+export function listPersonas(): Promise<Result<PersonaRow[]>> {
+  return Result.from(async () => {
+    await adoptPersonasWithoutFolder()
+    return getWorkspaceDb().select().from(personas).orderBy(asc(sql`lower(${personas.name})`), asc(personas.id))
+  })
+}
+
+export async function findPersonaIdByName(name: string): Promise<string | undefined> {
+  return (await getWorkspaceDb().select({ id: personas.id }).from(personas).where(eq(personas.name, name)).limit(1))[0]?.id
+}
+
+/** A folder that is missing gives way to "Misc". */
+async function checkNewPersona(persona: NewPersona): Promise<NewPersona> {
+  const wanted = persona.folderId ? (await fetchPersonaFolder(persona.folderId)).unwrap() : undefined
+  const folder = wanted ?? (await ensurePersonaOrphanageFolder()).unwrap()
+  const checked = personaInsert.safeParse({ ...persona, folderId: folder.id })
+  if (!checked.success) {
+    logError('Failed to validate persona', checked.error)
+    throw checked.error
+  }
+  return checked.data as NewPersona
+}
+
+async function insertWithFirstVersion(checked: NewPersona): Promise<PersonaRow> {
+  const id = checked.id ?? generateId()
+  const versionId = generateId()
+  const db = getWorkspaceDb()
+  const [[row]] = await db.batch([
+    db.insert(personas).values({ ...checked, id, activeVersionId: versionId }).returning(),
+    db.insert(versions).values({ ...buildPersonaVersionRow({ ...checked, id } as PersonaRow, 1), id: versionId }),
+  ])
+  if (!row)
+    throw new Error('Failed to add persona')
+  return row
+}
+
+/** Its first version holds. */
+export const addPersona = (persona: NewPersona): Promise<Result<PersonaRow>> => Result.from(async () => insertWithFirstVersion(await checkNewPersona(persona)))
+
+/** Gives a known persona a new version, which does not hold until the user says so. */
+export function upsertPersonaRecordByName(persona: NewPersona): Promise<Result<PersonaRow>> {
+  return Result.from(async () => {
+    const checked = await checkNewPersona(persona)
+    const known = await findPersonaIdByName(checked.name)
+    if (!known)
+      return insertWithFirstVersion(checked)
+    const { id, activeVersionId, ...changes } = checked
+    const updated = (await updatePersonaRecord(known, changes)).unwrap()
+    ;(await createPersonaVersion(updated)).unwrap()
+    return updated
+  })
+}
+
+/** Versions stay as they are. */
+export function updatePersonaRecord(id: string, changes: Partial<NewPersona>): Promise<Result<PersonaRow>> {
+  return Result.from(async () => {
+    const checked = personaUpdate.safeParse(changes)
+    if (!checked.success) {
+      logError('Failed to validate persona', checked.error)
+      throw checked.error
+    }
+    const [row] = await getWorkspaceDb().update(personas).set(checked.data as Partial<NewPersona>).where(eq(personas.id, id)).returning()
+    if (!row)
+      throw new Error('Failed to update persona')
+    return row
+  })
+}
+
+/** With the tags, and one version of what is shown now. */
+export function clonePersonaRecord({ id, name, createdAt, activeVersionId, ...content }: PersonaRow): Promise<Result<PersonaRow>> {
+  return Result.from(async () => {
+    const clone = (await addPersona({ ...content, name: `${name} ${Date.now()}` })).unwrap()
+    const tags = await fetchPersonaTagNames()
+    const tagged = tags.isOk ? await setPersonaTags(clone.id, tags.value.get(id) ?? []) : tags
+    if (tagged.isErr)
+      logError('Failed to clone persona tags', tagged.error)
+    return clone
+  })
+}
+
+/** Those before the first that fails stay. */
+export function installRegistryPersonas(entries: readonly RegistryPersona[]): Promise<Result<PersonaRow[]>> {
+  return Result.from(async () => {
+    const installed: PersonaRow[] = []
+    for (const { name, icon, description, systemPrompt, systemPromptMode = 'append', contextShieldInfo = null, fewShotPrompts = null, extras = null, partialRTDInfo = null } of entries) {
+      installed.push((await upsertPersonaRecordByName({
+        name,
+        colorIcon: { name: icon },
+        description,
+        systemPrompt: { text: systemPrompt, mode: systemPromptMode },
+        contextShieldInfo,
+        fewShotPrompts,
+        extras,
+        partialRTDInfo,
+        folderId: DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID,
+      })).unwrap())
+    }
+    return installed
+  })
+}
+
+/** Their versions, tags and places in crews go with them. */
+export const deletePersonaRecords = (ids: string[]): Promise<Result<PersonaRow[]>> => Result.from(() => deleting('persona', getWorkspaceDb().delete(personas).where(inArray(personas.id, ids)).returning()))
+
+export const movePersonaRecords = (ids: string[], folderId: string): Promise<Result<PersonaRow[]>> => Result.from(() => getWorkspaceDb().update(personas).set({ folderId }).where(inArray(personas.id, ids)).returning())

@@ -1,0 +1,49 @@
+import { eq, inArray } from 'drizzle-orm'
+import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { mergeExtras } from '#ui/data/conversations/mergeExtras.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaSkillFolders as folders, schemaSkillPreferences as preferences } from '#ui/data/schema/schema.ts'
+import { ensureMiscSkillFolder } from './skillFolders.ts'
+
+/** What a workspace knows of a skill. The skill itself lies on the disk and belongs to all workspaces. */
+export interface SkillPreference { isEnabled: boolean, folderId: string, tags: string[] }
+
+const UNKNOWN: SkillPreference = { isEnabled: false, folderId: DEFAULT_SKILL_ORPHANAGE_FOLDER_ID, tags: [] }
+
+/** By skill. Those that came onto the disk by other ways get a row; they start disabled, in "Misc". */
+export async function fetchSkillPreferences(skillIds: readonly string[]): Promise<Map<string, SkillPreference>> {
+  const db = getWorkspaceDb()
+  const folderIds = new Set((await db.select({ id: folders.id }).from(folders)).map(({ id }) => id))
+  const known = new Map((await db.select().from(preferences)).map(({ skillId, isEnabled, folderId, extras }) => [skillId, {
+    isEnabled: isEnabled === 'true',
+    folderId: folderId && folderIds.has(folderId) ? folderId : UNKNOWN.folderId,
+    tags: Array.isArray(extras?.tags) ? extras.tags as string[] : [],
+  }]))
+  const missing = skillIds.filter(id => !known.has(id))
+  if (missing.length)
+    await db.insert(preferences).values(missing.map(skillId => ({ skillId, isEnabled: 'false', folderId: UNKNOWN.folderId }))).onConflictDoNothing()
+  const found = new Map(skillIds.map(id => [id, known.get(id) ?? UNKNOWN]))
+  if ([...found.values()].some(({ folderId }) => folderId === UNKNOWN.folderId))
+    await ensureMiscSkillFolder()
+  return found
+}
+
+export async function fetchEnabledSkillIds(): Promise<string[]> {
+  const rows = await getWorkspaceDb().select({ skillId: preferences.skillId }).from(preferences).where(eq(preferences.isEnabled, 'true'))
+  return rows.map(({ skillId }) => skillId)
+}
+
+/** What is not named stays. */
+export async function saveSkillPreference(skillId: string, { isEnabled, folderId, tags }: Partial<SkillPreference>): Promise<void> {
+  if (folderId === UNKNOWN.folderId)
+    await ensureMiscSkillFolder()
+  const values = { ...(isEnabled !== undefined && { isEnabled: String(isEnabled) }), ...(folderId && { folderId }) }
+  await getWorkspaceDb().insert(preferences).values({ folderId: UNKNOWN.folderId, ...values, skillId, extras: tags && { tags } }).onConflictDoUpdate({
+    target: preferences.skillId,
+    set: { skillId, ...values, ...(tags && { extras: mergeExtras(preferences.extras, { tags }) }) },
+  })
+}
+
+export async function deleteSkillPreferences(skillIds: string[]): Promise<void> {
+  await getWorkspaceDb().delete(preferences).where(inArray(preferences.skillId, skillIds))
+}

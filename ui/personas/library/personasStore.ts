@@ -1,0 +1,78 @@
+import type { Result } from '#ui/core/result.ts'
+import type { NewPersona, RegistryPersona } from '#ui/data/personas/personas.ts'
+import type { PersonaRow } from '#ui/data/schema/schema.ts'
+import { defineStore } from 'pinia'
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { onDeleted } from '#ui/core/deletions.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { addPersona, clonePersonaRecord, deletePersonaRecords, installRegistryPersonas, listPersonas, movePersonaRecords, updatePersonaRecord, upsertPersonaRecordByName } from '#ui/data/personas/personas.ts'
+import { invalidateTagFilters } from '#ui/kit/search/tagSource.ts'
+import { usePersonaFoldersStore } from './personaFoldersStore.ts'
+
+/** The personas that can answer, as they are edited. Chats take the version in force: `resolvePersonaVersion`. */
+export const usePersonasStore = defineStore('personasStore', () => {
+  const foldersStore = usePersonaFoldersStore()
+  const personas = shallowRef<readonly PersonaRow[]>([])
+  const isLoaded = ref(false)
+  let readings = 0
+  let shown = 0
+  let loading: Promise<boolean> | undefined
+
+  /** After rows were written past the store. A failed reading keeps the list. Answers whether it could be read. */
+  async function forceLoadPersonas(): Promise<boolean> {
+    const reading = ++readings
+    const rows = await listPersonas()
+    isLoaded.value = rows.isOk
+    if (rows.isErr)
+      logError('personasStore: forceLoadPersonas', rows.error)
+    // One that began later knows more.
+    else if (reading > shown)
+      [shown, personas.value] = [reading, rows.value]
+    return rows.isOk
+  }
+
+  /** Reads them once; a failed reading is tried again by the next call. */
+  async function loadPersonas(): Promise<boolean> {
+    return isLoaded.value || await (loading ??= forceLoadPersonas().finally(() => loading = undefined))
+  }
+
+  // Wherever they were deleted.
+  onScopeDispose(onDeleted('persona', forceLoadPersonas))
+
+  async function thenReload<T>(written: Promise<Result<T>>): Promise<Result<T>> {
+    const result = await written
+    if (result.isOk) {
+      await forceLoadPersonas()
+      // "Misc" may have been made for them.
+      if (personas.value.some(({ folderId }) => folderId && !foldersStore.findFolder(folderId)))
+        await foldersStore.loadFolders()
+    }
+    return result
+  }
+
+  const findLoaded = (id: string) => personas.value.find(persona => persona.id === id)
+
+  return {
+    /** By name. */
+    personas,
+    hasPersona: computed(() => personas.value.length > 0),
+    loadPersonas,
+    forceLoadPersonas,
+    async findPersonaById(id: string): Promise<PersonaRow | undefined> {
+      if (!findLoaded(id))
+        await forceLoadPersonas()
+      return findLoaded(id)
+    },
+    savePersona: (persona: NewPersona) => thenReload(addPersona(persona)),
+    updatePersona: (id: string, changes: Partial<NewPersona>) => thenReload(updatePersonaRecord(id, changes)),
+    upsertPersonaByName: (persona: NewPersona) => thenReload(upsertPersonaRecordByName(persona)),
+    deletePersonas: deletePersonaRecords,
+    bulkMovePersonas: (ids: string[], folderId: string) => thenReload(movePersonaRecords(ids, folderId)),
+    async clonePersona(persona: PersonaRow) {
+      const clone = await thenReload(clonePersonaRecord(persona))
+      invalidateTagFilters()
+      return clone
+    },
+    installPersonas: (entries: readonly RegistryPersona[]) => thenReload(installRegistryPersonas(entries)),
+  }
+})

@@ -1,0 +1,107 @@
+import type { RepoSkillRequest } from '#shared/channels/skills.ts'
+import pLimit from 'p-limit'
+import { z } from 'zod'
+import { addressOf } from '#shared/addresses.ts'
+import { buildRawGitHubUrl, buildRepoSkillId } from '#shared/skills/repoSkills.ts'
+import { parseSkillFrontmatter } from '#shared/skills/skillMd.ts'
+import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+
+export interface SkillRepo {
+  /** "owner/name". */
+  id: string
+  owner: string
+  repo: string
+  label: string
+  /** Offered by the program; the others were added by the user. */
+  isDefault: boolean
+}
+
+export interface RepoSkillEntry extends RepoSkillRequest {
+  repoSkillId: string
+  repoId: string
+  name: string
+  description: string
+}
+
+export interface DiscoveredRepo { repoId: string, skills: RepoSkillEntry[], error?: string }
+
+const SKILL_FILE = 'SKILL.md'
+const FILES_AT_ONCE = 8
+
+/** "owner/name", or an address of the repository or anything in it. */
+export function parseGitHubRepoInput(input: string): { owner: string, repo: string } | undefined {
+  const text = input.trim().replace(/\/+$/, '')
+  if (/^[\w.-]+\/[\w.-]+$/.test(text)) {
+    const [owner, repo] = text.split('/')
+    return { owner: owner!, repo: repo! }
+  }
+  const url = URL.parse(text.startsWith('http') ? text : `https://${text}`)
+  const [owner, repo] = url?.pathname.split('/').filter(Boolean) ?? []
+  // The address that one copies for `git clone` has an ending.
+  return url?.hostname === 'github.com' && owner && repo ? { owner, repo: repo.replace(/\.git$/, '') } : undefined
+}
+
+export function describeGitHubApiError({ status, headers }: Pick<Response, 'status' | 'headers'>): string {
+  const hasReachedLimit = headers.get('x-ratelimit-remaining') === '0'
+  if (status !== 429 && !(status === 403 && hasReachedLimit))
+    return t('skills.gitHub.error', { status })
+  const secondsOf = (name: string) => Number(headers.get(name) ?? Number.NaN)
+  const retryAt = Math.max(secondsOf('retry-after') > 0 ? Date.now() + secondsOf('retry-after') * 1000 : 0, hasReachedLimit ? secondsOf('x-ratelimit-reset') * 1000 || 0 : 0)
+  const time = new Date(retryAt).toLocaleString(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', timeZoneName: 'short' })
+  return [
+    t(hasReachedLimit ? 'skills.gitHub.limitReached' : 'skills.gitHub.limiting'),
+    t('skills.gitHub.sharedLimit'),
+    retryAt > Date.now() ? t('skills.gitHub.retryAt', { time }) : t(hasReachedLimit ? 'skills.gitHub.retryAfterReset' : 'skills.gitHub.retrySoon'),
+  ].join(' ')
+}
+
+const request = (address: string, headers?: HeadersInit): Promise<Response> => (getDesktopFetch() ?? fetch)(address, { headers, signal: AbortSignal.timeout(DEFAULT_TIMEOUT_MS) })
+
+async function askApi<T>(path: string, schema: z.ZodType<T>): Promise<T> {
+  const response = await request(`${addressOf('gitHubApi')}/repos/${path}`, { Accept: 'application/vnd.github.v3+json' })
+  if (!response.ok)
+    throw new Error(describeGitHubApiError(response))
+  return schema.parse(await response.json())
+}
+
+const repository = z.object({ default_branch: z.string().optional() })
+const tree = z.object({ tree: z.object({ path: z.string(), type: z.string() }).array() })
+
+/** The text of its "SKILL.md" as it is in the repository. */
+export async function fetchRepoSkillMd({ repoOwner, repoName, defaultBranch, repoPath }: Pick<RepoSkillRequest, 'repoOwner' | 'repoName' | 'defaultBranch' | 'repoPath'>): Promise<string> {
+  const response = await request(buildRawGitHubUrl({ repoOwner, repoName, defaultBranch, path: `${repoPath}/${SKILL_FILE}` }))
+  if (!response.ok)
+    throw new Error(t('skills.gitHub.error', { status: response.status }))
+  return response.text()
+}
+
+/** Every valid skill of a public repository. Never throws: a repository that fails says why. */
+export async function discoverRepoSkills({ id: repoId, owner: repoOwner, repo: repoName }: Pick<SkillRepo, 'id' | 'owner' | 'repo'>): Promise<DiscoveredRepo> {
+  try {
+    const address = `${encodeURIComponent(repoOwner)}/${encodeURIComponent(repoName)}`
+    const defaultBranch = (await askApi(address, repository)).default_branch || 'main'
+    const paths = (await askApi(`${address}/git/trees/${encodeURIComponent(defaultBranch)}?recursive=1`, tree)).tree.flatMap(({ path, type }) => type === 'blob' ? [path] : [])
+    const folders = paths.filter(path => path === SKILL_FILE || path.endsWith(`/${SKILL_FILE}`)).map(path => path.slice(0, -SKILL_FILE.length))
+    const limit = pLimit(FILES_AT_ONCE)
+    const skills = await Promise.all(folders.map(folder => limit(async () => {
+      const repoPath = folder.slice(0, -1)
+      const source = { repoOwner, repoName, defaultBranch, repoPath }
+      const meta = parseSkillFrontmatter(await fetchRepoSkillMd(source).catch(() => ''))
+      return meta && {
+        ...source,
+        repoSkillId: buildRepoSkillId(repoId, repoPath),
+        repoId,
+        skillId: repoPath.split('/').at(-1) || repoName,
+        name: meta.name,
+        description: meta.description,
+        files: paths.filter(path => path.startsWith(folder)).map(path => path.slice(folder.length)),
+      }
+    })))
+    return { repoId, skills: skills.filter(skill => skill !== null) }
+  }
+  catch (error) {
+    return { repoId, skills: [], error: (error as Error).message || t('skills.gitHub.networkError') }
+  }
+}

@@ -1,0 +1,15 @@
+import type { InstallCounts } from './skillReposStore.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+
+/** Tells what came of several skills; `parts` are the good ones in words. */
+export function showInstallCounts({ skipped, failures }: InstallCounts, parts: (string | false)[], stopped: string): void {
+  const failed = Object.keys(failures).length
+  const isGood = !skipped && !failed
+  useAppToast().add({
+    severity: isGood ? 'success' : 'warn',
+    summary: skipped ? stopped : t('done'),
+    detail: `${[...parts, failed > 0 && t('skills.hub.failed', { count: failed }), skipped > 0 && t('skills.hub.skipped', { count: skipped })].filter(Boolean).join(', ')}.`,
+    life: isGood ? 3000 : 5000,
+  })
+}

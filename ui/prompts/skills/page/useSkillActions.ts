@@ -1,0 +1,137 @@
+import type { SkillFolderRow } from '#ui/data/schema/schema.ts'
+import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import type { SkillDraft } from './useSkillEditor.ts'
+import { readSkillInstructions } from '#shared/skills/skillMd.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { usePromptStudioNotifications } from '../../notifications.ts'
+import { askSkills } from '../store/askSkills.ts'
+import { useSkillsStore } from '../store/skillsStore.ts'
+import { fetchSkillTemplatesRegistry } from '../templates/skillTemplates.ts'
+import { toSkillName } from './skillForm.ts'
+
+interface SkillActionsOptions {
+  openNewSkill: (options: { folderId?: string, start?: Partial<SkillDraft> }) => unknown
+  openTemplates: () => unknown
+  openImport: (folderId?: string) => unknown
+  /** Without one a new folder is made. */
+  editFolder: (folder?: SkillFolderRow) => unknown
+  /** The page may show one of them. After a failure it is not known which are gone. */
+  onSkillsDeleted: (skillIds: string[]) => unknown
+}
+
+/** What one does with skills and folders in the tree. */
+export function useSkillActions({ openNewSkill, openTemplates, openImport, editFolder, onSkillsDeleted }: SkillActionsOptions) {
+  const store = useSkillsStore()
+  const { showError, showSuccess, showInfo } = usePromptStudioNotifications()
+  const { confirmDelete } = useConfirmDialogs()
+
+  const skillIdsIn = (id: string): string[] => store.skills.filter(({ folderId }) => folderId === id).map(({ skillId }) => skillId)
+
+  /** Answers whether they are gone. */
+  async function deleteSkills(skillIds: string[], isBulk = false): Promise<boolean> {
+    let isDone = false
+    const message = isBulk ? t('skills.deleteManyMessage', {}, skillIds.length) : t('skills.deleteSkillMessage', { name: store.findSkill(skillIds[0])?.meta.name ?? skillIds[0] })
+    await confirmDelete({
+      header: t(isBulk ? 'skills.deleteItems' : 'skills.deleteSkillHeader'),
+      message,
+      async onConfirm() {
+        const deleted = await store.deleteSkills(skillIds)
+        isDone = deleted.isOk
+        onSkillsDeleted(isDone ? skillIds : [])
+        deleted.unwrap(count => showSuccess(t('skills.deleted', {}, count)), ({ message }) => showError(message))
+      },
+    })
+    return isDone
+  }
+
+  async function deleteFolder({ id, name }: SkillFolderRow): Promise<void> {
+    await confirmDelete({
+      header: t('skills.deleteFolderHeader'),
+      message: t('skills.deleteFolderMessage', { name }),
+      async onConfirm() {
+        const held = skillIdsIn(id)
+        const deleted = await store.deleteFolder(id)
+        onSkillsDeleted(deleted.isOk ? held : [])
+        deleted.unwrap(() => showSuccess(t('skills.folderDeleted')), ({ message }) => showError(message))
+      },
+    })
+  }
+
+  async function moveSkills(skillIds: string[], folderId: string): Promise<void> {
+    for (const skillId of skillIds)
+      (await store.fileSkill(skillId, { folderId })).unwrap(undefined, ({ message }) => showError(message))
+  }
+
+  /** The copy is a new skill that the user has yet to save. */
+  async function clone(skillId: string): Promise<void> {
+    const skill = store.findSkill(skillId)
+    const content = await askSkills('skills:readContent', { skillId }).catch(({ message }) => showError(message))
+    if (!skill || !content)
+      return
+    const name = makeUniqueName(`${toSkillName(skillId)}-copy`, store.skills.map(other => other.skillId), '-')
+    openNewSkill({ folderId: skill.folderId, start: { skillId: name, description: skill.meta.description, instructions: readSkillInstructions(content), tags: [...skill.tags] } })
+  }
+
+  /** Those that are not there yet. They stay disabled until somebody has filled them in. */
+  async function importDefaultTemplates(): Promise<void> {
+    const templates = (await fetchSkillTemplatesRegistry()).filter(({ draft }) => !store.findSkill(draft.skillId))
+    let count = 0
+    for (const { draft: { skillId, description, instructions }, tags = [] } of templates) {
+      const created = await store.createSkill({ name: skillId, description, instructions, isEnabled: false })
+      if (created.isErr)
+        return showError(created.error.message)
+      await store.fileSkill(skillId, { tags })
+      count++
+    }
+    showInfo(count ? t('skills.templatesImported', {}, count) : t('skills.templatesKnown'))
+  }
+
+  async function refresh(): Promise<void> {
+    (await store.loadSkills()).unwrap(undefined, ({ message }) => showError(message))
+  }
+
+  async function toggle(skillId: string): Promise<void> {
+    (await store.toggleSkillEnabled(skillId, !store.findSkill(skillId)?.isEnabled)).unwrap(undefined, ({ message }) => showError(message))
+  }
+
+  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({ label: t(`skills.${key}`), icon, command: () => void command(), ...more })
+
+  return {
+    deleteSkills,
+    moveSkills,
+    toggle,
+    refresh,
+    skillMenu: (skillId: string): MenuItem[] => [
+      store.findSkill(skillId)?.isEnabled ? item('disable', 'tabler:toggle-left', () => toggle(skillId)) : item('enable', 'tabler:toggle-right', () => toggle(skillId)),
+      item('clone', 'tabler:copy', () => clone(skillId)),
+      { separator: true },
+      item('delete', 'tabler:trash', () => deleteSkills([skillId]), { color: 'error' }),
+    ],
+    folderMenu(folderId: string): MenuItem[] {
+      const folder = store.folders.find(({ id }) => id === folderId)!
+      const held = skillIdsIn(folderId)
+      return [
+        item('newSkill', 'tabler:plus', () => openNewSkill({ folderId })),
+        item('importGitHub', 'tabler:brand-github', () => openImport(folderId)),
+        item('newFolder', 'tabler:folder-plus', () => editFolder()),
+        item('editFolder', 'tabler:pencil', () => editFolder(folder)),
+        { separator: true },
+        item('deleteItems', 'tabler:trash', () => deleteSkills(held, true), { color: 'error', disabled: held.length === 0 }),
+        { separator: true },
+        item('deleteFolder', 'tabler:trash-x', () => deleteFolder(folder), { color: 'error' }),
+      ]
+    },
+    libraryMenu: (): MenuItem[] => [
+      item('newFolder', 'tabler:folder-plus', () => editFolder()),
+      { separator: true },
+      item('fromTemplate', 'tabler:template', openTemplates),
+      item('importTemplates', 'tabler:download', importDefaultTemplates),
+      item('importGitHub', 'tabler:brand-github', () => openImport()),
+      item('refresh', 'tabler:refresh', refresh),
+    ],
+  }
+}
+
+export type SkillActions = ReturnType<typeof useSkillActions>

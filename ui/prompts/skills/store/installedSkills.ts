@@ -1,0 +1,79 @@
+import type { RepoSkillRequest, SkillInfo } from '#shared/channels/skills.ts'
+import type { SkillText } from '#shared/skills/skillMd.ts'
+import type { SkillPreference } from '#ui/data/skills/skillPreferences.ts'
+import { buildSkillMdContent } from '#shared/skills/skillMd.ts'
+import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { announceDeletion } from '#ui/core/deletions.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { Result } from '#ui/core/result.ts'
+import { deleteSkillPreferences, fetchEnabledSkillIds, fetchSkillPreferences, saveSkillPreference } from '#ui/data/skills/skillPreferences.ts'
+import { askSkills } from './askSkills.ts'
+
+/** A skill on the disk, and what this workspace has made of it. */
+export interface InstalledSkill extends SkillInfo, SkillPreference {}
+
+/** The agents see what is enabled here. Without ids all links are brought up to date. */
+export async function syncSkillLinks(skillIds?: string[]): Promise<void> {
+  // The list is read last: of two switches at the same time the newer one counts.
+  await askSkills('skills:syncAgentLinks', { enabledSkillIds: await fetchEnabledSkillIds(), skillIds })
+}
+
+export function discoverInstalledSkills(): Promise<Result<InstalledSkill[]>> {
+  return Result.from(async () => {
+    const { skills } = await askSkills('skills:discover')
+    const preferences = await fetchSkillPreferences(skills.map(({ skillId }) => skillId))
+    return skills.map(skill => ({ ...skill, ...preferences.get(skill.skillId)! }))
+  })
+}
+
+export async function setSkillEnabled(skillId: string, isEnabled: boolean): Promise<void> {
+  await saveSkillPreference(skillId, { isEnabled })
+  await syncSkillLinks([skillId])
+}
+
+async function welcome(skill: SkillInfo, { folderId = DEFAULT_SKILL_ORPHANAGE_FOLDER_ID, isEnabled = true }: { folderId?: string, isEnabled?: boolean }): Promise<InstalledSkill> {
+  await saveSkillPreference(skill.skillId, { isEnabled, folderId })
+  await syncSkillLinks([skill.skillId])
+  return { ...skill, isEnabled, folderId, tags: (await fetchSkillPreferences([skill.skillId])).get(skill.skillId)!.tags }
+}
+
+export interface NewSkill extends SkillText {
+  /** "Misc" without one. */
+  folderId?: string
+  /** True unless it says otherwise. */
+  isEnabled?: boolean
+}
+
+export function createCustomSkill({ folderId, isEnabled, ...text }: NewSkill): Promise<Result<InstalledSkill>> {
+  return Result.from(async () => welcome(await askSkills('skills:create', { name: text.name, content: buildSkillMdContent(text) }), { folderId, isEnabled }))
+}
+
+export function installSkillFromRepo({ skillId, repoOwner, repoName, repoPath, files, defaultBranch }: RepoSkillRequest, folderId?: string): Promise<Result<InstalledSkill>> {
+  return Result.from(async () => {
+    if (!isRunningAsApp)
+      throw new Error('Skill installation is only available in desktop app')
+    return welcome(await askSkills('skills:installFromRepo', { skillId, repoOwner, repoName, repoPath, files: [...files], defaultBranch }), { folderId })
+  })
+}
+
+/** One after the other; the first failure ends it. Whoever calls lists the skills anew, since some may be gone. */
+export function deleteSkills(skillIds: string[]): Promise<Result<number>> {
+  return Result.from(async () => {
+    const deleted: string[] = []
+    try {
+      for (const skillId of new Set(skillIds.map(id => id.trim()).filter(Boolean))) {
+        await askSkills('skills:delete', { skillId }).catch(async (error) => {
+          // Its links went first.
+          await syncSkillLinks([skillId])
+          throw error
+        })
+        await deleteSkillPreferences([skillId])
+        deleted.push(skillId)
+      }
+    }
+    finally {
+      await announceDeletion('skill', deleted)
+    }
+    return deleted.length
+  })
+}

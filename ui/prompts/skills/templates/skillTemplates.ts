@@ -1,0 +1,20 @@
+import type { SkillTemplate } from '#registries/skillTemplates.ts'
+import { z } from 'zod'
+import { createRegistry } from '#ui/models/assets/registry.ts'
+
+const template: z.ZodType<SkillTemplate> = z.object({
+  id: z.string(),
+  name: z.string(),
+  description: z.string(),
+  tags: z.string().array().optional(),
+  icon: z.string().optional(),
+  draft: z.object({ skillId: z.string(), description: z.string(), instructions: z.string() }),
+})
+
+/** A list from elsewhere may hold more than this version understands. */
+const readable = z.unknown().array().transform(items => items.flatMap(item => template.safeParse(item).data ?? []))
+
+const registry = createRegistry({ name: 'skillTemplates', schema: readable as unknown as z.ZodType<SkillTemplate[]>, bundled: async () => (await import('#registries/skillTemplates.ts')).builtInSkillTemplates })
+
+export const isLoadingSkillTemplates = registry.isLoading
+export const fetchSkillTemplatesRegistry = registry.fetch

@@ -1,0 +1,160 @@
+import type { TagSuggestion } from '#ui/kit/assistant/PromptAITaggerResult.vue'
+import type { PromptVariable } from '../../steps/promptVariables.ts'
+import { extractJsonFromModelText } from '#ui/models/oneShot/extractJson.ts'
+import { deriveTitle } from '../../library/useQuickPromptSave.ts'
+import { extractPromptVariables } from '../../steps/promptVariables.ts'
+import { tagLimit } from './toolMessages.ts'
+
+/** Models answer in many shapes. All of these read what is meant, and answer nothing where that cannot be told. */
+
+type FoundRecord = Record<string, unknown>
+
+export interface DescribedVariable extends PromptVariable { description?: string }
+
+export interface GeneratedPrompt {
+  title: string
+  description: string
+  text: string
+  variables: DescribedVariable[]
+  suggestedTags: string[]
+}
+
+export interface ImprovedPrompt { improvedText: string, changes: string[] }
+
+const isRecord = (value: unknown): value is FoundRecord => typeof value === 'object' && value !== null && !Array.isArray(value)
+const textOf = (value: unknown): string | undefined => (typeof value === 'string' && value.trim()) || undefined
+const firstText = (record: FoundRecord, keys: readonly string[]): string | undefined => keys.map(key => textOf(record[key])).find(Boolean)
+
+const TEXT_KEYS = ['text', 'prompt', 'promptText', 'improvedText', 'improvedPrompt']
+const CONTENT_KEYS = ['content', 'body', 'template', 'instructions', 'value']
+const CONTAINER_KEYS = ['sections', 'result', 'output', 'data', 'response', 'message']
+const HEADING_KEYS = ['section', 'heading', 'label']
+/** They tell about a prompt and are not part of its text. */
+const OTHER_KEYS = new Set(['title', 'name', 'description', 'category', 'tags', 'suggestedtags', 'variables', 'changes', 'error', 'role', 'type', 'id', 'message', ...HEADING_KEYS])
+const DEEPEST = 4
+
+/** The text of a prompt, wherever in a parsed reply it stands. */
+export function extractTextFromValue(value: unknown, depth = 0): string | undefined {
+  if (depth > DEEPEST)
+    return undefined
+  if (typeof value === 'string')
+    return textOf(value)
+  const inside = (inner: unknown) => extractTextFromValue(inner, depth + 1)
+  if (Array.isArray(value)) {
+    const pieces = value.flatMap((item) => {
+      const text = typeof item === 'string' || isRecord(item) ? inside(item) : undefined
+      const heading = isRecord(item) ? firstText(item, HEADING_KEYS) : undefined
+      return text ? [heading ? `${heading}:\n${text}` : text] : []
+    })
+    return pieces.join('\n\n') || undefined
+  }
+  if (!isRecord(value))
+    return undefined
+  for (const key of [...TEXT_KEYS, ...CONTENT_KEYS, ...CONTAINER_KEYS]) {
+    // A message in words is what the model says, not what it wrote.
+    const text = key === 'message' && typeof value[key] === 'string' ? undefined : inside(value[key])
+    if (text)
+      return text
+  }
+  return Object.entries(value).filter(([key]) => !OTHER_KEYS.has(key.toLowerCase())).map(([, inner]) => inside(inner)).find(Boolean)
+}
+
+const LEAD_IN = 160
+
+/** The first fenced block, when the words before it call it a prompt. */
+export function extractPromptFromFence(reply: string): string | undefined {
+  const start = reply.indexOf('```')
+  const leadIn = reply.slice(Math.max(0, start - LEAD_IN), Math.max(0, start)).toLowerCase()
+  const [, info = '', content = ''] = start < 0 || !leadIn.includes('prompt') ? [] : /^```([^\n]*)\n([\s\S]*?)\n```/.exec(reply.slice(start)) ?? []
+  if (!info.trim().toLowerCase().startsWith('json'))
+    return textOf(content)
+  // It shows a form, not the answer.
+  return /example|format|schema|shape/.test(leadIn) ? undefined : extractTextFromValue(extractJsonFromModelText(content))
+}
+
+const REFUSALS = ['error:', 'failed ', 'unable to ', 'i cannot', 'i can\'t', 'i am unable', 'i\'m unable']
+const APOLOGIES = ['i am sorry', 'i\'m sorry', 'sorry,']
+const DENIALS = ['cannot', 'can\'t', 'unable', 'won\'t', 'will not', 'not able']
+
+export function looksLikeRefusal(reply: string): boolean {
+  const text = reply.toLowerCase()
+  return REFUSALS.some(start => text.startsWith(start)) || (APOLOGIES.some(start => text.startsWith(start)) && DENIALS.some(word => text.includes(word)))
+}
+
+const cleanTag = (tag: string): string => tag.trim().replace(/^[-*•#"'`\s]+|["'`.\s]+$/g, '')
+
+/** Tags from a list, or from a text that separates them; each once, whatever its case. */
+export function readTags(value: unknown): string[] {
+  const candidates = [value].flat().flatMap(item => (isRecord(item) ? firstText(item, ['name', 'tag', 'label']) : textOf(item))?.split(/[,;]/) ?? [])
+  const tags = candidates.map(cleanTag).filter(Boolean)
+  return tags.filter((tag, index) => tags.findIndex(other => other.toLowerCase() === tag.toLowerCase()) === index)
+}
+
+export function tagsFromParsedValue(value: unknown): TagSuggestion | undefined {
+  if (!isRecord(value)) {
+    const primary = readTags(value)
+    return primary.length ? { primary, secondary: [] } : undefined
+  }
+  const [primary, secondary, plain] = [readTags(value.primary ?? value.primaryTags), readTags(value.secondary ?? value.secondaryTags), readTags(value.tags ?? value.suggestedTags)]
+  const category = textOf([value.category].flat()[0])
+  if (primary.length || secondary.length)
+    return { primary, secondary, category }
+  return plain.length ? { primary: plain, secondary: [], category } : undefined
+}
+
+/** Tags from a reply in words: "Primary tags: a, b", list items, and lines with commas. */
+export function parseTagsFromText(reply: string): TagSuggestion | undefined {
+  const found = { primary: [] as string[], secondary: [] as string[] }
+  let section: keyof typeof found = 'primary'
+  let category: string | undefined
+  for (const line of reply.split(/\r?\n/).map(line => line.trim()).filter(Boolean)) {
+    const [, label, value = ''] = /^(category|(?:suggested |primary |secondary )?tags|primary|secondary):(.*)$/i.exec(line.replace(/^#+ |\*\*/g, '')) ?? []
+    if (label?.toLowerCase() === 'category') {
+      category = cleanTag(value) || undefined
+    }
+    else if (label) {
+      section = label.toLowerCase().startsWith('secondary') ? 'secondary' : 'primary'
+      found[section].push(value)
+    }
+    else if (/^(?:[-*•]|\d+[.)])\s|[,;]/.test(line)) {
+      found[section].push(line.replace(/^\d+[.)]\s/, ''))
+    }
+  }
+  const [primary, secondary] = [readTags(found.primary), readTags(found.secondary)]
+  return primary.length || secondary.length ? { primary, secondary, category } : undefined
+}
+
+export function readGeneratedPrompt(reply: string, description: string): GeneratedPrompt | undefined {
+  const value = extractJsonFromModelText(reply, ['text', 'title', 'description', 'variables', 'suggestedTags'], { recoverStringKeys: ['text', 'title', 'description'] })
+  if (value !== undefined && !isRecord(value))
+    return undefined
+  const text = extractTextFromValue(value) ?? extractPromptFromFence(reply)
+  if (!text)
+    return undefined
+  const described = new Map([value?.variables].flat().filter(isRecord).flatMap(({ name, description }) => textOf(name) && textOf(description) ? [[textOf(name)!, textOf(description)!]] : []))
+  return {
+    title: firstText(value ?? {}, ['title', 'name']) ?? deriveTitle(description),
+    description: firstText(value ?? {}, ['description', 'summary']) ?? '',
+    text,
+    variables: extractPromptVariables(text).map(variable => ({ ...variable, description: described.get(variable.name) })),
+    suggestedTags: readTags(value?.suggestedTags ?? value?.tags),
+  }
+}
+
+export function readImprovedPrompt(reply: string): ImprovedPrompt | undefined {
+  const value = extractJsonFromModelText(reply, ['improvedText', 'changes'], { recoverStringKeys: ['improvedText'] })
+  const record = isRecord(value) ? value : {}
+  const improvedText = extractTextFromValue(record.improvedText) ?? (record.improvedText == null ? extractPromptFromFence(reply) : undefined)
+  return improvedText ? { improvedText, changes: [record.changes].flat().flatMap(change => extractTextFromValue(change) ?? []) } : undefined
+}
+
+export function readSuggestedTags(reply: string, { existing, maxTags }: { existing: readonly string[], maxTags: number }): TagSuggestion | undefined {
+  const value = extractJsonFromModelText(reply, ['primary', 'secondary', 'primaryTags', 'secondaryTags', 'tags', 'suggestedTags', 'category'], { recoverStringKeys: ['category'] })
+  const found = tagsFromParsedValue(value) ?? (value === undefined ? parseTagsFromText(reply) : undefined)
+  if (!found)
+    return undefined
+  const known = new Set(existing.map(tag => tag.toLowerCase()))
+  const isNew = (tag: string) => !known.has(tag.toLowerCase())
+  const primary = found.primary.filter(isNew).slice(0, tagLimit(maxTags))
+  return { ...found, primary, secondary: found.secondary.filter(isNew).slice(0, tagLimit(maxTags) - primary.length) }
+}

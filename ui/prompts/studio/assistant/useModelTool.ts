@@ -1,0 +1,87 @@
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { onScopeDispose, reactive, shallowRef } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { generateTextOnce } from '#ui/models/oneShot/generateTextOnce.ts'
+import { formatModelErrorMessage } from '#ui/models/oneShot/modelErrorMessages.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { looksLikeRefusal } from './toolReplies.ts'
+
+export interface ToolRequest<Outcome> {
+  modelInfo: ModelInfo
+  systemPrompt: string
+  userMessage: string
+  temperature: number
+  maxOutputTokens: number
+  /** Makes something of the reply; nothing when it cannot be read. */
+  read: (reply: string) => Outcome | undefined
+}
+
+/** Models that think need room for it before they answer. */
+const LEAST_FOR_THINKING = 8192
+const LONGEST_QUOTE = 300
+
+/** One AI tool: asks a model, shows its reply while it grows, and keeps what was made of it until the tool runs again. */
+export function useModelTool<Outcome>() {
+  const registry = useLanguageModelsRegistryStore()
+  const state = reactive({ isLoading: false, rawText: '', error: undefined as string | undefined })
+  const result = shallowRef<Outcome>()
+  let stopper: AbortController | undefined
+
+  function findLimit({ id, providerId, modelParams }: ModelInfo, usual: number): number {
+    const { model } = registry.findModelAndProvider({ modelId: id, providerId })
+    const wanted = Number(modelParams?.maxOutputTokens) || usual
+    return model?.metadata.purpose?.thinking ? Math.max(wanted, LEAST_FOR_THINKING) : wanted
+  }
+
+  const stop = (): void => stopper?.abort()
+  onScopeDispose(stop)
+
+  return {
+    state,
+    result,
+    stop,
+    reset(): void {
+      stop()
+      stopper = undefined
+      result.value = undefined
+      Object.assign(state, { isLoading: false, rawText: '', error: undefined })
+    },
+    async run({ modelInfo, systemPrompt, userMessage, temperature, maxOutputTokens, read }: ToolRequest<Outcome>): Promise<void> {
+      stop()
+      const own = new AbortController()
+      stopper = own
+      result.value = undefined
+      Object.assign(state, { isLoading: true, rawText: '', error: undefined })
+      let finishReason = ''
+      /** An ending that was overtaken by another request changes nothing. */
+      const change = (values: Partial<typeof state>) => void (stopper === own && Object.assign(state, values))
+      try {
+        const reply = await generateTextOnce({
+          modelInfo,
+          systemPrompt,
+          userMessage,
+          temperature: Number(modelInfo.modelParams?.temperature ?? temperature),
+          maxOutputTokens: findLimit(modelInfo, maxOutputTokens),
+          abortSignal: own.signal,
+          onTextChunk: rawText => change({ rawText }),
+          onFinishReason: reason => finishReason = reason,
+        })
+        change({ rawText: reply })
+        const isCutOff = finishReason === 'length'
+        const outcome = isCutOff ? undefined : read(reply)
+        if (stopper !== own)
+          return
+        result.value = outcome
+        if (!outcome)
+          state.error = isCutOff ? t('promptStudio.ai.cutOff') : looksLikeRefusal(reply) ? reply.slice(0, LONGEST_QUOTE) : t('promptStudio.ai.unreadable')
+      }
+      catch (error) {
+        const { message } = formatModelErrorMessage({ errorMessage: error, contextLimitMessage: t('promptStudio.ai.tooLong'), fallbackMessage: t('promptStudio.ai.failed') })
+        change({ error: own.signal.aborted ? t('promptStudio.ai.stopped') : message || t('promptStudio.ai.failed') })
+      }
+      finally {
+        change({ isLoading: false })
+      }
+    },
+  }
+}

@@ -1,0 +1,74 @@
+import type { BuiltInPromptId } from '#ui/models/prompts/builtInPrompts.ts'
+import type { CustomizablePromptEntry } from '#ui/models/prompts/customPrompts.ts'
+import { defineStore } from 'pinia'
+import { computed, ref, shallowRef } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { fetchAllCustomPrompts, resetCustomPrompt, saveCustomPrompt } from '#ui/models/prompts/customPrompts.ts'
+
+const LONGEST_PROMPT = 10_000
+
+/** What is wrong with a text that is to replace a built-in prompt. */
+export function validatePromptContent(text: string): string | undefined {
+  if (!text.trim())
+    return t('promptStudio.defaults.empty')
+  return text.length > LONGEST_PROMPT ? t('promptStudio.defaults.tooLong') : undefined
+}
+
+const textOf = ({ customPrompt, defaultPrompt }: CustomizablePromptEntry): string => customPrompt || defaultPrompt
+
+/** The program's own instructions to models, and the user's texts in their place. They hold for the whole device. */
+export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
+  const prompts = shallowRef<readonly CustomizablePromptEntry[]>([])
+  const selectedId = ref<BuiltInPromptId>()
+  const selected = computed(() => prompts.value.find(({ id }) => id === selectedId.value))
+  const editedText = ref('')
+  const isSaving = ref(false)
+
+  const change = (id: BuiltInPromptId, values: Partial<CustomizablePromptEntry>) => void (prompts.value = prompts.value.map(prompt => prompt.id === id ? { ...prompt, ...values } : prompt))
+
+  async function whileSaving(work: (id: BuiltInPromptId) => Promise<Result<void>>): Promise<Result<void>> {
+    if (!selectedId.value)
+      return Result.err(new Error('No prompt selected'))
+    isSaving.value = true
+    const done = await work(selectedId.value)
+    isSaving.value = false
+    return done
+  }
+
+  return {
+    prompts,
+    selected,
+    editedText,
+    isSaving,
+    hasUnsavedChanges: computed(() => selected.value !== undefined && editedText.value !== textOf(selected.value)),
+    async load(): Promise<void> {
+      (await fetchAllCustomPrompts()).unwrap(entries => void (prompts.value = entries.filter(({ allowCustomization }) => allowCustomization)), error => logError('Failed to load custom prompts', error))
+    },
+    select(id: BuiltInPromptId | undefined): void {
+      selectedId.value = id
+      editedText.value = selected.value ? textOf(selected.value) : ''
+    },
+    /** Whoever builds the prompt next gets the new text. */
+    save: () => whileSaving(async (promptId) => {
+      const customPrompt = editedText.value
+      const problem = validatePromptContent(customPrompt)
+      if (problem)
+        return Result.err(new Error(problem))
+      const saved = await saveCustomPrompt({ promptId, customPrompt })
+      if (saved.isOk)
+        change(promptId, { customPrompt, hasCustomVersion: true, isActive: true, lastModified: new Date().toISOString() })
+      return saved
+    }),
+    resetToDefault: () => whileSaving(async (id) => {
+      const reset = await resetCustomPrompt(id)
+      if (reset.isOk) {
+        change(id, { customPrompt: undefined, hasCustomVersion: false, lastModified: undefined })
+        if (selectedId.value === id)
+          editedText.value = textOf(selected.value!)
+      }
+      return reset
+    }),
+  }
+})

@@ -1,0 +1,36 @@
+import type { PromptEditor } from './usePromptEditor.ts'
+import { computed, watch } from 'vue'
+import { z } from 'zod'
+import { useDraft } from '#ui/core/drafts.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+
+const unsavedText = z.object({ title: z.string(), text: z.string(), versionId: z.string().optional() })
+
+/** What is typed and not saved outlives a reload: it is there again when the prompt opens, on the version it was typed for. */
+export function useUnsavedText({ id, draft, version, versions, isLoaded, isTextDirty, showVersion }: PromptEditor): void {
+  const workspaces = useWorkspacesStore()
+  const key = computed(() => `prompt-text:${id.value ?? `new:${workspaces.activeWorkspace?.slug}`}`)
+  const unsaved = computed(() => isTextDirty.value ? JSON.stringify({ title: draft.title, text: draft.text, versionId: version.value?.id }) : undefined)
+
+  function restore(): void {
+    const { data: kept } = unsavedText.safeParse(tryParseJson(useDraft(() => key.value).value ?? null))
+    if (!kept)
+      return
+    const typedFor = versions.value.find(({ id }) => id === kept.versionId)
+    if (typedFor)
+      showVersion(typedFor)
+    Object.assign(draft, { title: kept.title, text: kept.text })
+  }
+
+  watch([isLoaded, key, unsaved], ([isReady, now, text], [wasReady, before]) => {
+    if (!isReady)
+      return
+    if (!wasReady)
+      return restore()
+    // A new prompt has been saved.
+    if (now !== before)
+      useDraft(() => before).value = undefined
+    useDraft(() => now).value = text
+  })
+}

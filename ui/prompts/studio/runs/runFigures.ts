@@ -1,0 +1,26 @@
+import type { ShownRun } from './liveRunsStore.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { formatDurationSeconds } from '#ui/kit/format/dateTime.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { useTokenCost } from '#ui/models/usage/useTokenCost.ts'
+
+const dollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD', maximumSignificantDigits: 2 })
+
+/** Nothing when the price or the tokens are not known. */
+function costOf({ providerId, modelId, inputTokens, outputTokens }: ShownRun): number {
+  const provider = useLanguageModelsRegistryStore().findLanguageModelProvider({ providerId })
+  if (!provider || inputTokens == null || outputTokens == null)
+    return 0
+  return useTokenCost().calculateCostFromTokens({ providerType: provider.metadata.providerId, modelId, promptTokens: inputTokens, completionTokens: outputTokens }).totalCostInUSD
+}
+
+/** "6.2s · 412 in · 168 out · $0.0021", as far as it is known. */
+export function describeFigures(run: ShownRun): string {
+  const cost = costOf(run)
+  return [
+    run.latencyMs == null ? '' : formatDurationSeconds(run.latencyMs / 1000),
+    run.inputTokens == null ? '' : t('promptStudio.runs.tokensIn', { count: run.inputTokens }),
+    run.outputTokens == null ? '' : t('promptStudio.runs.tokensOut', { count: run.outputTokens }),
+    cost ? dollars.format(cost) : '',
+  ].filter(Boolean).join(' · ')
+}

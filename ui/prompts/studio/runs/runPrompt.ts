@@ -1,0 +1,65 @@
+import type { ModelMessage } from 'ai'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { mergeModelParams } from '#ui/models/call/buildCallParams.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
+import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+
+export interface PromptRunRequest {
+  modelInfo: ModelInfo
+  prompt: string
+  systemPrompt?: string
+}
+
+export interface PromptRunOutcome {
+  output: string
+  error?: string
+  latencyMs: number
+  inputTokens?: number
+  outputTokens?: number
+  finishReason: string
+}
+
+export const DEFAULT_CALL = { temperature: 0.7, maxOutputTokens: 2048 }
+
+/** What a run is called with, whichever of the model's settings say so. */
+export function callParamsOf(modelInfo: ModelInfo): typeof DEFAULT_CALL {
+  const { temperature, maxOutputTokens } = { ...DEFAULT_CALL, ...mergeModelParams(modelInfo) } as typeof DEFAULT_CALL
+  return { temperature, maxOutputTokens }
+}
+
+/** One call of one model. It never fails: what went wrong is part of the outcome, beside the text that had come. */
+export async function runPrompt({ modelInfo, prompt, systemPrompt }: PromptRunRequest, { signal, onText }: { signal: AbortSignal, onText: (text: string) => void }): Promise<PromptRunOutcome> {
+  const startedAt = performance.now()
+  const outcome: PromptRunOutcome = { output: '', latencyMs: 0, finishReason: 'error' }
+  const messages: ModelMessage[] = [...systemPrompt?.trim() ? [{ role: 'system' as const, content: systemPrompt }] : [], { role: 'user', content: prompt }]
+  try {
+    const registry = useLanguageModelsRegistryStore()
+    await untilAborted(registry.ensureInferenceProvidersReady(modelInfo.providerId), signal)
+    if (!registry.findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).model)
+      return { ...outcome, error: t('promptStudio.runs.noProvider') }
+    await untilAborted(useMessageStreaming().start(messages, {
+      modelInfo: { ...modelInfo, modelParams: { ...modelInfo.modelParams, ...callParamsOf(modelInfo) } },
+      abortSignal: signal,
+      tools: {},
+      onGenerate({ parts, usage, finishReason, error }) {
+        outcome.output = getMessageContentText(parts)
+        onText(outcome.output)
+        outcome.inputTokens = usage?.promptTokens ?? outcome.inputTokens
+        outcome.outputTokens = usage?.completionTokens ?? outcome.outputTokens
+        outcome.finishReason = finishReason ?? outcome.finishReason
+        if (error || finishReason === 'error')
+          outcome.error = error?.message || t('promptStudio.runs.failed')
+      },
+    }), signal)
+  }
+  catch (error) {
+    if (!signal.aborted)
+      outcome.error = (error instanceof Error && error.message) || t('promptStudio.runs.failed')
+  }
+  if (signal.aborted)
+    Object.assign(outcome, { error: t('promptStudio.runs.cancelled'), finishReason: 'aborted' })
+  return { ...outcome, latencyMs: Math.round(performance.now() - startedAt) }
+}

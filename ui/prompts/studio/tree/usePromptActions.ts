@@ -1,0 +1,174 @@
+import type { PromptsLibraryFolderRow, PromptsLibraryPromptRow } from '#ui/data/schema/schema.ts'
+import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import type { PromptsLibraryNode } from '../../library/promptsLibraryStore.ts'
+import { useClipboard, useFileDialog } from '@vueuse/core'
+import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { fetchResolvedPromptsLibraryPrompt } from '#ui/data/prompts/prompts.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { importDefaultPrompts } from '../../library/defaultPrompts.ts'
+import { usePromptsLibraryStore } from '../../library/promptsLibraryStore.ts'
+import { usePromptStudioNotifications } from '../../notifications.ts'
+
+interface PromptActionsOptions {
+  openPrompt: (id: string) => unknown
+  openNewPrompt: (folderId?: string) => unknown
+  /** A folder to change, or the parent of a new one. */
+  editFolder: (edited: { folder?: PromptsLibraryFolderRow, parentId?: string }) => unknown
+  /** Whether the page shows a prompt that no longer exists is its own affair; it is told what went. */
+  onPromptsDeleted: (ids: string[]) => unknown
+}
+
+/** What one does with prompts and folders in the tree of the studio. */
+export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onPromptsDeleted }: PromptActionsOptions) {
+  const library = usePromptsLibraryStore()
+  const { showError, showSuccess, showInfo, cloneSuccess, cloneError } = usePromptStudioNotifications()
+  const { confirmDelete } = useConfirmDialogs()
+  const { copy } = useClipboard({ legacy: true })
+  const text = (key: string, count: number) => t(`promptStudio.tree.${key}`, {}, count)
+
+  async function deletePrompts(ids: string[]): Promise<void> {
+    await confirmDelete({
+      header: text('deletePrompts', ids.length),
+      message: text('deletePromptsMessage', ids.length),
+      async onConfirm() {
+        if ((await library.deletePrompts(ids)).isErr)
+          return showError(text('deleteError', ids.length))
+        showSuccess(text('deleted', ids.length))
+        onPromptsDeleted(ids)
+      },
+    })
+  }
+
+  async function deleteFolder({ id, name }: PromptsLibraryFolderRow): Promise<void> {
+    await confirmDelete({
+      header: t('promptStudio.tree.deleteFolder'),
+      message: t('promptStudio.tree.deleteFolderMessage', { name }),
+      async onConfirm() {
+        const deleted = await library.deleteFolder(id)
+        if (deleted.isErr)
+          return showError(t('promptStudio.tree.deleteFolderError'))
+        showSuccess(t('promptStudio.tree.folderDeleted'))
+        onPromptsDeleted(deleted.value.promptIds)
+      },
+    })
+  }
+
+  /** One after the other; the first failure ends it, and what was moved stays moved. */
+  async function movePrompts(ids: string[], folderId: string): Promise<void> {
+    const moving = ids.filter(id => library.prompts.get(id)?.folderId !== folderId)
+    for (const id of moving) {
+      if ((await library.movePrompt(id, folderId)).isErr)
+        return showError(text('moveError', moving.length))
+    }
+    if (moving.length)
+      showSuccess(text('moved', moving.length))
+  }
+
+  async function moveFolders(ids: string[], parentId: string | null): Promise<void> {
+    const moving = [...new Set(ids)].filter(id => id !== parentId && library.folders.some(folder => folder.id === id && (folder.folderParentId ?? null) !== parentId))
+    for (const id of moving) {
+      const moved = await library.moveFolder(id, parentId)
+      if (moved.isErr)
+        return showError(moved.error.message)
+    }
+    if (moving.length)
+      showSuccess(text('foldersMoved', moving.length))
+  }
+
+  async function copyAsJson(ids: string[]): Promise<void> {
+    await copy(library.promptsAsJson(ids))
+    showSuccess(text('copiedAsJson', ids.length))
+  }
+
+  async function copyText(id: string): Promise<void> {
+    const resolved = await fetchResolvedPromptsLibraryPrompt(id)
+    if (resolved.isErr)
+      return showError(t('promptStudio.tree.copyError'))
+    await copy(resolved.value.text)
+    showSuccess(t('promptStudio.tree.copied'))
+  }
+
+  async function clone(id: string): Promise<void> {
+    const cloned = await library.clonePrompt(id)
+    if (cloned.isErr)
+      return cloneError()
+    cloneSuccess()
+    openPrompt(cloned.value.id)
+  }
+
+  async function importText(json: string, folderId = library.defaultFolderId ?? DEFAULT_ORPHANAGE_FOLDER_ID): Promise<void> {
+    const imported = await library.importPromptsFromClipboard(folderId, json)
+    if (imported.isErr)
+      return showError(t('promptStudio.tree.importError'))
+    const { prompts, folder } = imported.value
+    showInfo(t('promptStudio.tree.imported', { folder: folder ?? t('promptStudio.tree.folder') }, prompts.length))
+  }
+
+  const files = useFileDialog({ accept: '.json,application/json', multiple: false, reset: true })
+  let chosenFor: string | undefined
+  files.onChange(async chosen => chosen?.[0] && importText(await chosen[0].text(), chosenFor))
+  function importFile(folderId?: string): void {
+    chosenFor = folderId
+    files.open()
+  }
+
+  async function importFromClipboard(folderId?: string): Promise<void> {
+    const copied = await navigator.clipboard.readText().catch(() => undefined)
+    if (copied === undefined)
+      return showError(t('promptStudio.tree.clipboardError'))
+    await importText(copied, folderId)
+  }
+
+  async function toggleDefaultFolder(id: string): Promise<void> {
+    if ((await library.setDefaultFolder(library.defaultFolderId === id ? null : id)).isErr)
+      showError(t('promptStudio.tree.defaultFolderError'))
+  }
+
+  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({ label: t(`promptStudio.tree.${key}`), icon, command: () => void command(), ...more })
+  const importItems = (folderId?: string): MenuItem[] => [
+    item('importFile', 'tabler:file-import', () => importFile(folderId)),
+    item('importClipboard', 'tabler:clipboard', () => importFromClipboard(folderId)),
+  ]
+
+  const promptMenu = ({ id }: PromptsLibraryPromptRow): MenuItem[] => [
+    item('copyPrompt', 'tabler:clipboard-copy', () => copyText(id)),
+    item('clone', 'tabler:copy', () => clone(id)),
+    item('copyJson', 'tabler:json', () => copyAsJson([id])),
+    { separator: true },
+    item('delete', 'tabler:trash', () => deletePrompts([id]), { color: 'error' }),
+  ]
+
+  function folderMenu(folder: PromptsLibraryFolderRow): MenuItem[] {
+    const { id, folderParentId } = folder
+    const isDefault = library.defaultFolderId === id
+    const held = [...library.prompts.values()].filter(({ folderId }) => folderId === id).map(prompt => prompt.id)
+    return [
+      item('newPrompt', 'tabler:plus', () => openNewPrompt(id)),
+      item('newFolder', 'tabler:folder-plus', () => editFolder({ parentId: id })),
+      item(isDefault ? 'unsetDefault' : 'setDefault', isDefault ? 'tabler:star-filled' : 'tabler:star', () => toggleDefaultFolder(id)),
+      item('editFolder', 'tabler:pencil', () => editFolder({ folder })),
+      item('toTopLevel', 'tabler:folder-up', () => moveFolders([id], null), { visible: Boolean(folderParentId) }),
+      ...importItems(id),
+      { separator: true },
+      item('deleteItems', 'tabler:trash', () => deletePrompts(held), { color: 'error', disabled: held.length === 0 }),
+      { separator: true },
+      item('deleteFolderItem', 'tabler:trash-x', () => deleteFolder(folder), { color: 'error' }),
+    ]
+  }
+
+  return {
+    deletePrompts,
+    movePrompts,
+    moveFolders,
+    copyAsJson,
+    menuOf: ({ type, data }: Pick<PromptsLibraryNode, 'type' | 'data'>): MenuItem[] => type === 'folder' ? folderMenu(data as PromptsLibraryFolderRow) : promptMenu(data as PromptsLibraryPromptRow),
+    libraryMenu: (): MenuItem[] => [
+      item('newFolder', 'tabler:folder-plus', () => editFolder({})),
+      ...importItems(),
+      item('importDefaults', 'tabler:download', importDefaultPrompts),
+    ],
+  }
+}
+
+export type PromptActions = ReturnType<typeof usePromptActions>
