@@ -18,7 +18,8 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
   const context = useCommandContext()
   const isOpen = ref(false)
   const query = ref('')
-  const selectedCommandId = ref<string>()
+  /** What the user went to. Until then the best result is selected, also while one types on. */
+  const chosenId = ref<string>()
   const recentCommandIds = ref<string[]>([])
   /** The commands whose choices are shown, with what was typed before. */
   const drillStack = shallowRef<{ parentCommand: CommandPaletteCommand, previousQuery: string }[]>([])
@@ -38,7 +39,7 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
   const results = computed(() => isOpen.value
     ? rankCommands({ commands: page.value?.children ?? [...commands.value, ...hitCommands()], context: context.value, query: query.value, recentIds: recentCommandIds.value, shortcutLabelOf })
     : [])
-  const selectedCommand = computed(() => (results.value.find(({ command }) => command.id === selectedCommandId.value) ?? results.value[0])?.command)
+  const selectedCommand = computed(() => (results.value.find(({ command }) => command.id === chosenId.value) ?? results.value[0])?.command)
 
   function endPreview(): void {
     previewed.value?.revertPreview?.()
@@ -46,7 +47,6 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
   }
 
   watch(selectedCommand, (command) => {
-    selectedCommandId.value = command?.id
     if (command?.id === previewed.value?.id)
       return
     endPreview()
@@ -65,7 +65,7 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
     endPreview()
     isOpen.value = false
     query.value = ''
-    selectedCommandId.value = undefined
+    chosenId.value = undefined
     drillStack.value = []
   }
 
@@ -73,9 +73,8 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
 
   /** Steps through the list, and from its end to its beginning. */
   function select(step: 1 | -1): void {
-    const ids = results.value.map(({ command }) => command.id)
-    const index = ids.indexOf(selectedCommandId.value ?? '')
-    selectedCommandId.value = ids.at(index < 0 ? Math.min(step, 0) : (index + step) % ids.length)
+    const index = results.value.findIndex(({ command }) => command === selectedCommand.value)
+    chosenId.value = results.value.at((index + step) % results.value.length)?.command.id
   }
 
   function drillOut(): void {
@@ -87,7 +86,7 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
     query.value = top.previousQuery
   }
 
-  async function executeCommand(id = selectedCommandId.value): Promise<void> {
+  async function executeCommand(id = selectedCommand.value?.id): Promise<void> {
     const command = results.value.find(result => result.command.id === id)?.command
     if (!command)
       return
@@ -109,7 +108,7 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
     query,
     results,
     selectedCommand,
-    selectedCommandId,
+    selectedCommandId: computed(() => selectedCommand.value?.id),
     recentCommandIds,
     isPreviewing: computed(() => previewed.value !== undefined),
     canDrillOut: computed(() => drillStack.value.length > 0),
@@ -119,7 +118,7 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
     toggle: () => isOpen.value ? close() : open(),
     selectNext: () => select(1),
     selectPrevious: () => select(-1),
-    selectCommand(id: string) { selectedCommandId.value = id },
+    selectCommand(id: string) { chosenId.value = id },
     executeCommand,
     drillOut,
   }
