@@ -79,7 +79,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     }
     const running = { localUrl, startedAt: new Date().toISOString(), ...tunnel && { tunnelUrl: tunnel.url } }
     store.set(RECORD, { ...kept, ...running })
-    live = rememberToken ? { ...running, token, enableTunneling, autoConnect: true } : undefined
+    live = { ...running, token, enableTunneling, autoConnect: rememberToken }
     return { status: 200, data: { localUrl, port, token, tunnelUrl: tunnel?.url } }
   }
 

@@ -33,7 +33,7 @@ interface CompanionServerOptions {
   log: DesktopLogger
 }
 
-interface ToolRequestBody { commandPaths?: ToolCommandPath[], serverConfigs?: SessionServerConfig[], args?: Record<string, unknown> }
+interface ToolRequestBody { commandPaths?: ToolCommandPath[], serverConfigs?: SessionServerConfig[], keepsOthers?: boolean, args?: Record<string, unknown> }
 interface LoginRequestBody { serverConfig: McpServerConfig, code?: string }
 
 /** Lends this machine's tools to the program in a browser. Whoever shows the token may start programs here. */
@@ -62,10 +62,10 @@ export async function startCompanionServer({ token, sessions, logins, fetchToolD
   app.post('/features', async context => context.json(await fetchToolDependencies((await context.req.json<ToolRequestBody>()).commandPaths)))
 
   app.post('/mcp/tools/list', async (context) => {
-    const { serverConfigs, commandPaths } = await context.req.json<ToolRequestBody>()
+    const { serverConfigs, commandPaths, keepsOthers } = await context.req.json<ToolRequestBody>()
     if (!Array.isArray(serverConfigs))
       return context.text('serverConfigs is missing', 400)
-    const result = await sessions.listTools({ serverConfigs, commandPaths, sessionId: context.req.query('sessionId') }, { signal: context.req.raw.signal })
+    const result = await sessions.listTools({ serverConfigs, commandPaths, keepsOthers, sessionId: context.req.query('sessionId') }, { signal: context.req.raw.signal })
     return result.status === 200 ? context.json(result) : context.text(result.message ?? 'Unknown error occurred while listing tools', 500)
   })
   app.post('/mcp/tools/use', async (context) => {

@@ -13,8 +13,12 @@ export const sessionTimes = {
   /** Without a listing or a call for so long, a session ends. */
   idle: 60 * 60_000,
   idleCheck: 30_000,
-  /** A package may be downloaded before its server starts. */
+  /** So long a listing waits for a server, or for its answer. */
   connect: 60_000,
+  /** The same for a server that has kept one waiting before. */
+  connectLate: 3000,
+  /** A package may be downloaded before its server starts. That goes on without the listing. */
+  start: 10 * 60_000,
   call: 10 * 60_000,
 }
 
@@ -34,8 +38,16 @@ interface OpenServer extends ServerConnection {
   isRetired?: boolean
 }
 
+interface StartingServer {
+  fingerprint: string
+  catalog: Promise<McpServerCatalog>
+  isLate?: boolean
+  giveUp: () => void
+}
+
 interface Session {
   servers: Map<string, OpenServer>
+  starting: Map<string, StartingServer>
   lastListing: Promise<unknown>
   lastActive: number
   /** Listings and calls under way. */
@@ -61,7 +73,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
   const idleCheck = setInterval(closeIdle, times.idleCheck)
   idleCheck.unref()
 
-  async function listTools({ serverConfigs, commandPaths, sessionId: given }: McpListRequest, { signal, owner }: { signal?: AbortSignal, owner?: AbortSignal } = {}): Promise<McpToolsListResult> {
+  async function listTools({ serverConfigs, commandPaths, sessionId: given, keepsOthers }: McpListRequest, { signal, owner }: { signal?: AbortSignal, owner?: AbortSignal } = {}): Promise<McpToolsListResult> {
     const sessionId = given || crypto.randomUUID()
     log.debug('Listing tools', { sessionId, servers: serverConfigs.map(summaryOf) })
     const session = openSession(sessionId, owner)
@@ -70,10 +82,9 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     // Two listings at once would start each server twice.
     const listing = session.lastListing.then(async () => {
       const configs = [...new Map(serverConfigs.map(config => [config.toolId, config])).values()]
-      for (const [toolId, server] of session.servers) {
-        if (!configs.some(config => config.toolId === toolId))
-          retire(session, server)
-      }
+      const isLeftOut = (toolId: string) => !keepsOthers && !configs.some(config => config.toolId === toolId)
+      session.servers.forEach((server, toolId) => isLeftOut(toolId) && retire(session, server))
+      session.starting.forEach(({ giveUp }, toolId) => isLeftOut(toolId) && giveUp())
       return Promise.all(configs.map(config => listServer(session, config, commandPaths, ends).then(
         catalog => ({ catalog }),
         (error): { failure: McpServerFailure } => ({ failure: { toolId: config.toolId, message: describeError(error), needsLogin: (error as NeedsLogin).needsLogin } }),
@@ -82,7 +93,9 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     session.lastListing = listing
     const outcomes = await whileActive(session, () => listing)
     const wasStopped = ends.aborted
-    if (session.servers.size === 0 && session.lastListing === listing && sessions.get(sessionId) === session)
+    // Nobody has heard of a session that was begun and stopped.
+    const isUseless = session.servers.size + session.starting.size === 0 || (wasStopped && !given)
+    if (isUseless && session.lastListing === listing && sessions.get(sessionId) === session)
       endSession(sessionId)
 
     if (wasStopped)
@@ -96,7 +109,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
   }
 
   function openSession(sessionId: string, owner?: AbortSignal): Session {
-    const session: Session = sessions.get(sessionId) ?? { servers: new Map(), lastListing: Promise.resolve(), lastActive: Date.now(), runningCount: 0, end: new AbortController() }
+    const session: Session = sessions.get(sessionId) ?? { servers: new Map(), starting: new Map(), lastListing: Promise.resolve(), lastActive: Date.now(), runningCount: 0, end: new AbortController() }
     sessions.set(sessionId, session)
     if (owner && session.owner !== owner) {
       session.owner = owner
@@ -139,23 +152,62 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       retire(session, open)
     }
 
-    const login = isHttpServer(config) ? await logins.providerFor(config) : undefined
-    let server: OpenServer | undefined
+    let start = session.starting.get(config.toolId)
+    if (start?.fingerprint !== fingerprint) {
+      start?.giveUp()
+      start = startServer(session, config, fingerprint, commandPaths)
+    }
+    const limit = AbortSignal.timeout(start.isLate ? times.connectLate : times.connect)
     try {
-      const connection = await connectServer({ config, commandPaths, authProvider: login?.provider, guard, log, signal, timeout: times.connect })
-      server = { ...connection, config, fingerprint, login, lastCall: Promise.resolve(), callCount: 0 }
-      const catalog = await readCatalog(server, signal)
-      signal.throwIfAborted()
-      session.servers.set(config.toolId, server)
-      return catalog
+      return await Promise.race([start.catalog, whenAborted(signal), whenAborted(limit)])
     }
     catch (error) {
-      if (server)
-        close(server)
-      const message = server?.explain(error) ?? describeError(error)
-      log.warn('Error connecting to server %s: %s', config.toolId, withoutSecrets(message, config))
-      const wish = signal.aborted ? undefined : await login?.explainFailure(message)
-      throw Object.assign(new Error(wish ?? message), { needsLogin: wish ? true : undefined })
+      if (signal.aborted || !limit.aborted)
+        throw error
+      start.isLate = true
+      log.warn('Server %s did not answer in time', config.toolId)
+      throw new Error('The server did not answer in time', { cause: error })
+    }
+  }
+
+  /** It joins the session by itself, also when no listing waits for it any more. */
+  function startServer(session: Session, config: SessionServerConfig, fingerprint: string, commandPaths: ToolCommandPath[] | undefined): StartingServer {
+    const end = new AbortController()
+    const signal = AbortSignal.any([end.signal, session.end.signal])
+    const start: StartingServer = { fingerprint, catalog: connect(), giveUp }
+    session.starting.set(config.toolId, start)
+    start.catalog.then(forget, forget)
+    return start
+
+    function forget() {
+      if (session.starting.get(config.toolId) === start)
+        session.starting.delete(config.toolId)
+    }
+
+    function giveUp() {
+      forget()
+      end.abort()
+    }
+
+    async function connect(): Promise<McpServerCatalog> {
+      const login = isHttpServer(config) ? await logins.providerFor(config) : undefined
+      let server: OpenServer | undefined
+      try {
+        const connection = await connectServer({ config, commandPaths, authProvider: login?.provider, guard, log, signal, timeout: times.start })
+        server = { ...connection, config, fingerprint, login, lastCall: Promise.resolve(), callCount: 0 }
+        const catalog = await readCatalog(server, signal)
+        signal.throwIfAborted()
+        session.servers.set(config.toolId, server)
+        return catalog
+      }
+      catch (error) {
+        if (server)
+          close(server)
+        const message = server?.explain(error) ?? describeError(error)
+        log.warn('Error connecting to server %s: %s', config.toolId, withoutSecrets(message, config))
+        const wish = signal.aborted ? undefined : await login?.explainFailure(message)
+        throw Object.assign(new Error(wish ?? message), { needsLogin: wish ? true : undefined })
+      }
     }
   }
 
@@ -223,7 +275,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     server.callCount++
     try {
       signal.throwIfAborted()
-      await Promise.race([previous, new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true }))])
+      await Promise.race([previous, whenAborted(signal)])
       return await call()
     }
     finally {
@@ -277,6 +329,8 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     },
   }
 }
+
+const whenAborted = (signal: AbortSignal) => new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true }))
 
 type NeedsLogin = Error & { needsLogin?: boolean }
 

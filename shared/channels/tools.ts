@@ -11,8 +11,10 @@ interface Stoppable { requestId?: string }
 export interface McpListRequest extends Stoppable {
   serverConfigs: SessionServerConfig[]
   commandPaths?: ToolCommandPath[]
-  /** Without one a new session begins. Its servers that are not listed again are ended. */
+  /** Without one a new session begins. */
   sessionId?: string | null
+  /** Else the session's servers that are not listed again are ended. */
+  keepsOthers?: boolean
 }
 
 export interface McpServerCatalog { toolId: string, tools: Tool[], prompts: Prompt[], resources: Resource[] }
@@ -75,6 +77,7 @@ export interface RemoteConnection {
   localUrl: string
   token: string
   enableTunneling: boolean
+  /** The next start of the program starts it too, as its token is remembered. */
   autoConnect: boolean
   startedAt: string
   tunnelUrl?: string
@@ -93,7 +96,7 @@ export interface ToolsRequests {
   'tools:oauth:reset': (request: OAuthRequest) => OAuthAnswer
   'tools:oauth:check': (request: OAuthRequest) => { status: number, body: OAuthCheck }
 
-  /** 404 while the companion server does not run, and when its token was not to be remembered. */
+  /** 404 while the companion server does not run. */
   'tools:getRemoteConnectionInfo': () => { status: 200, data: RemoteConnection } | { status: 404 }
   'tools:becomeRemoteConnector': (request: RemoteConnectorRequest) => RemoteConnectorAnswer
   'tools:stopBeingRemoteConnector': () => OAuthAnswer

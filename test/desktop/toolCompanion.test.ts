@@ -101,10 +101,12 @@ describe('the tools area with its companion server', () => {
     expect((await post(`${data.localUrl}/whoAmI`)).status).toBe(200)
 
     await become({ rememberToken: false })
-    expect(await ask('tools:getRemoteConnectionInfo')).toEqual({ status: 404 })
+    // The settings must still show that it runs.
+    expect(await ask('tools:getRemoteConnectionInfo')).toMatchObject({ status: 200, data: { token } })
     await area.stop!()
     open()
     await area.init!()
+    expect(await ask('tools:getRemoteConnectionInfo')).toEqual({ status: 404 })
     await expect(post(`${data.localUrl}/whoAmI`)).rejects.toThrow()
     expect(JSON.stringify(logLine.mock.calls)).not.toContain(token)
   })

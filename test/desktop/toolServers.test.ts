@@ -91,6 +91,18 @@ describe('tool servers', () => {
     ])
   })
 
+  it('keep one waiting only once, and join when they are ready', async () => {
+    sessions = open({ connect: 500, connectLate: 50 })
+    const slow = { toolId: 'slow', command: process.execPath, args: ['-e', `setTimeout(() => import(${JSON.stringify(join(import.meta.dirname, '../world/mcpServer.ts'))}), 1500)`] }
+    const { sessionId, failures } = await sessions.listTools({ serverConfigs: [slow] })
+    expect(failures).toEqual([{ toolId: 'slow', message: 'The server did not answer in time' }])
+    const start = Date.now()
+    expect((await sessions.listTools({ sessionId, serverConfigs: [slow] })).servers).toEqual([])
+    expect(Date.now() - start).toBeLessThan(400)
+    await vi.waitUntil(async () => (await sessions.listTools({ sessionId, serverConfigs: [slow] })).servers.length > 0, { timeout: 10_000 })
+    expect(await call(sessionId, 'slow', 'count')).toBe('1')
+  })
+
   it('stay open between listings, start anew when their settings change, and end when they are left out', async () => {
     const { sessionId } = await sessions.listTools({ serverConfigs: [fixture('a'), fixture('b')] })
     await call(sessionId, 'a', 'count')

@@ -2,18 +2,13 @@ import { onDeleted } from '#ui/core/deletions.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { useToolsStore } from './library/toolsStore.ts'
 import { usePelloreStore } from './servers/pelloreStore.ts'
-import { checkOpenLogins, oauthStates } from './servers/toolLogins.ts'
+import { checkOpenLogins, forgetLogins } from './servers/toolLogins.ts'
 
 /** Once per page: finds out whether tools can run, and follows the logins of their servers. */
 export async function startTools(): Promise<void> {
   const library = useToolsStore()
   if (isRunningAsApp)
     window.addEventListener('focus', () => void checkOpenLogins(library.tools))
-  onDeleted('tool', (ids) => {
-    for (const { id, toolId } of library.tools) {
-      if (ids.includes(id))
-        delete oauthStates[toolId]
-    }
-  })
+  onDeleted('tool', ids => forgetLogins(library.tools.filter(({ id }) => ids.includes(id)), library.tools.filter(({ id }) => !ids.includes(id))))
   await usePelloreStore().start()
 }

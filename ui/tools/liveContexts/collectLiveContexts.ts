@@ -1,11 +1,15 @@
 import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
 import type { LiveContextRow } from '#ui/data/schema/schema.ts'
+import type { Trouble } from '../request/tellTroubles.ts'
 import { withTools } from '#ui/chat/request/requestSteps.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { findLiveContextsByIds, saveLiveContextResults } from '#ui/data/tools/liveContexts.ts'
+import { tellTroubles } from '../request/tellTroubles.ts'
+import { cutText } from '../request/toolAnswer.ts'
 import { createLiveContextTools } from './liveContextTool.ts'
 import { prepareLiveContextRequest, sendLiveContextRequest } from './requestLiveContext.ts'
 
@@ -36,6 +40,7 @@ export async function collectLiveContexts(context: MiddlewareContext): Promise<M
   if (pushed.length === 0 || (streamingNode?.liveContextResultsIds?.length && lineageMessageNodes.at(-1)?.id === streamingNode.id))
     return collected
 
+  const troubles: Trouble[] = []
   const results = await Promise.all(pushed.map(async ({ id, name, payload, prompt: instruction }) => {
     try {
       const request = { payload, substitute, signal }
@@ -43,15 +48,17 @@ export async function collectLiveContexts(context: MiddlewareContext): Promise<M
       if (streamingNode)
         setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingLiveContexts', { domain: new URL(prepared.url).hostname })
       const answer = await sendLiveContextRequest(prepared, request)
-      const content = payload.processingFunction?.trim() && typeof answer === 'string' ? answer : JSON.stringify(answer)
-      return [{ liveContextId: id, messageId: prompt.id, data: { content, prompt: substitute(instruction ?? '') }, isSelected: true }]
+      const content = payload.processingFunction?.trim() && typeof answer === 'string' ? answer : JSON.stringify(answer) ?? ''
+      return [{ liveContextId: id, messageId: prompt.id, data: { content: cutText(content), prompt: substitute(instruction ?? '') }, isSelected: true }]
     }
     catch (error) {
       signal.throwIfAborted()
       logError('middlewareLiveContextsCollector: Error fetching live context', name, error)
+      troubles.push({ id, name: name || t('liveContexts.untitled'), reason: error instanceof Error ? error.message : String(error) })
       return []
     }
   }))
+  tellTroubles(pushed.map(({ id }) => id), troubles, count => t('liveContexts.notFetched', {}, count))
   const saved = await saveLiveContextResults(results.flat())
   if (saved.isErr || saved.value.length === 0)
     return collected

@@ -7,6 +7,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { saveLiveContextResults } from '#ui/data/tools/liveContexts.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
+import { cutText } from '../request/toolAnswer.ts'
 import { sanitizeToolName } from '../request/toolNames.ts'
 import { collectLiveContextPlaceholders, fillTextPlaceholders } from './placeholders.ts'
 import { prepareLiveContextRequest, sendLiveContextRequest } from './requestLiveContext.ts'
@@ -50,7 +51,7 @@ function createLiveContextTool(liveContext: LiveContextRow, toolName: string, { 
         // Without the query, which may hold a key.
         void useNotificationLogger().exposeInfo({ message: 'Executing live context', metadata: { toolName, liveContextId, method: sent.method, url: origin + pathname } })
         const answer = await sendLiveContextRequest(sent, request)
-        const data = typeof answer === 'string' ? answer : JSON.stringify(answer)
+        const data = cutText(typeof answer === 'string' ? answer : JSON.stringify(answer) ?? '')
         const saved = await saveLiveContextResults([{ messageId, liveContextId, data: { content: data, prompt: fillTextPlaceholders(substitute(prompt ?? ''), values) }, isSelected: false }])
         signal?.throwIfAborted()
         const persistedId = saved.isOk ? saved.value[0]?.id : undefined

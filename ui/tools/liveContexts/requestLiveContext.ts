@@ -5,6 +5,9 @@ import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { fillTextPlaceholders, withoutPlaceholders } from './placeholders.ts'
 import { runProcessingFunction } from './runProcessingFunction.ts'
 
+/** A prompt waits for the answer. */
+const ANSWER_LIMIT_MS = 60_000
+
 interface LiveContextRequest {
   payload: LiveContextPayload
   /** For the placeholders, by their names. */
@@ -49,13 +52,26 @@ export function prepareLiveContextRequest({ payload, values = {}, substitute = t
   }
 }
 
-/** Sends what was prepared and answers what the processing function makes of it, else the answer itself. */
-export async function sendLiveContextRequest({ url, method, headers, body }: SentRequest, { payload, values = {}, substitute = text => text, signal }: LiveContextRequest): Promise<unknown> {
+async function send({ url, method, headers, body }: SentRequest, signal?: AbortSignal): Promise<string> {
   const isJson = body !== undefined && tryParseJson(body) !== null && !Object.keys(headers ?? {}).some(name => name.toLowerCase() === 'content-type')
-  const response = await (getDesktopFetch() ?? fetch)(url, { method: method.toUpperCase(), headers: { ...(isJson && { 'Content-Type': 'application/json' }), ...headers }, body, signal })
-  const text = await response.text()
-  if (!response.ok)
-    throw new Error(`${new URL(url).host} answered ${response.status} ${response.statusText}`.trim())
+  const { host } = new URL(url)
+  const limit = AbortSignal.timeout(ANSWER_LIMIT_MS)
+  try {
+    const response = await (getDesktopFetch() ?? fetch)(url, { method: method.toUpperCase(), headers: { ...(isJson && { 'Content-Type': 'application/json' }), ...headers }, body, signal: AbortSignal.any([limit, ...signal ? [signal] : []]) })
+    const text = await response.text()
+    if (!response.ok)
+      throw new Error(`${host} answered ${response.status} ${response.statusText}`.trim())
+    return text
+  }
+  catch (error) {
+    signal?.throwIfAborted()
+    throw limit.aborted ? new Error(`${host} did not answer in time`) : error
+  }
+}
+
+/** Sends what was prepared and answers what the processing function makes of it, else the answer itself. */
+export async function sendLiveContextRequest(request: SentRequest, { payload, values = {}, substitute = text => text, signal }: LiveContextRequest): Promise<unknown> {
+  const text = await send(request, signal)
   const data = tryParseJson(text) ?? text
   const processing = payload.processingFunction?.trim()
   return processing ? runProcessingFunction(substitute(processing), { data, placeholders: values }, signal) : data

@@ -14,7 +14,7 @@ import { fetchToolConfigs } from '#ui/data/tools/tools.ts'
 import { fetchToolsetByIdsWithToolsToToolSets } from '#ui/data/tools/toolsets.ts'
 import { listMcpTools, ToolCallError, useMcpTool, withVariables } from '../servers/mcpCalls.ts'
 import { linkedTools } from './linkedTools.ts'
-import { endSplitSession, rememberSplitSession, sessionOfSplit } from './splitSessions.ts'
+import { endSplitSession, hasCompany, openSplitSession } from './splitSessions.ts'
 import { tellMissingTools } from './tellMissingTools.ts'
 import { toToolAnswer } from './toolAnswer.ts'
 import { createToolNamer } from './toolNames.ts'
@@ -32,7 +32,8 @@ async function findLinkedTools({ extraContext: { toolsContext, combinedEnvVars =
 export async function collectToolsets(context: MiddlewareContext): Promise<MiddlewareContext> {
   const { extraContext: { toolsContext, streamingNode }, modelUsageSourceMetadata: { chatSplitId }, signal } = context
   if (!toolsContext?.toolsetsInfo?.toolsetIds.length) {
-    endSplitSession(chatSplitId)
+    if (!hasCompany(context.extraContext))
+      endSplitSession(chatSplitId)
     return context
   }
   try {
@@ -47,7 +48,8 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
     if (streamingNode)
       setWaitingMessage(streamingNode.id, 'waitingMessage.startingTools')
     const serverConfigs = ready.map(({ serverConfig }) => serverConfig)
-    const listed = await listMcpTools(serverConfigs, toolsContext.sessionId ?? sessionOfSplit(chatSplitId), signal)
+    const sessionId = openSplitSession(chatSplitId)
+    const listed = await listMcpTools(serverConfigs, sessionId, signal, { keepsOthers: hasCompany(context.extraContext) })
     signal.throwIfAborted()
     if (listed.isErr) {
       // The web build tells with its toolsets button that nothing can run them.
@@ -55,8 +57,6 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
         tellMissingTools(linked, [...failures, ...ready.map(({ wireId }) => ({ toolId: wireId, message: listed.error.message }))])
       return context
     }
-    const { sessionId, servers } = listed.value
-    rememberSplitSession(chatSplitId, sessionId)
     tellMissingTools(linked, [...failures, ...listed.value.failures ?? []])
 
     const featuresUsed: UsedTool[] = []
@@ -64,7 +64,7 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
     const nameOf = createToolNamer(Object.keys(toolsContext.tools ?? {}))
     const tools: Record<string, Tool> = {}
     const failed = new Set<string>()
-    for (const { toolId: wireId, tools: functions } of servers) {
+    for (const { toolId: wireId, tools: functions } of listed.value.servers) {
       const source = ready.find(tool => tool.wireId === wireId)
       if (!source)
         continue
@@ -81,12 +81,13 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
             featuresUsed.push(used)
             const args = (wrapped ? (input as Record<string, unknown>)[WRAPPING_PROPERTY] : input) as Record<string, unknown>
             const call = { toolId: wireId, functionName: offered.name, sessionId, args, toolConfig: source.serverConfig }
+            const listAgain = () => listMcpTools(serverConfigs, sessionId, abortSignal, { keepsOthers: true })
             // It may have died in the call before; listing starts it anew.
             if (failed.delete(wireId))
-              await listMcpTools(serverConfigs, sessionId, abortSignal)
+              await listAgain()
             let answer = await useMcpTool(call, abortSignal)
             // Its session has ended since, as after a long pause.
-            if (answer.isErr && answer.error instanceof ToolCallError && answer.error.status === 404 && (await listMcpTools(serverConfigs, sessionId, abortSignal)).isOk)
+            if (answer.isErr && answer.error instanceof ToolCallError && answer.error.status === 404 && (await listAgain()).isOk)
               answer = await useMcpTool(call, abortSignal)
             if (answer.isErr)
               failed.add(wireId)

@@ -5,6 +5,11 @@ import type { ToolResultOutput } from '#ui/chat/request/assistantParts.ts'
 const TEXT_LIMIT = 400_000
 const MEDIA_LIMIT = 20_000_000
 
+/** A text that models can read, which says what it lacks. */
+export function cutText(text: string, limit = TEXT_LIMIT): string {
+  return text.length > limit ? `${text.slice(0, limit)}\n[The answer is too long; ${text.length - limit} more characters were left out]` : text
+}
+
 type ContentPart = Extract<ToolResultOutput, { type: 'content' }>['value'][number]
 
 const toText = (text: string): ContentPart => ({ type: 'text', text })
@@ -37,10 +42,9 @@ export function toToolAnswer(blocks: readonly ContentBlock[] = []): string | Too
   let mediaLeft = MEDIA_LIMIT
   const parts = blocks.map(toPart).flatMap((part): ContentPart[] => {
     if (part.type === 'text') {
-      const text = part.text.slice(0, textLeft)
-      const isCut = text.length < part.text.length
-      textLeft -= text.length
-      return [toText(isCut ? `${text}\n[The answer is too long; ${part.text.length - text.length} more characters were left out]` : text)]
+      const text = cutText(part.text, textLeft)
+      textLeft = Math.max(0, textLeft - part.text.length)
+      return [toText(text)]
     }
     const size = part.type === 'file' && part.data.type === 'data' ? String(part.data.data).length : 0
     mediaLeft -= size

@@ -41,14 +41,15 @@ async function readCatalog(toolId: string, { client }: Connection, signal?: Abor
   const offers = client.getServerCapabilities() ?? {}
   const [tools, prompts, resources] = await Promise.all([
     offers.tools ? client.listTools(undefined, { signal }).then(list => list.tools) : [],
-    offers.prompts ? client.listPrompts(undefined, { signal }).then(list => list.prompts) : [],
-    offers.resources ? client.listResources(undefined, { signal }).then(list => list.resources) : [],
+    // Its tools are of use without the rest.
+    offers.prompts ? client.listPrompts(undefined, { signal }).then(list => list.prompts, () => []) : [],
+    offers.resources ? client.listResources(undefined, { signal }).then(list => list.resources, () => []) : [],
   ])
   return { toolId, tools, prompts, resources }
 }
 
 /** A server that does not answer stands in `failures`; the others work. */
-export async function listHttpMcpTools({ tools, sessionId = generateId(), signal }: { tools: NamedServerConfig[], sessionId?: string, signal?: AbortSignal }): Promise<McpToolsListResult> {
+export async function listHttpMcpTools({ tools, sessionId = generateId(), signal, keepsOthers }: { tools: NamedServerConfig[], sessionId?: string, signal?: AbortSignal, keepsOthers?: boolean }): Promise<McpToolsListResult> {
   const connections = sessions.get(sessionId) ?? new Map<string, Connection>()
   sessions.set(sessionId, connections)
   const failures: NonNullable<McpToolsListResult['failures']> = []
@@ -60,13 +61,16 @@ export async function listHttpMcpTools({ tools, sessionId = generateId(), signal
     }
     catch (error) {
       signal?.throwIfAborted()
+      const broken = connections.get(config.toolId)
       connections.delete(config.toolId)
+      if (broken)
+        void close(broken)
       failures.push({ toolId: config.toolId, message: error instanceof Error ? error.message : String(error) })
       return []
     }
   }))
   for (const [toolId, connection] of connections) {
-    if (tools.some(config => config.toolId === toolId))
+    if (keepsOthers || tools.some(config => config.toolId === toolId))
       continue
     connections.delete(toolId)
     void close(connection)

@@ -42,25 +42,27 @@ export function currentCommandPaths() {
 
 const limited = (signal?: AbortSignal) => AbortSignal.any([AbortSignal.timeout(DEFAULT_TIMEOUT_MS), ...signal ? [signal] : []])
 
-async function listOnTheRoad(serverConfigs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal): Promise<McpToolsListResult> {
-  const request = { serverConfigs, commandPaths: currentCommandPaths(), sessionId }
+async function listOnTheRoad(serverConfigs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal, keepsOthers?: boolean): Promise<McpToolsListResult> {
+  const request = { serverConfigs, commandPaths: currentCommandPaths(), sessionId, keepsOthers }
   if (isRunningAsApp)
     return requestStoppably('tools:listTools', request, 'tools:stopRequest', signal)
-  if (serverConfigs.every(isHttpTool)) {
-    const { listHttpMcpTools } = await import('./httpMcpClient.ts')
-    return listHttpMcpTools({ tools: serverConfigs, sessionId: sessionId ?? undefined, signal })
-  }
-  return askCompanion('mcp/tools/list', { query: { sessionId }, body: { serverConfigs, commandPaths: request.commandPaths }, signal: limited(signal) })
+  const { endHttpMcpSession, listHttpMcpTools } = await import('./httpMcpClient.ts')
+  if (serverConfigs.every(isHttpTool))
+    return listHttpMcpTools({ tools: serverConfigs, sessionId: sessionId ?? undefined, signal, keepsOthers })
+  // From now on its calls go to the companion, which has all of its servers.
+  if (sessionId)
+    endHttpMcpSession(sessionId)
+  return askCompanion('mcp/tools/list', { query: { sessionId }, body: { serverConfigs, commandPaths: request.commandPaths, keepsOthers }, signal: limited(signal) })
 }
 
-/** Starts or finds the servers and tells what they offer. Those that are no longer listed are ended. */
-export function listMcpTools(configs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal): Promise<Result<McpToolsListResult>> {
+/** Starts or finds the servers and tells what they offer. Those that are no longer listed are ended, unless it `keepsOthers`. */
+export function listMcpTools(configs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal, { keepsOthers }: { keepsOthers?: boolean } = {}): Promise<Result<McpToolsListResult>> {
   return Result.from(async () => {
     if (configs.length === 0)
       throw new Error('No tools to prepare')
     const environments = useEnvironmentsStore()
     await environments.ensureLoaded()
-    const listed = await listOnTheRoad(configs.map(config => withVariables(config, environments.substituteEnvVars)), sessionId, signal)
+    const listed = await listOnTheRoad(configs.map(config => withVariables(config, environments.substituteEnvVars)), sessionId, signal, keepsOthers)
     if (listed.status !== 200) {
       logError('Failed to list local tools', listed.message)
       throw new Error(listed.message || 'Failed to list local tools')

@@ -60,6 +60,9 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
 
   async function refreshConnectionInfoFromSettings(): Promise<void> {
     const [host, token] = await Promise.all([settings.findSetting(HOST, null), settings.findSetting(TOKEN, null)])
+    // What is connected now need not be saved.
+    if (companion.isConnected)
+      return
     companion.host = host && withoutSlash(host)
     companion.token = token
   }
@@ -130,7 +133,7 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
 
   async function connectByItself(): Promise<void> {
     await refreshConnectionInfoFromSettings()
-    if (await settings.findSetting(AUTO_CONNECT, '0') === '1' && companion.host && companion.token)
+    if (!companion.isConnected && await settings.findSetting(AUTO_CONNECT, '0') === '1' && companion.host && companion.token)
       await tryConnect()
   }
 

@@ -2,7 +2,7 @@ import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { ToolRow } from '#ui/data/schema/schema.ts'
 import type { ToolParameters } from '#ui/data/tools/tools.ts'
 
-type ToolServer = Pick<ToolRow, 'toolId' | 'config'>
+export type ToolServer = Pick<ToolRow, 'toolId' | 'config'>
 export type NamedServerConfig = McpServerConfig & { toolId: string }
 
 export const isHttpTool = (config?: McpServerConfig | null): boolean => config?.transport === 'http' || config?.type === 'http'

@@ -1,12 +1,12 @@
 import type { OAuthAnswer, OAuthCheck, OAuthState } from '#shared/channels/tools.ts'
-import type { NamedServerConfig } from './serverConfig.ts'
+import type { NamedServerConfig, ToolServer } from './serverConfig.ts'
 import { reactive } from 'vue'
 import { askCompanion, companion } from '#ui/core/companion.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { Result } from '#ui/core/result.ts'
 import { withVariables } from './mcpCalls.ts'
-import { isHttpTool } from './serverConfig.ts'
+import { buildHttpServerConfig, isHttpTool } from './serverConfig.ts'
 
 export type ToolOAuthState = OAuthState
 /** `verified`: the server took the login. */
@@ -79,6 +79,15 @@ export function oauthReset(config: NamedServerConfig): Promise<Result<OAuthAnswe
     remember(config.toolId, 'unauthorized')
     return answer
   })
+}
+
+/** For deleted tools. A login belongs to the address, which another tool may still use. */
+export async function forgetLogins(deleted: readonly ToolServer[], remaining: readonly ToolServer[]): Promise<void> {
+  await Promise.all(deleted.map(async (tool) => {
+    if (isRunningAsApp && isHttpTool(tool.config) && !remaining.some(({ config }) => config.url === tool.config.url))
+      await oauthReset(buildHttpServerConfig(tool))
+    delete oauthStates[tool.toolId]
+  }))
 }
 
 export function oauthStatus(config: NamedServerConfig): Promise<Result<Pick<OAuthCheck, 'lastAuthUrl' | 'hasVerifier'>>> {
