@@ -1,0 +1,38 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('leads back to a bookmarked message, and lets it go', async () => {
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider('http://127.0.0.1:9/v1', ['m-ok'])
+    addConversation({ id: 'animals', title: 'Animals', model: 'm-ok', chats: { a: [{ id: 'question', text: 'Where do quokkas live?' }] } })
+    addConversation({ id: 'weather', title: 'Weather', model: 'm-ok', chats: { b: [] } })
+  })
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  await page.goto(`${new URL(page.url()).origin}/c/t/animals`)
+  const message = page.getByText('Where do quokkas live?')
+  await message.hover()
+  const mark = page.getByRole('button', { name: 'Bookmark', exact: true })
+  await mark.first().click()
+  await page.getByText('Message Bookmarked').waitFor()
+
+  await page.goto(`${new URL(page.url()).origin}/c/t/weather`)
+  await page.getByRole('button', { name: 'Bookmarks', exact: true }).click()
+  await page.getByRole('tab', { name: 'Messages' }).click()
+  await page.getByRole('button', { name: 'Animals', exact: true }).click()
+  await message.waitFor()
+  await expect.poll(() => new URL(page.url()).pathname).toBe('/c/t/animals')
+
+  // The open message shows at once that its bookmark is gone.
+  await page.getByRole('button', { name: 'Bookmarks', exact: true }).click()
+  await page.getByRole('tab', { name: 'Messages' }).click()
+  await page.getByRole('listitem').filter({ hasText: 'Animals' }).hover()
+  await page.getByRole('button', { name: 'Remove Bookmarked Message' }).click()
+  await page.getByText('No bookmarks available.').waitFor()
+  await page.keyboard.press('Escape')
+  await message.hover()
+  await mark.first().waitFor()
+})

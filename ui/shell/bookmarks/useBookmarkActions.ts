@@ -1,0 +1,92 @@
+import type { Result } from '#ui/core/result.ts'
+import type { BookmarkKind } from '#ui/data/bookmarks/bookmarks.ts'
+import type { BookmarkedEntityRow } from '#ui/data/schema/schema.ts'
+import { useRouter } from 'vue-router'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { clearChatNavigation, setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { findNode } from '#ui/chat/tree/searchTree.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
+import { fetchConversationTextChatSplitById, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { fetchConversationTextById, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { fetchConversationTextMessageById, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+
+/** What a bookmark of a chat or message remembers of where that stands. */
+export interface BookmarkPlace { conversationId?: string, conversationTitle?: string, chatSplitId?: string, role?: string }
+
+export const placeOf = ({ extras }: BookmarkedEntityRow): BookmarkPlace => extras ?? {}
+
+/** Message keys of the kinds; with a count they name one or many. */
+export const KIND_NAMES: Record<BookmarkKind, string> = { conversation: 'bookmarks.conversation', conversationTextChatSplit: 'bookmarks.chat', conversationTextMessage: 'bookmarks.message' }
+
+/** Leads from a bookmark to its thing, and takes bookmarks away. */
+export function useBookmarkActions() {
+  const router = useRouter()
+  const session = useActiveTextConversationSession()
+  const store = useBookmarkedEntitiesStore()
+  const projects = useConversationTextProjectsStore()
+  const toast = useAppToast()
+  const nameOf = (kind: BookmarkKind) => t(KIND_NAMES[kind], { count: 1 })
+
+  const find: Record<BookmarkKind, (id: string) => Promise<Result<unknown>>> = {
+    conversation: fetchConversationTextById,
+    conversationTextChatSplit: fetchConversationTextChatSplitById,
+    conversationTextMessage: fetchConversationTextMessageById,
+  }
+
+  const unmark: Record<BookmarkKind, (id: string, place: BookmarkPlace) => Promise<unknown>> = {
+    conversation(id) {
+      if (session.activeConversation.id === id)
+        session.activeConversation.extras = { ...session.activeConversation.extras, isBookmarked: false }
+      projects.updateConversationNodeBookmarkedStatus(id, false)
+      return updateConversationText(id, { extras: { isBookmarked: false } })
+    },
+    conversationTextChatSplit: id => session.availableSplits.some(split => split.id === id)
+      ? session.updateBookmarkedStatusForSplit(id, false)
+      : updateConversationTextChatSplit(id, { extras: { isBookmarked: false } }),
+    conversationTextMessage(id, { conversationId, chatSplitId }) {
+      const node = chatSplitId && conversationId === session.activeConversation.id ? findNode(id, useMessageTree(chatSplitId).messageTree.value) : null
+      if (node)
+        node.extras = { ...node.extras, isBookmarked: false }
+      return updateConversationTextMessage(id, { extras: { isBookmarked: false } })
+    },
+  }
+
+  return {
+    /** Answers whether it led anywhere. */
+    async jumpTo(row: BookmarkedEntityRow): Promise<boolean> {
+      const kind = row.entity as BookmarkKind
+      const { conversationId } = placeOf(row)
+      const found = await find[kind](row.entityId)
+      if (found.isErr)
+        return false
+      if (!found.value) {
+        toast.add({ severity: 'info', summary: t('done'), detail: t('bookmarkItem.deletedInfoMessage.detail', { item: nameOf(kind) }), life: 5000 })
+        // The conversation of a deleted message is still worth a look.
+        if (kind !== 'conversationTextMessage')
+          return false
+      }
+      const cid = kind === 'conversation' ? row.entityId : conversationId
+      if (!cid)
+        return false
+      if (kind === 'conversationTextMessage')
+        setChatNavigation({ chatMessageToScrollTo: row.entityId })
+      else
+        clearChatNavigation()
+      await router.push(conversationRoute({ cid }))
+      return true
+    },
+    async remove(row: BookmarkedEntityRow): Promise<void> {
+      const kind = row.entity as BookmarkKind
+      await unmark[kind](row.entityId, placeOf(row))
+      const removed = await store.deleteBookmarkedEntityByEntityIds(kind, [row.entityId])
+      toast.add(removed.isOk
+        ? { severity: 'success', summary: t('done'), detail: t('removeBookmarkedItem.successMessage.detail', { item: nameOf(kind) }), life: 3000 }
+        : { severity: 'error', summary: t('error'), detail: t('removeBookmarkedItem.errorMessage.detail', { item: nameOf(kind) }), life: 5000 })
+    },
+  }
+}
