@@ -33,7 +33,7 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await composer.fill('before after')
   await composer.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(7, 7))
   await page.getByRole('button', { name: 'Show extra add-ons' }).click()
-  await page.getByRole('button', { name: 'Prompts', exact: true }).click()
+  await page.getByLabel('Prompts', { exact: true }).click()
   await pick('Compare Sources')
   await fillIn('Who is right?')
   await expect.poll(() => composer.inputValue()).toMatch(/^before Compare the attached sources on this question: Who is right\?[\s\S]*after$/)

@@ -60,7 +60,8 @@ export const SYMBOLS = {
     SYNC_MESSAGE_FOLD: bus<MessageSwitchMessage>('SYNC_MESSAGE_FOLD'),
     DETACH_ATTACHMENTS: bus<SyncMessage & { idsToDetach: string[] }>('DETACH_ATTACHMENTS'),
     SYNC_RTD: bus<SyncMessage & { rtdInfo: unknown }>('SYNC_RTD'),
-    SYNC_TURNSTILE: bus<SyncMessage & { turnstileId: string | null }>('SYNC_TURNSTILE'),
+    /** The steps that were just loaded, not the whole queue. */
+    SYNC_TURNSTILE: bus<SyncMessage & { entries: unknown[], fallbackModelInfoDefault?: unknown, userInputVariables?: Record<string, string> }>('SYNC_TURNSTILE'),
     SYNC_MODEL_PARAMETERS: bus<SyncMessage & { args: Record<string, unknown> }>('SYNC_MODEL_PARAMETERS'),
     SYNC_TOOLSETS: bus<SyncMessage & { toolsetsInfo: unknown }>('SYNC_TOOLSETS'),
     SYNC_LIVE_CONTEXTS: bus<SyncMessage & { liveContextsInfo: unknown }>('SYNC_LIVE_CONTEXTS'),

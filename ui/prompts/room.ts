@@ -1,9 +1,12 @@
 import type { Room } from '#ui/core/room.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { fetchAllTags, fetchPromptTagsMap } from '#ui/data/tags/tags.ts'
+import { turnstileHolder } from './turnstiles/library/turnstileHolder.ts'
 import '#ui/chat/composer/composerAdditions.ts'
 import '#ui/chat/messages/actions/messageAddOns.ts'
 import '#ui/chat/messages/systemPrompt/systemPromptAdditions.ts'
+import '#ui/chat/session/sessionAdditions.ts'
+import '#ui/data/attachments/attachmentHolders.ts'
 import '#ui/data/workspaces/workspaceCopies.ts'
 import '#ui/kit/search/tagSource.ts'
 import '#ui/models/squad/modelSquadStore.ts'
@@ -53,8 +56,21 @@ export const prompts: Room = {
       picker: () => import('./composer/ComposerVariables.vue'),
       status: () => import('./composer/VariablesButton.vue'),
     },
+    {
+      id: 'turnstiles',
+      order: 90,
+      group: 'tools',
+      defaultVisible: false,
+      button: () => import('./turnstiles/composer/TurnstileButton.vue'),
+      menuEntry: { label: 'turnstile.title', icon: 'tabler:playlist' },
+      picker: () => import('./turnstiles/composer/QueuePicker.vue'),
+      status: () => import('./turnstiles/composer/RunControls.vue'),
+    },
   ],
-  composerStrips: [{ place: 'inside', order: 0, component: () => import('./composer/slashKey.ts') }],
+  composerStrips: [
+    { place: 'above', order: 10, component: () => import('./turnstiles/composer/TurnstileStrip.vue') },
+    { place: 'inside', order: 0, component: () => import('./composer/slashKey.ts') },
+  ],
   systemPromptTools: [() => import('./library/QuickPromptSave.vue'), fieldButton],
   messageEditorTools: [fieldButton],
   workspaceCopies: [{
@@ -64,5 +80,10 @@ export const prompts: Room = {
     isPreselected: false,
     tables: ['tags', 'promptsLibraryFolders', 'promptsLibraryPrompts', 'promptsVersions', 'promptsToTags'],
   }],
-  answers: { fetchTags: fetchAllTags, fetchTagsOfPrompts: fetchPromptTagsMap },
+  attachmentHolders: [turnstileHolder],
+  answers: {
+    fetchTags: fetchAllTags,
+    fetchTagsOfPrompts: fetchPromptTagsMap,
+    startTurnstile: (...args) => import('./turnstiles/queue/splitQueues.ts').then(m => m.startTurnstile(...args)),
+  },
 }

@@ -6,9 +6,9 @@ import { createPromptVersion, fetchPromptVersions, setActiveVersion } from '#ui/
 import { fetchPromptTagsMap } from '#ui/data/tags/tags.ts'
 import { extractPromptVariables } from '../steps/promptVariables.ts'
 import { fetchPromptsRegistry, importOOTBPrompts, installRegistryPrompts } from './defaultPrompts.ts'
+import { deriveTitle } from './deriveTitle.ts'
 import { normalizeRegistryPrompt } from './promptCategories.ts'
 import { usePromptsLibraryStore } from './promptsLibraryStore.ts'
-import { deriveTitle } from './useQuickPromptSave.ts'
 
 beforeEach(async () => {
   await openTestWorkspaceDb()
@@ -44,6 +44,11 @@ describe('the library', () => {
     expect(imported).toMatchObject({ folder: 'Misc', prompts: [{ title: 'A', text: 'a', source: 'custom', activeVersionId: null, extras: { colorIcon: { name: 'x' } } }] })
     expect(imported.prompts[0]!.id).not.toBe(source!.id)
     expect((await store.clonePrompt(source!.id)).unwrap()).toMatchObject({ activeVersionId: null, source: 'custom' })
+  })
+
+  it('names an imported prompt without a title after its text', async () => {
+    const imported = await usePromptsLibraryStore().importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, '[{"title":" ","text":"First line\\nmore"}]')
+    expect(imported.unwrap().prompts[0]).toMatchObject({ title: 'First line' })
   })
 
   it.each(['{"title":"one","text":""}', 'no JSON', '[1]', '[]', '[{"title":"fine","text":""},{"title":"no text"}]'])('takes nothing from %s', async (text) => {

@@ -2,12 +2,8 @@ import type { MaybeRefOrGetter } from 'vue'
 import { computed, ref, toValue } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { usePromptStudioNotifications } from '../notifications.ts'
+import { deriveTitle } from './deriveTitle.ts'
 import { usePromptsLibraryStore } from './promptsLibraryStore.ts'
-
-const LONGEST_TITLE = 40
-
-/** The beginning of its first line. */
-export const deriveTitle = (text: string): string => text.trim().split('\n')[0]!.slice(0, LONGEST_TITLE)
 
 /** Keeps a text as a quick prompt, in place of the one with the same title. */
 export function useQuickPromptSave(text: MaybeRefOrGetter<string>) {

@@ -1,7 +1,7 @@
 import type { TagSuggestion } from '#ui/kit/assistant/PromptAITaggerResult.vue'
 import type { PromptVariable } from '../../steps/promptVariables.ts'
 import { extractJsonFromModelText } from '#ui/models/oneShot/extractJson.ts'
-import { deriveTitle } from '../../library/useQuickPromptSave.ts'
+import { deriveTitle } from '../../library/deriveTitle.ts'
 import { extractPromptVariables } from '../../steps/promptVariables.ts'
 import { tagLimit } from './toolMessages.ts'
 

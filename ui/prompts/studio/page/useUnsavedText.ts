@@ -14,7 +14,7 @@ export function useUnsavedText({ id, draft, version, versions, isLoaded, isTextD
   const unsaved = computed(() => isTextDirty.value ? JSON.stringify({ title: draft.title, text: draft.text, versionId: version.value?.id }) : undefined)
 
   function restore(): void {
-    const { data: kept } = unsavedText.safeParse(tryParseJson(useDraft(() => key.value).value ?? null))
+    const { data: kept } = unsavedText.safeParse(tryParseJson(useDraft(() => key.value).value))
     if (!kept)
       return
     const typedFor = versions.value.find(({ id }) => id === kept.versionId)

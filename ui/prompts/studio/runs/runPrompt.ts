@@ -47,8 +47,9 @@ export async function runPrompt({ modelInfo, prompt, systemPrompt }: PromptRunRe
       onGenerate({ parts, usage, finishReason, error }) {
         outcome.output = getMessageContentText(parts)
         onText(outcome.output)
-        outcome.inputTokens = usage?.promptTokens ?? outcome.inputTokens
-        outcome.outputTokens = usage?.completionTokens ?? outcome.outputTokens
+        // A server that counts nothing tells zero.
+        outcome.inputTokens = usage?.promptTokens || outcome.inputTokens
+        outcome.outputTokens = usage?.completionTokens || outcome.outputTokens
         outcome.finishReason = finishReason ?? outcome.finishReason
         if (error || finishReason === 'error')
           outcome.error = error?.message || t('promptStudio.runs.failed')

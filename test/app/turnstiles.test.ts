@@ -1,0 +1,54 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('does what is queued one after another, and asks in between', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-ok'])
+    addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [] } })
+  })
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  /** What the model was asked, without what it was told before. */
+  const asked = () => provider.requests.flatMap(({ body }) => {
+    const { messages } = body as { messages?: { role: string, content: unknown }[] }
+    return messages ? [JSON.stringify(messages.findLast(({ role }) => role === 'user')?.content)] : []
+  })
+  const composer = page.getByPlaceholder('Write a message')
+  const pill = page.getByRole('group', { name: 'Turnstile' })
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+
+  await composer.fill('Summarise this --c2-- --m-- Now list the risks')
+  await press('Show extra add-ons')
+  await page.getByRole('button', { name: 'Turnstile', exact: true }).click({ modifiers: ['Alt'] })
+  await pill.getByText('0/3').waitFor()
+  await pill.getByRole('button', { name: 'Run' }).click()
+  await pill.getByText('3/3').waitFor()
+  await pill.getByRole('button', { name: 'Re-run' }).waitFor()
+  expect(asked()).toHaveLength(4)
+  expect([asked()[0], asked()[3]]).toEqual([expect.stringContaining('Summarise this'), expect.stringContaining('Now list the risks')])
+
+  await press('Turnstile')
+  await press('Clear Queue')
+  await press('Clear')
+  await press('Load Saved Turnstile')
+  await press('Add Starter Turnstiles')
+  await page.getByRole('option', { name: 'Plan, Ask Me, Carry Out' }).click()
+  await pill.getByText('0/3').waitFor()
+  await page.keyboard.press('Escape')
+  await pill.getByRole('button', { name: 'Run' }).click()
+  await page.getByRole('textbox', { name: 'goal' }).fill('a quiet house')
+  await page.getByRole('form', { name: 'Missing required variables' }).getByRole('button', { name: 'Continue' }).click()
+  const checkpoint = page.getByRole('region', { name: 'Execution paused at checkpoint' })
+  await checkpoint.getByRole('textbox', { name: 'remarks' }).fill('Begin with the roof')
+  expect(asked()).toHaveLength(5)
+  await checkpoint.getByRole('button', { name: 'Continue' }).click()
+  await pill.getByText('3/3').waitFor()
+  expect([asked()[4], asked()[5]]).toEqual([expect.stringContaining('a quiet house'), expect.stringContaining('Begin with the roof')])
+})

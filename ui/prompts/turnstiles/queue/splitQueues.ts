@@ -1,0 +1,66 @@
+import type { SplitPersona } from '#ui/chat/send/personaAnswers.ts'
+import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
+import type { TurnstileQueue, TurnstileSyncState } from './turnstileQueue.ts'
+import { until, useEventBus } from '@vueuse/core'
+import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
+import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
+import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
+import { listPersonas } from '#ui/data/personas/personas.ts'
+import { resolvePersonaVersion } from '#ui/data/personas/personaVersions.ts'
+import { createTurnstileQueue } from './turnstileQueue.ts'
+
+const queues = new Map<string, TurnstileQueue>()
+let isWatching = false
+
+async function findPersona(id: string): Promise<SplitPersona | undefined> {
+  const persona = (await listPersonas()).unwrap().find(row => row.id === id)
+  return persona && (await resolvePersonaVersion(persona)).unwrap()
+}
+
+const isBusy = (splitId: string): boolean => useStreamingFlag(splitId).value || useSplitSubmittingFlag(splitId).value
+
+function watchSurroundings(): void {
+  if (isWatching)
+    return
+  isWatching = true
+  const all = (act: (queue: TurnstileQueue) => void) => queues.forEach(act)
+  // What comes next would be written into the other workspace.
+  onBeforeQuit(() => all(queue => queue.stop()))
+  // The next step could not read its provider's key.
+  useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => useWorkspaceLockStore().isWorkspaceLocked && all(queue => queue.pause()))
+  onDeleted('split', ids => ids.forEach((id) => {
+    queues.get(id)?.clear()
+    queues.delete(id)
+  }))
+}
+
+/** The queue of a split. It outlasts the split's screens, but not the page. */
+export function useSplitTurnstileQueue(splitId: string): TurnstileQueue {
+  watchSurroundings()
+  const queue = queues.get(splitId) ?? createTurnstileQueue({ untilFree: () => until(() => isBusy(splitId)).toBe(false), findPersona })
+  queues.set(splitId, queue)
+  return queue
+}
+
+/** Puts a turnstile into the queue, also into those of the splits in sync. Each is started by hand. */
+export function loadIntoQueue(splitId: string, loaded: TurnstileSyncState): void {
+  useSplitTurnstileQueue(splitId).applyTurnstileSyncState(loaded)
+  useEventBus(BUS_MESSAGES.SYNC_TURNSTILE).emit({ ...loaded, originId: splitId })
+}
+
+/** Takes what neighbours in sync load. Answers how to stop it. */
+export function followLoadedTurnstiles(splitId: string): () => void {
+  return useEventBus(BUS_MESSAGES.SYNC_TURNSTILE).on(({ originId, ...loaded }) => {
+    if (takesOverFrom(splitId, originId))
+      useSplitTurnstileQueue(splitId).applyTurnstileSyncState(loaded as TurnstileSyncState)
+  })
+}
+
+/** The steps that a studio or a preset gives to a new split; the user starts them. */
+export function startTurnstile(splitId: string, { entries, fallbackModelInfo, userInputVariables }: NonNullable<FeatureChatHandoff['turnstile']>): void {
+  useSplitTurnstileQueue(splitId).applyTurnstileSyncState({ entries, fallbackModelInfoDefault: fallbackModelInfo, userInputVariables } as TurnstileSyncState)
+}

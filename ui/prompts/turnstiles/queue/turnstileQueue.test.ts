@@ -1,0 +1,155 @@
+import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
+import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
+import type { QueuedStep, SendStep } from './turnstileQueue.ts'
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { parseStepMarkers } from '../../steps/stepMarkers.ts'
+import { createTurnstileQueue } from './turnstileQueue.ts'
+
+const model = (id: string) => ({ id, providerId: 'p' })
+const say = (prompt: string, rest: object = {}): TurnstileEntry => ({ prompt, ...rest })
+const loop = (type: 'loopStart' | 'loopEnd', loopId: string, rest: object = {}): TurnstileEntry => ({ isMeta: true, type, loopId, ...rest }) as TurnstileEntry
+const contains = (pattern: string) => ({ target: 'assistant' as const, kind: 'contains' as const, pattern })
+
+/** A queue whose steps are answered by `answer`; what was sent is written down. */
+function openQueue(entries: TurnstileEntry[], answer: (text: string, count: number) => string | undefined | Promise<string> = text => `re: ${text}`) {
+  const queue = createTurnstileQueue({ untilFree: async () => {}, findPersona: async () => undefined })
+  entries.forEach(queue.enqueueEntry)
+  const sent: string[] = []
+  const requests: TurnstileStep[] = []
+  const send = vi.fn<SendStep>(async (step) => {
+    requests.push(step)
+    const text = step.snapshotArgs?.prompt ?? step.type ?? ''
+    sent.push(text)
+    return answer(text, sent.length)
+  })
+  const statuses = () => queue.allQueuedEntries.value.map(({ status }) => ({ waiting: '.', running: '>', skipped: '-', completedWithSuccess: '+', completedWithErrors: 'x' })[status]).join('')
+  return { queue, send, sent, requests, statuses }
+}
+
+function fail() {
+  throw new Error('The model is gone')
+}
+
+afterEach(() => void vi.useRealTimers())
+
+describe('a queue of steps', () => {
+  it.each<[string, TurnstileEntry[], (text: string, count: number) => string | undefined, string[], string]>([
+    ['goes round until the reply says so', [loop('loopStart', 'L', { exitCondition: contains('done') }), say('{{loop.iteration}}/{{L.iteration}}'), loop('loopEnd', 'L'), say('After {{loop.iteration}}')], (_, count) => count < 2 ? 'no' : 'DONE', ['1/1', '2/2', 'After {{loop.iteration}}'], '++++'],
+    ['ends a loop at its limit', [loop('loopStart', 'L'), say('a'), loop('loopEnd', 'L')], () => 'no', ['a', 'a', 'a'], '+++'],
+    ['counts an inner loop anew each time', [loop('loopStart', 'A', { maxIterations: 2 }), loop('loopStart', 'B', { maxIterations: 2 }), say('{{A.iteration}}{{B.iteration}}'), loop('loopEnd', 'B'), loop('loopEnd', 'A')], () => '', ['11', '12', '21', '22'], '+++++'],
+    ['runs the same loop twice when it was loaded twice', [1, 2].flatMap(() => [loop('loopStart', 'L', { maxIterations: 2 }), say('{{L.iteration}}'), loop('loopEnd', 'L')]), () => '', ['1', '2', '1', '2'], '++++++'],
+    ['stops at a loop without an end', [say('a'), loop('loopStart', 'L'), say('b')], () => '', ['a'], '+x.'],
+    ['skips what a condition says', [say('a'), { isMeta: true, type: 'if', condition: contains('yes'), onPass: 'skipNext', skipCount: 2 }, say('b'), say('c'), say('d')], () => 'yes', ['a', 'd'], '++--+'],
+    ['jumps forward only', [say('a', { label: 'x' }), { isMeta: true, type: 'if', condition: contains('yes'), onFail: 'gotoLabel', gotoLabel: 'x' }, say('b'), say('c', { label: 'x' })], () => 'no', ['a', 'c'], '++-+'],
+    ['hands an output on', [say('a', { saveOutputAs: 'my name' }), say('Hi {{my name}}')], text => text === 'a' ? '$& Ann' : '', ['a', 'Hi $& Ann'], '++'],
+    ['leaves what follows a failed step for later', [say('a'), say('b')], fail, ['a'], 'x.'],
+    ['tries once more, not twice', [say('a', { onError: 'retryOnce' }), say('b')], fail, ['a', 'a'], 'x.'],
+  ])('%s', async (_, entries, answer, expected, states) => {
+    const { queue, send, sent, statuses } = openQueue(entries, answer)
+    await queue.startRunning(send)
+    expect(sent).toEqual(expected)
+    expect(statuses()).toBe(states)
+    expect(queue.isRunning.value).toBe(false)
+  })
+
+  it('sends the pieces of a marked text one after another', async () => {
+    const { queue, send, sent, requests } = openQueue([])
+    for (const piece of parseStepMarkers('Summarise this --c2-- --m-- Now list the risks'))
+      queue.enqueueEntry(piece.type === 'm' ? say(piece.content, { partialModelInfo: model('m') }) : piece)
+    let running = 0
+    await queue.startRunning(async (...step) => {
+      expect(++running).toBe(1)
+      const output = await send(...step)
+      running--
+      return output
+    })
+    expect(sent).toEqual(['Summarise this', 'c', 'c', 'Now list the risks'])
+    expect(requests[3]?.snapshotArgs?.partialModelInfo).toEqual(model('m'))
+  })
+
+  it('goes on after a failed step, and does it again when asked', async () => {
+    const { queue, send, sent } = openQueue([say('a'), say('b')], (text, count) => count === 1 ? fail() : text)
+    await queue.startRunning(send)
+    expect(queue.allQueuedEntries.value[0]!.error).toBe('The model is gone')
+    queue.unskip(queue.allQueuedEntries.value[0]!)
+    await queue.startRunning(send)
+    expect(sent).toEqual(['a', 'a', 'b'])
+  })
+
+  it('asks the fallback model, else the one of the split', async () => {
+    const { queue, send, requests } = openQueue([say('a', { partialModelInfo: model('gone'), onError: 'fallbackModel' }), say('b')], (text, count) => count === 1 ? fail() : text)
+    queue.defaultModel.value = model('current')
+    await queue.startRunning(send)
+    expect(requests.map(({ snapshotArgs }) => snapshotArgs?.partialModelInfo?.id)).toEqual(['gone', 'current', 'current'])
+  })
+
+  it.each<[string, (queue: ReturnType<typeof openQueue>['queue'], lifecycle: Parameters<SendStep>[1]) => void, boolean]>([
+    ['pauses after the reply that runs', queue => queue.pause(), true],
+    ['pauses when the user ends a reply', (_, lifecycle) => lifecycle.onStopped?.(), true],
+    ['sends nothing more once it was stopped', queue => queue.stop(), false],
+  ])('%s', async (_, interrupt, canContinue) => {
+    const { queue, send, sent, statuses } = openQueue([say('a'), say('b')])
+    await queue.startRunning((step, lifecycle) => {
+      interrupt(queue, lifecycle)
+      return send(step, lifecycle)
+    })
+    expect([sent, statuses()]).toEqual([['a'], '+.'])
+    expect([queue.canContinue.value, queue.canRun.value]).toEqual([canContinue, !canContinue])
+    await (canContinue ? queue.continueRunning(send) : queue.startRunning(send))
+    expect(sent).toEqual(['a', 'b'])
+  })
+
+  it('waits for a value that a step must have', async () => {
+    const { queue, send, sent } = openQueue([say('Hi {{name!}}')])
+    await queue.startRunning(send)
+    expect([sent, queue.missingRequiredVariables.value, queue.canContinue.value]).toEqual([[], ['name'], true])
+    queue.variables.acknowledgeMissingVariables({ name: 'Ann' })
+    await queue.continueRunning(send)
+    // The next run knows it, too.
+    await queue.startRunning(send)
+    expect(sent).toEqual(['Hi Ann', 'Hi Ann'])
+  })
+
+  it.each<[string, (queue: ReturnType<typeof openQueue>['queue'], send: SendStep) => unknown, string[], string]>([
+    ['goes on', (queue, send) => queue.resolveCheckpointContinue(send), ['a', 'b', 'c'], '++++'],
+    ['skips what there is to skip', (queue, send) => queue.resolveCheckpointSkip(send, 1), ['a', 'c'], '++-+'],
+    ['jumps to a label', (queue, send) => queue.resolveCheckpointJump(send, 'end'), ['a', 'c'], '++-+'],
+    ['waits again after it was left', queue => queue.stop(), ['a'], '+...'],
+  ])('asks at a checkpoint, then %s', async (_, resolve, expected, states) => {
+    const { queue, send, sent, statuses } = openQueue([say('a'), { isMeta: true, type: 'checkpoint' }, say('b'), say('c', { label: 'end' })])
+    await queue.startRunning(send)
+    expect([sent, queue.pendingCheckpoint.value?.entry.isMeta]).toEqual([['a'], true])
+    await resolve(queue, send)
+    expect([sent, statuses(), queue.pendingCheckpoint.value]).toEqual([expected, states, undefined])
+  })
+
+  it('waits between two steps, and a stopped wait starts nothing', async () => {
+    vi.useFakeTimers()
+    const { queue, send, sent } = openQueue([say('a', { delayInSeconds: 5 }), say('b')])
+    void queue.startRunning(send)
+    await vi.advanceTimersByTimeAsync(4000)
+    expect([sent, queue.delayRemaining.value]).toEqual([['a'], 1])
+    queue.stop()
+    await vi.advanceTimersByTimeAsync(9000)
+    expect([sent, queue.canRun.value]).toEqual([['a'], true])
+  })
+
+  it('runs again from the start without what the user has skipped', async () => {
+    const { queue, send, sent } = openQueue([say('a', { saveOutputAs: 'x' }), say('b')])
+    queue.skip(queue.allQueuedEntries.value[1] as QueuedStep)
+    await queue.startRunning(send)
+    expect(queue.canRerun.value).toBe(true)
+    await queue.startRunning(send)
+    expect(sent).toEqual(['a', 'a'])
+  })
+
+  it('adds a loaded turnstile to what is there', () => {
+    const { queue } = openQueue([say('a')])
+    queue.fallbackModelInfoDefault.value = model('mine')
+    queue.variables.setUserInputVariables({ name: 'Ann', town: ' ' })
+    queue.applyTurnstileSyncState({ entries: [say('b')], fallbackModelInfoDefault: model('theirs'), userInputVariables: { name: 'Bob', town: 'Rome' } })
+    expect(queue.allQueuedEntries.value.map(({ entry }) => 'prompt' in entry && entry.prompt)).toEqual(['a', 'b'])
+    expect(queue.fallbackModelInfoDefault.value).toEqual(model('mine'))
+    expect(queue.variables.userInputVariables.value).toEqual({ name: 'Ann', town: 'Rome' })
+  })
+})

@@ -1,0 +1,51 @@
+import type { SendStep } from './turnstileQueue.ts'
+import { computed, inject, ref } from 'vue'
+import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { parseStepMarkers } from '../../steps/stepMarkers.ts'
+import { useSplitTurnstileQueue } from './splitQueues.ts'
+
+/** Drives the queue of the split in which a component stands. */
+export function useTurnstileRunner(splitId: string) {
+  const queue = useSplitTurnstileQueue(splitId)
+  const takeSnapshot = inject(SPLIT_SERVICES.TAKE_SNAPSHOT_OF_ASSISTANT_MESSAGE_ARGS)!
+  const send: SendStep = inject(SPLIT_SERVICES.BACKFILL_AND_SEND_MESSAGE_TO_ASSISTANT)!
+  const prompt = useSplitPrompt(splitId)
+  const hasJustQueued = ref(false)
+
+  /** The composer's text as steps, each with all that is chosen beside it. The text then makes room for the next one. */
+  function enqueue(): void {
+    const taken = takeSnapshot()
+    if (taken.isErr)
+      return useAppToast().add({ severity: 'error', summary: t('turnstile.error'), detail: t('turnstile.errorCollectingAssistantMessageArgs'), life: 5000 })
+    for (const piece of parseStepMarkers(taken.value.prompt))
+      queue.enqueueEntry(piece.type === 'm' ? { ...taken.value, sendAsRole: undefined, prompt: piece.content } : piece)
+    prompt.value = ''
+    hasJustQueued.value = true
+    setTimeout(() => (hasJustQueued.value = false), 1000)
+  }
+
+  function takeDefaultModel(): void {
+    const taken = takeSnapshot()
+    if (taken.isOk)
+      queue.defaultModel.value = taken.value.partialModelInfo
+  }
+
+  return {
+    queue,
+    send,
+    hasJustQueued,
+    canEnqueue: computed(() => prompt.value.trim() !== ''),
+    enqueue,
+    run(): void {
+      takeDefaultModel()
+      void queue.startRunning(send)
+    },
+    continueRun(): void {
+      takeDefaultModel()
+      void queue.continueRunning(send)
+    },
+  }
+}
