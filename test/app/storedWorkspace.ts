@@ -11,6 +11,10 @@ export interface WorkspaceWriter {
   addToolset: (name: string, tools: Record<string, object>) => void
   /** Composed as far as its row tells; its chunks lie in a store of their own. */
   addKnowledgeStack: (stack: { id: string, title: string, chunks: number, querySettings?: object }) => void
+  /** Its name is its id. Without a model it answers with that of the chat. */
+  addPersona: (persona: { name: string, text: string, model?: string }) => void
+  /** Of personas by their names, in the order of their turns. */
+  addCrew: (crew: { name: string, members: string[], responseMode?: 'manual' }) => void
   /** In the project "Talks". Its chats stand side by side; prompts and replies take turns. */
   addConversation: (conversation: { id: string, title: string, model: string, archivedAt?: string, chats: Record<string, StoredMessage[]> }) => void
 }
@@ -50,6 +54,14 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
         JSON.stringify({ source: 'sqlite-vec', path: '', totalChunks: chunks }),
         JSON.stringify({ ks2: {} }),
       )
+    },
+    addPersona({ name, text, model }) {
+      const modelInfo = model ? JSON.stringify({ id: model, providerId: PROVIDER }) : null
+      db.prepare('INSERT INTO personas (id, name, systemPrompt, partialModelInfo) VALUES (?, ?, ?, ?)').run(name, name, JSON.stringify({ text }), modelInfo)
+    },
+    addCrew({ name, members, responseMode = 'auto' }) {
+      db.prepare('INSERT INTO crews (id, name, responseMode, contextMode) VALUES (?, ?, ?, ?)').run(name, name, responseMode, 'contextual')
+      members.forEach((member, rank) => db.prepare('INSERT INTO crewPersonas (id, crewId, personaId, stackRank) VALUES (?, ?, ?, ?)').run(`${name}-${member}`, name, member, rank))
     },
     addConversation({ id, title, model, archivedAt = null, chats }) {
       conversation.run(id, title, 'talks', JSON.stringify(Object.keys(chats)), archivedAt)

@@ -27,6 +27,9 @@ export function selectScopedNodes({ lineageMessageNodes, nodeIdsToIgnore = [], c
       return true
     if (node.extras?.hiddenFromCrewContext)
       return false
+    // Also what the others said before the crew was made independent.
+    if (crewContext?.contextMode === 'independent' && node.role === ASSISTANT_ROLE && !isOwn(node))
+      return false
     const reply = lineage[index + 1]
     return !isIsolated(node) || isOwn(node) || (node.role === USER_ROLE && isOwn(reply))
   })

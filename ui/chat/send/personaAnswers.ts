@@ -1,8 +1,7 @@
-import type { Result } from '#ui/core/result.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { CrewPersonaRow, CrewRow, PersonaRow } from '#ui/data/schema/schema.ts'
 
-/** A persona as a split holds it. */
+/** A persona in its version in force, with what a split has changed about it. */
 export interface SplitPersona extends PersonaRow {
   /** It answers by itself after each reply to the user. */
   isAutoResponder?: boolean
@@ -17,10 +16,8 @@ type Awaitable<T> = T | Promise<T>
 declare module '#ui/core/room.ts' {
   interface Answers {
     activePersona: (splitId: string) => Awaitable<SplitPersona | null>
-    /** With its eligible members only. */
+    /** With those members whose personas exist. */
     activeCrew: (splitId: string) => Awaitable<Crew | null>
-    /** The persona in the version that is in use. */
-    resolvePersonaVersion: (persona: PersonaRow) => Promise<Result<PersonaRow>>
     /** The ids of the mentioned members, in the order of their first mention. */
     parseCrewMentions: (prompt: string, members: CrewMember[]) => Awaitable<string[]>
   }

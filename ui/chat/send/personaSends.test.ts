@@ -58,9 +58,9 @@ it('answers as the active persona, with its own model, examples and text', async
   await world.untilIdle(split)
   expect(world.chatRequests()[1].messages[0]).toEqual({ role: 'system', content: 'Be brief.\n\nYou are Ada.' })
 
-  // Another persona does not inherit it.
+  // Another persona does not inherit it. What the user has written stays.
   await useSplitChoices(splitId).choose('personaInfo', { id: 'Bob' })
-  await vi.waitFor(() => expect(useChatSplitOptions(splitId).currentSystemPrompt).toMatchObject({ text: '' }))
+  await vi.waitFor(() => expect(useChatSplitOptions(splitId).currentSystemPrompt).toMatchObject({ text: 'Be brief.' }))
 })
 
 it('lets an automatic persona answer once after the reply', async () => {

@@ -6,17 +6,17 @@ import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { Crew, SplitPersona } from './personaAnswers.ts'
 import type { Reply, SendContext, SendRequest } from './useSplitReplies.ts'
 import type { PersonaAnswers, SplitSending, SubmissionRequest } from './useSplitSending.ts'
-import { nextTick, ref, watch } from 'vue'
+import { nextTick, ref } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
-import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { ASSISTANT_ROLE, ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { mergeAttachments } from './mergeAttachments.ts'
-import { applyPersonaSendSettings, buildCrewSystemPrompt, mergeSystemPrompts, personaContextOf } from './personaSettings.ts'
+import { applyPersonaSendSettings, buildCrewSystemPrompt, personaContextOf } from './personaSettings.ts'
+import { usePromptBeforePersona } from './promptBeforePersona.ts'
 import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
 import './personaAnswers.ts'
 
@@ -36,35 +36,17 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   const session = useActiveTextConversationSession()
   const options = useChatSplitOptions(splitId)
   const notifications = useNotificationLogger()
+  const promptBeforePersona = usePromptBeforePersona(splitId)
   const isTriggering = ref(false)
   const findCrew = async () => session.isCrewSession ? await answerOf('activeCrew')?.(splitId) ?? null : null
   const findPersona = async () => await answerOf('activePersona')?.(splitId) ?? null
   const ownModel = ({ modelInfoOverride, partialModelInfo }: SplitPersona) => modelInfoOverride ?? partialModelInfo
-
-  /** The split's own prompt, from before a persona joined its text to it. */
-  let promptBefore: { text: string, merged: string } | undefined
-  watch(() => useSplitChoices(splitId).chosen.personaInfo?.id, () => {
-    // What the user has written since stays.
-    if (promptBefore && options.currentSystemPrompt?.text === promptBefore.merged)
-      options.updateCurrentSystemPrompt(promptBefore.text)
-    promptBefore = undefined
-  })
 
   function fail(message: string, notification: string, metadata: Record<string, unknown>, error?: Error): false {
     logError(message, error)
     reportSendError(error ?? message, SEND_ERROR_LIFE_MS)
     void notifications.exposeError({ message: notification, metadata })
     return false
-  }
-
-  async function inUse(requested: SplitPersona): Promise<SplitPersona> {
-    const resolvePersonaVersion = answerOf('resolvePersonaVersion')
-    const resolved = await resolvePersonaVersion?.(requested).catch(() => undefined)
-    if (resolved?.isOk)
-      return { ...resolved.value, extras: { ...resolved.value.extras, ...requested.extras }, modelInfoOverride: requested.modelInfoOverride, isAutoResponder: requested.isAutoResponder }
-    if (resolvePersonaVersion)
-      logError('Failed to resolve persona version', resolved?.error)
-    return requested
   }
 
   async function shieldLeaf({ contextShieldInfo }: PersonaRow, position: 'before' | 'after'): Promise<void> {
@@ -84,8 +66,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return { ...request, extras: { ...request.extras, personaFewShotPrompts: undefined, fewShotMessageCount: undefined } }
   }
 
-  async function sendAsPersona({ persona: requested, prompt, extras = {}, runAsAutoRespondingPersona = false, turnstileLifecycle }: PersonaSendRequest): Promise<boolean> {
-    const persona = await inUse(requested)
+  async function sendAsPersona({ persona, prompt, extras = {}, runAsAutoRespondingPersona = false, turnstileLifecycle }: PersonaSendRequest): Promise<boolean> {
     const metadata = { personaName: persona.name, autoResponder: runAsAutoRespondingPersona }
     const systemPrompt = persona.systemPrompt
     if (!systemPrompt?.text)
@@ -94,7 +75,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       return fail('Missing model info', 'Attempt to send persona failed because model info is missing', metadata)
 
     const isEmpty = !prompt.trim()
-    const ownPrompt = options.currentSystemPrompt?.text ?? ''
+    const ownPrompt = promptBeforePersona.ownPromptFor(systemPrompt)
     const personaExtras = applyPersonaSendSettings(persona, {
       ...extras,
       attachmentsContext: { ...extras.attachmentsContext, attachments: mergeAttachments(extras.attachmentsContext?.attachments, persona.partialSelectableAttachments) },
@@ -104,11 +85,8 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, personaExtras, ownModel(persona))
     if (collected.isErr)
       return fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', metadata, collected.error)
-    if (!extras.crewContext) {
-      const merged = mergeSystemPrompts(ownPrompt, systemPrompt)
-      promptBefore = { text: promptBefore?.text ?? ownPrompt, merged }
-      options.updateCurrentSystemPrompt(merged)
-    }
+    if (!extras.crewContext)
+      promptBeforePersona.join(systemPrompt)
 
     await shieldLeaf(persona, 'before')
     const personaContext = personaContextOf(persona, {

@@ -151,7 +151,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     if (!presetSplits)
       return logError('Failed to find preset', presetId)
     void replaceSplits([])
-    activeConversation.value = unsavedConversation({ projectId })
+    activeConversation.value = unsavedConversation({ projectId, isCrewSession: presetSplits.some(({ attributes }) => attributes.crewInfo) })
     for (const { attributes, renderingProps, turnstile } of presetSplits) {
       const split = makeSplit(attributes, { size: 100 / presetSplits.length, isSyncOn: true, ...renderingProps })
       if (turnstile)
@@ -277,10 +277,12 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     return true
   }
 
-  /** What a split has to say to the next one: what it says to the model and what it has attached. */
+  /** What a split has to say to the next one: what it says to the model, what it has attached, who answers and who the user is. */
   function attributesFromNeighbour(): SplitAttributes {
     const source = visibleSplits.value.find(({ renderingProps }) => renderingProps.isSyncOn) ?? visibleSplits.value.at(-1) ?? availableSplits.value[0]
-    return { systemPrompt: copyRecord(source?.systemPrompt) ?? null, attachments: copyRecord(source?.attachments) ?? null }
+    const { systemPrompt = null, attachments = null, personaInfo = null, userPersonaInfo = null, extras } = source ?? {}
+    const { promptBeforePersona } = extras ?? {}
+    return copyRecord({ systemPrompt, attachments, personaInfo, userPersonaInfo, extras: promptBeforePersona ? { promptBeforePersona } : null })
   }
 
   async function addNewSplit({ initialAttrs, ...renderingProps }: { initialAttrs?: SplitAttributes } & Partial<SplitRenderingProps> = {}): Promise<ChatSplit> {

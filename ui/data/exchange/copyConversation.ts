@@ -3,6 +3,7 @@ import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentSource } from './placeAttachments.ts'
 import type { WorkspaceTarget } from './withWorkspaceDatabase.ts'
 import { eq, sql } from 'drizzle-orm'
+import { CONVERSATION_TEXT_TYPE_CREW, CONVERSATION_TEXT_TYPE_PERSONA } from '#ui/core/constants/conversationTypes.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -113,10 +114,13 @@ async function conversationIdOf(splitId: string): Promise<string> {
   return split.conversationId
 }
 
+/** Crews answer only in conversations of their kind, and a persona is at home in its own. */
+const typeOfSplit = ({ type }: ConversationTextRow) => type === CONVERSATION_TEXT_TYPE_CREW || type === CONVERSATION_TEXT_TYPE_PERSONA ? type : null
+
 export function copySplitToNewConversation(splitId: string): Promise<Result<ConversationTextRow>> {
   return reporting('Failed to clone the chat split', async () => {
     const bundle = await readConversationBundle(getWorkspaceDb(), await conversationIdOf(splitId), splitId)
-    const plain = { type: null, extras: null, shadowPersonaSettings: null, ...await placeInTree(bundle.conversation) }
+    const plain = { type: typeOfSplit(bundle.conversation), extras: null, shadowPersonaSettings: null, ...await placeInTree(bundle.conversation) }
     return announced(await writeConversationBundle(getWorkspaceDb(), renewConversationBundle(withoutBookmarks(bundle), plain)))
   })
 }
@@ -130,7 +134,7 @@ export function moveSplitToNewConversation(splitId: string): Promise<Result<Conv
     const projectId = await existingProjectId(conversation.projectId)
     const id = generateId()
     const [[row]] = await db.batch([
-      db.insert(schemaConversationTexts).values({ id, title, projectId, chatSplitsOrder: [splitId] }).returning(),
+      db.insert(schemaConversationTexts).values({ id, title, projectId, type: typeOfSplit(conversation), chatSplitsOrder: [splitId] }).returning(),
       db.update(schemaConversationTextChatSplits).set({ conversationId: id }).where(eq(schemaConversationTextChatSplits.id, splitId)),
       db.update(schemaConversationTexts).set({ chatSplitsOrder: chatSplitsOrder?.filter(id => id !== splitId) ?? null }).where(eq(schemaConversationTexts.id, conversation.id)),
     ])

@@ -107,12 +107,15 @@ describe('care for the schema', () => {
       INSERT INTO conversationTexts (id, title, createdAt) VALUES ('c', 'Old', '2020-01-01 00:00:00');
       INSERT INTO personas (id, name, systemPrompt) VALUES ('p', 'Ada', '{}'), ('q', 'Bob', '{}');
       INSERT INTO personaVersions (id, personaId, versionNumber, name, systemPrompt) VALUES ('q1', 'q', 1, 'Bob', '{}'), ('q3', 'q', 3, 'Bob', '{}');
+      ALTER TABLE userPersonas DROP COLUMN avatarIconName;
+      INSERT INTO userPersonas (id, name) VALUES ('me', 'Mara');
     `)
     await careForWorkspaceSchema(client.getDatabase())
     expect(columnsOf(db)).toEqual(whole)
     expect(db.prepare('SELECT lastActivityAt FROM conversationTexts').get()).toEqual({ lastActivityAt: '2020-01-01 00:00:00' })
     expect(db.prepare('SELECT id, activeVersionId FROM personas ORDER BY id').all()).toEqual([{ id: 'p', activeVersionId: 'p' }, { id: 'q', activeVersionId: 'q3' }])
     expect(db.prepare('SELECT name FROM personaFolders').all()).toEqual([{ name: 'Misc' }])
+    expect(db.prepare('SELECT versionNumber, name FROM userPersonaVersions').all()).toEqual([{ versionNumber: 1, name: 'Mara' }])
 
     const rowsBefore = db.prepare('SELECT total_changes() AS changes').get()
     await careForWorkspaceSchema(client.getDatabase())

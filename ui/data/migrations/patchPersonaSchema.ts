@@ -15,6 +15,11 @@ const FIRST_VERSIONS = `
     partialModelInfo, fewShotPrompts, extras
   FROM personas WHERE id NOT IN (SELECT personaId FROM personaVersions)`
 
+const FIRST_USER_VERSIONS = `
+  INSERT INTO userPersonaVersions (id, userPersonaId, versionNumber, name, description, avatarImageDataUrl, avatarIconName, memories)
+  SELECT id, id, 1, name, description, avatarImageDataUrl, avatarIconName, memories
+  FROM userPersonas WHERE id NOT IN (SELECT userPersonaId FROM userPersonaVersions)`
+
 const ACTIVE_VERSIONS = `
   UPDATE personas SET activeVersionId = (
     SELECT id FROM personaVersions WHERE personaId = personas.id ORDER BY versionNumber DESC LIMIT 1
@@ -28,7 +33,7 @@ export async function patchPersonaSchema(database: StatementRunner): Promise<voi
     return
   const run = (statement: string) => database.run(sql.raw(statement))
 
-  for (const table of ['personas', 'personaFolders', 'tags', 'personasToTags', 'personaVersions'])
+  for (const table of ['personas', 'personaFolders', 'tags', 'personasToTags', 'personaVersions', 'userPersonas', 'userPersonaVersions'])
     await completeTable(database, live, statementsOfTable(table), 'Failed to add persona schema column')
   if (!live.has('personaFolders'))
     await run(`INSERT INTO personaFolders (id, name, isExpanded, sortOrder) VALUES ('${ORPHANAGE_FOLDER}', 'Misc', 1, -1) ON CONFLICT (id) DO NOTHING`)
@@ -45,6 +50,7 @@ export async function patchPersonaSchema(database: StatementRunner): Promise<voi
   try {
     await run(FIRST_VERSIONS)
     await run(ACTIVE_VERSIONS)
+    await run(FIRST_USER_VERSIONS)
   }
   catch (error) {
     logError('[db] Failed to backfill persona versions during schema self-heal', error)

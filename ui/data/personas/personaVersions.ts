@@ -28,7 +28,7 @@ const CONTENT = [
 ] as const
 export type PersonaContent = Pick<PersonaRow, typeof CONTENT[number]>
 
-const contentOf = (source: PersonaContent) => Object.fromEntries(CONTENT.map(key => [key, source[key]])) as PersonaContent
+export const contentOf = (source: PersonaContent) => Object.fromEntries(CONTENT.map(key => [key, source[key]])) as PersonaContent
 
 const versionInsert = createInsertSchema(versions)
 

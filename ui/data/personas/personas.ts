@@ -1,6 +1,5 @@
-import type { FewShotPrompt } from '#ui/data/schema/personaRecords.ts'
+import type { RegistryPersona } from '#registries/personas.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
-import type { ContextShieldInfo, RtdInfo, SystemPrompt } from '#ui/data/schema/selections.ts'
 import { asc, eq, inArray, isNull, notInArray, or, sql } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
@@ -15,19 +14,6 @@ import { ensurePersonaOrphanageFolder, fetchPersonaFolder } from './personaFolde
 import { buildPersonaVersionRow, createPersonaVersion } from './personaVersions.ts'
 
 export type NewPersona = typeof personas.$inferInsert
-
-/** A persona of the catalogue. */
-export interface RegistryPersona {
-  name: string
-  icon: string
-  description: string
-  systemPrompt: string
-  systemPromptMode?: SystemPrompt['mode']
-  contextShieldInfo?: ContextShieldInfo | null
-  fewShotPrompts?: FewShotPrompt[] | null
-  extras?: Record<string, unknown> | null
-  partialRTDInfo?: RtdInfo | null
-}
 
 const personaInsert = createInsertSchema(personas, { name: name => name.trim().min(1) })
 const personaUpdate = createUpdateSchema(personas, { name: name => name.trim().min(1) })
@@ -55,9 +41,9 @@ export async function findPersonaIdByName(name: string): Promise<string | undefi
 
 /** A folder that is missing gives way to "Misc". */
 async function checkNewPersona(persona: NewPersona): Promise<NewPersona> {
-  const wanted = persona.folderId ? (await fetchPersonaFolder(persona.folderId)).unwrap() : undefined
-  const folder = wanted ?? (await ensurePersonaOrphanageFolder()).unwrap()
-  const checked = personaInsert.safeParse({ ...persona, folderId: folder.id })
+  const known = persona.folderId ? (await fetchPersonaFolder(persona.folderId)).unwrap()?.id : undefined
+  const folderId = known ?? (await ensurePersonaOrphanageFolder()).unwrap().id
+  const checked = personaInsert.safeParse({ ...persona, folderId })
   if (!checked.success) {
     logError('Failed to validate persona', checked.error)
     throw checked.error
@@ -126,10 +112,10 @@ export function clonePersonaRecord({ id, name, createdAt, activeVersionId, ...co
 export function installRegistryPersonas(entries: readonly RegistryPersona[]): Promise<Result<PersonaRow[]>> {
   return Result.from(async () => {
     const installed: PersonaRow[] = []
-    for (const { name, icon, description, systemPrompt, systemPromptMode = 'append', contextShieldInfo = null, fewShotPrompts = null, extras = null, partialRTDInfo = null } of entries) {
+    for (const { name, icon = 'tabler:user-scan', color, description, systemPrompt, systemPromptMode = 'append', contextShieldInfo = null, fewShotPrompts = null, extras = null, partialRTDInfo = null } of entries) {
       installed.push((await upsertPersonaRecordByName({
         name,
-        colorIcon: { name: icon },
+        colorIcon: { name: icon, ...color && { color } },
         description,
         systemPrompt: { text: systemPrompt, mode: systemPromptMode },
         contextShieldInfo,

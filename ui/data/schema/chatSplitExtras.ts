@@ -41,6 +41,8 @@ export const chatSplitExtras = z.looseObject({
   isDocked: z.boolean().nullish(),
   foldingMarkerMessageId: z.string().nullish(),
   syncState: z.boolean().nullish(),
+  /** The split's own system prompt, and the text that a persona has joined to it. */
+  promptBeforePersona: z.object({ text: z.string(), joined: z.string() }).nullish(),
   attachmentsStudioDynamicSelection: z.looseObject({ includeAllAttachments: z.boolean().optional(), folderIds: z.array(z.string()).optional() }).nullish(),
   attachmentsStudioDynamicSelectionOverridesProject: z.boolean().nullish(),
   agentModeSessionRuntimeModelId: z.string().nullish(),

@@ -1,5 +1,6 @@
+import type { RegistryPersona } from '#registries/personas.ts'
 import type { Result } from '#ui/core/result.ts'
-import type { NewPersona, RegistryPersona } from '#ui/data/personas/personas.ts'
+import type { NewPersona } from '#ui/data/personas/personas.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
@@ -14,21 +15,22 @@ export const usePersonasStore = defineStore('personasStore', () => {
   const foldersStore = usePersonaFoldersStore()
   const personas = shallowRef<readonly PersonaRow[]>([])
   const isLoaded = ref(false)
-  let readings = 0
-  let shown = 0
   let loading: Promise<boolean> | undefined
 
   /** After rows were written past the store. A failed reading keeps the list. Answers whether it could be read. */
   async function forceLoadPersonas(): Promise<boolean> {
-    const reading = ++readings
+    const before = personas.value
     const rows = await listPersonas()
     isLoaded.value = rows.isOk
-    if (rows.isErr)
+    if (rows.isErr) {
       logError('personasStore: forceLoadPersonas', rows.error)
-    // One that began later knows more.
-    else if (reading > shown)
-      [shown, personas.value] = [reading, rows.value]
-    return rows.isOk
+      return false
+    }
+    // What was written meanwhile may be missing in these.
+    if (personas.value !== before)
+      return forceLoadPersonas()
+    personas.value = rows.value
+    return true
   }
 
   /** Reads them once; a failed reading is tried again by the next call. */

@@ -1,0 +1,81 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('lets a crew answer in turn, those who are named with "@", and a persona in every split that follows', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addPersona, addCrew }) => {
+    addProvider(`${provider.address}/v1`, ['m-ok', 'm-slow', 'm-error'])
+    addPersona({ name: 'Ada', text: 'You are slow.', model: 'm-slow' })
+    addPersona({ name: 'Bob', text: 'You fail.', model: 'm-error' })
+    addPersona({ name: 'Eve', text: 'You are quick.', model: 'm-ok' })
+    addCrew({ name: 'Trio', members: ['Ada', 'Bob', 'Eve'] })
+  })
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  const box = page.getByPlaceholder('Write a message')
+  const authors = async () => (await page.locator('article h2').allTextContents()).map(text => text.trim())
+  const untilIdle = () => page.getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })
+  const asked = () => provider.requests.filter(({ path, body }) => path.includes('/chat/completions') && !JSON.stringify(body).includes('one-line title')).map(({ body }) => body)
+
+  await page.getByRole('button', { name: 'More ways to start' }).click()
+  await page.getByRole('menuitem', { name: 'New Crew Conversation' }).click()
+  await page.getByText('Select a crew', { exact: true }).click()
+  await page.getByRole('option', { name: 'Trio' }).click()
+  await box.fill('Who are you?')
+  await page.keyboard.press('Enter')
+  // The slow one first, and the failing one does not end the round.
+  await page.getByText('You said: Respond as "Eve"').waitFor()
+  await untilIdle()
+  expect(await authors()).toEqual([expect.stringContaining('Ada'), expect.stringContaining('Bob'), expect.stringContaining('Eve')])
+  await page.getByText('The model has run out of memory').waitFor()
+  expect(JSON.stringify(asked().at(-1))).toContain('One word after the other')
+
+  // Nobody hears the others any more, and who is named answers alone.
+  await page.getByRole('button', { name: 'Expand controls' }).click()
+  await page.getByRole('button', { name: 'Independent' }).click()
+  await box.pressSequentially('And you, @')
+  await page.getByRole('option', { name: 'Eve' }).waitFor()
+  await page.keyboard.type('ev')
+  await page.getByRole('option', { name: 'Eve', selected: false }).waitFor()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => box.inputValue()).toBe('And you, @Eve ')
+  await page.keyboard.type('dear?')
+  await page.keyboard.press('Enter')
+  await page.getByText('You said: And you, @Eve dear?').waitFor()
+  await untilIdle()
+  expect(await authors()).toHaveLength(4)
+  expect(JSON.stringify(asked().at(-1))).not.toContain('One word after the other')
+
+  // Whoever stops one answer does not wait for the next.
+  await box.fill('@Ada and @Eve, go on')
+  await page.keyboard.press('Enter')
+  await expect.poll(authors).toHaveLength(5)
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  await untilIdle()
+  expect(asked()).toHaveLength(5)
+
+  await page.getByRole('button', { name: 'More ways to start' }).click()
+  await page.getByRole('menuitem', { name: 'New Persona Conversation' }).click()
+  await page.getByText('Persona Mode').waitFor()
+  await page.getByRole('button', { name: 'New Split Chat' }).click()
+  await expect.poll(() => box.count()).toBe(2)
+  await page.getByText('Select a persona', { exact: true }).first().click()
+  await page.getByRole('option', { name: 'Eve' }).click()
+  await expect.poll(() => page.getByRole('heading', { name: 'Eve' }).count()).toBe(2)
+  await box.first().fill('Hello')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.getByText('You said: Hello').count()).toBe(2)
+  expect(asked().slice(-2).map(({ model, messages }) => [model, messages[0].content])).toEqual([['m-ok', 'You are quick.'], ['m-ok', 'You are quick.']])
+
+  // Its text leaves with it, also after one has been elsewhere.
+  const noPrompt = page.getByText('No system prompt')
+  await expect.poll(() => noPrompt.count()).toBe(0)
+  await page.reload()
+  await page.getByRole('button', { name: 'Close', exact: true }).first().click()
+  await expect.poll(() => noPrompt.count()).toBe(2)
+})

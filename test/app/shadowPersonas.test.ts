@@ -1,0 +1,68 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('watches a conversation and numbers what it notices', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(provider.stop)
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-ok', 'm-slow', 'm-error'])
+    for (const model of ['m-ok', 'm-slow', 'm-error'])
+      addConversation({ id: model, title: model, model, chats: { [`${model}-a`]: [{ id: `${model}-1`, text: 'Which harbour?' }, { id: `${model}-2`, parent: `${model}-1`, text: 'The northern one.' }] } })
+  })
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  const open = async (id: string) => {
+    await page.goto(`${new URL(page.url()).origin}/c/t/${id}`)
+    await page.getByText('The northern one.').waitFor()
+  }
+  const runs = () => provider.requests.map(({ body }) => body?.messages?.at(-1)?.content as string).filter(content => content?.includes('<ConversationContext>'))
+  const panel = page.getByLabel('Shadow Persona', { exact: true }).and(page.locator('aside'))
+  const processNow = panel.getByRole('button', { name: 'Process Now' })
+
+  await open('m-ok')
+  await page.getByRole('button', { name: 'Shadow Persona', exact: true }).click()
+  await panel.getByRole('button', { name: 'Create' }).click()
+  await page.getByRole('button', { name: 'Select Persona' }).click()
+  await page.getByRole('button', { name: 'Add ready-made ones' }).click()
+  await page.getByRole('option').first().click()
+  await page.getByLabel('Shadow Persona Name').fill('Log')
+  await page.getByRole('dialog').getByRole('button', { name: 'Create' }).click()
+
+  await processNow.click()
+  await panel.getByText('You said:').waitFor()
+  expect(runs()).toEqual([expect.stringContaining('<!-- Split 1 (m-ok) -->\nUser: Which harbour?\n\nAssistant (m-ok): The northern one.\n')])
+
+  // The next reply calls it by itself, once.
+  const box = page.getByPlaceholder('Write a message')
+  await box.fill('And the tide?')
+  await box.press('Enter')
+  await panel.getByText('2 / 2').waitFor()
+  expect(runs()).toHaveLength(2)
+  expect(runs()[1]).toContain('Assistant (m-ok): You said: And the tide?')
+
+  // A model that fails is told of where it happens; nothing is stored.
+  const attach = async () => {
+    await page.getByRole('button', { name: 'Shadow Persona', exact: true }).click()
+    await panel.getByRole('button', { name: 'Attach Existing' }).click()
+    await page.getByRole('option', { name: 'Log' }).click()
+    await processNow.click()
+  }
+  await open('m-error')
+  await attach()
+  await panel.getByRole('alert').getByText('out of memory').waitFor()
+  await panel.getByText('No Output Yet').waitFor()
+
+  // A run that the page's end cuts off begins anew.
+  await open('m-slow')
+  await attach()
+  await panel.getByText('One word').waitFor()
+  await page.reload()
+  await panel.getByText('Analyzing').waitFor()
+  await panel.getByText('time to stop.').waitFor()
+  await processNow.waitFor()
+  await panel.getByText('No Output Yet').waitFor({ state: 'detached' })
+}, 180_000)

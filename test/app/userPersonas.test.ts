@@ -1,0 +1,69 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('lets the user be somebody in a chat, whose memories models can read and messages can add to', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-call', 'm-ok'])
+    addConversation({ id: 'calls', title: 'Calls', model: 'm-call', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
+    // The stand-in repeats what it is asked, so the message itself is the draft.
+    addConversation({ id: 'echo', title: 'Echo', model: 'm-ok', chats: { b: [{ id: 'b1', text: '{"type":"note","title":"Tea","summary":"Green, without milk"}' }] } })
+  })
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  const { origin } = new URL(page.url())
+  const sent = () => provider.requests.map(({ body }) => JSON.stringify(body)).join('\n')
+  const name = page.getByPlaceholder('What should personas call you?')
+
+  await page.goto(`${origin}/c/t/calls`)
+  await page.getByRole('button', { name: 'No User Persona' }).press('Enter')
+  await page.getByRole('button', { name: 'New User Persona' }).press('Enter')
+  await name.fill('Mara')
+  await page.getByRole('button', { name: 'Add note' }).press('Enter')
+  await page.getByPlaceholder('Memory title').fill('On call')
+  await page.getByPlaceholder('Detailed memory text').fill('The rota turns on Tuesdays.')
+  await page.getByRole('button', { name: 'Save', exact: true }).press('Enter')
+  await page.getByText('User persona saved.').first().waitFor()
+  await page.getByRole('button', { name: 'Back' }).click()
+
+  await page.getByRole('button', { name: 'No User Persona' }).press('Enter')
+  await page.getByRole('option', { name: 'Mara' }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'User Persona: Mara' }).waitFor()
+  const composer = page.getByPlaceholder('Write a message')
+  await composer.fill('Hello')
+  await composer.press('Enter')
+  await page.getByText('I know get_user_persona_memory.').waitFor()
+  expect(sent()).not.toContain('Tuesdays')
+  const [, memoryId] = /id=(\S+) \| title=On call/.exec(sent())!
+  await composer.fill(`get_user_persona_memory {"memoryId":"${memoryId}"}`)
+  await composer.press('Enter')
+  await page.getByText('The tool has answered.').waitFor()
+  expect(sent()).toContain('Tuesdays')
+
+  await page.goto(`${origin}/c/t/echo`)
+  await page.getByRole('button', { name: 'No User Persona' }).click()
+  await page.getByRole('option', { name: 'Mara' }).click()
+  await page.getByRole('article').hover()
+  await page.getByRole('button', { name: 'Extra Actions' }).click()
+  await page.getByRole('menuitem', { name: 'Add to User Persona Memory...' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click()
+  await page.getByText('Memory added.').first().waitFor()
+
+  await page.getByRole('button', { name: 'User Persona: Mara' }).click()
+  await page.getByRole('button', { name: 'New User Persona' }).click()
+  await page.getByRole('treeitem', { name: 'Mara' }).click()
+  await expect.poll(() => page.getByPlaceholder('Memory title').evaluateAll(fields => fields.map(field => (field as HTMLInputElement).value))).toEqual(['On call', 'Tea'])
+  await name.fill('Mara B.')
+  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByRole('treeitem', { name: 'Mara B.' }).waitFor()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'User Persona: Mara B.' }).waitFor()
+})

@@ -1,0 +1,46 @@
+import type { SystemPrompt } from '#ui/data/schema/selections.ts'
+import { watch } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { mergeSystemPrompts } from './personaSettings.ts'
+
+/** A persona joins its text to the split's system prompt. The split's own comes back when another persona, or none, is chosen. */
+export const usePromptBeforePersona = defineScopedStore((splitId) => {
+  const session = useActiveTextConversationSession()
+  const options = useChatSplitOptions(splitId)
+  const choices = useSplitChoices(splitId)
+  const findSplit = () => session.availableSplits.find(({ id }) => id === splitId)
+  const remember = (promptBeforePersona?: { text: string, joined: string }) => session.setChatSplitAttributesByKey(splitId, 'extras', { ...findSplit()?.extras, promptBeforePersona })
+
+  /** Takes the persona's text out again; what the user has written beside it stays. */
+  function part(): void {
+    const before = findSplit()?.extras?.promptBeforePersona
+    if (!before)
+      return
+    // The options may still be loading.
+    const [start, end] = (options.currentSystemPrompt ?? findSplit()?.systemPrompt)?.text.split(before.joined) ?? []
+    if (end !== undefined)
+      options.updateCurrentSystemPrompt([start!.trim(), end.trim()].filter(Boolean).join('\n\n') || before.text)
+    void remember()
+  }
+  watch(() => choices.chosen.personaInfo?.id, part)
+
+  return {
+    /** Answers the split's own prompt as the persona finds it. */
+    ownPromptFor({ text }: SystemPrompt): string {
+      if (findSplit()?.extras?.promptBeforePersona?.joined !== text)
+        part()
+      return options.currentSystemPrompt?.text ?? ''
+    },
+    join(systemPrompt: SystemPrompt): void {
+      const own = options.currentSystemPrompt?.text ?? ''
+      const merged = mergeSystemPrompts(own, systemPrompt)
+      if (merged === own)
+        return
+      void remember({ text: findSplit()?.extras?.promptBeforePersona?.text ?? own, joined: systemPrompt.text })
+      options.updateCurrentSystemPrompt(merged)
+    },
+  }
+})

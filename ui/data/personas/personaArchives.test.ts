@@ -1,0 +1,51 @@
+import { strToU8, zipSync } from 'fflate'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { storedFiles } from '#test/testWorkspaceFiles.ts'
+import { fetchAllAttachments, saveAttachments } from '../attachments/attachments.ts'
+import { fetchPersonaTagNames, setPersonaTags } from '../tags/tags.ts'
+import { exportPersonas, importPersonas } from './personaArchives.ts'
+import { addPersona, listPersonas } from './personas.ts'
+import { createPersonaVersion, deletePersonaVersion, listPersonaVersions, resolvePersonaVersion, setActivePersonaVersion } from './personaVersions.ts'
+
+vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
+
+const workspace = { slug: 'w' }
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  storedFiles.clear()
+  await openTestWorkspaceDb()
+})
+
+it('carries a persona with its versions, tags and files into another workspace, beside one of the same name', async () => {
+  await saveAttachments([{ id: 'a', type: 'document', name: 'Guide', fileId: 'guide.txt' }])
+  storedFiles.set('workspaces/w/attachments/guide.txt', new File(['text'], 'guide.txt'))
+  const ann = (await addPersona({ name: 'Ann', systemPrompt: { text: 'v1' }, partialSelectableAttachments: [{ id: 'a', isSelected: true }] })).unwrap()
+  const [two, three] = [await createPersonaVersion({ ...ann, systemPrompt: { text: 'v2' } }, 'Second'), await createPersonaVersion(ann)].map(version => version.unwrap())
+  await createPersonaVersion({ ...ann, systemPrompt: { text: 'v4' } })
+  await deletePersonaVersion(three!.id)
+  await setActivePersonaVersion(ann.id, two!.id)
+  await setPersonaTags(ann.id, ['work'])
+  const archive = (await exportPersonas((await listPersonas()).unwrap(), workspace)).unwrap()
+
+  await openTestWorkspaceDb()
+  storedFiles.clear()
+  await addPersona({ name: 'Ann', systemPrompt: { text: 'mine' } })
+  const [imported] = (await importPersonas(archive, workspace)).unwrap()
+  const stored = (await listPersonas()).unwrap().find(({ id }) => id === imported!.id)!
+  expect(stored.name).not.toBe('Ann')
+  expect((await listPersonaVersions(stored.id)).unwrap().map(({ versionNumber, changelog }) => [versionNumber, changelog])).toEqual([[4, null], [2, 'Second'], [1, null]])
+  const inForce = (await resolvePersonaVersion(stored)).unwrap()
+  expect(inForce.systemPrompt.text).toBe('v2')
+  expect(inForce.partialSelectableAttachments).toEqual([{ id: (await fetchAllAttachments()).unwrap()[0]!.id, isSelected: true }])
+  expect((await fetchPersonaTagNames()).unwrap().get(stored.id)).toEqual(['work'])
+  expect(storedFiles.size).toBe(1)
+})
+
+it('reads archives that hold the personas alone, and refuses what is none', async () => {
+  const archiveOf = (personas: unknown[]) => new Blob([zipSync({ 'deep/PERSONAS.json': strToU8(JSON.stringify({ personas })) })])
+  expect((await importPersonas(archiveOf([{ name: 'Old', systemPrompt: { text: 'x' }, id: 'theirs' }]), workspace)).unwrap()[0]).toMatchObject({ name: 'Old', activeVersionId: expect.any(String) })
+  expect((await importPersonas(archiveOf([{ name: 'Bad', systemPrompt: 'x' }]), workspace)).isErr).toBe(true)
+  expect((await listPersonas()).unwrap().map(({ id }) => id)).not.toContain('theirs')
+  expect((await listPersonas()).unwrap()).toHaveLength(1)
+})

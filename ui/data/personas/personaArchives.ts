@@ -1,0 +1,110 @@
+import type { AttachmentRow, PersonaRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { PersonaContent } from './personaVersions.ts'
+import { asc, inArray } from 'drizzle-orm'
+import { z } from 'zod'
+import { tryParseJson } from '#ui/core/json.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { exportZippedItemsFile, importZippedItemsFile } from '#ui/data/attachments/itemArchives.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaPersonaVersions as versions } from '#ui/data/schema/schema.ts'
+import { fetchPersonaTagNames, setPersonaTags } from '#ui/data/tags/tags.ts'
+import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
+import { addPersona, deletePersonaRecords, listPersonas } from './personas.ts'
+import { contentOf, importPersonaVersions, personaVersions, setActivePersonaVersion } from './personaVersions.ts'
+
+/** Personas travel with all their versions, tags and attached files. */
+export const PERSONAS_ARCHIVE = 'vorn.personas.zip'
+const FOLDER = 'vorn.personas'
+const PAYLOAD = 'personas.json'
+
+const record = z.record(z.string(), z.unknown()).nullish()
+const content = z.looseObject({
+  name: z.string().trim().min(1),
+  description: z.string().nullish(),
+  systemPrompt: z.looseObject({ text: z.string() }),
+  colorIcon: record,
+  extras: record,
+  contextShieldInfo: record,
+  partialModelInfo: record,
+  partialRTDInfo: record,
+  partialToolsetsInfo: record,
+  partialKnowledgeStacksInfo: record,
+  partialLiveContextsInfo: record,
+  partialSelectableAttachments: z.looseObject({ id: z.string() }).array().nullish(),
+  fewShotPrompts: z.looseObject({ type: z.string(), text: z.string() }).array().nullish(),
+})
+const bundle = z.object({
+  persona: content,
+  versions: content.extend({ versionNumber: z.int().positive(), changelog: z.string().nullish(), tags: z.string().array().nullish() }).array(),
+  tags: z.string().array().default([]),
+  activeVersionNumber: z.number().nullish(),
+})
+const attachments = z.looseObject({ id: z.string(), fileId: z.string() }).array().optional()
+const payload = z.union([
+  z.object({ personas: bundle.array(), attachments }),
+  // Older archives hold the personas alone.
+  z.object({ personas: content.transform(persona => ({ persona, versions: [], tags: [], activeVersionNumber: undefined })).array(), attachments }),
+])
+
+const attachmentIdsOf = (items: readonly { partialSelectableAttachments?: readonly { id: string }[] | null }[]) => items.flatMap(item => item.partialSelectableAttachments ?? []).map(({ id }) => id)
+
+export async function exportPersonas(personas: readonly PersonaRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<Blob>> {
+  return Result.from(async () => {
+    const rows = await getWorkspaceDb().select().from(versions).where(inArray(versions.personaId, personas.map(({ id }) => id))).orderBy(asc(versions.versionNumber))
+    const tags = (await fetchPersonaTagNames()).unwrap()
+    const bundles = personas.map(persona => ({
+      persona,
+      versions: rows.filter(({ personaId }) => personaId === persona.id),
+      tags: tags.get(persona.id) ?? [],
+      activeVersionNumber: rows.find(({ id }) => id === persona.activeVersionId)?.versionNumber,
+    }))
+    return exportZippedItemsFile({
+      folder: FOLDER,
+      payloadFileName: PAYLOAD,
+      attachmentIds: attachmentIdsOf([...personas, ...rows]),
+      workspaceSlug: slug,
+      buildPayload: attachments => ({ version: 2, personas: bundles, attachments: attachments.length > 0 ? attachments : undefined }),
+    })
+  })
+}
+
+/** Each becomes a new persona with a name of its own. Those before the first that fails stay. */
+export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, folderId?: string): Promise<Result<PersonaRow[]>> {
+  return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
+    const read = payload.safeParse(tryParseJson(text))
+    if (!read.success) {
+      logError('Failed to validate imported personas', read.error)
+      throw new Error('Failed to validate imported personas')
+    }
+    const { personas: bundles, attachments } = read.data
+    const ids = await restoreAttachments({ attachments: attachments as AttachmentRow[] | undefined, attachmentIds: attachmentIdsOf(bundles.flatMap(({ persona, versions }) => [persona, ...versions])) })
+    const here = (source: z.infer<typeof content>): PersonaContent => {
+      const own = contentOf(source as unknown as PersonaContent)
+      return { ...own, partialSelectableAttachments: own.partialSelectableAttachments?.map(reference => ({ ...reference, id: ids.get(reference.id) ?? reference.id })) ?? null }
+    }
+
+    const names = new Set((await listPersonas()).unwrap().map(({ name }) => name))
+    const added: PersonaRow[] = []
+    for (const { persona, versions, tags, activeVersionNumber } of bundles) {
+      const name = makeUniqueName(persona.name, names)
+      names.add(name)
+      const row = (await addPersona({ ...here(persona), name, folderId })).unwrap()
+      try {
+        (await setPersonaTags(row.id, tags)).unwrap()
+        if (versions.length > 0) {
+          // Its own versions take the place of the first one that every new persona has.
+          (await setActivePersonaVersion(row.id, null)).unwrap()
+          await personaVersions.deleteById(row.activeVersionId!)
+          ;(await importPersonaVersions(row.id, versions.map(version => ({ ...here(version), versionNumber: version.versionNumber, changelog: version.changelog, tags: version.tags })), activeVersionNumber ?? undefined)).unwrap()
+        }
+      }
+      catch (error) {
+        await deletePersonaRecords([row.id])
+        throw error
+      }
+      added.push(row)
+    }
+    return added
+  }))
+}

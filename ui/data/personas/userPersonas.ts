@@ -1,0 +1,134 @@
+import type { UserPersonaMemory } from '#ui/data/schema/personaRecords.ts'
+import type { UserPersonaRow, UserPersonaVersionRow } from '#ui/data/schema/schema.ts'
+import { asc, eq, getTableColumns, inArray, isNull, notInArray, or, sql } from 'drizzle-orm'
+import { createInsertSchema } from 'drizzle-zod'
+import { generateId } from '#ui/core/generateId.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { deleting } from '#ui/data/deleting.ts'
+import { schemaPersonaFolders as folders, schemaUserPersonas as personas, schemaUserPersonaVersions as versions } from '#ui/data/schema/schema.ts'
+import { createVersionRepository, setActiveVersionForOwner } from '#ui/data/versions/versionRepository.ts'
+import { ensurePersonaOrphanageFolder } from './personaFolders.ts'
+
+/** What each version keeps of a user persona. */
+export type UserPersonaContent = Pick<UserPersonaRow, 'name' | 'description' | 'avatarImageDataUrl' | 'avatarIconName' | 'memories'>
+
+const contentSchema = createInsertSchema(versions, { name: name => name.trim().min(1) }).pick({ name: true, description: true, avatarImageDataUrl: true, avatarIconName: true, memories: true })
+const contentOf = (source: UserPersonaContent) => contentSchema.parse(source) as UserPersonaContent
+
+const repository = createVersionRepository({ table: versions, idColumn: versions.id, ownerIdColumn: versions.userPersonaId, versionNumberColumn: versions.versionNumber })
+const now = sql`CURRENT_TIMESTAMP` as never
+
+/** Of the user persona in the row around it: the active version, else the newest. */
+const versionInForce = sql<string>`(SELECT v.id FROM userPersonaVersions v WHERE v.userPersonaId = userPersonas.id ORDER BY v.id = userPersonas.activeVersionId DESC, v.versionNumber DESC LIMIT 1)`
+
+/** What lies in no folder of the user's studio moves to "Misc", or no list would show it. */
+async function adoptWithoutFolder(): Promise<void> {
+  const db = getWorkspaceDb()
+  const known = db.select({ id: folders.id }).from(folders).where(sql`json_extract(${folders.extras}, '$.personaStudioScope') = 'user'`)
+  const isLost = or(isNull(personas.folderId), notInArray(personas.folderId, known))
+  if (!(await db.select({ id: personas.id }).from(personas).where(isLost).limit(1)).length)
+    return
+  const { id } = (await ensurePersonaOrphanageFolder('user')).unwrap()
+  await db.update(personas).set({ folderId: id }).where(isLost)
+}
+
+/** By name, each as its version in force has it. */
+export function listUserPersonas(): Promise<Result<UserPersonaRow[]>> {
+  return Result.from(async () => {
+    await adoptWithoutFolder()
+    const { name, description, avatarImageDataUrl, avatarIconName, memories } = getTableColumns(versions)
+    const rows = await getWorkspaceDb().select({ persona: personas, version: { name, description, avatarImageDataUrl, avatarIconName, memories } }).from(personas).leftJoin(versions, eq(versions.id, versionInForce)).orderBy(asc(sql`lower(coalesce(${versions.name}, ${personas.name}))`), asc(personas.id))
+    return rows.map(({ persona, version }) => ({ ...persona, ...version }))
+  })
+}
+
+/** With a first version, which holds. */
+export function addUserPersona({ folderId, ...source }: UserPersonaContent & { folderId?: string | null }): Promise<Result<UserPersonaRow>> {
+  return Result.from(async () => {
+    const content = contentOf(source)
+    const [id, versionId] = [generateId(), generateId()]
+    const db = getWorkspaceDb()
+    const [[row]] = await db.batch([
+      db.insert(personas).values({ ...content, id, folderId, activeVersionId: versionId }).returning(),
+      db.insert(versions).values({ ...content, id: versionId, userPersonaId: id, versionNumber: 1 }),
+    ])
+    return row!
+  })
+}
+
+/** Their versions go with them. */
+export const deleteUserPersonaRecords = (ids: string[]): Promise<Result<UserPersonaRow[]>> => Result.from(() => deleting('userPersona', getWorkspaceDb().delete(personas).where(inArray(personas.id, ids)).returning()))
+
+export const moveUserPersonaRecords = (ids: string[], folderId: string): Promise<Result<UserPersonaRow[]>> => Result.from(() => getWorkspaceDb().update(personas).set({ folderId }).where(inArray(personas.id, ids)).returning())
+
+/** Adds to what is remembered now, whatever was written there meanwhile. */
+export function addUserPersonaMemory(id: string, memory: UserPersonaMemory): Promise<Result<void>> {
+  return Result.from(async () => {
+    const db = getWorkspaceDb()
+    const change = { memories: sql`json_insert(coalesce(memories, '[]'), '$[#]', json(${JSON.stringify(memory)}))` as never, updatedAt: now }
+    const [changed] = await db.batch([
+      db.update(personas).set(change).where(eq(personas.id, id)).returning({ id: personas.id }),
+      db.update(versions).set(change).where(inArray(versions.id, db.select({ id: versionInForce }).from(personas).where(eq(personas.id, id)))),
+    ])
+    if (!changed.length)
+      throw new Error('User persona no longer exists.')
+  })
+}
+
+/** The newest one first. */
+export const listUserPersonaVersions = (userPersonaId: string): Promise<Result<UserPersonaVersionRow[]>> => Result.from(() => repository.fetchByOwnerId(userPersonaId))
+
+/** Takes the next number. Which version holds stays as it is. */
+export function addUserPersonaVersion(userPersonaId: string, content: UserPersonaContent): Promise<Result<UserPersonaVersionRow>> {
+  return Result.from(async () => {
+    const row = await repository.insertNext(userPersonaId, { ...contentOf(content), userPersonaId })
+    if (!row)
+      throw new Error('Failed to create user persona version')
+    return row
+  })
+}
+
+export function updateUserPersonaVersion(id: string, source: UserPersonaContent): Promise<Result<UserPersonaVersionRow>> {
+  return Result.from(async () => {
+    const change = { ...contentOf(source), updatedAt: now }
+    const db = getWorkspaceDb()
+    const [[row]] = await db.batch([
+      db.update(versions).set(change).where(eq(versions.id, id)).returning(),
+      // The persona's own row says what its version in force says.
+      db.update(personas).set(change).where(eq(versionInForce, id)),
+    ])
+    if (!row)
+      throw new Error('Failed to update user persona version')
+    return row
+  })
+}
+
+/** Without a version the newest one holds again. */
+export function setActiveUserPersonaVersion(userPersonaId: string, versionId: string | null): Promise<Result<true>> {
+  return setActiveVersionForOwner({
+    ownerId: userPersonaId,
+    versionId,
+    fetchVersionById: repository.fetchById,
+    getVersionOwnerId: version => version.userPersonaId,
+    updateOwnerActiveVersion: (id, activeVersionId) => getWorkspaceDb().update(personas).set({ activeVersionId }).where(eq(personas.id, id)).returning({ id: personas.id }).execute(),
+    notFoundMessage: 'User persona version not found',
+    ownerMismatchMessage: 'Version does not belong to this user persona',
+    updateFailedMessage: 'Failed to set active user persona version',
+  })
+}
+
+/** After the active version the newest of the others holds. */
+export function deleteUserPersonaVersion(id: string): Promise<Result<UserPersonaVersionRow>> {
+  return Result.from(async () => {
+    const db = getWorkspaceDb()
+    const next = sql`(SELECT v.id FROM userPersonaVersions v WHERE v.userPersonaId = userPersonas.id AND v.id <> ${id} ORDER BY v.versionNumber DESC LIMIT 1)` as never
+    const [, [deleted]] = await db.batch([
+      db.update(personas).set({ activeVersionId: next }).where(eq(personas.activeVersionId, id)),
+      db.delete(versions).where(eq(versions.id, id)).returning(),
+    ])
+    if (!deleted)
+      throw new Error('User persona version not found')
+    return deleted
+  })
+}

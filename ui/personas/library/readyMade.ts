@@ -1,0 +1,41 @@
+import type { RegistryCrew } from '#registries/crews.ts'
+import type { RegistryPersona } from '#registries/personas.ts'
+import type { Result as Outcome } from '#ui/core/result.ts'
+import type { CrewRow } from '#ui/data/schema/schema.ts'
+import { z } from 'zod'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { Result } from '#ui/core/result.ts'
+import { createRegistry } from '#ui/models/assets/registry.ts'
+import { useCrewsStore } from './crewsStore.ts'
+import { usePersonasStore } from './personasStore.ts'
+
+const persona = z.looseObject({ name: z.string(), description: z.string(), systemPrompt: z.string() }) as unknown as z.ZodType<RegistryPersona>
+const crew = z.looseObject({ name: z.string(), description: z.string(), icon: z.string(), personaNames: z.string().array() }) as unknown as z.ZodType<RegistryCrew>
+
+/** Ready-made personas and crews. */
+export const personasRegistry = createRegistry({ name: 'personas', schema: persona.array(), bundled: async () => (await import('#registries/personas.ts')).builtInPersonas })
+export const crewsRegistry = createRegistry({ name: 'crews', schema: crew.array(), bundled: async () => (await import('#registries/crews.ts')).builtInCrews })
+
+/** Those who are there already stay as they are: the user may have changed them. */
+export function installMissingPersonas(entries: readonly RegistryPersona[]): Promise<Outcome<unknown>> {
+  return Result.from(async () => {
+    const store = usePersonasStore()
+    if (!await store.loadPersonas()) {
+      throw new Error(t('persona.loadError'))
+    }(await store.installPersonas(entries.filter(({ name }) => !store.personas.some(known => known.name === name)))).unwrap()
+  })
+}
+
+/** Brings the crew's personas along. It exists with all of them or not at all. */
+export function installRegistryCrew({ name, description, icon, color, responseMode, contextMode, personaNames }: RegistryCrew, folderId?: string): Promise<Outcome<CrewRow>> {
+  return Result.from(async () => {
+    const offered = await personasRegistry.fetch()
+    const unavailable = personaNames.filter(wanted => !offered.some(entry => entry.name === wanted))
+    if (unavailable.length > 0) {
+      throw new Error(t('crew.unavailablePersonas', { personas: unavailable.join(', ') }))
+    }(await installMissingPersonas(offered.filter(entry => personaNames.includes(entry.name)))).unwrap()
+    const { personas } = usePersonasStore()
+    const personaIds = personaNames.map(wanted => personas.find(known => known.name === wanted)!.id)
+    return (await useCrewsStore().createCrew({ name, description, colorIcon: { name: icon, ...color && { color } }, responseMode, contextMode, personaIds, folderId })).unwrap()
+  })
+}

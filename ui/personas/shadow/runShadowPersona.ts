@@ -1,0 +1,159 @@
+import type { ModelMessage } from 'ai'
+import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { ShadowPersonaConfig } from '#ui/data/schema/personaRecords.ts'
+import type { PersonaRow, ShadowPersonaRow } from '#ui/data/schema/schema.ts'
+import type { NewShadowPersonaOutput } from '#ui/data/shadowPersonas/shadowPersonas.ts'
+import type { SplitTalk } from './shadowContext.ts'
+import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
+import { runRequestMiddlewares } from '#ui/chat/request/runRequestMiddlewares.ts'
+import { truncateConversation } from '#ui/chat/request/truncateConversation.ts'
+import { applyPersonaSendSettings, dynamicSelectionOf } from '#ui/chat/send/personaSettings.ts'
+import { toolCallRecords } from '#ui/chat/send/replyWriter.ts'
+import { completeModelInfo } from '#ui/chat/split/callSettings.ts'
+import { buildMessageTree } from '#ui/chat/tree/buildMessageTree.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { fullWorkspaceAttachmentsPath } from '#ui/core/constants/workspaces.ts'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { answerOf } from '#ui/core/room.ts'
+import { flattenMessageContentToText, getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
+import { hasDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { findPersonaInForce } from '../library/personaInForce.ts'
+import { buildContextText } from './shadowContext.ts'
+
+const OBSERVER_INSTRUCTIONS = 'You follow the conversation below from outside and take no part in it. Do not continue it and do not answer its questions: write your analysis for the person who leads it.'
+const DEFAULT_MESSAGES = 10
+const DEFAULT_TOKENS = 2000
+
+/** The tool servers of a shadow persona go on from run to run. */
+const toolSessions = new Map<string, string | undefined>()
+
+interface ShadowRunRequest {
+  shadowPersona: ShadowPersonaRow
+  conversationId: string
+  splitIds: readonly string[]
+  signal: AbortSignal
+  onText: (text: string) => void
+}
+
+const nameOf = (info: ModelInfo | null | undefined) => (info && useLanguageModelsRegistryStore().findModelAndProvider({ modelId: info.id, providerId: info.providerId }).model?.name) ?? 'Unknown Model'
+
+/** What was said last on the newest branch, whichever branch is on the screen. */
+async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_MESSAGES }: ShadowPersonaConfig, tokens: number): Promise<SplitTalk[]> {
+  const split = (await findConversationTextChatSplitWithMessagesById(splitId)).unwrap()
+  if (!split)
+    return []
+  const root = useMessageTree(splitId).getSystemMessageNode(split)
+  buildMessageTree(split.messages, root)
+  const lineage = [root]
+  for (let next = root.children.at(-1); next; next = next.children.at(-1))
+    lineage.push(next)
+  const { messages } = await contextShieldScopedMessages({ lineageMessageNodes: lineage, combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(), contextMessageWindowCount: contextMessagesPerSplit })
+  const texts = messages.map(({ role, content }) => ({ role, content: (typeof content === 'string' ? content : flattenMessageContentToText(content as never)).trim() }) as ModelMessage & { content: string })
+  const spoken = texts.filter(({ content }) => content)
+  if (!spoken.some(({ role }) => role !== 'system'))
+    return []
+  const fitting = truncateConversation(spoken, { strategy: 'truncate-old', maxTokensToKeep: tokens }).messages as typeof spoken
+  return [{ messages: fitting.map(({ role, content }) => ({ role, text: content })), modelInfo: split.modelInfo, modelName: nameOf(split.modelInfo) }]
+}
+
+/** The persona's own model, else that of the first split that has one. */
+async function findModel(candidates: (ModelInfo | null | undefined)[]): Promise<ModelInfo> {
+  const registry = useLanguageModelsRegistryStore()
+  for (const info of candidates) {
+    if (!info)
+      continue
+    const find = () => registry.findModelAndProvider({ modelId: info.id, providerId: info.providerId }).model
+    if (!find())
+      await registry.ensureInferenceProvidersReady(info.providerId)
+    if (find())
+      return (await completeModelInfo(info)).unwrap(complete => complete, () => info)
+  }
+  throw new Error(t('shadowPersonas.noModel'))
+}
+
+async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNode: MessageNode, sessionId: string | undefined): Promise<ExtraContext> {
+  const workspaces = useWorkspacesStore()
+  await workspaces.ensureLoaded()
+  const attachmentsPath = fullWorkspaceAttachmentsPath(workspaces.activeWorkspace!.slug)
+  const attachments = persona.partialSelectableAttachments?.filter(({ isSelected }) => isSelected !== false) ?? []
+  const { model, provider } = useLanguageModelsRegistryStore().findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId })
+  return applyPersonaSendSettings(persona, {
+    streamingNode,
+    combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
+    promptContext: { existingSystemPromptText: persona.systemPrompt.text },
+    projectContext: attachments.length > 0 ? { projectAttachments: attachments, attachmentsPath } : undefined,
+    attachmentsContext: { attachmentsPath, mode: hasDynamicSelection(dynamicSelectionOf(persona)) ? 'dynamic' : 'push' },
+    rtdContext: { modelInfo, jinaApiKey: persona.partialRTDInfo?.isEnabled ? await answerOf('findSearchApiKey')?.() : undefined },
+    knowledgeStacksContext: { modelInfo },
+    toolsContext: { sessionId },
+    splitLanguageModelInfoMetadata: { languageModel: model ?? null, modelInfo, descriptiveProviderId: provider?.metadata.providerId },
+  })
+}
+
+/** Lets the persona read what the splits said and answers its analysis, which is not stored yet. */
+export async function runShadowPersona({ shadowPersona, conversationId, splitIds, signal, onText }: ShadowRunRequest): Promise<NewShadowPersonaOutput> {
+  const startedAt = performance.now()
+  const { config } = shadowPersona
+  const persona = await findPersonaInForce(shadowPersona.personaId)
+  if (!persona)
+    throw new Error(t('shadowPersonas.personaGone'))
+  const tokens = Math.floor((config.maxTotalContext || DEFAULT_TOKENS) / Math.max(splitIds.length, 1))
+  const splits = (await Promise.all(splitIds.map(id => readSplit(id, config, tokens)))).flat()
+  if (splits.length === 0)
+    throw new Error(t('shadowPersonas.nothingSaid'))
+  const modelInfo = await findModel([persona.partialModelInfo, ...splits.map(split => split.modelInfo)])
+
+  // Neither is stored: what the steps find for them must not change the conversation that is watched.
+  const node = (role: string, text: string): MessageNode => ({ ...useMessageTree(generateId()).getSystemMessageNode({ modelInfo }), id: generateId(), role, content: [{ type: 'text', text }] })
+  const question = node(USER_ROLE, buildContextText(config.synthesisMode, splits))
+  const answer = node(ASSISTANT_ROLE, '')
+  const found: ResponseBag = {}
+  const foundIds = () => ({ rtdId: found.rtd?.rtdId ?? null, knowledgeStackChunksId: found.knowledgeStacks?.knowledgeStackChunksId ?? null, liveContextResultsIds: found.liveContexts?.liveContextResultsIds ?? null })
+  const sessionKey = `${conversationId}-${shadowPersona.id}`
+  const source = { conversationId, chatSplitId: splitIds[0]! }
+  const request = await runRequestMiddlewares({
+    lineageMessageNodes: [question],
+    messages: [{ role: 'system', content: OBSERVER_INSTRUCTIONS }],
+    extraContext: { ...await contextOf(persona, modelInfo, answer, toolSessions.get(sessionKey)), responseBag: found },
+    conversationLineage: [],
+    modelUsageSourceMetadata: source,
+    signal,
+    report: more => void Object.assign(answer, (Object.assign(found, more), foundIds())),
+  })
+
+  const { start, streamingMessage } = useMessageStreaming<ExtraContext & { streamingNode: MessageNode }>()
+  await start(request.messages, {
+    modelInfo,
+    extras: { ...request.extraContext, streamingNode: answer },
+    abortSignal: signal,
+    modelUsageSourceMetadata: source,
+    onGenerate: ({ parts }) => onText(getMessageContentText(parts)),
+  })
+  toolSessions.set(sessionKey, found.tools?.sessionId)
+  signal.throwIfAborted()
+  const { parts = [], error, usage, timing } = streamingMessage.value ?? {}
+  const content = getMessageContentText(parts as never)
+  if (error || !content.trim())
+    throw error ?? new Error(t('shadowPersonas.emptyAnswer'))
+  return {
+    conversationId,
+    shadowPersonaId: shadowPersona.id,
+    content,
+    modelInfo,
+    toolCalls: toolCallRecords(parts as never, found.tools?.featuresUsed),
+    completionTokensUsage: usage,
+    responseMetricsInfo: { current: { promptTokens: usage?.promptTokens, completionTokens: usage?.completionTokens, timeToFirstResponseInSec: timing?.timeToFirstResponseInSec, tokensPerSec: timing?.tokensPerSec } },
+    processingTimeMs: Math.round(performance.now() - startedAt),
+    tokenCount: usage?.completionTokens,
+    ...foundIds(),
+  }
+}

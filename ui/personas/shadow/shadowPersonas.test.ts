@@ -1,0 +1,65 @@
+import type { SplitTalk } from './shadowContext.ts'
+import { beforeEach, describe, expect, it } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
+import { changeShadowPersonaSettings, createShadowPersonaOutput, createShadowPersonaRecord, deleteShadowPersonaRecord, listShadowPersonaOutputs } from '#ui/data/shadowPersonas/shadowPersonas.ts'
+import { buildContextText, detectShadowContextMode, isRunDue } from './shadowContext.ts'
+
+function talk(model: string | null, ...texts: string[]): SplitTalk {
+  return {
+    messages: texts.map((text, index) => ({ role: index % 2 ? 'assistant' : 'user', text })),
+    modelInfo: model ? { id: model, providerId: 'p' } : null,
+    modelName: model ?? 'Unknown Model',
+  }
+}
+
+describe('what a shadow persona reads', () => {
+  it.each([
+    ['one split, whatever is asked', 'auto', [talk('A', 'Which is better?')], 'combined'],
+    ['the same model, asked to compare', 'auto', [talk('A', 'Hi'), talk('A', 'The PROS AND CONS, please')], 'comparative'],
+    ['the same model, asked for a summary', 'auto', [talk('A', 'Compare them', 'Done', 'Sum it up'), talk('A', 'Sum it up')], 'per_split'],
+    ['a split without a model beside one with', 'auto', [talk('A', 'Hi'), talk(null, 'Hi')], 'comparative'],
+    ['a layout that was chosen', 'combined', [talk('A', 'Hi'), talk('B', 'Hi')], 'combined'],
+  ] as const)('%s', (_, mode, splits, layout) => {
+    expect(detectShadowContextMode(mode, splits)).toBe(layout)
+  })
+
+  it('pairs exchanges by their place, and goes on with the longer split', () => {
+    expect(buildContextText('comparative', [talk('A', 'one', 'two', 'three'), talk('B', 'uno')])).toBe(
+      '<ComparativeContext>\n\n<!-- Exchange 1 -->\n[User]: one\n[User]: uno\n\n\n<!-- Exchange 2 -->\n[A]: two\n\n\n<!-- Exchange 3 -->\n[User]: three\n\n</ComparativeContext>\n',
+    )
+  })
+})
+
+it.each([
+  ['everyMessage', undefined, 1, true],
+  ['everyMessage', undefined, 0, false],
+  ['everyNMessages', 0, 4, false],
+  ['everyNMessages', 0, 5, true],
+  ['manual', undefined, 9, false],
+] as const)('runs by itself: %s, %s, after %i replies: %s', (updateTrigger, messageInterval, replies, isDue) => {
+  expect(isRunDue({ updateTrigger, messageInterval }, replies)).toBe(isDue)
+})
+
+describe('analyses', () => {
+  beforeEach(openTestWorkspaceDb)
+
+  it('are numbered, keep to their limit, and end with their shadow persona', async () => {
+    (await createNewConversationText({ id: 'talk', title: 'Talk' })).unwrap()
+    const { id } = (await createShadowPersonaRecord({ name: 'Log', personaId: 'p', config: { updateTrigger: 'manual', maxVersionsToKeep: 2, autoDeleteOldVersions: true } })).unwrap()
+    const write = (conversationId: string, content: string) => createShadowPersonaOutput({ conversationId, shadowPersonaId: id, content })
+    await Promise.all(['a', 'b', 'c'].map(content => write('talk', content)))
+    expect((await listShadowPersonaOutputs('talk', id)).unwrap().map(({ version }) => version)).toEqual([3, 2])
+    // The conversation was deleted during the run.
+    expect((await write('gone', 'd')).unwrap()).toBeUndefined()
+    expect((await listShadowPersonaOutputs('gone', id)).unwrap()).toEqual([])
+
+    const count = () => changeShadowPersonaSettings('talk', settings => ({ shadowPersonaId: id, isActive: true, monitoredSplits: [], messageCountSinceProcess: (settings?.messageCountSinceProcess ?? 0) + 1 }))
+    await Promise.all([count(), count(), count()])
+    const settings = async () => (await fetchConversationTextById('talk')).unwrap()!.shadowPersonaSettings
+    expect(await settings()).toMatchObject({ messageCountSinceProcess: 3 });
+    (await deleteShadowPersonaRecord(id)).unwrap()
+    expect(await settings()).toBeNull()
+    expect((await listShadowPersonaOutputs('talk', id)).unwrap()).toEqual([])
+  })
+})

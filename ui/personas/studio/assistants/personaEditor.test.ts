@@ -1,0 +1,78 @@
+// @vitest-environment happy-dom
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
+import { useDraft } from '#ui/core/drafts.ts'
+import { addPersona } from '#ui/data/personas/personas.ts'
+import { resolvePersonaVersion } from '#ui/data/personas/personaVersions.ts'
+import { fetchPersonaTagNames } from '#ui/data/tags/tags.ts'
+import { usePersonasStore } from '../../library/personasStore.ts'
+import { formIdOf, leavePersonaEditor, usePersonaEditor } from './usePersonaEditor.ts'
+
+const personaId = 'p'
+const formId = formIdOf(personaId)
+beforeEach(async () => {
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} })
+  useDraft(() => `persona:${personaId}`).value = undefined
+  cleanupSplitState({ chatSplitId: formId })
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  await addPersona({ id: personaId, name: 'Ann', systemPrompt: { text: 'one' }, extras: { mood: 'calm' }, fewShotPrompts: [{ type: 'user', text: 'Q' }] })
+})
+
+async function openEditor(personaId?: string) {
+  const editor = usePersonaEditor(formIdOf(personaId))
+  await editor.load()
+  return editor
+}
+const textInForce = async ({ persona }: Awaited<ReturnType<typeof openEditor>>) => (await resolvePersonaVersion(persona!)).unwrap().systemPrompt.text
+
+it('saves into the version that is open; another one holds only when the user says so', async () => {
+  const editor = await openEditor(personaId)
+  expect([editor.isDirty, editor.draft.fewShotPrompts]).toEqual([false, [{ type: 'user', text: 'Q' }, { type: 'assistant', text: '' }]])
+  editor.draft.systemPrompt.text = 'two'
+  await editor.saveAsVersion('Second')
+  expect([editor.version!.versionNumber, editor.isDirty, await textInForce(editor)]).toEqual([2, false, 'one'])
+  editor.draft.systemPrompt.text = 'two, better'
+  editor.draft.tags = ['work']
+  await editor.save()
+  expect(editor.versions.map(({ systemPrompt }) => systemPrompt.text)).toEqual(['two, better', 'one'])
+  expect((await fetchPersonaTagNames()).unwrap().get(personaId)).toEqual(['work'])
+  expect(editor.persona!.extras).toEqual({ mood: 'calm' })
+
+  await editor.activate(editor.versions[0]!.id)
+  expect(await textInForce(editor)).toBe('two, better')
+  // What is typed survives the version that it was typed for.
+  editor.draft.systemPrompt.text = 'three'
+  await editor.deleteVersion(editor.versions[0]!.id)
+  expect([await textInForce(editor), editor.draft.systemPrompt.text, editor.isDirty]).toEqual(['one', 'three', true])
+})
+
+it('takes what the composer\'s pickers choose, and keeps it while its page is closed', async () => {
+  let editor = await openEditor(personaId)
+  await useSplitChoices(formId).choose('toolsetsInfo', { toolsetIds: ['t'] })
+  expect(editor.isDirty).toBe(true)
+  await leavePersonaEditor(editor, formId)
+  editor = await openEditor(personaId)
+  expect([editor.isDirty, editor.draft.partialToolsetsInfo]).toEqual([true, { toolsetIds: ['t'] }])
+  await useSplitChoices(formId).choose('toolsetsInfo', { toolsetIds: [] })
+  expect(editor.isDirty).toBe(false)
+})
+
+it('hands what is typed while a new persona is saved to its own page', async () => {
+  const created = await openEditor()
+  created.draft.name = 'Bob'
+  const store = usePersonasStore()
+  const { savePersona } = store
+  store.savePersona = (persona) => {
+    created.draft.description = 'typed since'
+    return savePersona(persona)
+  }
+  const id = await created.save()
+  await leavePersonaEditor(created, formIdOf())
+  const editor = await openEditor(id)
+  expect([editor.persona!.name, editor.persona!.description, editor.draft.description, editor.isDirty]).toEqual(['Bob', null, 'typed since', true])
+  expect((await openEditor()).draft.name).toBe('')
+})

@@ -1,0 +1,240 @@
+import type { SplitChoices } from '#ui/chat/split/splitChoices.ts'
+import type { PersonaRow, PersonaVersionRow } from '#ui/data/schema/schema.ts'
+import type { DynamicAttachmentSelection } from '#ui/data/schema/selections.ts'
+import type { PersonaDraft } from './personaDraft.ts'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { z } from 'zod'
+import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
+import { isChoosingFor } from '#ui/context/selector/choosing.ts'
+import { useDynamicSelection } from '#ui/context/selector/dynamicSelection.ts'
+import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
+import { useDraft } from '#ui/core/drafts.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { copyRecord, tryParseJson } from '#ui/core/json.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { createPersonaVersion, deletePersonaVersion, listPersonaVersions, setActivePersonaVersion, updatePersonaVersionContent } from '#ui/data/personas/personaVersions.ts'
+import { hasDynamicSelection, normalizeDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
+import { fetchPersonaTagNames, setPersonaTags } from '#ui/data/tags/tags.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { invalidateTagFilters } from '#ui/kit/search/tagSource.ts'
+import { usePersonasStore } from '../../library/personasStore.ts'
+import { tellDone, tellError } from '../../toasts.ts'
+import { emptyPersona, isSameDraft, toDraft } from './personaDraft.ts'
+
+const FORM = 'persona-form:'
+const NEW = `${FORM}new`
+export const formIdOf = (personaId?: string): string => personaId ? `${FORM}${personaId}` : NEW
+
+/** The composer's pickers write their choices under the form's id; the persona keeps them in these fields. */
+const CONTEXT = [
+  ['attachments', 'partialSelectableAttachments'],
+  ['rtdInfo', 'partialRTDInfo'],
+  ['toolsetsInfo', 'partialToolsetsInfo'],
+  ['knowledgeStacksInfo', 'partialKnowledgeStacksInfo'],
+  ['liveContextsInfo', 'partialLiveContextsInfo'],
+] as const
+
+const keptDraft = z.object({ versionId: z.string().optional(), draft: z.looseObject({ name: z.string(), systemPrompt: z.looseObject({ text: z.string() }), tags: z.array(z.string()) }) })
+
+/**
+ * A persona while it is edited: the content of one of its versions, and what becomes of it.
+ * It outlives its page, so that one may go elsewhere and come back to what was not saved.
+ */
+export const usePersonaEditor = defineScopedStore((formId) => {
+  const store = usePersonasStore()
+  const workspaces = useWorkspacesStore()
+  const choices = useSplitChoices(formId)
+  const dynamic = useDynamicSelection(formId)
+  const { attachmentsStore } = useSplitAttachmentsStore(formId)
+
+  const id = formId === NEW ? undefined : formId.slice(FORM.length)
+  const persona = computed(() => store.personas.find(persona => persona.id === id))
+  const versions = shallowRef<readonly PersonaVersionRow[]>([])
+  const version = shallowRef<PersonaVersionRow>()
+  const draft = ref<PersonaDraft>(emptyPersona())
+  const stored = shallowRef<PersonaDraft>(emptyPersona())
+  const isLoaded = ref(false)
+  const hasFailed = ref(false)
+  const isSaving = ref(false)
+  const isShown = ref(false)
+  /** A new persona has been saved, and has a page of its own. */
+  const isCreated = ref(false)
+  const isGone = computed(() => isLoaded.value && id !== undefined && !persona.value)
+  const isDirty = computed(() => isLoaded.value && !isGone.value && !isSameDraft(draft.value, stored.value))
+
+  for (const [choice, field] of CONTEXT)
+    watch(() => choices.chosen[choice], value => Object.assign(draft.value, { [field]: copyRecord(value) ?? null }), { flush: 'sync' })
+  watch(() => dynamic.selection, (selection) => {
+    const { attachmentsStudioDynamicSelection, ...extras } = draft.value.extras ?? {}
+    if (hasDynamicSelection(selection))
+      draft.value.extras = { ...extras, attachmentsStudioDynamicSelection: copyRecord(selection) }
+    else if (attachmentsStudioDynamicSelection)
+      draft.value.extras = extras
+  })
+
+  const unsaved = useDraft(() => id ? `persona:${id}` : `persona:new:${workspaces.activeWorkspace?.slug}`)
+  watch([isDirty, draft, version], () => {
+    if (isLoaded.value && !isCreated.value)
+      unsaved.value = isDirty.value ? JSON.stringify({ versionId: version.value?.id, draft: draft.value }) : undefined
+  }, { deep: true })
+  onScopeDispose(onDeleted('persona', ids => id && ids.includes(id) && (unsaved.value = undefined)))
+
+  /** Puts it into the form and its pickers. */
+  function write(content: PersonaDraft): void {
+    draft.value = copyRecord(content)
+    for (const [choice, field] of CONTEXT)
+      void choices.load(choice, copyRecord(content[field]) as SplitChoices[typeof choice])
+    void dynamic.choose(normalizeDynamicSelection(content.extras?.attachmentsStudioDynamicSelection as DynamicAttachmentSelection | undefined))
+  }
+
+  /** The version in which the persona answers. */
+  const inForce = (): PersonaVersionRow | undefined => versions.value.find(({ id }) => id === persona.value?.activeVersionId) ?? versions.value[0]
+
+  /** Drops what was not saved. Tags belong to the persona, whatever version is open. */
+  function showVersion(shown: PersonaVersionRow | undefined): void {
+    const content = shown ?? persona.value
+    if (!content)
+      return
+    version.value = shown
+    stored.value = toDraft(content, stored.value.tags)
+    write(stored.value)
+  }
+
+  function restoreUnsaved(): void {
+    const { data: kept } = keptDraft.safeParse(tryParseJson(unsaved.value))
+    if (!kept)
+      return
+    const typedFor = versions.value.find(({ id }) => id === kept.versionId)
+    if (typedFor)
+      showVersion(typedFor)
+    write({ ...emptyPersona(), ...kept.draft } as PersonaDraft)
+  }
+
+  async function load(): Promise<void> {
+    if (isLoaded.value)
+      return
+    hasFailed.value = !await store.loadPersonas()
+    if (id && !hasFailed.value) {
+      const [rows, tags] = await Promise.all([listPersonaVersions(id), fetchPersonaTagNames()])
+      hasFailed.value = rows.isErr || tags.isErr
+      if (rows.isOk && tags.isOk) {
+        versions.value = rows.value
+        stored.value = { ...emptyPersona(), tags: tags.value.get(id) ?? [] }
+        showVersion(inForce())
+      }
+    }
+    // Two pages may have asked at once.
+    if (hasFailed.value || isLoaded.value)
+      return
+    restoreUnsaved()
+    isLoaded.value = true
+  }
+
+  async function whileSaving<T>(work: () => Promise<T>): Promise<T | undefined> {
+    if (isSaving.value || isGone.value)
+      return undefined
+    isSaving.value = true
+    try {
+      // Files that are still being read belong to what is saved.
+      await attachmentsStore.untilArrived()
+      return await work()
+    }
+    finally {
+      isSaving.value = false
+    }
+  }
+
+  async function saveTags(personaId: string, tags: string[]): Promise<void> {
+    const saved = await setPersonaTags(personaId, tags)
+    if (saved.isOk)
+      return invalidateTagFilters()
+    logError('Failed to save the tags of a persona', saved.error)
+    tellError(t('personaStudio.editor.tagError'))
+  }
+
+  const keepVersion = (row: PersonaVersionRow): void => {
+    versions.value = versions.value.some(({ id }) => id === row.id) ? versions.value.map(known => known.id === row.id ? row : known) : [row, ...versions.value]
+    version.value = row
+  }
+
+  /** One may go on typing meanwhile: what is saved is the state of this moment. Answers the persona's id. */
+  const save = (folderId?: string): Promise<string | undefined> => whileSaving(async () => {
+    const { tags, ...content } = copyRecord(draft.value)
+    const saved = id ? await store.updatePersona(id, content) : await store.savePersona({ ...content, folderId })
+    if (saved.isErr) {
+      tellError(t('personaStudio.editor.saveError'))
+      return undefined
+    }
+    const row = saved.value
+    // Chats use a persona with the content of a version: the one that is open gets it.
+    const versionId = version.value?.id ?? inForce()?.id ?? row.activeVersionId
+    const written = versionId ? await updatePersonaVersionContent(versionId, row, tags) : undefined
+    if (written?.isErr) {
+      tellError(t('personaStudio.editor.saveError'))
+      return undefined
+    }
+    await saveTags(row.id, tags)
+    stored.value = { ...content, tags }
+    if (written)
+      keepVersion(written.value)
+    if (!id) {
+      isCreated.value = true
+      // Its own page goes on with what was typed since.
+      if (isDirty.value)
+        useDraft(() => `persona:${row.id}`).value = JSON.stringify({ draft: draft.value })
+      unsaved.value = undefined
+    }
+    tellDone(t('personaStudio.editor.saved'))
+    return row.id
+  })
+
+  const saveAsVersion = (changelog: string): Promise<boolean | undefined> => whileSaving(async () => {
+    const { tags, ...content } = copyRecord(draft.value)
+    const created = await createPersonaVersion({ ...persona.value!, ...content } as PersonaRow, changelog.trim() || null, tags)
+    if (created.isErr) {
+      tellError(t('personaStudio.versions.saveError'))
+      return false
+    }
+    await store.updatePersona(id!, content)
+    await saveTags(id!, tags)
+    stored.value = { ...content, tags }
+    keepVersion(created.value)
+    tellDone(t('personaStudio.versions.savedAs', { version: created.value.versionNumber }))
+    return true
+  })
+
+  async function activate(versionId: string | null): Promise<void> {
+    const marked = await setActivePersonaVersion(id!, versionId)
+    if (marked.isErr)
+      return tellError(t('personaStudio.versions.activeError'))
+    await store.forceLoadPersonas()
+  }
+
+  async function deleteVersion(versionId: string): Promise<void> {
+    if ((await deletePersonaVersion(versionId)).isErr)
+      return tellError(t('personaStudio.versions.deleteError'))
+    await store.forceLoadPersonas()
+    versions.value = versions.value.filter(({ id }) => id !== versionId)
+    if (version.value?.id !== versionId)
+      return
+    const typed = isDirty.value ? copyRecord(draft.value) : undefined
+    showVersion(inForce())
+    if (typed)
+      write(typed)
+  }
+
+  return { id, persona, versions, version, draft, isLoaded, hasFailed, isSaving, isShown, isCreated, isGone, isDirty, load, showVersion, discard: () => write(stored.value), save, saveAsVersion, activate, deleteVersion }
+})
+
+export type PersonaEditor = ReturnType<typeof usePersonaEditor>
+
+/** Ends an editor whose page has closed, unless something waits in it. */
+export async function leavePersonaEditor(editor: PersonaEditor, formId: string): Promise<void> {
+  editor.isShown = false
+  await useSplitAttachmentsStore(formId).attachmentsStore.untilArrived()
+  if (editor.isCreated || !(editor.isShown || editor.isSaving || editor.isDirty || isChoosingFor(formId)))
+    cleanupSplitState({ chatSplitId: formId })
+}

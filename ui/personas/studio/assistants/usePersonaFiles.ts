@@ -1,0 +1,53 @@
+import type { PersonaRow } from '#ui/data/schema/schema.ts'
+import { useFileDialog } from '@vueuse/core'
+import { downloadBlobAsFile, downloadTextAsFile } from '#ui/core/downloads.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { exportPersonas, importPersonas, PERSONAS_ARCHIVE } from '#ui/data/personas/personaArchives.ts'
+import { fetchPersonaTagNames } from '#ui/data/tags/tags.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { invalidateTagFilters } from '#ui/kit/search/tagSource.ts'
+import { usePersonasStore } from '../../library/personasStore.ts'
+import { tellDone, tellError } from '../../toasts.ts'
+import { toMarkdown } from './personaMarkdown.ts'
+
+/** Personas as files: archives for other workspaces, and a text to read. */
+export function usePersonaFiles() {
+  const store = usePersonasStore()
+  const workspaces = useWorkspacesStore()
+
+  const dialog = useFileDialog({ accept: '.zip,application/zip', multiple: false, reset: true })
+  let targetFolderId: string | undefined
+  dialog.onChange(async (files) => {
+    await workspaces.ensureLoaded()
+    if (!files?.[0] || !workspaces.activeWorkspace)
+      return
+    const imported = await importPersonas(files[0], workspaces.activeWorkspace, targetFolderId)
+    // Those before the one that failed are there.
+    await store.forceLoadPersonas()
+    invalidateTagFilters()
+    if (imported.isErr)
+      return tellError(t('personaStudio.files.importError'))
+    tellDone(t('personaStudio.files.imported', {}, imported.value.length))
+  })
+
+  return {
+    chooseImport(folderId?: string): void {
+      targetFolderId = folderId
+      dialog.open()
+    },
+    async exportArchive(ids: readonly string[]): Promise<void> {
+      await workspaces.ensureLoaded()
+      const archive = await exportPersonas(store.personas.filter(({ id }) => ids.includes(id)), workspaces.activeWorkspace!)
+      if (archive.isErr)
+        return tellError(t('personaStudio.files.exportError'))
+      downloadBlobAsFile(archive.value, PERSONAS_ARCHIVE)
+      tellDone(t('personaStudio.files.exported', { fileName: PERSONAS_ARCHIVE }))
+    },
+    async exportPrompt(persona: PersonaRow): Promise<void> {
+      const tags = (await fetchPersonaTagNames()).unwrap(names => names.get(persona.id) ?? [], () => [])
+      const name = persona.name.replace(/[^\p{L}\p{N} ._-]+/gu, '-')
+      downloadTextAsFile('md', toMarkdown(persona, tags), 'text/markdown', name)
+      tellDone(t('personaStudio.files.exported', { fileName: `${name}.md` }))
+    },
+  }
+}

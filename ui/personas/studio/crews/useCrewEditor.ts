@@ -1,0 +1,88 @@
+import type { CrewRow } from '#ui/data/schema/schema.ts'
+import { computed, ref, shallowRef, watch } from 'vue'
+import { z } from 'zod'
+import { useDraft } from '#ui/core/drafts.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { copyRecord, tryParseJson } from '#ui/core/json.ts'
+import { Result } from '#ui/core/result.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useCrewsStore } from '../../library/crewsStore.ts'
+import { tellDone, tellError } from '../../toasts.ts'
+
+export type CrewDraft = Pick<CrewRow, 'name' | 'description' | 'colorIcon' | 'responseMode'> & { contextMode: NonNullable<CrewRow['contextMode']>, personaIds: string[] }
+
+const keptDraft = z.looseObject({ name: z.string(), personaIds: z.string().array() })
+const emptyCrew = (): CrewDraft => ({ name: '', description: null, colorIcon: null, responseMode: 'auto', contextMode: 'contextual', personaIds: [] })
+
+/** A crew while it is edited. What was not saved is there again when it opens the next time. */
+export function useCrewEditor(crewId?: string) {
+  const store = useCrewsStore()
+  const workspaces = useWorkspacesStore()
+  const crew = computed(() => crewId ? store.findCrewById(crewId) : undefined)
+  const draft = ref(emptyCrew())
+  const stored = shallowRef(emptyCrew())
+  const isLoaded = ref(false)
+  const hasFailed = ref(false)
+  const isSaving = ref(false)
+  const isGone = computed(() => isLoaded.value && crewId !== undefined && !crew.value)
+  const isDirty = computed(() => isLoaded.value && !isGone.value && JSON.stringify(draft.value) !== JSON.stringify(stored.value))
+
+  const unsaved = useDraft(() => crewId ? `crew:${crewId}` : `crew:new:${workspaces.activeWorkspace?.slug}`)
+  watch([isDirty, draft], () => isLoaded.value && (unsaved.value = isDirty.value ? JSON.stringify(draft.value) : undefined), { deep: true })
+
+  async function load(): Promise<void> {
+    hasFailed.value = !await store.loadCrews()
+    if (hasFailed.value)
+      return
+    if (crew.value) {
+      const { name, description, colorIcon, responseMode, contextMode, personas } = crew.value
+      stored.value = copyRecord({ name, description, colorIcon, responseMode, contextMode: contextMode ?? 'contextual', personaIds: personas.map(({ personaId }) => personaId) })
+    }
+    const kept = keptDraft.safeParse(tryParseJson(unsaved.value))
+    draft.value = copyRecord({ ...stored.value, ...kept.data } as CrewDraft)
+    isLoaded.value = true
+  }
+
+  /** Who stays keeps whether it answers unasked. */
+  async function saveMembers(id: string, wanted: string[]): Promise<void> {
+    const members = () => store.findCrewById(id)?.personas ?? []
+    for (const member of members().filter(({ personaId }) => !wanted.includes(personaId)))
+      (await store.removePersonaFromCrew(member.id)).unwrap()
+    for (const personaId of wanted.filter(id => !members().some(member => member.personaId === id)))
+      (await store.addPersonaToCrew(id, personaId)).unwrap()
+    ;(await store.reorderCrewPersonas(wanted.flatMap(id => members().find(({ personaId }) => personaId === id)?.id ?? []))).unwrap()
+  }
+
+  /** Answers the crew's id. */
+  async function save(folderId?: string): Promise<string | undefined> {
+    if (isSaving.value || isGone.value)
+      return undefined
+    isSaving.value = true
+    const saving = copyRecord(draft.value)
+    const { personaIds, ...crew } = { ...saving, name: saving.name.trim() }
+    const saved = await Result.from(async () => {
+      if (!crewId) {
+        return (await store.createCrew({ ...crew, personaIds, folderId })).unwrap().id
+      }(await store.updateCrew(crewId, crew)).unwrap()
+      await saveMembers(crewId, personaIds)
+      return crewId
+    })
+    isSaving.value = false
+    if (saved.isErr) {
+      tellError(t('personaStudio.crews.saveError'))
+      return undefined
+    }
+    stored.value = saving
+    tellDone(t('personaStudio.crews.saved'))
+    // Its own page goes on with what was typed since.
+    if (!crewId && isDirty.value)
+      useDraft(() => `crew:${saved.value}`).value = JSON.stringify(draft.value)
+    if (!crewId) {
+      isLoaded.value = false
+      unsaved.value = undefined
+    }
+    return saved.value
+  }
+
+  return { draft, isLoaded, hasFailed, isSaving, isGone, isDirty, load, save, discard: () => void (draft.value = copyRecord(stored.value)) }
+}

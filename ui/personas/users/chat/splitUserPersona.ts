@@ -1,0 +1,40 @@
+import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
+import type { UserPersonaRow } from '#ui/data/schema/schema.ts'
+import type { UserPersonaInfo } from '#ui/data/schema/selections.ts'
+import { buildUserPersonaMemoryDetails, toUserPersonaContext } from '#ui/chat/send/userPersonaMemory.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useUserPersonasStore } from '../userPersonasStore.ts'
+
+const toInfo = ({ id, name, avatarImageDataUrl, avatarIconName }: UserPersonaRow): UserPersonaInfo => ({ id, name, avatarImageDataUrl, avatarIconName })
+
+/** Who the user is in a split, under today's name. */
+export function findSplitUserPersona(splitId: string): UserPersonaInfo | undefined {
+  const chosen = useSplitChoices(splitId).chosen.userPersonaInfo
+  return chosen ? useUserPersonasStore().findLoaded(chosen.id) ?? chosen : undefined
+}
+
+export const chooseUserPersona = (splitId: string, persona: UserPersonaRow | undefined): Promise<boolean> => useSplitChoices(splitId).choose('userPersonaInfo', persona ? toInfo(persona) : null)
+
+/** A new chat begins with the default one; a stored chat lets go of one that is gone. */
+export async function restoreUserPersona(splitId: string): Promise<void> {
+  const store = useUserPersonasStore()
+  const choices = useSplitChoices(splitId)
+  const { isTransient } = useActiveTextConversationSession().activeConversation
+  if (!(choices.chosen.userPersonaInfo || isTransient) || !await store.load())
+    return
+  const chosen = choices.chosen.userPersonaInfo
+  const standard = isTransient && !choices.wasChosen('userPersonaInfo') && store.defaultUserPersonaId ? store.findLoaded(store.defaultUserPersonaId) : undefined
+  if (standard)
+    await choices.load('userPersonaInfo', toInfo(standard))
+  else if (chosen && !store.findLoaded(chosen.id))
+    await choices.load('userPersonaInfo', null)
+}
+
+/** For a request. What an earlier message knew of the user comes first, also when that user persona is gone. */
+export async function findUserPersona(splitId: string, given?: UserPersonaContext): Promise<{ context: UserPersonaContext, detailsById: Record<string, string> } | undefined> {
+  const id = given?.id ?? useSplitChoices(splitId).chosen.userPersonaInfo?.id
+  const persona = id ? await useUserPersonasStore().findUserPersonaById(id) : undefined
+  const context = given ?? (persona && toUserPersonaContext(persona))
+  return context && { context, detailsById: persona ? buildUserPersonaMemoryDetails(persona) : {} }
+}

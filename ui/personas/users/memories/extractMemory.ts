@@ -1,0 +1,49 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MemoryDraft } from './memoryRecords.ts'
+import { z } from 'zod'
+import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { Result } from '#ui/core/result.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
+import { extractJsonFromModelText } from '#ui/models/oneShot/extractJson.ts'
+import { buildUserPersonaMemoryPrompt } from '#ui/models/prompts/promptBuilders.ts'
+import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
+import { toMemoryDraft } from './memoryRecords.ts'
+
+const text = z.string().nullish()
+const answer = z.object({
+  type: z.enum(['note', 'structured']),
+  title: z.string(),
+  summary: text,
+  detail: text,
+  pairs: z.array(z.object({ key: z.coerce.string(), value: z.coerce.string() })).nullish(),
+})
+const TEXT_KEYS = ['type', 'title', 'summary', 'detail']
+
+/** What a model wrote, also when it was cut off or stands among other text. */
+export function readMemoryAnswer(reply: string): MemoryDraft | undefined {
+  const { data } = answer.safeParse(extractJsonFromModelText(reply, [...TEXT_KEYS, 'pairs'], { recoverStringKeys: TEXT_KEYS }))
+  return data && toMemoryDraft({ ...data, pairs: data.pairs?.map(pair => ({ id: generateId(), ...pair })) })
+}
+
+/** Has a model make one memory of a message: the one assigned to the task, else the split's own. */
+export function extractMemory({ node, splitId, conversationId, signal }: { node: MessageNode, splitId: string, conversationId: string, signal: AbortSignal }): Promise<Result<MemoryDraft>> {
+  return Result.from(async () => {
+    const assigned = await useModelSquadStore().findValidModelSquadAssignmentByTask('userPersonaMemoryExtraction')
+    const modelInfo = assigned?.modelInfo ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo
+    if (!modelInfo)
+      throw new Error(t('message.noModelSelectedErrorMessage.detail'))
+    const content = await buildUserPersonaMemoryPrompt({ messageRole: node.role, messageText: getMessageContentText(node.content).trim() })
+    const reply = await useOneOffMessageStreaming({ chatSplitId: splitId, conversationId }).streamOneOffMessage({
+      modelInfo,
+      abortSignal: signal,
+      messages: [{ role: 'system', content: 'You are a memory extraction engine. Output valid JSON only.' }, { role: 'user', content }],
+    })
+    const draft = readMemoryAnswer(reply.unwrap().message)
+    if (!draft)
+      throw new Error(t('userPersonas.memories.unreadable'))
+    return draft
+  })
+}

@@ -1,0 +1,22 @@
+import type { UserPersonaMemory } from '#ui/data/schema/personaRecords.ts'
+import { generateId } from '#ui/core/generateId.ts'
+
+/** A memory while it is written: every field is there. */
+export interface MemoryDraft extends UserPersonaMemory { summary: string, detail: string, pairs: { id: string, key: string, value: string }[] }
+
+const LONGEST_TITLE = 60
+
+export const emptyPair = () => ({ id: generateId(), key: '', value: '' })
+
+export function toMemoryDraft(memory: Partial<UserPersonaMemory> = {}): MemoryDraft {
+  const { type = 'note', title = '', summary, detail, pairs } = memory
+  return { id: generateId(), ...memory, type, title, summary: summary ?? '', detail: detail ?? '', pairs: pairs?.length || type === 'note' ? pairs ?? [] : [emptyPair()] }
+}
+
+/** As it is stored; nothing when nothing was written. A memory without a title is named after its first words. */
+export function toMemory({ pairs, ...draft }: MemoryDraft): UserPersonaMemory | undefined {
+  const [title, summary, detail] = [draft.title, draft.summary, draft.detail].map(text => text.trim()) as [string, string, string]
+  const kept = pairs.map(({ id, key, value }) => ({ id, key: key.trim(), value: value.trim() })).filter(({ key, value }) => key || value)
+  const firstWords = [title, summary, detail, ...kept.map(({ key, value }) => `${key} ${value}`.trim())].find(Boolean)
+  return firstWords ? { ...draft, title: title || firstWords.split('\n')[0]!.slice(0, LONGEST_TITLE), summary: summary || null, detail: detail || null, ...draft.type === 'structured' && { pairs: kept } } : undefined
+}

@@ -1,0 +1,103 @@
+import type { PersonaFolderRow, UserPersonaRow } from '#ui/data/schema/schema.ts'
+import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { usePersonaFoldersStore } from '../../library/personaFoldersStore.ts'
+import { tellDone, tellError } from '../../toasts.ts'
+import { useUserPersonasStore } from '../userPersonasStore.ts'
+
+interface UserPersonaActionsOptions {
+  /** "new" is a new one, in the folder that is given. */
+  open: (id: string, folderId?: string) => unknown
+  /** Without a folder it is for a new one. */
+  editFolder: (folder?: PersonaFolderRow) => unknown
+  onDeleted: (ids: string[]) => unknown
+}
+
+/** What one does with user personas and their folders in the tree of the studio. */
+export function useUserPersonaActions({ open, editFolder, onDeleted }: UserPersonaActionsOptions) {
+  const store = useUserPersonasStore()
+  const folders = usePersonaFoldersStore()
+  const { confirmDelete } = useConfirmDialogs()
+  const text = (key: string, values: Record<string, unknown> = {}, count = 1) => t(`userPersonas.tree.${key}`, values, count)
+
+  async function remove(ids: string[]): Promise<boolean> {
+    const deleted = await store.deleteUserPersonas(ids)
+    if (deleted.isErr)
+      tellError(text('deleteError'))
+    else
+      onDeleted(ids)
+    return deleted.isOk
+  }
+
+  const deleteUserPersonas = (ids: string[]): Promise<void> => confirmDelete({
+    header: text('deleteHeader', {}, ids.length),
+    message: text('deleteMessage', { name: store.findLoaded(ids[0]!)?.name }, ids.length),
+    onConfirm: async () => await remove(ids) && tellDone(text('deleted', {}, ids.length)),
+  })
+
+  const heldBy = (folderId: string) => store.userPersonas.filter(persona => persona.folderId === folderId).map(({ id }) => id)
+
+  const deleteFolder = ({ id, name }: PersonaFolderRow): Promise<void> => confirmDelete({
+    header: text('deleteFolderHeader'),
+    message: text('deleteFolderMessage', { name }),
+    async onConfirm() {
+      const held = heldBy(id)
+      // A folder whose user personas stay is needed.
+      if (held.length && !await remove(held))
+        return
+      if ((await folders.deleteFolder(id)).isErr)
+        return tellError(text('deleteFolderError'))
+      tellDone(text('folderDeleted'))
+    },
+  })
+
+  async function clone({ id, createdAt, activeVersionId, ...persona }: UserPersonaRow): Promise<void> {
+    const cloned = await store.addUserPersona({ ...persona, name: text('copyName', { name: persona.name }) })
+    if (cloned.isErr)
+      return tellError(text('cloneError'))
+    tellDone(text('cloned', { name: persona.name }))
+    open(cloned.value.id)
+  }
+
+  async function toggleDefault(id: string): Promise<void> {
+    if ((await store.setDefaultUserPersona(store.defaultUserPersonaId === id ? null : id)).isErr)
+      tellError(t('userPersonas.defaultError'))
+  }
+
+  async function toggleDefaultFolder(id: string): Promise<void> {
+    if ((await folders.setDefaultUserPersonaFolder(folders.defaultUserFolderId === id ? null : id)).isErr)
+      tellError(text('folderError'))
+  }
+
+  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({ label: text(key), icon, command: () => void command(), ...more })
+  const defaultItem = (isDefault: boolean, key: string, command: () => unknown) => item(`${isDefault ? 'unset' : 'set'}${key}`, isDefault ? 'tabler:star-filled' : 'tabler:star', command)
+
+  return {
+    deleteUserPersonas,
+    async moveUserPersonas(ids: string[], folderId: string): Promise<void> {
+      if ((await store.moveUserPersonas(ids, folderId)).isErr)
+        tellError(text('moveError'))
+    },
+    userPersonaMenu: (persona: UserPersonaRow): MenuItem[] => [
+      item('edit', 'tabler:pencil', () => open(persona.id)),
+      item('clone', 'tabler:copy', () => clone(persona)),
+      defaultItem(store.defaultUserPersonaId === persona.id, 'Default', () => toggleDefault(persona.id)),
+      { separator: true },
+      item('delete', 'tabler:trash', () => deleteUserPersonas([persona.id]), { color: 'error' }),
+    ],
+    folderMenu(folder: PersonaFolderRow): MenuItem[] {
+      const held = heldBy(folder.id)
+      return [
+        { label: t('userPersonas.new'), icon: 'tabler:user-plus', command: () => void open('new', folder.id) },
+        item('newFolder', 'tabler:folder-plus', () => editFolder()),
+        defaultItem(folders.defaultUserFolderId === folder.id, 'DefaultFolder', () => toggleDefaultFolder(folder.id)),
+        item('editFolder', 'tabler:pencil', () => editFolder(folder)),
+        { separator: true },
+        item('deleteItems', 'tabler:trash', () => deleteUserPersonas(held), { color: 'error', disabled: held.length === 0 }),
+        item('deleteFolder', 'tabler:trash-x', () => deleteFolder(folder), { color: 'error' }),
+      ]
+    },
+    treeMenu: (): MenuItem[] => [item('newFolder', 'tabler:folder-plus', () => editFolder())],
+  }
+}

@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
+import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { findSplitUserPersona, findUserPersona, restoreUserPersona } from './chat/splitUserPersona.ts'
+import { readMemoryAnswer } from './memories/extractMemory.ts'
+import { toMemory, toMemoryDraft } from './memories/memoryRecords.ts'
+import { useUserPersonasStore } from './userPersonasStore.ts'
+
+let world: Awaited<ReturnType<typeof startChatWorld>>
+let closeRoom: () => void
+beforeEach(async () => {
+  world = await startChatWorld()
+  closeRoom = openRoomForTest({ openSplit: [restoreUserPersona], answers: { findUserPersona } })
+})
+afterEach(() => {
+  closeRoom()
+  return world.stop()
+})
+
+async function addMara() {
+  const store = useUserPersonasStore()
+  const mara = (await store.addUserPersona({ name: 'Mara', description: 'Writes release notes', avatarImageDataUrl: null, avatarIconName: null, memories: [] })).unwrap()
+  await store.setDefaultUserPersona(mara.id)
+  return { store, id: mara.id, versionId: mara.activeVersionId! }
+}
+
+it('begins a new chat as the default one, tells models of the memories, and lets go of who was deleted', async () => {
+  const { store, id, versionId } = await addMara()
+  await store.addMemory(id, { id: 'm', type: 'note', title: 'On call', summary: 'Every third week', detail: 'The rota turns on Tuesdays.' })
+  const { session, splitId, split } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'Hello' })
+  await world.untilIdle(split)
+  const request = JSON.stringify(world.chatRequests()[0])
+  expect(request).toContain('<USER_NAME>Mara</USER_NAME>')
+  expect(request).toContain('summary=Every third week')
+  expect(request).not.toContain('Tuesdays')
+  expect((await split.collect('And?')).unwrap().extras.userPersonaDetailsById).toEqual({ m: 'The rota turns on Tuesdays.' })
+
+  const storedIn = async (chatSplitId: string) => (await fetchConversationTextChatSplitById(chatSplitId)).unwrap()?.userPersonaInfo ?? null
+  await store.updateVersion(versionId, { name: 'Mara B.', description: null, avatarImageDataUrl: null, avatarIconName: null, memories: [] })
+  expect([findSplitUserPersona(splitId)?.name, (await storedIn(splitId))?.name]).toEqual(['Mara B.', 'Mara'])
+  const { id: added } = await session.addNewSplit()
+  expect(await storedIn(added)).toMatchObject({ id })
+
+  await store.deleteUserPersonas([id])
+  await vi.waitFor(async () => expect([await storedIn(splitId), await storedIn(added)]).toEqual([null, null]))
+  expect([findSplitUserPersona(splitId), store.defaultUserPersonaId]).toEqual([undefined, null])
+  expect((await split.collect('And?')).unwrap().extras.userPersonaContext).toBeUndefined()
+})
+
+it('takes a failed reading for no deletion', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { store, id } = await addMara()
+  const { splitId } = await world.openNewChat()
+  await getWorkspaceDb().run('ALTER TABLE userPersonas RENAME TO lost')
+  expect((await store.findUserPersonaById('unknown'))).toBeUndefined()
+  await restoreUserPersona(splitId)
+  expect([findSplitUserPersona(splitId)?.id, store.defaultUserPersonaId]).toEqual([id, id])
+})
+
+it.each([
+  ['a note', 'Here it is: {"type":"note","title":" Tea ","summary":"No milk","pairs":[]}', { type: 'note', title: 'Tea', summary: 'No milk', detail: null }],
+  ['pairs, without the empty ones', '{"type":"structured","title":"Sizes","pairs":[{"key":"Shoe","value":42},{"key":" ","value":""}]}', { type: 'structured', title: 'Sizes', pairs: [{ key: 'Shoe', value: '42' }] }],
+  ['an answer that was cut off', '{"type":"note","title":"Tea","detail":"Green, and nev', { title: 'Tea', detail: 'Green, and nev' }],
+  ['another kind of answer', '{"type":"poem","title":"Tea"}', undefined],
+])('makes a memory of %s', (_, reply, expected) => {
+  const draft = readMemoryAnswer(reply)
+  const memory = draft && toMemory(draft)
+  expected ? expect(memory).toMatchObject(expected) : expect(memory).toBeUndefined()
+})
+
+it('names a memory without a title after its first words, and forgets an empty one', () => {
+  expect(toMemory(toMemoryDraft({ summary: ' Speaks Welsh \n' }))?.title).toBe('Speaks Welsh')
+  expect(toMemory(toMemoryDraft({ type: 'structured' }))).toBeUndefined()
+})
