@@ -1,6 +1,7 @@
 import type { Room } from '#ui/core/room.ts'
 import { CONVERSATION_TEXT_TYPE_CREW, CONVERSATION_TEXT_TYPE_PERSONA } from '#ui/core/constants/conversationTypes.ts'
 import { fetchPersonaTagNames } from '#ui/data/tags/tags.ts'
+import { personaHolder } from './library/personaHolder.ts'
 import { memoryMenu } from './users/memories/memoryMenu.ts'
 import '#ui/chat/composer/composerAdditions.ts'
 import '#ui/chat/messages/actions/messageAddOns.ts'
@@ -8,6 +9,7 @@ import '#ui/chat/page/pageAdditions.ts'
 import '#ui/chat/send/personaAnswers.ts'
 import '#ui/chat/send/sendAdditions.ts'
 import '#ui/chat/session/sessionAdditions.ts'
+import '#ui/data/attachments/attachmentHolders.ts'
 import '#ui/kit/search/tagSource.ts'
 import '#ui/models/squad/modelSquadStore.ts'
 
@@ -60,6 +62,7 @@ export const personas: Room = {
     { id: 'persona', place: 'face', component: () => import('./chat/PersonaFace.vue'), isShown: ({ node }) => Boolean(node.extras?.personaContext) },
     { id: 'mentioned-personas', place: 'above', component: () => import('./chat/MentionedPersonas.vue'), isShown: ({ node }) => Boolean(node.extras?.crewTargetPersonaIds?.length) },
   ],
+  attachmentHolders: [personaHolder],
   messageMenus: [memoryMenu],
   squadTasks: ['userPersonaMemoryExtraction'],
   answers: {

@@ -59,13 +59,4 @@ export const dataHolders: AttachmentHolder[] = [
         await useConversationTextProjectsStore().forceLoadProjects()
     },
   },
-  {
-    id: 'persona',
-    label: 'attachments.holders.persona',
-    icon: 'tabler:user',
-    order: 40,
-    find: async id => (await references.fetchPersonasWithAttachment(id)).map(({ id, name }) => ({ id, name })),
-    remove: ({ id }, attachmentId) => Result.from(() => references.removeAttachmentFromPersona(id, attachmentId)),
-    removeAll: references.removeAttachmentsFromPersonas,
-  },
 ]

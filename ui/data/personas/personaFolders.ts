@@ -33,7 +33,7 @@ export function ensurePersonaOrphanageFolder(scope: PersonaStudioScope = 'assist
 }
 
 /** A folder lies in none of another studio, nor inside of itself, however deep. */
-export function validatePersonaFolderParent(folder: NewPersonaFolder): Promise<Result<void>> {
+function validatePersonaFolderParent(folder: NewPersonaFolder): Promise<Result<void>> {
   return Result.from(async () => {
     const stored = (await listPersonaFolders()).unwrap()
     const scope = scopeOfFolder(folder)

@@ -47,7 +47,7 @@ export function createPersonaVersion(persona: PersonaRow, changelog?: string | n
 }
 
 /** The version in which a persona answers: the active one, else the newest. */
-export async function findVersionInForce({ id, activeVersionId }: Pick<PersonaRow, 'id' | 'activeVersionId'>): Promise<PersonaVersionRow | undefined> {
+async function findVersionInForce({ id, activeVersionId }: Pick<PersonaRow, 'id' | 'activeVersionId'>): Promise<PersonaVersionRow | undefined> {
   const active = activeVersionId ? await personaVersions.fetchById(activeVersionId) : undefined
   return active ?? personaVersions.fetchLatestByOwnerId(id)
 }
@@ -87,17 +87,14 @@ export function setActivePersonaVersion(personaId: string, versionId: string | n
   })
 }
 
-function updateVersion(id: string, changes: Partial<NewVersion>): Promise<Result<PersonaVersionRow>> {
+export function updatePersonaVersionContent(id: string, persona: PersonaContent, tags?: string[]): Promise<Result<PersonaVersionRow>> {
   return Result.from(async () => {
-    const [row] = await personaVersions.updateById(id, changes)
+    const [row] = await personaVersions.updateById(id, { ...contentOf(persona), tags })
     if (!row)
       throw new Error('Failed to update persona version')
     return row
   })
 }
-
-export const updatePersonaVersionContent = (id: string, persona: PersonaContent, tags?: string[]): Promise<Result<PersonaVersionRow>> => updateVersion(id, { ...contentOf(persona), tags })
-export const updatePersonaVersionChangelog = (id: string, changelog: string | null): Promise<Result<PersonaVersionRow>> => updateVersion(id, { changelog })
 
 /** After the active version the newest of the others holds. */
 export function deletePersonaVersion(id: string): Promise<Result<PersonaVersionRow>> {
@@ -121,4 +118,3 @@ export function deletePersonaVersion(id: string): Promise<Result<PersonaVersionR
 
 /** The newest one first. */
 export const listPersonaVersions = (personaId: string): Promise<Result<PersonaVersionRow[]>> => Result.from(() => personaVersions.fetchByOwnerId(personaId))
-export const fetchPersonaVersion = (id: string): Promise<Result<PersonaVersionRow | undefined>> => Result.from(() => personaVersions.fetchById(id))

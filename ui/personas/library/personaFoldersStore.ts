@@ -1,4 +1,4 @@
-import type { NewPersonaFolder, PersonaStudioScope } from '#ui/data/personas/personaFolders.ts'
+import type { NewPersonaFolder } from '#ui/data/personas/personaFolders.ts'
 import type { PersonaFolderRow } from '#ui/data/schema/schema.ts'
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
@@ -6,7 +6,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { deletePersonaFolder, ensurePersonaOrphanageFolder, listPersonaFolders, savePersonaFolder, updatePersonaFolder } from '#ui/data/personas/personaFolders.ts'
+import { deletePersonaFolder, listPersonaFolders, savePersonaFolder, updatePersonaFolder } from '#ui/data/personas/personaFolders.ts'
 
 /** The folders of both persona studios; `scopeOfFolder` tells them apart. */
 export const usePersonaFoldersStore = defineStore('personaFolders', () => {
@@ -77,8 +77,6 @@ export const usePersonaFoldersStore = defineStore('personaFolders', () => {
         folders.value = folders.value.filter(folder => folder.id !== id).map(folder => folder.folderParentId === id ? { ...folder, folderParentId: null } : folder)
       })
     },
-    /** "Misc", which takes what has no folder. */
-    ensureOrphanageFolder: (scope: PersonaStudioScope = 'assistant') => thenPut(ensurePersonaOrphanageFolder(scope)),
     /** Where new personas go; "Misc" without one. */
     defaultFolderId,
     defaultUserFolderId,

@@ -3,7 +3,7 @@ import type { Result } from '#ui/core/result.ts'
 import type { NewPersona } from '#ui/data/personas/personas.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import { defineStore } from 'pinia'
-import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { onScopeDispose, ref, shallowRef } from 'vue'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { addPersona, clonePersonaRecord, deletePersonaRecords, installRegistryPersonas, listPersonas, movePersonaRecords, updatePersonaRecord, upsertPersonaRecordByName } from '#ui/data/personas/personas.ts'
@@ -52,19 +52,11 @@ export const usePersonasStore = defineStore('personasStore', () => {
     return result
   }
 
-  const findLoaded = (id: string) => personas.value.find(persona => persona.id === id)
-
   return {
     /** By name. */
     personas,
-    hasPersona: computed(() => personas.value.length > 0),
     loadPersonas,
     forceLoadPersonas,
-    async findPersonaById(id: string): Promise<PersonaRow | undefined> {
-      if (!findLoaded(id))
-        await forceLoadPersonas()
-      return findLoaded(id)
-    },
     savePersona: (persona: NewPersona) => thenReload(addPersona(persona)),
     updatePersona: (id: string, changes: Partial<NewPersona>) => thenReload(updatePersonaRecord(id, changes)),
     upsertPersonaByName: (persona: NewPersona) => thenReload(upsertPersonaRecordByName(persona)),
