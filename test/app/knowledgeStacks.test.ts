@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
@@ -45,7 +45,8 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByText('Static', { exact: true }).click()
   await page.getByRole('button', { name: 'Apply' }).click()
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
-  // The stack has a copy of its own.
+  // The stack has a copy of its own, once that is made.
+  await expect.poll(async () => (await readdir(home, { recursive: true })).filter(path => path.endsWith('_times.txt'))).toHaveLength(1)
   await rm(join(home, 'docs'), { recursive: true })
 
   await page.getByRole('button', { name: 'Compose Settings' }).click()
