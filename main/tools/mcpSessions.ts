@@ -13,9 +13,9 @@ export const sessionTimes = {
   /** Without a listing or a call for so long, a session ends. */
   idle: 60 * 60_000,
   idleCheck: 30_000,
-  /** So long a listing waits for a server, or for its answer. */
+  /** So long after its start listings wait for a server, and for its answers. */
   connect: 60_000,
-  /** The same for a server that has kept one waiting before. */
+  /** What each later listing gives it. */
   connectLate: 3000,
   /** A package may be downloaded before its server starts. That goes on without the listing. */
   start: 10 * 60_000,
@@ -41,7 +41,8 @@ interface OpenServer extends ServerConnection {
 interface StartingServer {
   fingerprint: string
   catalog: Promise<McpServerCatalog>
-  isLate?: boolean
+  /** Later listings give it only a moment. */
+  awaitedUntil: number
   giveUp: () => void
 }
 
@@ -157,14 +158,13 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       start?.giveUp()
       start = startServer(session, config, fingerprint, commandPaths)
     }
-    const limit = AbortSignal.timeout(start.isLate ? times.connectLate : times.connect)
+    const limit = AbortSignal.timeout(Math.max(times.connectLate, start.awaitedUntil - Date.now()))
     try {
       return await Promise.race([start.catalog, whenAborted(signal), whenAborted(limit)])
     }
     catch (error) {
       if (signal.aborted || !limit.aborted)
         throw error
-      start.isLate = true
       log.warn('Server %s did not answer in time', config.toolId)
       throw new Error('The server did not answer in time', { cause: error })
     }
@@ -174,7 +174,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
   function startServer(session: Session, config: SessionServerConfig, fingerprint: string, commandPaths: ToolCommandPath[] | undefined): StartingServer {
     const end = new AbortController()
     const signal = AbortSignal.any([end.signal, session.end.signal])
-    const start: StartingServer = { fingerprint, catalog: connect(), giveUp }
+    const start: StartingServer = { fingerprint, catalog: connect(), awaitedUntil: Date.now() + times.connect, giveUp }
     session.starting.set(config.toolId, start)
     start.catalog.then(forget, forget)
     return start

@@ -30,9 +30,14 @@ export function createToolsArea({ store, secrets, encryption, openLink, answer, 
   let loading: ReturnType<typeof load> | undefined
   const services = () => loading ??= load()
   async function load() {
-    const [{ createLogins }, { createMcpSessions }] = await Promise.all([import('./logins.ts'), import('./mcpSessions.ts')])
+    const [{ createLogins }, { createMcpSessions, sessionTimes }] = await Promise.all([import('./logins.ts'), import('./mcpSessions.ts')])
     const logins = createLogins({ secrets, openLink, log })
-    return { logins, openSessions: () => createMcpSessions({ logins, log }), sessions: createMcpSessions({ logins, log }) }
+    return {
+      logins,
+      sessions: createMcpSessions({ logins, log }),
+      // Pages elsewhere wait half a minute for a list. One server that does not answer must not cost them all others.
+      openLentSessions: () => createMcpSessions({ logins, log, times: { ...sessionTimes, connect: 20_000 } }),
+    }
   }
 
   let lentSessions: Awaited<ReturnType<typeof load>>['sessions'] | undefined
@@ -42,8 +47,8 @@ export function createToolsArea({ store, secrets, encryption, openLink, answer, 
     log: companionLog,
     async startServer(token) {
       const { startCompanionServer } = await import('./companionServer.ts')
-      const { logins, openSessions } = await services()
-      lentSessions = openSessions()
+      const { logins, openLentSessions } = await services()
+      lentSessions = openLentSessions()
       return startCompanionServer({ token, sessions: lentSessions, logins, fetchToolDependencies: paths => fetchToolDependencies(paths, log), answer, log: companionLog })
     },
     openTunnel: port => import('./tunnel.ts').then(({ openTunnel }) => openTunnel({ port, guard, log: createLog('tunneling') })),

@@ -171,6 +171,5 @@ it('makes only the messages near the visible part, and jumps to any other', asyn
   expect(await page.locator('article').count()).toBeLessThan(60)
   await page.evaluate(() => (globalThis as unknown as MessagesPage).scrollToMessage('m1000'))
   expect(await message('m1000').locator('.prose').first().isVisible()).toBe(true)
-  const top = await message('m1000').evaluate(element => element.getBoundingClientRect().top)
-  expect(Math.abs(top - 80)).toBeLessThan(2)
+  await expect.poll(() => message('m1000').evaluate(element => Math.abs(element.getBoundingClientRect().top - 80))).toBeLessThan(2)
 })

@@ -49,7 +49,7 @@ it('writes a persona with its model, tools and versions, keeps what was not save
   await page.getByRole('menuitem', { name: 'Save as Version' }).click()
   await page.getByRole('textbox', { name: 'Changelog' }).fill('Stricter')
   await page.keyboard.press('Enter')
-  await page.getByText('Saved as version 2').waitFor()
+  await page.getByText('Saved as version 2').first().waitFor()
   await page.goto(address)
   await expect.poll(() => prompt.inputValue()).toBe('Cut what repeats.')
   expect(await save.isDisabled()).toBe(true)

@@ -44,6 +44,8 @@ it('answers from result pages, and leaves out what the user has left out', async
   const source = page.getByRole('button', { name: 'first site: The first page on quokkas', exact: true })
   await source.click()
   await expect.poll(() => source.getAttribute('aria-pressed')).toBe('false')
+  // The choice shows a moment before it is stored.
+  await page.waitForTimeout(1000)
 
   // Without the web the next prompt still brings what is left of the search.
   await globes.first().click()

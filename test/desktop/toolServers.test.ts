@@ -111,6 +111,8 @@ describe('tool servers', () => {
     expect(await call(sessionId, 'a', 'count')).toBe('2')
     expect(await call(sessionId, 'b', 'count')).toBe('404 Tool not found in session')
     await vi.waitUntil(() => !isAlive(b))
+    await sessions.listTools({ sessionId, serverConfigs: [fixture('b')], keepsOthers: true })
+    expect(await call(sessionId, 'a', 'count')).toBe('3')
 
     // The old one still works for somebody.
     const running = call(sessionId, 'a', 'wait', { ms: 700 })

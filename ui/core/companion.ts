@@ -17,7 +17,7 @@ export const companion = reactive({
 /** Any screen may ask for the dialog that connects the web build. */
 export const isCompanionDialogOpen = ref(false)
 
-export interface CompanionRequest { method?: 'GET' | 'POST', query?: Record<string, string | null | undefined>, body?: unknown, signal?: AbortSignal }
+export interface CompanionRequest { method?: 'GET' | 'POST', query?: Record<string, string | null | undefined>, body?: unknown, signal?: AbortSignal, keepalive?: boolean }
 
 /** Asks the connected companion of the web build. Throws what it answers when it refuses. */
 export async function askCompanion<T>(path: string, request: CompanionRequest = {}): Promise<T> {
@@ -28,7 +28,7 @@ export async function askCompanion<T>(path: string, request: CompanionRequest = 
   return requestCompanion({ host: companion.host, token: companion.token }, path, request)
 }
 
-export async function requestCompanion<T>({ host, token }: { host: string, token: string }, path: string, { method = 'POST', query = {}, body, signal }: CompanionRequest): Promise<T> {
+export async function requestCompanion<T>({ host, token }: { host: string, token: string }, path: string, { method = 'POST', query = {}, body, signal, keepalive }: CompanionRequest): Promise<T> {
   const { substituteEnvVars } = useEnvironmentsStore()
   const address = new URL(path, `${substituteEnvVars(host)}/`)
   for (const [name, value] of Object.entries(query)) {
@@ -40,6 +40,7 @@ export async function requestCompanion<T>({ host, token }: { host: string, token
     headers: { 'Authorization': `Bearer ${substituteEnvVars(token)}`, 'Content-Type': 'application/json' },
     body: method === 'POST' ? JSON.stringify(body ?? {}) : undefined,
     signal,
+    keepalive,
   })
   if (!response.ok)
     throw new Error(await response.text() || `The companion answered ${response.status}`)

@@ -14,7 +14,7 @@ import { fetchToolConfigs } from '#ui/data/tools/tools.ts'
 import { fetchToolsetByIdsWithToolsToToolSets } from '#ui/data/tools/toolsets.ts'
 import { listMcpTools, ToolCallError, useMcpTool, withVariables } from '../servers/mcpCalls.ts'
 import { linkedTools } from './linkedTools.ts'
-import { endSplitSession, hasCompany, openSplitSession } from './splitSessions.ts'
+import { endSessionOfRequest, sessionOfRequest } from './splitSessions.ts'
 import { tellMissingTools } from './tellMissingTools.ts'
 import { toToolAnswer } from './toolAnswer.ts'
 import { createToolNamer } from './toolNames.ts'
@@ -30,10 +30,9 @@ async function findLinkedTools({ extraContext: { toolsContext, combinedEnvVars =
 
 /** Starts the servers of the chosen toolsets and offers their functions. Whatever fails there, the prompt goes out. */
 export async function collectToolsets(context: MiddlewareContext): Promise<MiddlewareContext> {
-  const { extraContext: { toolsContext, streamingNode }, modelUsageSourceMetadata: { chatSplitId }, signal } = context
+  const { extraContext: { toolsContext, streamingNode }, signal } = context
   if (!toolsContext?.toolsetsInfo?.toolsetIds.length) {
-    if (!hasCompany(context.extraContext))
-      endSplitSession(chatSplitId)
+    endSessionOfRequest(context)
     return context
   }
   try {
@@ -48,8 +47,8 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
     if (streamingNode)
       setWaitingMessage(streamingNode.id, 'waitingMessage.startingTools')
     const serverConfigs = ready.map(({ serverConfig }) => serverConfig)
-    const sessionId = openSplitSession(chatSplitId)
-    const listed = await listMcpTools(serverConfigs, sessionId, signal, { keepsOthers: hasCompany(context.extraContext) })
+    const { id, keepsOthers } = sessionOfRequest(context)
+    const listed = await listMcpTools(serverConfigs, id, signal, { keepsOthers })
     signal.throwIfAborted()
     if (listed.isErr) {
       // The web build tells with its toolsets button that nothing can run them.
@@ -57,6 +56,7 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
         tellMissingTools(linked, [...failures, ...ready.map(({ wireId }) => ({ toolId: wireId, message: listed.error.message }))])
       return context
     }
+    const { sessionId, servers } = listed.value
     tellMissingTools(linked, [...failures, ...listed.value.failures ?? []])
 
     const featuresUsed: UsedTool[] = []
@@ -64,7 +64,7 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
     const nameOf = createToolNamer(Object.keys(toolsContext.tools ?? {}))
     const tools: Record<string, Tool> = {}
     const failed = new Set<string>()
-    for (const { toolId: wireId, tools: functions } of listed.value.servers) {
+    for (const { toolId: wireId, tools: functions } of servers) {
       const source = ready.find(tool => tool.wireId === wireId)
       if (!source)
         continue

@@ -1,6 +1,8 @@
 import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
 import { describe, expect, it } from 'vitest'
+import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
 import { linkedTools } from './linkedTools.ts'
+import { endSessionOfRequest, sessionOfRequest } from './splitSessions.ts'
 import { toToolAnswer } from './toolAnswer.ts'
 import { createToolNamer } from './toolNames.ts'
 import { wrapToolInputSchema } from './wrapToolInputSchema.ts'
@@ -21,6 +23,19 @@ describe('the tools of several toolsets', () => {
     expect(found.map(({ serverConfig }) => serverConfig.args)).toEqual([['/a'], ['/own']])
     expect(new Set(found.map(({ wireId }) => wireId)).size).toBe(2)
   })
+})
+
+it('keeps the servers of a chat while others speak beside it, until it uses no tools any more', () => {
+  const request = (streamingId: string, extras = {}) => ({ extraContext: { streamingNode: { id: streamingId }, ...extras }, modelUsageSourceMetadata: { chatSplitId: 'split', conversationId: 'talk' } }) as never
+  streamingMessageIds.add('reply')
+  const { id } = sessionOfRequest(request('reply'))
+  expect(sessionOfRequest(request('watcher')).id).toBeUndefined()
+  endSessionOfRequest(request('watcher'))
+  endSessionOfRequest(request('reply', { crewContext: {} }))
+  expect(sessionOfRequest(request('reply', { crewContext: {} }))).toEqual({ id, keepsOthers: true })
+  endSessionOfRequest(request('reply'))
+  expect(sessionOfRequest(request('reply')).id).not.toBe(id)
+  streamingMessageIds.delete('reply')
 })
 
 it('gives each function a name that vendors take, no name twice and none of the program\'s own', () => {

@@ -1,26 +1,42 @@
 import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
+import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
 import { onSplitCleanup } from '#ui/chat/split/splitState.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { endMcpSession } from '../servers/mcpCalls.ts'
 
+type Request = Pick<MiddlewareContext, 'extraContext' | 'modelUsageSourceMetadata'>
+
 /** The tool servers of each split. They stay open from prompt to prompt, so that they go on where they were. */
 const sessions = new Map<string, string>()
 
-/** It is known before its first listing: one that is stopped leaves servers too. */
-export function openSplitSession(splitId: string): string {
-  const known = sessions.get(splitId)
-  if (known)
-    return known
-  const id = generateId()
-  sessions.set(splitId, id)
-  onSplitCleanup(splitId, () => endSplitSession(splitId))
-  return id
-}
+/** Whoever only watches a split names it too, but keeps a session of its own. */
+const isReplyOfSplit = ({ extraContext: { streamingNode } }: Request) => streamingMessageIds.has(streamingNode?.id ?? '')
 
-export function endSplitSession(splitId: string): void {
+function endSplitSession(splitId: string): void {
   void endMcpSession(sessions.get(splitId))
   sessions.delete(splitId)
 }
 
-/** Others speak in the same split, in turns or beside the chat, and go on with tools that this request has no use for. */
-export const hasCompany = ({ crewContext, generatedFrom }: MiddlewareContext['extraContext']): boolean => Boolean(crewContext || generatedFrom)
+/** In which session the servers of a request run; a new one without an id. */
+export function sessionOfRequest(request: Request): { id?: string, keepsOthers: boolean } {
+  const { extraContext: { toolsContext, crewContext }, modelUsageSourceMetadata: { chatSplitId } } = request
+  if (!isReplyOfSplit(request))
+    return { id: toolsContext?.sessionId, keepsOthers: false }
+  let id = sessions.get(chatSplitId)
+  if (!id) {
+    // Known before its first listing: one that is stopped leaves servers too.
+    sessions.set(chatSplitId, id = generateId())
+    onSplitCleanup(chatSplitId, () => endSplitSession(chatSplitId))
+  }
+  // The members of a crew take turns, each with tools of its own.
+  return { id, keepsOthers: Boolean(crewContext) }
+}
+
+/** For a request without tools. */
+export function endSessionOfRequest(request: Request): void {
+  const { extraContext: { toolsContext, crewContext }, modelUsageSourceMetadata: { chatSplitId } } = request
+  if (!isReplyOfSplit(request))
+    void endMcpSession(toolsContext?.sessionId)
+  else if (!crewContext)
+    endSplitSession(chatSplitId)
+}

@@ -5,6 +5,7 @@ import { askCompanion, companion } from '#ui/core/companion.ts'
 import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { generateId } from '#ui/core/generateId.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { requestStoppably } from '#ui/core/stoppableRequest.ts'
@@ -50,10 +51,22 @@ async function listOnTheRoad(serverConfigs: NamedServerConfig[], sessionId: stri
   if (serverConfigs.every(isHttpTool))
     return listHttpMcpTools({ tools: serverConfigs, sessionId: sessionId ?? undefined, signal, keepsOthers })
   // From now on its calls go to the companion, which has all of its servers.
-  if (sessionId)
-    endHttpMcpSession(sessionId)
-  return askCompanion('mcp/tools/list', { query: { sessionId }, body: { serverConfigs, commandPaths: request.commandPaths, keepsOthers }, signal: limited(signal) })
+  const id = sessionId ?? generateId()
+  endHttpMcpSession(id)
+  lentSessions.add(id)
+  return askCompanion('mcp/tools/list', { query: { sessionId: id }, body: { serverConfigs, commandPaths: request.commandPaths, keepsOthers }, signal: limited(signal) })
 }
+
+/** Sessions that the companion holds for this page. It does not see when the page goes. */
+const lentSessions = new Set<string>()
+
+async function endLentSession(sessionId: string): Promise<void> {
+  lentSessions.delete(sessionId)
+  if (companion.isConnected)
+    await askCompanion('mcp/tools/list', { query: { sessionId }, body: { serverConfigs: [], commandPaths: [] }, keepalive: true }).catch(error => logError('Failed to end tool servers', error))
+}
+if (!isRunningAsApp)
+  globalThis.addEventListener?.('pagehide', () => lentSessions.forEach(endLentSession))
 
 /** Starts or finds the servers and tells what they offer. Those that are no longer listed are ended, unless it `keepsOthers`. */
 export function listMcpTools(configs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal, { keepsOthers }: { keepsOthers?: boolean } = {}): Promise<Result<McpToolsListResult>> {
@@ -112,6 +125,6 @@ export async function endMcpSession(sessionId: string | null | undefined): Promi
   const { endHttpMcpSession, isHttpMcpSession } = await import('./httpMcpClient.ts')
   if (isHttpMcpSession(sessionId))
     endHttpMcpSession(sessionId)
-  else if (companion.isConnected)
-    await askCompanion('mcp/tools/list', { query: { sessionId }, body: { serverConfigs: [], commandPaths: [] } }).catch(error => logError('Failed to end tool servers', error))
+  else
+    await endLentSession(sessionId)
 }
