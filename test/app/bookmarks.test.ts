@@ -17,7 +17,7 @@ it('leads back to a bookmarked message, and lets it go', async () => {
   await message.hover()
   const mark = page.getByRole('button', { name: 'Bookmark', exact: true })
   await mark.first().click()
-  await page.getByText('Message Bookmarked').waitFor()
+  await page.getByText('Message Bookmarked').first().waitFor()
 
   await page.goto(`${new URL(page.url()).origin}/c/t/weather`)
   await page.getByRole('button', { name: 'Bookmarks', exact: true }).click()
