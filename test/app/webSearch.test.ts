@@ -44,8 +44,6 @@ it('answers from result pages, and leaves out what the user has left out', async
   const source = page.getByRole('button', { name: 'first site: The first page on quokkas', exact: true })
   await source.click()
   await expect.poll(() => source.getAttribute('aria-pressed')).toBe('false')
-  // The choice shows a moment before it is stored.
-  await page.waitForTimeout(1000)
 
   // Without the web the next prompt still brings what is left of the search.
   await globes.first().click()
@@ -54,7 +52,7 @@ it('answers from result pages, and leaves out what the user has left out', async
   await box.fill('And where?')
   await box.press('Enter')
   await expect.poll(() => promptWith('And where?')).toBe('And where?')
-  const earlier = provider.requests.map(({ body }) => body?.messages).find(messages => messages?.at(-1).content === 'And where?')
-  expect(earlier[0].content).toContain('## SOURCE 1:\nWhat the second page says of quokkas.')
-  expect(earlier[0].content).not.toContain('first page')
+  // The neighbour has a search of its own, with all sources, and either may be first.
+  const earlier = () => provider.requests.map(({ body }) => body?.messages).filter(messages => messages?.at(-1).content === 'And where?').map(([system]) => system.content as string)
+  await expect.poll(() => earlier().find(text => !text.includes('first page'))).toContain('## SOURCE 1:\nWhat the second page says of quokkas.')
 })
