@@ -38,6 +38,16 @@ export interface SettingsSection {
   searchEntries?: (string | SettingsSearchEntry)[]
 }
 
+/** Work that goes on in an area, told beside its entry. */
+export interface EntryActivity {
+  count: number
+  title: string
+  subtitle: string
+  icon: string
+  /** Whether the number says something at a glance. Without it the icon stands alone where there is little room. */
+  isCounted?: boolean
+}
+
 /** An area of the program, at the foot of the sidebar and in the rail. */
 export interface FooterEntry {
   id: string
@@ -49,8 +59,8 @@ export interface FooterEntry {
   order: number
   /** Needs the desktop process. The entry keeps its stored place in a build that lacks it. */
   desktopOnly?: boolean
-  /** At the end of its row while something goes on there. */
-  badge?: Lazy<Component>
+  /** Answers what goes on there now; nothing while all is quiet. Runs anew when what it has read changes. */
+  activity?: Lazy<() => EntryActivity | undefined>
 }
 
 /**

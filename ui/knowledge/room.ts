@@ -18,7 +18,7 @@ export const knowledge: Room = {
     { name: 'openKnowledgeStack', icon: 'tabler:stack-2', keywords: ['knowledge', 'rag', 'files'], to: '/knowledge-stacks', shortcutId: 'navigation.open-knowledge-stack', isDesktopOnly: true },
   ],
   pages: isRunningAsApp ? [{ path: '/knowledge-stacks/:id?', layout: 'panel', page: () => import('./page/KnowledgeStacksPage.vue') }] : [],
-  footer: [{ id: 'knowledge-stack', order: 50, label: 'knowledgeStack.page', icon: 'tabler:stack-2', route: '/knowledge-stacks', desktopOnly: true, badge: () => import('./page/ComposingBadge.vue') }],
+  footer: [{ id: 'knowledge-stack', order: 50, label: 'knowledgeStack.page', icon: 'tabler:stack-2', route: '/knowledge-stacks', desktopOnly: true, activity: () => import('./page/composingActivity.ts') }],
   startUp: {
     'knowledge stacks follow their sources': () => import('./watching/backgroundWatch.ts').then(m => m.startBackgroundWatch()),
     'chunks of deleted replies': () => import('./retrieval/keptChunks.ts').then(m => m.deleteForgottenChunks()),

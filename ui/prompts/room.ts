@@ -30,8 +30,8 @@ export const prompts: Room = {
     ...isRunningAsApp ? [{ path: '/skills-studio/:section?', layout: 'panel' as const, page: () => import('./skills/SkillsStudio.vue') }] : [],
   ],
   footer: [
-    { id: 'prompts-studio', order: 55, label: 'prompts', icon: 'IconPromptsStudio', route: '/prompt-studio' },
-    { id: 'skills-studio', order: 57, label: 'skills.title', icon: 'tabler:components', route: '/skills-studio', desktopOnly: true, badge: () => import('./skills/InstallingBadge.vue') },
+    { id: 'prompts-studio', order: 55, label: 'prompts', icon: 'IconPromptsStudio', route: '/prompt-studio', activity: () => import('./library/installingActivity.ts') },
+    { id: 'skills-studio', order: 57, label: 'skills.title', icon: 'tabler:components', route: '/skills-studio', desktopOnly: true, activity: () => import('./skills/installingActivity.ts') },
   ],
   startUp: isRunningAsApp ? { 'skills for coding agents': () => import('./skills/store/installedSkills.ts').then(m => m.syncSkillLinks()) } : {},
   // The settings lead on to the studio.

@@ -27,6 +27,7 @@ export const defaultShortcuts: ShortcutDefinition[] = [
   shortcut('general.new-conversation', primaryShift('o')),
   shortcut('general.new-split', primaryShift('s')),
   shortcut('general.toggle-sidebar', primary('b')),
+  shortcut('general.toggle-workspace'),
   shortcut('navigation.open-model-hub', primaryShift('m')),
   shortcut('navigation.open-remote-models'),
   shortcut('navigation.open-local-models', primaryAlt('l')),

@@ -1,5 +1,6 @@
 import { computed, nextTick, ref } from 'vue'
 import { useRouter } from 'vue-router'
+import { kindOfMnemonic } from '#ui/core/conversationKinds.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { answerOf } from '#ui/core/room.ts'
@@ -48,6 +49,11 @@ declare module '#ui/core/room.ts' {
   }
 }
 
+function isStartable(mode: string): boolean {
+  const kind = kindOfMnemonic(mode)
+  return kind !== undefined && (isRunningAsApp || !kind.isDesktopOnly)
+}
+
 const items = ref<EasyAccessItem[]>([])
 let loading: Promise<void> | undefined
 
@@ -92,7 +98,8 @@ export function useEasyAccess() {
 
   return {
     items,
-    builtinItems: computed(() => QUICK_ACTIONS.filter(({ actionId }) => isRunningAsApp || actionId !== 'newAgentSession')),
+    /** Without kinds of conversations that this build cannot show. */
+    builtinItems: computed(() => QUICK_ACTIONS.filter(({ mode }) => !mode || isStartable(mode))),
     loadItems,
     hasItem,
     addDialogShortcut: ({ dialogTarget, dialogTabId, label, icon }: { dialogTarget: string, dialogTabId: string, label: string, icon: string }) =>

@@ -1,0 +1,47 @@
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useUiFlags } from '#ui/core/uiFlags.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useWorkspaceDeletion } from '../sidebar/useWorkspaceDeletion.ts'
+import { useWorkspaceSwitch } from '../sidebar/useWorkspaceSwitch.ts'
+import { useWorkspaceLockDialogs, workspaceLockMenuItems } from './useWorkspaceLockDialogs.ts'
+
+/** What can be done with workspaces, for every menu that lists them. Whoever uses it also shows the dialogs of `lock`. */
+export function useWorkspaceMenu() {
+  const workspaces = useWorkspacesStore()
+  const { showWorkspaceFormDialog } = useUiFlags()
+  const { switchToWorkspace } = useWorkspaceSwitch()
+  const { confirmDeletion } = useWorkspaceDeletion()
+  const lock = useWorkspaceLockDialogs()
+
+  const isActive = ({ id }: WorkspaceRow): boolean => id === workspaces.activeWorkspace?.id
+
+  async function open(workspace: WorkspaceRow): Promise<void> {
+    try {
+      await switchToWorkspace(workspace)
+    }
+    catch (error) {
+      useAppToast().add({ severity: 'error', summary: t('workspaces.switchAction.errorMessage.detail', { workspaceName: workspace.name }), detail: (error as Error).message, life: 5000 })
+    }
+  }
+
+  const actionsOf = (workspace: WorkspaceRow): MenuItem[] => [
+    { label: t('workspaces.switchWorkspace'), icon: 'tabler:status-change', disabled: isActive(workspace), command: () => void open(workspace) },
+    { separator: true },
+    { label: `${t('edit')}...`, icon: 'tabler:edit', command: () => showWorkspaceFormDialog(workspace) },
+    ...(isActive(workspace) ? [{ separator: true }, ...workspaceLockMenuItems(lock)] : []),
+    ...(workspace.id === DEFAULT_VORN_WORKSPACE_ID
+      ? []
+      : [{ separator: true }, { label: `${t('workspaces.deleteWorkspace')}...`, icon: 'tabler:trash', color: 'error' as const, command: () => void confirmDeletion(workspace) }]),
+  ]
+
+  /** By which workspaces are added. */
+  const newItems = (): MenuItem[] => [
+    { label: `${t('workspaces.workspaceForm.newTitle')}...`, icon: 'tabler:plus', command: () => showWorkspaceFormDialog() },
+  ]
+
+  return { lock, isActive, open, actionsOf, newItems }
+}
