@@ -4,6 +4,7 @@ import { conversationIdOfPath, conversationRoute } from '#ui/core/conversationRo
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
+import { useKeySequenceEasterEgg } from '#ui/kit/celebrations/useKeySequenceEasterEgg.ts'
 import { useShellNavigation } from '#ui/kit/studio/useShellNavigation.ts'
 import { useSidebarConversationsStore } from '../sidebar/sidebarConversationsStore.ts'
 
@@ -23,6 +24,7 @@ export function useFrameWiring(): void {
       void sidebar.noteOpened(id)
   }, { immediate: true, flush: 'sync' })
 
+  useKeySequenceEasterEgg().enable()
   useKeyboardShortcuts().onTrigger('general.new-conversation', () => void router.push(conversationRoute({})))
 
   // Raised by surfaces that cannot open the editor themselves.
