@@ -11,7 +11,7 @@ export async function answerFromDevServer(path: string): Promise<UiAnswer> {
   const headers = { ...isolationHeaders, 'Content-Type': type, 'Cache-Control': 'no-store' }
   return {
     status: response.status,
-    headers: type.startsWith('text/html') ? { ...headers, ...pageHeaders } : headers,
+    headers: type.startsWith('text/html') ? { ...headers, ...pageHeaders(path) } : headers,
     body: new Uint8Array(await response.arrayBuffer()),
   }
 }

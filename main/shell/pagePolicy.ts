@@ -24,4 +24,12 @@ export const isolationHeaders = {
   'Cross-Origin-Opener-Policy': 'same-origin',
 }
 
-export const pageHeaders = { 'Content-Security-Policy': contentSecurityPolicy, 'Referrer-Policy': 'no-referrer' }
+/** The page that runs users' functions brings a policy of its own, which forbids far more. */
+const sandboxPolicy = 'sandbox allow-scripts; frame-ancestors \'self\''
+
+export function pageHeaders(path: string) {
+  return {
+    'Content-Security-Policy': path.endsWith('sandbox.html') ? sandboxPolicy : contentSecurityPolicy,
+    'Referrer-Policy': 'no-referrer',
+  }
+}

@@ -11,7 +11,6 @@ import { createBridgeServer } from './bridgeServer.ts'
 import { answerFromDevServer } from './devServerPages.ts'
 import { applicationFolder, desktopFlags, isServedByDevServer } from './identity.ts'
 import { startLoopbackServer } from './loopbackServer.ts'
-import { SANDBOX_PATH, sandboxPage } from './sandboxPage.ts'
 import { answerUiRequest } from './uiFiles.ts'
 import { windowIconPath } from './windowIcon.ts'
 
@@ -46,8 +45,6 @@ export async function startPageServer({ channels, uploads, store, log }: PageSer
     preferredPort: Number(lastPort || (!isServedByDevServer && process.env.PORT)) || USUAL_PORT,
     key,
     async answerPage(path, query) {
-      if (path === SANDBOX_PATH)
-        return { ...sandboxPage }
       // The browser gives a window the icon of its page.
       if (path === '/favicon.ico' && windowIconPath)
         return answerUiRequest(dirname(windowIconPath), `/${basename(windowIconPath)}`)

@@ -60,7 +60,7 @@ async function answerFile(root: string, requested: string): Promise<UiAnswer | u
       'Cache-Control': HASHED_NAME.test(requested) ? 'max-age=31536000, immutable' : 'no-cache',
     }
     const body = await readFile(resolve(root, requested))
-    return { status: 200, headers: type.startsWith('text/html') ? { ...headers, ...pageHeaders } : headers, body }
+    return { status: 200, headers: type.startsWith('text/html') ? { ...headers, ...pageHeaders(requested) } : headers, body }
   }
   catch {
     // Missing, a folder or not readable: the caller has another answer.

@@ -98,7 +98,9 @@ function httpHeaders({ headers = {}, auth }: SessionServerConfig): Record<string
 export function describeError(error: unknown): string {
   if (error instanceof McpError)
     return error.code === ErrorCode.RequestTimeout ? 'The server did not answer in time' : error.message.replace(/^MCP error -?\d+: /, '')
-  const { message, cause } = error as Error
+  const { name, message, cause } = error as Error
+  if (name === 'TimeoutError')
+    return 'The server did not answer in time'
   if (message === 'fetch failed' && cause instanceof Error)
     return cause.message || (cause as NodeJS.ErrnoException).code || message
   return message || 'Unknown error'

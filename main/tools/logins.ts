@@ -1,5 +1,6 @@
 import type { OAuthClientProvider, OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
 import type { OAuthClientInformationMixed, OAuthClientMetadata, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
+import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { OAuthAnswer, OAuthCheck, OAuthState, SessionServerConfig } from '#shared/channels/tools.ts'
 import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
@@ -17,9 +18,12 @@ export const loginTimes = {
   /** So long after its start a login counts as running. */
   pending: 30_000,
   verify: 8000,
+  /** For each answer that a login needs before the browser opens. */
+  begin: 20_000,
 }
 
-const LOOPBACK = '127.0.0.1'
+/** Their services want this machine's name in the address to which a login comes back. */
+const WANT_LOCALHOST = ['slack.com']
 const STARTED = 'Authorization flow started. Complete it in your browser.'
 
 const suffixes = ['client', 'tokens', 'tokens_meta', 'pkce', 'lastAuthUrl', 'ctx', 'discovery', 'flow'] as const
@@ -103,14 +107,14 @@ export function createLogins({ secrets, openLink, log, times = loginTimes }: Log
       const registered = URL.parse(client?.redirect_uris?.[0] ?? '')
       const port = registered && ['127.0.0.1', 'localhost'].includes(registered.hostname) ? Number(registered.port) : 0
       try {
-        return await startLoginListener({ hostname: LOOPBACK, port, log })
+        return await startLoginListener({ hostname: loopbackFor(endpoint), port, log })
       }
       catch (error) {
         if (!port)
           throw error
         // The registration names a port that another program has now.
         await records.remove('client')
-        return startLoginListener({ hostname: LOOPBACK, log })
+        return startLoginListener({ hostname: loopbackFor(endpoint), log })
       }
     }
   }
@@ -126,7 +130,7 @@ export function createLogins({ secrets, openLink, log, times = loginTimes }: Log
     const provider: LoginProvider = {
       isWanted: () => isWanted,
       get redirectUrl() {
-        return (!isAutomatic && redirectUrlOverride) || own.redirectUrl || `http://${LOOPBACK}:0${CALLBACK_PATH}`
+        return (!isAutomatic && redirectUrlOverride) || own.redirectUrl || `http://${loopbackFor(endpoint)}:0${CALLBACK_PATH}`
       },
       get clientMetadata(): OAuthClientMetadata {
         return {
@@ -286,15 +290,18 @@ export function createLogins({ secrets, openLink, log, times = loginTimes }: Log
     }
   }
 
+  /** For whoever waits for the browser to open. */
+  const promptFetch: FetchLike = (address, init) => serverFetch(address, { ...init, signal: AbortSignal.timeout(times.begin) })
+
   async function authorize(config: McpServerConfig): Promise<OAuthAnswer> {
     if (!isHttpServer(config))
       return { status: 400, message: 'Only HTTP tools support OAuth authorization' }
     let records: Records | undefined
     try {
       const endpoint = endpointOf(config)
-      const response = await greet(endpoint)
+      const response = await greet(endpoint, undefined, AbortSignal.timeout(times.begin))
       const asked = response.status === 401 ? extractWWWAuthenticateParams(response) : {}
-      const resourceMetadataUrl = asked.resourceMetadataUrl ?? await findResourceMetadata(endpoint)
+      const resourceMetadataUrl = asked.resourceMetadataUrl ?? await findResourceMetadata(endpoint, promptFetch)
       if (!resourceMetadataUrl)
         return { status: 500, message: 'Failed to discover protected resource metadata (RFC9728). Server did not provide WWW-Authenticate resource_metadata and well-known discovery failed.' }
 
@@ -304,7 +311,7 @@ export function createLogins({ secrets, openLink, log, times = loginTimes }: Log
       await records.set('ctx', { resourceMetadataUrl: resourceMetadataUrl.href, scope: asked.scope } satisfies LoginContext)
       await markPending(records)
       const provider = createProvider(config, { scope: asked.scope || config.auth?.scope })
-      const result = await auth(provider, { serverUrl: endpoint, resourceMetadataUrl, scope: asked.scope, fetchFn: serverFetch })
+      const result = await auth(provider, { serverUrl: endpoint, resourceMetadataUrl, scope: asked.scope, fetchFn: promptFetch })
       return { status: 200, message: result === 'REDIRECT' ? STARTED : 'Authorization completed without opening a browser.' }
     }
     catch (error) {
@@ -439,6 +446,11 @@ function endpointOf({ url = '' }: McpServerConfig): string {
   return new URL(url).href
 }
 
+export function loopbackFor(endpoint: string): string {
+  const { hostname } = new URL(endpoint)
+  return WANT_LOCALHOST.some(domain => hostname === domain || hostname.endsWith(`.${domain}`)) ? 'localhost' : '127.0.0.1'
+}
+
 /** The program registers itself with the service, as long as the user gives no registration of their own. */
 function isAutomaticLogin({ auth }: McpServerConfig): boolean {
   return auth?.type !== 'oauth' || auth.mode === 'oauth-dynamic' || (!auth.mode && !auth.clientId && !auth.clientSecret)
@@ -469,11 +481,11 @@ async function greet(endpoint: string, token?: string, signal?: AbortSignal): Pr
   return response
 }
 
-async function findResourceMetadata(endpoint: string): Promise<URL | undefined> {
+async function findResourceMetadata(endpoint: string, request: FetchLike): Promise<URL | undefined> {
   const { pathname, origin } = new URL(endpoint)
   for (const path of new Set([pathname.replace(/\/$/, ''), ''])) {
     const address = new URL(`/.well-known/oauth-protected-resource${path}`, origin)
-    const response = await serverFetch(address, { headers: { Accept: 'application/json' } }).catch(() => undefined)
+    const response = await request(address, { headers: { Accept: 'application/json' } }).catch(() => undefined)
     await response?.body?.cancel()
     if (response?.ok)
       return address

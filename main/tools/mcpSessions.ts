@@ -248,14 +248,14 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       return refuse(404, 'Tool not found in session')
 
     try {
-      const { content } = await whileActive(session, () => inTurn(server, signal, () => server.client.request(
+      const { content, isError } = await whileActive(session, () => inTurn(server, signal, () => server.client.request(
         { method: 'tools/call', params: { name: functionName, arguments: toolArgs } },
         CallToolResultSchema,
         { signal, timeout: times.call, maxTotalTimeout: times.call },
       )))
       if (JSON.stringify(content).length > ANSWER_LIMIT)
         return refuse(500, `The tool answered with more than ${ANSWER_LIMIT / 1024 / 1024} MB`)
-      return { status: 200, body: content }
+      return { status: 200, body: content, isError }
     }
     catch (error) {
       if (signal.aborted)
@@ -306,6 +306,14 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     session?.servers.forEach(close)
   }
 
+  function endServersOf(ids: string[]) {
+    const isOfThem = (toolId: string) => toolId.split(':').some(id => ids.includes(id))
+    for (const session of sessions.values()) {
+      session.servers.forEach((server, toolId) => isOfThem(toolId) && retire(session, server))
+      session.starting.forEach(({ giveUp }, toolId) => isOfThem(toolId) && giveUp())
+    }
+  }
+
   function closeIdle() {
     const limit = Date.now() - times.idle
     for (const [sessionId, { lastActive, runningCount }] of sessions) {
@@ -320,6 +328,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     listTools,
     useTool,
     endSession,
+    endServersOf,
     async stop() {
       log.info('Stopping tool servers')
       clearInterval(idleCheck)

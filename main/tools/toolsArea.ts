@@ -77,6 +77,7 @@ export function createToolsArea({ store, secrets, encryption, openLink, answer, 
         requests.run(caller, request.requestId, async signal => (await services()).sessions.useTool(request, signal)))
       channels.listen('tools:stopRequest', requests.stop)
       channels.listen('tools:endSession', sessionId => void loading?.then(({ sessions }) => sessions.endSession(sessionId)))
+      channels.listen('tools:endServersOf', ids => void loading?.then(({ sessions }) => sessions.endServersOf(ids)))
     },
     unregister(channels) {
       removeAll(channels, handlers)
@@ -84,6 +85,7 @@ export function createToolsArea({ store, secrets, encryption, openLink, answer, 
       channels.removeHandler('tools:useTool')
       channels.removeListeners('tools:stopRequest')
       channels.removeListeners('tools:endSession')
+      channels.removeListeners('tools:endServersOf')
     },
     init: companion.init,
     async stop() {

@@ -2,7 +2,7 @@ import type { ContentBlock, Prompt, Resource, Tool } from '@modelcontextprotocol
 import type { McpServerConfig } from '../tools/mcpServerConfig.ts'
 import type { ToolCommandPath } from '../tools/toolCommandPath.ts'
 
-/** Within one session each id names one server: the same tool with two accounts needs two ids. */
+/** Within one session each id names one server. A chat's are `<tool>:<toolset>`: the same tool may run with two accounts. */
 export type SessionServerConfig = McpServerConfig & { toolId: string }
 
 /** A request that names itself can be called off with `tools:stopRequest`. */
@@ -43,8 +43,8 @@ export interface McpToolUseRequest extends Stoppable {
   toolArgs?: Record<string, unknown>
 }
 
-/** `body` with status 200, also when the tool itself reports an error; else `error`. */
-export interface McpToolUseResult { status: number, body?: ContentBlock[], error?: string }
+/** `body` with status 200, also when the tool itself reports an error, which `isError` tells; else `error`. */
+export interface McpToolUseResult { status: number, body?: ContentBlock[], isError?: boolean, error?: string }
 
 interface OAuthRequest { serverConfig: McpServerConfig }
 
@@ -107,4 +107,6 @@ export interface ToolsMessages {
   'tools:stopRequest': (requestId: string) => void
   /** Ends all servers of a session. */
   'tools:endSession': (sessionId: string) => void
+  /** Ends the servers of deleted tools or toolsets in all chats, each after its last call. */
+  'tools:endServersOf': (ids: string[]) => void
 }

@@ -33,6 +33,9 @@ it('lets a model use tools beside one that does not start, stops in the middle o
   await page.getByText('Used Echo from Samples').waitFor()
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Echo: hi there')
 
+  await send('echo {}')
+  await page.getByText('Echo from Samples failed').waitFor()
+
   await send('trigger-long-running-operation {"duration":60,"steps":2}')
   await page.getByText('Used Trigger Long Running Operation').waitFor()
   await page.getByRole('button', { name: 'Stop' }).first().click()

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { getAvailablePort } from '#main/shell/whoAmI.ts'
-import { createLogins, loginTimes } from '#main/tools/logins.ts'
+import { createLogins, loginTimes, loopbackFor } from '#main/tools/logins.ts'
 import { createMcpSessions } from '#main/tools/mcpSessions.ts'
 import { sendJson, startStandIn } from '../world/standIn.ts'
 import { memorySecrets } from './memorySecrets.ts'
@@ -128,11 +128,22 @@ describe('logins of tool servers', () => {
     await service.stop()
   })
 
+  it.each([
+    ['https://mcp.slack.com/mcp', 'localhost'],
+    ['https://notslack.com/mcp', '127.0.0.1'],
+  ])('of %s come back to %s', (endpoint, hostname) => {
+    expect(loopbackFor(endpoint)).toBe(hostname)
+  })
+
   it('are refused where there is none', async () => {
     expect(await logins.authorize({ command: 'npx' })).toEqual({ status: 400, message: 'Only HTTP tools support OAuth authorization' })
     const plain = await startStandIn((_, response) => sendJson(response, {}, 404))
     expect(await logins.authorize({ transport: 'http', url: plain.address })).toMatchObject({ status: 500, message: expect.stringContaining('RFC9728') })
     await plain.stop()
+    const silent = await startStandIn(() => {})
+    logins = start({ begin: 200 })
+    expect(await logins.authorize({ transport: 'http', url: silent.address })).toEqual({ status: 500, message: 'The server did not answer in time' })
+    await silent.stop()
   })
 
   it('never open a file or a program that a server names', async () => {

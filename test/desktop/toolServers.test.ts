@@ -122,6 +122,16 @@ describe('tool servers', () => {
     await vi.waitUntil(() => !isAlive(a))
   })
 
+  it('end when their tool is deleted, each after its last call', async () => {
+    const { sessionId } = await sessions.listTools({ serverConfigs: [fixture('gone:set'), fixture('kept:set')] })
+    const pid = Number(await call(sessionId, 'gone:set', 'pid'))
+    const running = call(sessionId, 'gone:set', 'wait', { ms: 300 })
+    sessions.endServersOf(['gone'])
+    expect(await running).toBe('waited')
+    await vi.waitUntil(() => !isAlive(pid))
+    expect(await call(sessionId, 'kept:set', 'count')).toBe('1')
+  })
+
   it('take one call after another, each server for itself', async () => {
     const { sessionId } = await sessions.listTools({ serverConfigs: [fixture('a'), fixture('b')] })
     const order: string[] = []

@@ -1,5 +1,5 @@
 import { onDeleted } from '#ui/core/deletions.ts'
-import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { useToolsStore } from './library/toolsStore.ts'
 import { usePelloreStore } from './servers/pelloreStore.ts'
 import { checkOpenLogins, forgetLogins } from './servers/toolLogins.ts'
@@ -7,8 +7,11 @@ import { checkOpenLogins, forgetLogins } from './servers/toolLogins.ts'
 /** Once per page: finds out whether tools can run, and follows the logins of their servers. */
 export async function startTools(): Promise<void> {
   const library = useToolsStore()
-  if (isRunningAsApp)
+  if (isRunningAsApp) {
     window.addEventListener('focus', () => void checkOpenLogins(library.tools))
+    for (const kind of ['tool', 'toolset'] as const)
+      onDeleted(kind, ids => requireDesktopApi().send('tools:endServersOf', ids))
+  }
   onDeleted('tool', ids => forgetLogins(library.tools.filter(({ id }) => ids.includes(id)), library.tools.filter(({ id }) => !ids.includes(id))))
   await usePelloreStore().start()
 }

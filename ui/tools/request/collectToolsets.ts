@@ -91,7 +91,7 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
               answer = await useMcpTool(call, abortSignal)
             if (answer.isErr)
               failed.add(wireId)
-            used.output = answer.isOk ? toToolAnswer(answer.value.body) : { type: 'error-text', value: answer.error.message }
+            used.output = answer.isOk ? toToolAnswer(answer.value) : { type: 'error-text', value: answer.error.message }
             return answer.isOk ? used.output : answer.unwrap()
           },
           toModelOutput: ({ output }) => toToolResultOutput(output),

@@ -49,15 +49,19 @@ it('gives each function a name that vendors take, no name twice and none of the 
 
 describe('an answer', () => {
   it('is a plain text, or texts with pictures', () => {
-    expect(toToolAnswer([{ type: 'text', text: 'a' }, { type: 'text', text: 'b' }])).toBe('a\n\nb')
-    expect(toToolAnswer([{ type: 'text', text: 'a' }, { type: 'image', mimeType: 'image/png', data: 'AA' }])).toEqual({
+    expect(toToolAnswer({ body: [{ type: 'text', text: 'a' }, { type: 'text', text: 'b' }] })).toBe('a\n\nb')
+    expect(toToolAnswer({ body: [{ type: 'text', text: 'a' }, { type: 'image', mimeType: 'image/png', data: 'AA' }] })).toEqual({
       type: 'content',
       value: [{ type: 'text', text: 'a' }, { type: 'file', mediaType: 'image/png', data: { type: 'data', data: 'AA' } }],
     })
   })
 
+  it('of a tool that failed reads as a failure', () => {
+    expect(toToolAnswer({ body: [{ type: 'text', text: 'No such file' }], isError: true })).toEqual({ type: 'error-text', value: 'No such file' })
+  })
+
   it('of a whole disk is cut to what a model can read', () => {
-    const answer = toToolAnswer([{ type: 'text', text: 'x'.repeat(5_000_000) }, { type: 'image', mimeType: 'image/png', data: 'A'.repeat(30_000_000) }])
+    const answer = toToolAnswer({ body: [{ type: 'text', text: 'x'.repeat(5_000_000) }, { type: 'image', mimeType: 'image/png', data: 'A'.repeat(30_000_000) }] })
     expect(JSON.stringify(answer).length).toBeLessThan(500_000)
   })
 })

@@ -1,4 +1,5 @@
 import type { ContentBlock } from '@modelcontextprotocol/sdk/types.js'
+import type { McpToolUseResult } from '#shared/channels/tools.ts'
 import type { ToolResultOutput } from '#ui/chat/request/assistantParts.ts'
 
 /** More than any model reads; a server may answer with a whole disk. */
@@ -37,7 +38,7 @@ function toPart(block: ContentBlock): ContentPart {
 }
 
 /** What a server has answered, in the form in which models read it: a plain text, or texts with pictures. */
-export function toToolAnswer(blocks: readonly ContentBlock[] = []): string | ToolResultOutput {
+export function toToolAnswer({ body: blocks = [], isError }: Pick<McpToolUseResult, 'body' | 'isError'>): string | ToolResultOutput {
   let textLeft = TEXT_LIMIT
   let mediaLeft = MEDIA_LIMIT
   const parts = blocks.map(toPart).flatMap((part): ContentPart[] => {
@@ -50,7 +51,8 @@ export function toToolAnswer(blocks: readonly ContentBlock[] = []): string | Too
     mediaLeft -= size
     return [mediaLeft < 0 ? toText('[A file was left out: the answer is too large]') : part]
   })
-  return parts.every(part => part.type === 'text')
-    ? parts.map(({ text }) => text).join('\n\n')
-    : { type: 'content', value: parts }
+  if (!parts.every(part => part.type === 'text'))
+    return { type: 'content', value: parts }
+  const text = parts.map(({ text }) => text).join('\n\n')
+  return isError ? { type: 'error-text', value: text } : text
 }

@@ -83,8 +83,8 @@ export async function useHttpMcpTool({ sessionId, toolId, functionName, toolArgs
   if (!connection)
     return { status: 404, error: 'HTTP MCP session not found' }
   try {
-    const { content } = await connection.client.request({ method: 'tools/call', params: { name: functionName, arguments: toolArgs } }, CallToolResultSchema, { signal, timeout: TOOL_TIMEOUT_MS })
-    return { status: 200, body: content }
+    const { content, isError } = await connection.client.request({ method: 'tools/call', params: { name: functionName, arguments: toolArgs } }, CallToolResultSchema, { signal, timeout: TOOL_TIMEOUT_MS })
+    return { status: 200, body: content, isError }
   }
   catch (error) {
     signal?.throwIfAborted()

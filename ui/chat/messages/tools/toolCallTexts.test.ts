@@ -10,6 +10,7 @@ describe('what a tool call shows', () => {
     ['a text wrapped as a value', { type: 'text', value: 'a' }, 'a'],
     ['only the detail of a wrapped record', { type: 'json', value: { code: 1, detail: ' No such file \n' } }, 'No such file'],
     ['a record as indented JSON', { type: 'json', value: { code: 1, detail: ' ' } }, '{\n  "code": 1,\n  "detail": " "\n}'],
+    ['why a tool failed', { type: 'error-text', value: 'No network' }, 'No network'],
     ['what no JSON can hold', circular, '[object Object]'],
     ['nothing for no answer', null, undefined],
     ['an empty answer', '', ''],

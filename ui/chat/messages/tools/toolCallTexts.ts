@@ -1,10 +1,16 @@
+interface WrappedOutput { type?: string, value?: unknown, text?: unknown }
+
+const asWrapped = (output: unknown): WrappedOutput => typeof output === 'object' && output !== null ? output : {}
+
 /** What a tool answered, freed of the wrapping in which it travelled. */
 function unwrapOutput(output: unknown): unknown {
-  const { type, value, text } = typeof output === 'object' && output !== null ? output as Record<string, unknown> : {}
-  if (type === 'json' && value !== undefined)
+  const { type, value, text } = asWrapped(output)
+  if ((type === 'json' || type === 'error-json') && value !== undefined)
     return value
-  return type === 'text' && typeof (value ?? text) === 'string' ? value ?? text : output
+  return (type === 'text' || type === 'error-text') && typeof (value ?? text) === 'string' ? value ?? text : output
 }
+
+export const isFailedOutput = (output: unknown): boolean => ['error-text', 'error-json'].includes(asWrapped(output).type ?? '')
 
 /** A value as it reads best: a text as it is, all else as indented JSON. */
 export function toReadableText(value: unknown): string {
@@ -22,7 +28,7 @@ interface OutputPart { type?: string, text?: string, mediaType?: string, data?: 
 
 /** The parts of an answer that holds more than a text. */
 function outputParts(output: unknown): OutputPart[] | undefined {
-  const { type, value } = typeof output === 'object' && output !== null ? output as { type?: string, value?: unknown } : {}
+  const { type, value } = asWrapped(output)
   return type === 'content' && Array.isArray(value) ? value as OutputPart[] : undefined
 }
 

@@ -2,9 +2,11 @@ import type { ContentBlock, Tool } from '@modelcontextprotocol/sdk/types.js'
 import type { ToolRow } from '#ui/data/schema/schema.ts'
 import type { ToolParameters } from '#ui/data/tools/tools.ts'
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { toolOutputText } from '#ui/chat/messages/tools/toolCallTexts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { toToolAnswer } from '../../request/toolAnswer.ts'
 import { usePelloreStore } from '../../servers/pelloreStore.ts'
 import { buildHttpServerConfig, toServerConfig } from '../../servers/serverConfig.ts'
 
@@ -150,7 +152,12 @@ export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolPa
     if (stopper !== own)
       return
     stop()
-    answer.unwrap(({ body }) => void (results.value = (body ?? []).map(toResultEntry)), (error) => {
+    answer.unwrap((result) => {
+      if (result.isError)
+        callError.value = toolOutputText(toToolAnswer(result)) || t('toolbox.console.toolFailed')
+      else
+        results.value = (result.body ?? []).map(toResultEntry)
+    }, (error) => {
       logError('A tool call in the console failed', error)
       callError.value = error.message
     })
