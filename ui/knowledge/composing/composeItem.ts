@@ -22,7 +22,6 @@ export interface ComposeRun {
   settings: KnowledgeStackComposeSettings
   advanced: AdvancedComposeSettings
   signal: AbortSignal
-  vectors: VectorBatchInserter
   /** Makes the store with the first vector, and holds all others to its length. */
   ensureStore: (dimensions: number) => Promise<void>
   /** Found out during the run: longer chunks do not fit the model. */
@@ -32,6 +31,8 @@ export interface ComposeRun {
 export interface ItemComposeResult { totalChunks: number, availableChunks: number, skippedChunks: number, wordCount: number, characterCount: number, processingMs: number, embeddingMs: number }
 
 export interface ItemComposeOptions {
+  /** Of this item, which alone fails when its vectors cannot be written. */
+  vectors: VectorBatchInserter
   onProgress?: (progress: { progress: number, current?: number, total?: number }) => void
   /** All up to this page is stored. Comes with 0, or the page where it goes on, when the new chunks begin to take the place of earlier ones. */
   onPageStored?: (page: number) => void
@@ -58,7 +59,7 @@ async function findNextOrder(knowledgeStackId: string, itemId: string): Promise<
 }
 
 /** Reads one source, cuts it into chunks and stores them with their vectors, a batch at a time. */
-async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number, { onProgress, onPageStored, lastCompletedPage = 0 }: ItemComposeOptions): Promise<ItemComposeResult> {
+async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number, { vectors: storedVectors, onProgress, onPageStored, lastCompletedPage = 0 }: ItemComposeOptions): Promise<ItemComposeResult> {
   const { knowledgeStackId, signal, settings, advanced } = run
   const method: ChunkingMethod = settings.chunkingMethod ?? defaultComposeSettings.chunkingMethod
   const overlap = settings.chunkOverlapping ?? defaultComposeSettings.chunkOverlapping
@@ -94,12 +95,12 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
     if (missing >= 0)
       throw new Error(`Missing embedding for chunk at index ${missing}`)
     signal.throwIfAborted()
-    const rows = chunks.map((chunk, index): { row: KnowledgeStackChunkInput & { id: string }, vector: Float32Array } => ({ row: { ...chunk, id: generateId() }, vector: Float32Array.from(vectors[index]!) }))
+    const rows = chunks.map((chunk, index): { row: KnowledgeStackChunkInput & { id: string }, vector: Float32Array } => ({ row: { ...chunk, id: generateId() }, vector: new Float32Array(vectors[index]!) }))
     if (!documentId)
       await replaceEarlier()
     documentId ??= await askStore('upsertDocument', { knowledgeStackId, document: { itemId: item.id, documentType: item.type, documentMetadata: buildItemDocumentMetadata(item), ignored: item.data.ignored ?? false } })
     await askStore('batchInsertChunks', { knowledgeStackId, documentId, chunks: rows.map(({ row }) => row) })
-    await run.vectors.addMany(rows.map(({ row, vector }) => ({ chunkId: row.id, vector })))
+    await storedVectors.addMany(rows.map(({ row, vector }) => ({ chunkId: row.id, vector })))
     result.availableChunks += rows.length
   }
 
@@ -145,7 +146,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
       await take([chunker.end() ?? []].flat(), metadata)
       chunker = createStreamingChunker(method, chunkSize, overlap)
       await storePending()
-      await run.vectors.flush()
+      await storedVectors.flush()
       onPageStored?.(pageNumber)
     }
   }
@@ -153,7 +154,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
   const text = whole.join('\n')
   await take(chunker ? [chunker.end() ?? []].flat() : text.trim() ? [{ chunkText: text, chunkOrder: 0, startIndex: 0, endIndex: text.length, originalStartIndex: 0, originalEndIndex: text.length, overlapBefore: 0, overlapAfter: 0 }] : [])
   await storePending()
-  await run.vectors.flush()
+  await storedVectors.flush()
   result.processingMs = performance.now() - begin
   if (documentId) {
     const { totalChunks, availableChunks, skippedChunks, wordCount: words, characterCount: characters, processingMs, embeddingMs: embeddingChunksMs } = result
@@ -166,7 +167,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
 }
 
 /** A model that finds a chunk too long gets all that follow in a smaller size. */
-export async function composeItem(run: ComposeRun, item: ComposeItem, options: ItemComposeOptions = {}): Promise<ItemComposeResult> {
+export async function composeItem(run: ComposeRun, item: ComposeItem, options: ItemComposeOptions): Promise<ItemComposeResult> {
   for (;;) {
     const chunkSize = run.chunkSizeCap ?? (run.settings.chunkSize || defaultComposeSettings.chunkSize)
     try {
@@ -177,8 +178,8 @@ export async function composeItem(run: ComposeRun, item: ComposeItem, options: I
       if (run.signal.aborted || run.settings.chunkingMethod === 'file' || smaller < SMALLEST_CHUNK || !isTooLongForModel(error))
         throw error
       logWarn('[ks2] embedding context length hit; retrying with smaller chunk size', { knowledgeStackId: run.knowledgeStackId, itemId: item.id, chunkSize, nextChunkSize: smaller })
-      run.chunkSizeCap = smaller
-      await run.vectors.flush().catch(() => {})
+      run.chunkSizeCap = Math.min(smaller, run.chunkSizeCap ?? smaller)
+      await options.vectors.flush().catch(() => {})
       // A PDF that is resumed begins anew, too: its first pages had the larger size.
       options = { ...options, lastCompletedPage: 0 }
     }

@@ -10,7 +10,6 @@ import { Result } from '#ui/core/result.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent } from '#ui/data/database/workspaceDb.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { readWebpage } from '#ui/webdata/reading/readWebpage.ts'
 import { createEmbeddingTransportFailurePolicy } from '../embedding/transportErrors.ts'
 import { clampAdvancedComposeSettings, defaultComposeSettings } from '../records/composeSettings.ts'
 import { DIMENSION_MISMATCH, itemsOf, needsProcessing } from '../records/indexState.ts'
@@ -19,6 +18,7 @@ import { buildProcessingError, nameOfItem } from '../records/processingErrors.ts
 import { askStore } from '../retrieval/askStore.ts'
 import { hashOfSplitOrder } from '../sources/conversationSources.ts'
 import { findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
+import { readLinkedPage } from '../sources/linkSources.ts'
 import { fetchStackFileInfo, resolveFileSourcePath, writeCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
 import { composeItem, deleteItemChunks } from './composeItem.ts'
 import { findDocumentsOfItems } from './itemDocument.ts'
@@ -41,6 +41,8 @@ export interface ComposeRequest {
 const PAUSE_AFTER_FILES = 5
 const STORE_FOLDER = 'data.ks/dbs'
 const MANIFEST_EVERY_MS = 2000
+/** While some wait for the model, others are read and stored. */
+const MEMBERS_AT_ONCE = 4
 const HOPELESS = /disk is full|ENOSPC|Failed to set up transformers cache|model provider is missing|not support embeddings/
 
 /** All items that follow would fail alike: the stack needs a new index, the disk has no room, the model or its key does not serve. */
@@ -83,7 +85,7 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
   const timings = { embeddingChunksMs: 0, processingMs: 0 }
   const begin = performance.now()
   let dimensions = stack.vectorInfo?.dimensions
-  let isStoreReady = false
+  let store: Promise<void> | undefined
   let lastError: { error: KnowledgeStackProcessingError, itemType: string, itemId: string, itemName: string } | undefined
   let pauseReason: string | undefined
   let failedFilesInRow = 0
@@ -94,30 +96,31 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
   /** Another workspace is open now: nothing of this run belongs there. */
   const isOver = () => abortSignal.aborted || pauseReason !== undefined || !isInWorkspace()
 
+  async function makeStore(received: number): Promise<void> {
+    await askStore('createDb', { knowledgeStackId, vectorDimensions: received })
+    const current = await fetchKnowledgeStackById(knowledgeStackId)
+    if (current && current.vectorInfo?.dimensions !== received) {
+      const { id: embeddingModel, providerId: embeddingProviderId } = settings.embeddingModel
+      await updateKnowledgeStack(knowledgeStackId, { vectorInfo: { totalChunks: 0, totalFiles: 0, embeddingModel, embeddingProviderId, ...current.vectorInfo, source: 'desktop', path: `${STORE_FOLDER}/${workspaceSlug}/${knowledgeStackId}.db`, dimensions: received } })
+    }
+  }
+
   const run: ComposeRun = {
     knowledgeStackId,
     settings,
     advanced,
     signal: abortSignal,
-    vectors: createVectorBatchInserter({
-      insertMany: vectors => askStore('batchInsertVectors', { knowledgeStackId, vectors }),
-      insertOne: vector => askStore('insertVector', { knowledgeStackId, vector }),
-    }),
     async ensureStore(received) {
       if (!received)
         throw new Error('Failed to detect embedding dimensions')
       dimensions ??= received
       if (received !== dimensions)
         throw new Error(`${DIMENSION_MISMATCH} Expected ${dimensions} dimensions but received ${received}. The embedding model output changed during compose or does not match the existing vector database.`)
-      if (isStoreReady)
-        return
-      await askStore('createDb', { knowledgeStackId, vectorDimensions: received })
-      isStoreReady = true
-      const current = await fetchKnowledgeStackById(knowledgeStackId)
-      if (current && current.vectorInfo?.dimensions !== received) {
-        const { id: embeddingModel, providerId: embeddingProviderId } = settings.embeddingModel
-        await updateKnowledgeStack(knowledgeStackId, { vectorInfo: { totalChunks: 0, totalFiles: 0, embeddingModel, embeddingProviderId, ...current.vectorInfo, source: 'desktop', path: `${STORE_FOLDER}/${workspaceSlug}/${knowledgeStackId}.db`, dimensions: received } })
-      }
+      store ??= makeStore(received)
+      await store.catch((error) => {
+        store = undefined
+        throw error
+      })
     },
   }
 
@@ -151,12 +154,16 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
       details.context = { ...details.context, extraContext: { embeddingTransportFailure: { ...snapshot, action, warningReason } } }
     const metadata = { action: 'composeEmbeddingTransportFailure', knowledgeStackId, itemId: item.id, itemName: item.name, ...snapshot }
     const isFileStreak = failedFilesInRow >= PAUSE_AFTER_FILES
-    if (isHopeless(error)) {
-      pauseReason ??= details.message
+    // Those that were on their way at that time fail as well.
+    if (pauseReason !== undefined) {
+      logDebug('[ks2] failed after the pause', item.name)
+    }
+    else if (isHopeless(error)) {
+      pauseReason = details.message
       useNotificationLogger().exposeError({ message: pauseReason, metadata: { knowledgeStackId, itemId: item.id, itemName: item.name } })
     }
     else if (action === 'pause' || isFileStreak) {
-      pauseReason ??= isFileStreak
+      pauseReason = isFileStreak
         ? `Compose paused after ${failedFilesInRow} consecutive files failed due to embedding transport issues. Restore the embedding service/provider and resume compose.`
         : `Compose paused after ${snapshot.consecutiveFailures} consecutive embedding transport failures. Fix the embedding service/provider and resume compose.`
       useNotificationLogger().exposeError({ message: pauseReason, metadata })
@@ -170,15 +177,20 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
   }
 
   /** What an earlier run stored stays until there is something to put in its place. */
-  async function composeFresh(item: ComposeItem, options: ItemComposeOptions = {}): Promise<ItemComposeResult> {
+  async function composeFresh(item: ComposeItem, options: Omit<ItemComposeOptions, 'vectors'> = {}): Promise<ItemComposeResult> {
     const itemId = item.id
     const { lastCompletedPage } = options
     let isReplaced = false
+    const vectors = createVectorBatchInserter({
+      insertMany: vectors => askStore('batchInsertVectors', { knowledgeStackId, vectors }),
+      insertOne: vector => askStore('insertVector', { knowledgeStackId, vector }),
+    })
     if (lastCompletedPage)
       await askStore('deleteChunksByItemIdFromPage', { knowledgeStackId, itemId, pageNumber: lastCompletedPage + 1 })
     try {
       const result = await composeItem(run, item, {
         ...options,
+        vectors,
         onPageStored(page) {
           isReplaced = true
           options.onPageStored?.(page)
@@ -191,7 +203,7 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
       return result
     }
     catch (error) {
-      await run.vectors.flush().catch(failure => logWarn('[ks2] flush after a failure failed', failure))
+      await vectors.flush().catch(failure => logWarn('[ks2] flush after a failure failed', failure))
       const isResumable = item.type === 'file' && /pdf$/i.test(item.data.type || item.data.name)
       if (isReplaced && !isResumable)
         await deleteItemChunks(knowledgeStackId, [itemId]).catch(failure => logWarn('[ks2] clean-up after a failure failed', failure))
@@ -203,7 +215,7 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
   async function cacheWebLink(link: KnowledgeStackWebLink): Promise<KnowledgeStackWebLink> {
     if (link.storagePath)
       return link
-    const { data } = await readWebpage(link.url, abortSignal)
+    const { data } = await readLinkedPage(link, abortSignal)
     const storagePath = (await writeCachedKnowledgeStackFile({ knowledgeStackId, workspaceSlug: workspaceSlug!, fileId: link.id, fileName: 'page.md', content: data.content })).unwrap()
     const cached = { ...link, title: link.title?.trim() || data.title, description: link.description?.trim() || data.description, storagePath }
     await updateStackItems(knowledgeStackId, 'webLinks', item => item.id === link.id ? { ...item, title: cached.title, description: cached.description, storagePath } as KnowledgeStackItem : item)
@@ -258,9 +270,8 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
     const failedFiles: FileFailure[] = []
     let done = members.length - toCompose.length
     let nextWrite = Date.now() + MANIFEST_EVERY_MS
-    for (const member of toCompose) {
-      if (isOver())
-        break
+
+    async function composeMember(member: Member): Promise<void> {
       tell(owner.id, 'processing', Math.min(99, Math.round(done / members.length * 100)), { message: member.name, current: done, total: members.length })
       const entry = { itemId: member.id, size: member.size ?? 0, modifiedAt: member.lastModifiedAt! }
       const before = manifest.completed[member.path]
@@ -280,7 +291,7 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
       }
       catch (error) {
         if (abortSignal.aborted)
-          break
+          return
         logError('[ks2] compose folder file failed', member.path, error)
         const { message, timestamp, context } = recordFailure(error, { id: member.id, type: item.type, name: member.name })
         failedFiles.push({ path: member.path, name: member.name, message, timestamp, context })
@@ -289,12 +300,26 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
       }
       if (Date.now() >= nextWrite) {
         const begin = Date.now()
+        nextWrite = Infinity
         await writeFolderManifest(place, manifest)
         // That of a huge folder takes its time, and must not take all of it.
         nextWrite = Date.now() + Math.max(MANIFEST_EVERY_MS, 20 * (Date.now() - begin))
       }
     }
+
+    const queue = toCompose.values()
+    const ends = await Promise.allSettled(Array.from({ length: MEMBERS_AT_ONCE }, async () => {
+      for (const member of queue) {
+        if (isOver())
+          break
+        await composeMember(member)
+      }
+    }))
     await writeFolderManifest(place, manifest)
+    for (const end of ends) {
+      if (end.status === 'rejected')
+        throw end.reason
+    }
     abortSignal.throwIfAborted()
     if (failedFiles.length)
       throw Object.assign(new Error(`${failedFiles.length} of ${members.length} sources could not be composed.`), { failedFiles })
@@ -366,7 +391,6 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
 
   /** What the user changed in the lists during the run stays as it is. */
   async function finish(): Promise<KnowledgeStackRow | null> {
-    await run.vectors.flush().catch(error => logWarn('[ks2] last flush failed', error))
     await saveNotes()
     if (!isInWorkspace())
       throw new Error('Another workspace is open')

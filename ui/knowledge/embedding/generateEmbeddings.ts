@@ -34,12 +34,17 @@ async function findProvider(providerId: string) {
   return registry.findLanguageModelProvider({ providerId })
 }
 
+/** Texts of all requests under way: a local model reads them one after the other. */
+let textsUnderWay = 0
+
 /** Time enough for a model that has to be loaded first and runs on a slow machine. A server that takes longer has gone silent. */
-const timeLimitOf = (texts: string[]) => 60_000 + 2000 * texts.length
+const timeLimitNow = () => 60_000 + 2000 * textsUnderWay
 
 /** Ends a request that nobody answers, with a message by which the failure is known as one of transport. */
 async function withTimeLimit<T>(texts: string[], signal: AbortSignal | undefined, ask: (signal: AbortSignal) => Promise<T>): Promise<T> {
-  const limit = AbortSignal.timeout(timeLimitOf(texts))
+  textsUnderWay += texts.length
+  const ms = timeLimitNow()
+  const limit = AbortSignal.timeout(ms)
   const either = AbortSignal.any([limit, ...signal ? [signal] : []])
   try {
     return await untilAborted(ask(either), either)
@@ -48,7 +53,10 @@ async function withTimeLimit<T>(texts: string[], signal: AbortSignal | undefined
     signal?.throwIfAborted()
     if (!limit.aborted)
       throw error
-    throw tagEmbeddingTransportError(new Error(`The embedding service timed out after ${Math.round(timeLimitOf(texts) / 1000)} seconds`), { embeddingTransportTransient: true, embeddingTransportRetryExhausted: true })
+    throw tagEmbeddingTransportError(new Error(`The embedding service timed out after ${Math.round(ms / 1000)} seconds`), { embeddingTransportTransient: true, embeddingTransportRetryExhausted: true })
+  }
+  finally {
+    textsUnderWay -= texts.length
   }
 }
 

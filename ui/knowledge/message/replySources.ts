@@ -7,6 +7,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextMessageKnowledgeStackChunks as kept } from '#ui/data/schema/schema.ts'
+import { searchTypeChoices } from '../composer/queryChoices.ts'
 import { buildRerankRankComparison, getChunkRankKey } from './rankComparison.ts'
 
 /** How much a reply was given. Its texts, which can be long, are only read when somebody opens them. */
@@ -20,12 +21,28 @@ export function countReplySources(id: string): Promise<Result<{ chunks: number, 
   })
 }
 
+type Sources = Pick<ConversationTextMessageKnowledgeStackChunksRow, 'chunks' | 'querySettings'>
+const settingsOf = ({ querySettings }: Sources) => (querySettings ?? {}) as Partial<KnowledgeStacksInfo>
+
+/** How the chunks were found. Endpoints with stacks of their own may name search types that are not known here. */
+export function describeSearch(record: Sources & Pick<ConversationTextMessageKnowledgeStackChunksRow, 'extras' | 'totalChunksRetrieved'>): string {
+  const { searchType, numberOfChunks, similarityThreshold, rerankModel = 'none' } = settingsOf(record)
+  const isReranked = rerankModel !== 'none' && (record.chunks as StoredChunk[] | null)?.some(({ rerankScore }) => rerankScore !== undefined)
+  return [
+    searchType && t('knowledgeStack.sources.searchType', { type: searchTypeChoices().find(({ value }) => value === searchType)?.label ?? searchType }),
+    numberOfChunks && t('knowledgeStack.sources.atMost', {}, numberOfChunks),
+    similarityThreshold && t('knowledgeStack.sources.threshold', { threshold: similarityThreshold }),
+    isReranked && t('knowledgeStack.sources.reranked', { model: rerankModel }),
+    record.extras?.usedFullContentContext && t('knowledgeStack.sources.inWholeDocuments', {}, record.totalChunksRetrieved ?? 0),
+  ].filter(Boolean).join(', ')
+}
+
 export interface SourceGroup { id: string, name: string, chunks: { key: string, chunk: StoredChunk, rank?: RankComparison }[] }
 
 /** The chunks of a reply by their stacks, in the order in which the model got them. */
-export function groupReplySources({ chunks, querySettings }: Pick<ConversationTextMessageKnowledgeStackChunksRow, 'chunks' | 'querySettings'>): SourceGroup[] {
-  const { rerankModel = 'none' } = (querySettings ?? {}) as Partial<KnowledgeStacksInfo>
-  const groups = Map.groupBy((chunks ?? []) as StoredChunk[], ({ knowledgeStackId }) => knowledgeStackId ?? 'unknown')
+export function groupReplySources(record: Sources): SourceGroup[] {
+  const { rerankModel = 'none' } = settingsOf(record)
+  const groups = Map.groupBy((record.chunks ?? []) as StoredChunk[], ({ knowledgeStackId }) => knowledgeStackId ?? 'unknown')
   return [...groups].map(([id, ofStack]) => {
     const ranks = rerankModel === 'none' ? undefined : buildRerankRankComparison(ofStack)
     return {

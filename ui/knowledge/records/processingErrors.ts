@@ -47,9 +47,17 @@ export function collectKnowledgeStackItemErrors(stack: Partial<Pick<KnowledgeSta
   return errors.toSorted((a, b) => b.timestamp.localeCompare(a.timestamp))
 }
 
-/** A folder that failed through its files counts by them. */
-export function countFailedItems(stack: Partial<Pick<KnowledgeStackRow, ItemList>>): number {
+/** The same without folders that failed through their files, which stand for them. */
+function collectFailures(stack: Parameters<typeof collectKnowledgeStackItemErrors>[0]): KnowledgeStackItemError[] {
   const errors = collectKnowledgeStackItemErrors(stack)
   const folders = new Set(errors.filter(({ itemType, itemId }) => itemType === 'file' && itemId.includes('::')).map(({ itemId }) => itemId.split('::')[0]))
-  return errors.filter(({ itemType, itemId }) => itemType !== 'folder' || !folders.has(itemId)).length
+  return errors.filter(({ itemType, itemId }) => itemType !== 'folder' || !folders.has(itemId))
+}
+
+export const countFailedItems = (stack: Parameters<typeof collectFailures>[0]): number => collectFailures(stack).length
+
+/** A thousand files mostly fail for one reason. What most have in common comes first. */
+export function groupFailuresByReason(stack: Parameters<typeof collectFailures>[0]): { message: string, failures: KnowledgeStackItemError[] }[] {
+  const groups = Map.groupBy(collectFailures(stack), ({ message }) => message)
+  return [...groups].map(([message, failures]) => ({ message, failures })).toSorted((a, b) => b.failures.length - a.failures.length)
 }

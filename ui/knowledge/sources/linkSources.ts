@@ -19,8 +19,8 @@ export function findLinks(kind: LinkKind, text: string): string[] {
 }
 
 /** What is known of a link before anybody has read it. */
-export function linkSource(kind: LinkKind, url: string): KnowledgeStackWebLink | KnowledgeStackYouTubeLink {
-  return kind === 'webLinks' ? { ...fresh(), title: '', url } : { ...fresh(), title: 'YouTube Video', url, videoId: parseYouTubeVideoId(url) }
+export function linkSource(kind: LinkKind, url: string, tokenBudget?: number): KnowledgeStackWebLink | KnowledgeStackYouTubeLink {
+  return kind === 'webLinks' ? { ...fresh(), title: '', url, tokenBudget } : { ...fresh(), title: 'YouTube Video', url, videoId: parseYouTubeVideoId(url) }
 }
 
 async function keep(knowledgeStackId: string, fileId: string, fileName: string, content: string): Promise<string> {
@@ -30,8 +30,13 @@ async function keep(knowledgeStackId: string, fileId: string, fileName: string, 
   return (await writeCachedKnowledgeStackFile({ knowledgeStackId, workspaceSlug, fileId, fileName, content })).unwrap()
 }
 
+/** Reading a page for a stack may cost so many tokens, unless the user has said otherwise. */
+export const DEFAULT_TOKEN_BUDGET = 10_000
+
+export const readLinkedPage = ({ url, tokenBudget = DEFAULT_TOKEN_BUDGET }: KnowledgeStackWebLink, signal?: AbortSignal) => readWebpage(url, signal, tokenBudget)
+
 async function readPage(stackId: string, source: KnowledgeStackWebLink): Promise<KnowledgeStackWebLink> {
-  const { data: { title, description, content } } = await readWebpage(source.url)
+  const { data: { title, description, content } } = await readLinkedPage(source)
   return { ...source, title, description, storagePath: await keep(stackId, source.id, 'page.md', content) }
 }
 
@@ -44,10 +49,10 @@ async function readTranscript(stackId: string, source: KnowledgeStackYouTubeLink
 }
 
 /** Reads links as they come into a stack and keeps their texts with it, so that composing needs no network. */
-export async function readLinks(kind: LinkKind, stackId: string, links: string[]): Promise<{ sources: object[], failures: LinkFailure[] }> {
+export async function readLinks(kind: LinkKind, stackId: string, links: string[], tokenBudget?: number): Promise<{ sources: object[], failures: LinkFailure[] }> {
   const failures: LinkFailure[] = []
   const sources = await Promise.all(links.map(async (link) => {
-    const source = linkSource(kind, link)
+    const source = linkSource(kind, link, tokenBudget)
     try {
       return await (kind === 'webLinks' ? readPage(stackId, source as KnowledgeStackWebLink) : readTranscript(stackId, source as KnowledgeStackYouTubeLink))
     }

@@ -16,6 +16,7 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { queuedItemsOf, runKnowledgeStackCompose } from '../composing/runCompose.ts'
+import { createRunMeter } from '../composing/runMeter.ts'
 import { clampAdvancedComposeSettings, defaultComposeSettings } from '../records/composeSettings.ts'
 import { getKnowledgeStackIndexState, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
 import { applyComposeProgressRows, changeKnowledgeStack, deleteComposeProgress, fetchComposeProgress, fetchKnowledgeStackById, fetchKnowledgeStackFolders, fetchKnowledgeStacks, ITEM_LISTS, updateKnowledgeStack, withStatus } from '../records/knowledgeStacks.ts'
@@ -384,7 +385,7 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
     processing.clearCompletedItems(knowledgeStackId)
     processing.resetItemsForProcessing({ itemIds: queue, knowledgeStackId })
     processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: 'processing' })
-    const done = new Set<string>()
+    const readProgress = createRunMeter(queue.length)
     const composed = await Result.from(() => runJob({ name: stack.title }, async ({ signal, report }) => {
       // The job list and a new page stop it gently: it can go on from here.
       signal.addEventListener('abort', () => processing.getInterruptStatus(knowledgeStackId) || processing.pauseProcessing({ knowledgeStackId }))
@@ -394,12 +395,13 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
         getInterruptStatus: () => processing.getInterruptStatus(knowledgeStackId),
         onProgress(update) {
           processing.updateItemStatus(update)
-          if (update.status === 'completed' || update.status === 'error')
-            done.add(update.itemId)
-          report({ progress: (done.size + (update.status === 'processing' ? update.progress / 100 : 0)) / queue.length, detail: update.message })
+          const run = readProgress(update)
+          processing.runs.set(knowledgeStackId, run)
+          report({ progress: run.progress, detail: run.detail })
         },
       })).unwrap()
     }))
+    processing.runs.delete(knowledgeStackId)
     processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: composed.isOk ? composed.value.status : 'error' })
     if (composed.isOk) {
       applyUpdatedStack(composed.value, true)

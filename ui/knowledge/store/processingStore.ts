@@ -1,5 +1,6 @@
 import type { KnowledgeStackItemStatus, KnowledgeStackStatus } from '#ui/data/schema/knowledgeRecords.ts'
 import type { InterruptStatus, ItemStatusUpdate } from '../composing/runCompose.ts'
+import type { RunProgress } from '../composing/runMeter.ts'
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
 
@@ -11,6 +12,8 @@ const SETTLED: KnowledgeStackItemStatus[] = ['completed', 'lockedTemporary', 'lo
 export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2Processing', () => {
   const itemsProcessingStatus = ref(new Map<string, ItemEntry>())
   const knowledgeStackProcessingStatus = ref(new Map<string, KnowledgeStackStatus>())
+  /** How far each stack has come that is being composed. */
+  const runs = ref(new Map<string, RunProgress>())
   const interrupts = new Map<string, InterruptStatus>()
   const controllers = new Map<string, AbortController>()
 
@@ -43,6 +46,7 @@ export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2P
   return {
     itemsProcessingStatus,
     knowledgeStackProcessingStatus,
+    runs,
     updateItemStatus,
     updateKnowledgeStackStatusInMemory: ({ knowledgeStackId, status }: { knowledgeStackId: string, status: KnowledgeStackStatus }) => void knowledgeStackProcessingStatus.value.set(knowledgeStackId, status),
     getItemStatus: (itemId: string) => itemsProcessingStatus.value.get(itemId),

@@ -52,7 +52,7 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
   }
 
   /** Reads pages side by side; those that Jina cannot read are left out. */
-  function fetchWebpages(addresses: string[], key = getValidKey(), signal?: AbortSignal): Promise<Result<{ status: 200, webpageResponses: WebContentResponse[] }>> {
+  function fetchWebpages(addresses: string[], key = getValidKey(), signal?: AbortSignal, tokenBudget?: number): Promise<Result<{ status: 200, webpageResponses: WebContentResponse[] }>> {
     return Result.from(async () => {
       if (!key)
         throw new Error('noApiKey')
@@ -60,7 +60,7 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
         const { code, data } = await requestJson<ReaderAnswer>({
           service: 'Jina',
           address: `${addressOf('jinaReader')}/${address}`,
-          headers: { 'Accept': 'application/json', 'Authorization': `Bearer ${key}`, 'X-With-Links-Summary': 'true' },
+          headers: { 'Accept': 'application/json', 'Authorization': `Bearer ${key}`, 'X-With-Links-Summary': 'true', ...tokenBudget && { 'X-Token-Budget': String(tokenBudget) } },
           signal,
         })
         const { title = '', description = '', url = address, content = '', links = {} } = data ?? {}

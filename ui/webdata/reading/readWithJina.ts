@@ -3,12 +3,12 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { useJinaApiKeysStore } from '../keys/jinaApiKeysStore.ts'
 
 /** One page, read by Jina with a key of the user's; throws when that cannot be done. */
-export async function readWithJina(address: string, signal?: AbortSignal): Promise<WebContentResponse> {
+export async function readWithJina(address: string, signal?: AbortSignal, tokenBudget?: number): Promise<WebContentResponse> {
   const keys = useJinaApiKeysStore()
   await keys.ensureLoaded()
   if (!keys.hasValidJinaApiKeys)
     throw new Error(t('jinaAPI.keyNeeded.forPages'))
-  const [page] = (await keys.fetchWebpages([address], undefined, signal)).unwrap().webpageResponses
+  const [page] = (await keys.fetchWebpages([address], undefined, signal, tokenBudget)).unwrap().webpageResponses
   if (!page)
     throw new Error(t('jinaAPI.pageFailed'))
   return page
