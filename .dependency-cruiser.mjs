@@ -11,6 +11,7 @@ const rooms = {
   prompts: ['context'],
   knowledge: ['context', 'webdata'],
   personas: ['context', 'tools', 'webdata', 'knowledge', 'prompts'],
+  presets: ['context', 'prompts', 'personas'],
   media: ['context'],
   agent: ['context', 'prompts', 'personas'],
   explorer: ['engines'],

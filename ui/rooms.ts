@@ -4,6 +4,7 @@ import { openRoom } from './core/room.ts'
 import { knowledge } from './knowledge/room.ts'
 import { models } from './models/room.ts'
 import { personas } from './personas/room.ts'
+import { presets } from './presets/room.ts'
 import { prompts } from './prompts/room.ts'
 import { shell } from './shell/room.ts'
 import { tools } from './tools/room.ts'
@@ -11,7 +12,7 @@ import { webdata } from './webdata/room.ts'
 
 /** All rooms of the program. A new one adds its record here and nothing elsewhere. */
 export function openRooms(): void {
-  for (const room of [models, chat, context, webdata, tools, knowledge, prompts, personas, shell])
+  for (const room of [models, chat, context, webdata, tools, knowledge, prompts, personas, presets, shell])
     openRoom(room)
   if (import.meta.env.DEV || import.meta.env.VITE_GALLERY)
     openRoom({ name: 'gallery', pages: [{ path: '/gallery/:part?', page: () => import('./kit/gallery/GalleryPage.vue') }] })

@@ -1,6 +1,13 @@
 import type { Room } from '#ui/core/room.ts'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import './composer/composerAdditions.ts'
+
+function toggleMiniMap(): void {
+  const settings = useSettingsStore()
+  void settings.setSetting(SETTINGS_KEYS.ENABLE_MINI_MAP, settings.isMiniMapEnabled ? '0' : '1')
+}
 
 /** Conversations: their page, the splits in it, and all that a prompt goes through. */
 export const chat: Room = {
@@ -10,6 +17,7 @@ export const chat: Room = {
     // It has an entry of its own, which also ends it.
     { id: 'vapor', storedType: CONVERSATION_TEXT_TYPE_VAPOR, order: 20, flag: 'isVapor', mnemonic: 'v', icon: 'tabler:droplet' },
   ],
+  commands: [{ name: 'toggleMiniMap', section: 'settings', icon: 'tabler:map', keywords: ['map', 'messages', 'overview'], execute: toggleMiniMap }],
   squadTasks: ['autoTitleGeneration', 'contextShieldSummaryGeneration'],
   pages: [{ path: '/c/t/:conversationId', layout: 'shell', page: () => import('./page/ConversationPage.vue') }],
   composer: [

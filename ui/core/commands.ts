@@ -52,5 +52,7 @@ export interface RoomCommand extends Pick<CommandPaletteCommand, 'icon' | 'keywo
   /** Page that it opens. */
   to?: RouteLocationRaw & (string | { path: string })
   execute?: () => unknown
+  /** What the palette asks next. While there is nothing to choose from, the command is not listed. */
+  choices?: () => { id: string, label: string, execute: () => unknown }[]
   isDesktopOnly?: boolean
 }

@@ -1,3 +1,4 @@
+import type { ChatSplitExtras } from './chatSplitExtras.ts'
 import type { ModelInfo } from './modelInfo.ts'
 import type { ShadowPersonaSettings } from './personaRecords.ts'
 import type { AttachmentReference, KnowledgeStacksInfo, LiveContextsInfo, PersonaInfo, RtdInfo, SystemPrompt, ToolsetsInfo, UserPersonaInfo } from './selections.ts'
@@ -21,6 +22,8 @@ export interface SplitPresetTemplate {
   personaInfo?: PersonaInfo | null
   userPersonaInfo?: UserPersonaInfo | null
   crewInfo?: { id: string } | null
+  /** What else the user has chosen for the split. */
+  extras?: ChatSplitExtras | null
   /** Percent of the width. */
   splitSize?: number
   /** Without one the split is in sync. */

@@ -10,6 +10,8 @@ import { rankCommands } from './rankCommands.ts'
 import { usePaletteSearch } from './usePaletteSearch.ts'
 
 const RECENT_COMMANDS = 20
+/** Who has more of something to choose from finds it by a few letters. */
+const MOST_CHOICES = 60
 
 /** One list over the whole program, by which a few letters lead to a command, a setting, a conversation or a message. */
 export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
@@ -37,7 +39,7 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
 
   // While it is closed, nothing of what it looks at costs anything.
   const results = computed(() => isOpen.value
-    ? rankCommands({ commands: page.value?.children ?? [...commands.value, ...hitCommands()], context: context.value, query: query.value, recentIds: recentCommandIds.value, shortcutLabelOf })
+    ? rankCommands({ commands: page.value?.children ?? [...commands.value, ...hitCommands()], context: context.value, query: query.value, recentIds: recentCommandIds.value, shortcutLabelOf }).slice(0, page.value ? MOST_CHOICES : undefined)
     : [])
   const selectedCommand = computed(() => (results.value.find(({ command }) => command.id === chosenId.value) ?? results.value[0])?.command)
 

@@ -30,9 +30,10 @@ export function usePaletteCommands() {
   const { switchToWorkspace } = useWorkspaceSwitch()
   const { kinds, startConversation } = useNewItemMenu()
 
-  function ofRoom({ name, section = 'navigation', to, execute, isDesktopOnly, ...command }: RoomCommand): CommandPaletteCommand[] {
+  function ofRoom({ name, section = 'navigation', to, execute, choices, isDesktopOnly, ...command }: RoomCommand): CommandPaletteCommand[] {
     const path = typeof to === 'string' ? to : to?.path
-    if ((isDesktopOnly && !isRunningAsApp) || (path && !hasPage(router, path)))
+    const children = choices?.().map((choice): CommandPaletteCommand => ({ ...choice, id: `command-palette.${name}.${choice.id}`, description: '', icon: command.icon, section, keywords: [] }))
+    if ((isDesktopOnly && !isRunningAsApp) || (path && !hasPage(router, path)) || children?.length === 0)
       return []
     const text = `commandPalette.commands.${name}`
     return [{
@@ -41,6 +42,7 @@ export function usePaletteCommands() {
       label: t(`${text}.label`),
       description: t(`${text}.description`),
       section,
+      children,
       execute: execute ?? (() => {
         flags.closeCommandPaletteNavigableSurfaces()
         return router.push(to!)

@@ -1,0 +1,12 @@
+/** Texts with which splits have opened: nobody has typed them. */
+const given = new Set<string>()
+
+/** The text with which a split opens, and below it what somebody was writing in a conversation that is not saved. */
+export function joinOpeningPrompt(opening: string | undefined, written: string): string {
+  // After a reload, what was made of the text comes back.
+  if (!opening || written.includes(opening))
+    return written
+  const before = [...given].find(text => written.startsWith(text)) ?? ''
+  given.add(opening)
+  return [opening, written.slice(before.length).trim()].filter(Boolean).join('\n\n')
+}

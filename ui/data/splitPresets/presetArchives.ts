@@ -1,0 +1,77 @@
+import type { AttachmentRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { SplitPresetRow, SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
+import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
+import { z } from 'zod'
+import { tryParseJson } from '#ui/core/json.ts'
+import { logError, logInfo } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
+import { exportZippedItemsFile, importZippedItemsFile } from '#ui/data/attachments/itemArchives.ts'
+import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
+import { NewerArchiveError } from '#ui/data/turnstiles/turnstileArchives.ts'
+import { renameAttachmentsOfEntries } from '#ui/data/turnstiles/turnstileAttachments.ts'
+import { collectSplitPresetAttachmentIds } from './presetAttachments.ts'
+import { insertSplitPresets, listSplitPresets, splitPresetRecord } from './splitPresets.ts'
+
+/** Presets travel with their attached files. */
+export const SPLIT_PRESETS_ARCHIVE = 'vorn.split.presets.zip'
+const FOLDER = 'vorn.split.presets'
+const PAYLOAD = 'splitPresets.json'
+const VERSION = 1
+
+const payload = z.object({
+  version: z.number().default(VERSION),
+  presets: splitPresetRecord.array(),
+  attachments: z.looseObject({ id: z.string(), fileId: z.string() }).array().optional(),
+})
+
+/** Steps keep naming attachments that were deleted since; these must not travel. */
+async function withoutDeadSteps(presets: readonly SplitPresetRow[]): Promise<SplitPresetRow[]> {
+  const known = new Set((await fetchAttachmentsByIds(collectSplitPresetAttachmentIds(presets))).unwrap().map(({ id }) => id))
+  const living = (entry: TurnstileEntry): TurnstileEntry => 'partialSelectableAttachments' in entry && entry.partialSelectableAttachments
+    ? { ...entry, partialSelectableAttachments: entry.partialSelectableAttachments.filter(({ id }) => known.has(id)) }
+    : entry
+  return presets.map(preset => ({ ...preset, templates: preset.templates.map(template => template.turnstileEntries ? { ...template, turnstileEntries: template.turnstileEntries.map(living) } : template) }))
+}
+
+export function exportSplitPresets(presets: readonly SplitPresetRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<Blob>> {
+  return Result.from(async () => {
+    const travelling = await withoutDeadSteps(presets)
+    return exportZippedItemsFile({
+      folder: FOLDER,
+      payloadFileName: PAYLOAD,
+      attachmentIds: collectSplitPresetAttachmentIds(travelling),
+      workspaceSlug: slug,
+      buildPayload: attachments => ({ version: VERSION, presets: travelling, attachments: attachments.length > 0 ? attachments : undefined }),
+    })
+  })
+}
+
+/** Each becomes a new preset; one whose name is taken gets a name of its own. */
+export function importSplitPresetsArchive(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>): Promise<Result<SplitPresetRow[]>> {
+  return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
+    const read = payload.safeParse(tryParseJson(text))
+    if (!read.success) {
+      logError('Failed to validate imported presets', read.error)
+      throw new Error('Failed to validate imported presets')
+    }
+    if (read.data.version > VERSION)
+      throw new NewerArchiveError('The archive was made by a newer version')
+    const presets = read.data.presets as Pick<SplitPresetRow, 'name' | 'type' | 'templates'>[]
+    const ids = await restoreAttachments({ attachments: read.data.attachments as AttachmentRow[] | undefined, attachmentIds: collectSplitPresetAttachmentIds(presets) })
+    const here = (template: SplitPresetTemplate): SplitPresetTemplate => ({
+      ...template,
+      ...template.selectableAttachments && { selectableAttachments: template.selectableAttachments.map(reference => ({ ...reference, id: ids.get(reference.id) ?? reference.id })) },
+      ...template.turnstileEntries && { turnstileEntries: renameAttachmentsOfEntries(template.turnstileEntries, ids) },
+    })
+
+    const taken = new Set((await listSplitPresets()).unwrap().map(({ name }) => name))
+    const rows = presets.map(({ name, type, templates }) => {
+      const free = taken.has(name) ? makeUniqueName(`${name}-${Date.now()}`, taken) : name
+      taken.add(free)
+      return { name: free, type, templates: templates.map(here) }
+    })
+    logInfo('Inserting imported presets...')
+    return rows.length > 0 ? insertSplitPresets(rows) : []
+  }))
+}

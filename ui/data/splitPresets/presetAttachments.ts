@@ -1,0 +1,31 @@
+import type { SplitPresetRow, SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
+import { and, eq } from 'drizzle-orm'
+import { referencesInElements } from '#ui/data/attachments/referencesInElements.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaSplitPresets as presets } from '#ui/data/schema/schema.ts'
+import { attachmentIdsOfEntries } from '#ui/data/turnstiles/turnstileAttachments.ts'
+
+const { refersTo, without } = referencesInElements(presets.templates, 'selectableAttachments')
+
+export function findSplitPresetsByAttachment(attachmentId: string): Promise<SplitPresetRow[]> {
+  return getWorkspaceDb().select().from(presets).where(refersTo([attachmentId])).execute()
+}
+
+/** `position` counts from zero. */
+export function removeAttachmentFromSplitPresetTemplate(presetId: string, attachmentId: string, position: number): Promise<SplitPresetRow[]> {
+  return getWorkspaceDb().update(presets).set({ templates: without([attachmentId], position) }).where(and(eq(presets.id, presetId), refersTo([attachmentId]))).returning().execute()
+}
+
+/** Answers the presets that had them. */
+export function removeAttachmentsFromAllSplitPresets(attachmentIds: string[]): Promise<SplitPresetRow[]> {
+  return getWorkspaceDb().update(presets).set({ templates: without(attachmentIds) }).where(refersTo(attachmentIds)).returning().execute()
+}
+
+type WithTemplates = Pick<SplitPresetRow, 'templates'>
+
+const idsInTurnstiles = (templates: readonly SplitPresetTemplate[]) => templates.flatMap(({ turnstileEntries }) => attachmentIdsOfEntries(turnstileEntries ?? []))
+
+/** What the splits have attached, and the steps that wait in them. */
+export function collectSplitPresetAttachmentIds(list: readonly WithTemplates[]): string[] {
+  return list.flatMap(({ templates }) => [...templates.flatMap(({ selectableAttachments }) => selectableAttachments ?? []).map(({ id }) => id), ...idsInTurnstiles(templates)])
+}

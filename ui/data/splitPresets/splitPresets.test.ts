@@ -1,0 +1,117 @@
+import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
+import { strToU8, unzipSync, zipSync } from 'fflate'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { storedFiles } from '#test/testWorkspaceFiles.ts'
+import { saveAttachments } from '../attachments/attachments.ts'
+import { addPersona } from '../personas/personas.ts'
+import { findMissingParts } from './missingParts.ts'
+import { exportSplitPresets, importSplitPresetsArchive } from './presetArchives.ts'
+import { findSplitPresetsByAttachment, removeAttachmentFromSplitPresetTemplate, removeAttachmentsFromAllSplitPresets } from './presetAttachments.ts'
+import { cloneSplitPresetTemplate, normalizeSplitPresetTemplates, removeSplitPresetTemplate } from './presetTemplates.ts'
+import { copySplitPresetRow, listSplitPresets, saveNewSplitPreset, updateSplitPresetById } from './splitPresets.ts'
+
+vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
+
+const workspace = { slug: 'w' }
+const modelInfo = { id: 'm', providerId: 'p' }
+const refs = (...ids: string[]) => ids.map(id => ({ id, isSelected: true }))
+const save = async (name: string, templates: SplitPresetTemplate[]) => (await saveNewSplitPreset({ name, templates })).unwrap()
+const stored = async () => (await listSplitPresets()).unwrap()
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  storedFiles.clear()
+  await openTestWorkspaceDb()
+})
+
+it('keeps presets in the order of their making, and refuses what is none', async () => {
+  const first = await save('First', [{ modelInfo, splitSize: 30 }])
+  await save('Second', [{}])
+  expect(first).toMatchObject({ type: 'conversationText', templates: [{ modelInfo, splitSize: 30 }] })
+  expect((await copySplitPresetRow(first)).unwrap()).toMatchObject({ name: 'First 2', templates: first.templates })
+  expect((await stored()).map(({ name }) => name)).toEqual(['First', 'Second', 'First 2'])
+  expect((await saveNewSplitPreset({ name: ' ', templates: [] })).isErr).toBe(true)
+  expect((await updateSplitPresetById('gone', { name: 'X', templates: [] })).isErr).toBe(true)
+})
+
+describe('templates', () => {
+  const settings = { shadowPersonaId: 's', isActive: true, monitoredSplits: ['a'] }
+
+  it('can be told from each other, however they were stored', () => {
+    const ids = normalizeSplitPresetTemplates([{ id: 'a', splitSize: 20 }, { id: 'a' }, {}, null]).map(({ id }) => id)
+    expect(ids[0]).toBe('a')
+    expect(new Set(ids).size).toBe(3)
+    expect(normalizeSplitPresetTemplates(undefined)).toEqual([])
+  })
+
+  it.each([
+    ['goes to the first that remains', [{ id: 'a' }, { id: 'b', conversationShadowPersonaSettings: settings }, { id: 'c' }], 'b', [settings, undefined]],
+    ['stays where it is', [{ id: 'a' }, { id: 'b', conversationShadowPersonaSettings: settings }], 'a', [settings]],
+    ['goes with the last one', [{ id: 'b', conversationShadowPersonaSettings: settings }], 'b', []],
+  ])('what is said of the whole conversation %s', (_, templates, id, expected) => {
+    expect(removeSplitPresetTemplate<SplitPresetTemplate>({ templates, id }).map(template => template.conversationShadowPersonaSettings)).toEqual(expected)
+  })
+
+  it('a clone is another split and says nothing of the conversation', () => {
+    const clone = cloneSplitPresetTemplate({ id: 'a', sourceSplitId: 's', userPrompt: 'Hi', conversationShadowPersonaSettings: settings })
+    expect(clone).toEqual({ id: expect.not.stringMatching(/^a$/), sourceSplitId: expect.not.stringMatching(/^s$/), userPrompt: 'Hi' })
+  })
+})
+
+it('lets go of deleted attachments and touches nothing else', async () => {
+  const { id } = await save('One', [{ selectableAttachments: refs('a', 'b') }, { userPrompt: 'none' }, { selectableAttachments: refs('a') }])
+  await save('Other', [{ selectableAttachments: refs('c') }])
+  expect(await findSplitPresetsByAttachment('a')).toMatchObject([{ id }])
+  const [changed] = await removeAttachmentFromSplitPresetTemplate(id, 'a', 2)
+  expect(changed!.templates).toEqual([{ selectableAttachments: refs('a', 'b') }, { userPrompt: 'none' }, { selectableAttachments: [] }])
+  expect((await removeAttachmentsFromAllSplitPresets(['a', 'z'])).map(({ name }) => name)).toEqual(['One'])
+  expect((await stored())[0]!.templates[0]).toEqual({ selectableAttachments: refs('b') })
+})
+
+it('knows what a preset names and nobody has any more', async () => {
+  const { id } = (await addPersona({ name: 'Ann', systemPrompt: { text: '' } })).unwrap()
+  const templates = [{ personaInfo: { id }, toolsetsInfo: { toolsetIds: ['t', 'u'] } }, { personaInfo: { id: 'gone' }, toolsetsInfo: { toolsetIds: ['t'] }, selectableAttachments: [] }]
+  expect(await findMissingParts(templates)).toEqual({ persona: ['gone'], toolset: ['t', 'u'] })
+})
+
+describe('archives', () => {
+  const packed = (content: object) => new Blob([zipSync({ 'deep/any.json': strToU8(JSON.stringify(content)) })])
+
+  it('carry presets with their files into another workspace, beside one of the same name', async () => {
+    await saveAttachments([{ id: 'a', type: 'document', name: 'Guide', fileId: 'guide.txt' }])
+    storedFiles.set('workspaces/w/attachments/guide.txt', new File(['text'], 'guide.txt'))
+    // One of the files of its steps was deleted since.
+    await save('Review', [{ selectableAttachments: refs('a'), turnstileEntries: [{ prompt: 'Go', partialSelectableAttachments: refs('a', 'gone') }] }])
+    const archive = (await exportSplitPresets(await stored(), workspace)).unwrap()
+
+    await openTestWorkspaceDb()
+    storedFiles.clear()
+    await save('Review', [])
+    const [imported] = (await importSplitPresetsArchive(archive, workspace)).unwrap()
+    expect(imported!.name).toMatch(/^Review-\d+$/)
+    const [template] = imported!.templates
+    const id = template!.selectableAttachments![0]!.id
+    expect(id).not.toBe('a')
+    expect(template!.turnstileEntries).toEqual([{ prompt: 'Go', partialSelectableAttachments: refs(id) }])
+    expect(storedFiles.size).toBe(1)
+  })
+
+  it('without files hold the presets alone', async () => {
+    await save('Plain', [{ modelInfo }])
+    const archive = (await exportSplitPresets(await stored(), workspace)).unwrap()
+    const entries = unzipSync(new Uint8Array(await archive.arrayBuffer()))
+    expect(Object.keys(entries)).toEqual(['vorn.split.presets/splitPresets.json'])
+    expect(JSON.parse(new TextDecoder().decode(Object.values(entries)[0]))).not.toHaveProperty('attachments')
+  })
+
+  it.each([
+    ['no archive', new Blob(['PK broken'])],
+    ['something else', packed({ personas: [] })],
+    ['a damaged template', packed({ version: 1, presets: [{ name: 'Good', type: 'conversationText', templates: [] }, { name: 'Bad', type: 'conversationText', templates: [{ selectableAttachments: 'x' }] }] })],
+    ['one of a newer version', packed({ version: 2, presets: [{ name: 'New', type: 'conversationText', templates: [] }] })],
+  ])('change nothing when they are %s', async (_, archive) => {
+    expect((await importSplitPresetsArchive(archive, workspace)).isErr).toBe(true)
+    expect(await stored()).toEqual([])
+  })
+})

@@ -1,0 +1,194 @@
+import type { SplitPresetRow, SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
+import type { NamedParts } from '#ui/data/splitPresets/missingParts.ts'
+import type { IdentifiedTemplate } from '#ui/data/splitPresets/presetTemplates.ts'
+import { computed, getCurrentScope, ref, shallowRef, watch } from 'vue'
+import { z } from 'zod'
+import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
+import { SPLIT_CHOICES, useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
+import { currentChoice } from '#ui/context/selector/choosing.ts'
+import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
+import { useDraft } from '#ui/core/drafts.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { copyRecord, isSameContent, tryParseJson } from '#ui/core/json.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { findMissingParts, withoutParts } from '#ui/data/splitPresets/missingParts.ts'
+import { cloneSplitPresetTemplate, normalizeSplitPresetTemplates, removeSplitPresetTemplate } from '#ui/data/splitPresets/presetTemplates.ts'
+import { splitPresetRecord } from '#ui/data/splitPresets/splitPresets.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { alignSharedValues, changeTemplate } from './sharedValues.ts'
+import { useSplitPresetsStore } from './splitPresetsStore.ts'
+import { templateField, toStoredTemplate } from './splitTemplates.ts'
+
+interface Content { name: string, templates: readonly IdentifiedTemplate[] }
+
+const FORM = 'split-preset:'
+const NEW = `${FORM}new`
+export const formIdOf = (presetId?: string): string => presetId ? `${FORM}${presetId}` : NEW
+
+/** The library is open, so that files are chosen there for a split of this form, or of any preset. */
+export const isChoosingForPreset = (formId = FORM): boolean => currentChoice.value?.ownerId.startsWith(formId) === true
+
+const keptContent = z.object({ name: z.string(), templates: splitPresetRecord.shape.templates })
+
+/** A preset while it is edited. What was not saved is there again when it opens the next time. */
+export const usePresetEditor = defineScopedStore((formId) => {
+  const store = useSplitPresetsStore()
+  const registry = useLanguageModelsRegistryStore()
+  const workspaces = useWorkspacesStore()
+  const scope = getCurrentScope()!
+
+  const presetId = formId === NEW ? undefined : formId.slice(FORM.length)
+  const preset = computed(() => store.findSplitPreset(presetId))
+  const name = ref('')
+  const templates = shallowRef<readonly IdentifiedTemplate[]>([])
+  const stored = shallowRef<Content>({ name: '', templates: [] })
+  const missing = shallowRef<NamedParts>({})
+  /** One split at a time shows its fields. */
+  const openId = ref<string>()
+  const isLoaded = ref(false)
+  const isSaving = ref(false)
+  const isShown = ref(false)
+
+  const toContent = (content: Content): Content => ({ name: content.name.trim(), templates: content.templates.map(toStoredTemplate) })
+  const current = computed(() => toContent({ name: name.value, templates: templates.value }))
+  const isDirty = computed(() => isLoaded.value && !isSameContent(current.value, toContent(stored.value)))
+  const isDuplicate = computed(() => current.value.name !== preset.value?.name && store.splitPresets.some(other => other.id !== presetId && other.name === current.value.name))
+  const canSave = computed(() => (isDirty.value || !presetId) && current.value.name !== '' && !isDuplicate.value && templates.value.length > 0)
+
+  const unsaved = useDraft(() => `splitPreset:${presetId ?? `new:${workspaces.activeWorkspace?.slug}`}`)
+  watch([isDirty, current], () => isLoaded.value && (unsaved.value = isDirty.value ? JSON.stringify(current.value) : undefined))
+
+  /** Under this id the composer's pickers choose for a template. */
+  const choicesIdOf = (templateId: string) => `${formId}:${templateId}`
+  const find = (id: string) => templates.value.find(template => template.id === id)
+  const change = (id: string, changes: Partial<SplitPresetTemplate>) => void (templates.value = changeTemplate(templates.value, id, changes))
+
+  const chosenFor = new Set<string>()
+  function followChoices(id: string): void {
+    if (chosenFor.has(id))
+      return
+    chosenFor.add(id)
+    const choices = useSplitChoices(choicesIdOf(id))
+    const isSame = (a: unknown, b: unknown) => JSON.stringify(a ?? null) === JSON.stringify(b ?? null)
+    scope.run(() => SPLIT_CHOICES.forEach((choice) => {
+      const field = templateField(choice)
+      watch(() => find(id)?.[field], value => isSame(value, choices.chosen[choice]) || void choices.load(choice, copyRecord(value) as never), { immediate: true, flush: 'sync' })
+      watch(() => choices.chosen[choice], value => !find(id) || isSame(value, find(id)![field]) || change(id, { [field]: copyRecord(value) }), { flush: 'sync' })
+    }))
+  }
+  // Also for those that nobody opens: they let go of what is deleted meanwhile.
+  watch(templates, list => list.forEach(({ id }) => followChoices(id)), { flush: 'sync' })
+
+  function show(content: Content): void {
+    name.value = content.name
+    templates.value = alignSharedValues(content.templates)
+    openId.value = find(openId.value ?? '')?.id ?? templates.value[0]?.id
+  }
+
+  async function newTemplate(): Promise<IdentifiedTemplate> {
+    await registry.loadActiveModel()
+    const model = registry.activeModel
+    return { id: generateId(), sourceSplitId: generateId(), modelInfo: model ? { id: model.id, providerId: model.providerId } : null, syncState: true }
+  }
+
+  async function load(): Promise<void> {
+    await store.ensureLoaded()
+    const first = presetId ? undefined : await newTemplate()
+    if (isLoaded.value)
+      return
+    stored.value = preset.value ? { name: preset.value.name, templates: alignSharedValues(normalizeSplitPresetTemplates(preset.value.templates)) } : { name: '', templates: first ? [first] : [] }
+    const { data: kept } = keptContent.safeParse(tryParseJson(unsaved.value))
+    show(kept ? { name: kept.name, templates: normalizeSplitPresetTemplates(kept.templates) } : stored.value)
+    isLoaded.value = true
+    missing.value = await findMissingParts(templates.value)
+  }
+
+  function add(template: IdentifiedTemplate): void {
+    templates.value = [...templates.value, template]
+    openId.value = template.id
+  }
+
+  const untilArrived = () => Promise.all([...chosenFor].map(id => useSplitAttachmentsStore(choicesIdOf(id)).attachmentsStore.untilArrived()))
+
+  /** One may go on typing meanwhile: what is saved is the state of this moment. */
+  async function save(): Promise<SplitPresetRow | undefined> {
+    if (!canSave.value || isSaving.value)
+      return undefined
+    const incomplete = templates.value.find(({ modelInfo }) => !modelInfo)
+    if (incomplete) {
+      openId.value = incomplete.id
+      useAppToast().add({ severity: 'error', summary: t('splitPreset.invalidTemplatesMessage.summary'), detail: t('splitPreset.invalidTemplatesMessage.detail'), life: 5000 })
+      return undefined
+    }
+    isSaving.value = true
+    await untilArrived()
+    const saving = copyRecord(current.value)
+    const record = { name: saving.name, type: preset.value?.type, templates: [...saving.templates] }
+    const saved = presetId ? await store.updateSplitPreset(presetId, record) : await store.saveSplitPreset(record)
+    isSaving.value = false
+    const outcome = `splitPreset.${presetId ? 'update' : 'save'}`
+    if (saved.isErr) {
+      useAppToast().add({ severity: 'error', summary: t('error'), detail: t(`${outcome}.errorMessage.detail`), life: 5000 })
+      return undefined
+    }
+    useAppToast().add({ severity: 'success', summary: t('success'), detail: t(`${outcome}.successMessage.detail`), life: 5000 })
+    stored.value = saving
+    if (!presetId) {
+      // Its own form goes on with what was typed since.
+      if (isDirty.value)
+        useDraft(() => `splitPreset:${saved.value.id}`).value = JSON.stringify(current.value)
+      isLoaded.value = false
+      unsaved.value = undefined
+    }
+    return saved.value
+  }
+
+  return {
+    preset,
+    name,
+    templates,
+    missing,
+    openId,
+    isLoaded,
+    isSaving,
+    isShown,
+    isDirty,
+    isDuplicate,
+    canSave,
+    choicesIdOf,
+    load,
+    change,
+    open: (id: string) => void (openId.value = id),
+    /** Lets it share values with the others, or no longer. */
+    share(id: string, changes: Pick<SplitPresetTemplate, 'syncState' | 'syncEntities'>): void {
+      templates.value = alignSharedValues(templates.value.map(template => template.id === id ? { ...template, ...changes } : template), id)
+    },
+    reorder: (ordered: IdentifiedTemplate[]) => void (templates.value = ordered),
+    addTemplate: async () => add(await newTemplate()),
+    cloneTemplate: (template: IdentifiedTemplate) => add(cloneSplitPresetTemplate(template)),
+    removeTemplate(id: string): void {
+      templates.value = removeSplitPresetTemplate({ templates: templates.value, id })
+      openId.value = find(openId.value ?? '')?.id
+    },
+    removeMissing: () => void (templates.value = templates.value.map(template => withoutParts(template, missing.value))),
+    discard: () => show(stored.value),
+    save,
+    untilArrived,
+    end(): void {
+      [...[...chosenFor].map(choicesIdOf), formId].forEach(chatSplitId => cleanupSplitState({ chatSplitId }))
+    },
+  }
+})
+
+export type PresetEditor = ReturnType<typeof usePresetEditor>
+
+/** Ends an editor whose form has closed, unless something waits in it. */
+export async function leavePresetEditor(editor: PresetEditor, formId: string): Promise<void> {
+  editor.isShown = false
+  await editor.untilArrived()
+  if (!(editor.isShown || editor.isSaving || isChoosingForPreset(formId)))
+    editor.end()
+}

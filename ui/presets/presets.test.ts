@@ -1,0 +1,106 @@
+// @vitest-environment happy-dom
+import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
+import * as toasts from '#ui/core/toast.ts'
+import { addPersona } from '#ui/data/personas/personas.ts'
+import { startTurnstile, useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
+import { formIdOf, usePresetEditor } from './presetEditor.ts'
+import { presets } from './room.ts'
+import { alignSharedValues, changeTemplate } from './sharedValues.ts'
+import { useSplitPresetsStore } from './splitPresetsStore.ts'
+import { toTemplate } from './splitTemplates.ts'
+
+describe('what templates share', () => {
+  const sharing = (id: string, userPrompt: string | undefined, syncState = true): SplitPresetTemplate => ({ id, userPrompt, syncState, syncEntities: ['userPrompt'] })
+  const prompts = (templates: SplitPresetTemplate[]) => templates.map(({ userPrompt }) => userPrompt)
+
+  it.each([
+    ['is what the first of them has', [sharing('a', ''), sharing('b', 'B'), sharing('c', 'C')], undefined, ['B', 'B', 'B']],
+    ['leaves alone who is not in sync, and who shares something else', [sharing('a', 'A'), sharing('b', 'B', false), { userPrompt: 'C' }], undefined, ['A', 'B', 'C']],
+    ['is taken over by who joins', [sharing('a', 'A'), sharing('b', 'B')], 'a', ['B', 'B']],
+    ['comes from who joins where the others have none', [sharing('a', 'A'), sharing('b', undefined)], 'a', ['A', 'A']],
+  ])('%s', (_, templates, joiningId, expected) => expect(prompts(alignSharedValues(templates, joiningId))).toEqual(expected))
+
+  it('changes in all of them, also when it is taken away', () => {
+    const changed = changeTemplate([sharing('a', 'A'), sharing('b', 'A'), { id: 'c', userPrompt: 'C' }], 'b', { userPrompt: '', splitSize: 20 })
+    expect(changed.map(({ userPrompt, splitSize }) => [userPrompt, splitSize])).toEqual([['', undefined], ['', 20], ['C', undefined]])
+  })
+})
+
+describe('a preset', () => {
+  let world: Awaited<ReturnType<typeof startChatWorld>>
+  let closeRoom: () => void
+  const told = vi.fn()
+  beforeEach(async () => {
+    told.mockReset()
+    vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} })
+    vi.spyOn(toasts, 'useAppToast').mockReturnValue({ add: told } as never)
+    world = await startChatWorld()
+    closeRoom = openRoomForTest({ ...presets, answers: { ...presets.answers, startTurnstile } })
+  })
+  afterEach(async () => {
+    closeRoom()
+    await world.stop()
+  })
+
+  it('opens as the splits that it was made from', async () => {
+    const { session, splitId } = await world.openNewChat('m-ok')
+    const ada = (await addPersona({ name: 'Ada', systemPrompt: { text: 'I am Ada' } })).unwrap()
+    const other = await session.addNewSplit()
+    await useSplitChoices(splitId).choose('toolsetsInfo', { toolsetIds: ['gone'] })
+    await useSplitChoices(splitId).choose('personaInfo', { id: ada.id })
+    await useSplitChoices(other.id).load('personaInfo', { id: 'nobody' })
+    useSplitSync(other.id).isCurrentlySyncing.value = false
+    other.renderingProps.size = 30
+    startTurnstile(other.id, { entries: [{ prompt: 'Step one' }] })
+    session.activeConversation.shadowPersonaSettings = { shadowPersonaId: 's', isActive: true, monitoredSplits: [other.id], messageCountSinceProcess: 4 }
+    const templates = session.visibleSplits.map((split, index) => ({ ...toTemplate(split), conversationShadowPersonaSettings: index ? null : session.activeConversation.shadowPersonaSettings }))
+    const { id } = (await useSplitPresetsStore().saveSplitPreset({ name: 'Pair', templates })).unwrap()
+
+    await session.loadConversation({ presetId: id })
+    const [first, second] = session.availableSplits
+    expect([first!.id, second!.id]).not.toContain(splitId)
+    expect(first).toMatchObject({ modelInfo: { id: 'm-ok' }, personaInfo: { id: ada.id }, renderingProps: { isSyncOn: true } })
+    expect(second).toMatchObject({ personaInfo: null, renderingProps: { isSyncOn: false, size: 30 } })
+    expect(useSplitTurnstileQueue(second!.id).allQueuedEntries.value.map(({ entry }) => entry)).toEqual([{ prompt: 'Step one' }])
+    expect(session.activeConversation.shadowPersonaSettings).toEqual({ shadowPersonaId: 's', isActive: true, monitoredSplits: [second!.id] })
+    expect(told).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail: '1 toolset, 1 persona' }))
+  })
+
+  it('that is gone gives way to an ordinary new conversation', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    const { session } = await world.openNewChat()
+    await session.loadConversation({ presetId: 'gone' })
+    expect(session.availableSplits).toHaveLength(1)
+    expect(told).toHaveBeenCalledWith(expect.objectContaining({ severity: 'error' }))
+  })
+
+  it('is edited with the composer\'s pickers, whose choices go to all splits that share them', async () => {
+    const store = useSplitPresetsStore()
+    const shared = { modelInfo: { id: 'm-ok', providerId: 'p' }, syncEntities: ['toolsetsInfo'] }
+    const { id } = (await store.saveSplitPreset({ name: 'Pair', templates: [{ ...shared, id: 'a' }, { ...shared, id: 'b', splitSize: 40 }, { ...shared, id: 'c', syncState: false }] })).unwrap()
+    const editor = usePresetEditor(formIdOf(id))
+    await editor.load()
+    expect(editor.canSave).toBe(false)
+    await useSplitChoices(editor.choicesIdOf('b')).choose('toolsetsInfo', { toolsetIds: ['t'] })
+    expect(useSplitChoices(editor.choicesIdOf('a')).chosen.toolsetsInfo).toEqual({ toolsetIds: ['t'] })
+    editor.reorder([editor.templates[1]!, editor.templates[0]!, editor.templates[2]!])
+    await editor.save()
+    expect(store.findSplitPreset(id)!.templates).toMatchObject([{ id: 'b', splitSize: 40, toolsetsInfo: { toolsetIds: ['t'] } }, { id: 'a', toolsetsInfo: { toolsetIds: ['t'] } }, { id: 'c' }])
+    expect(store.findSplitPreset(id)!.templates[2]!.toolsetsInfo).toBeFalsy()
+
+    // What is typed and not saved is there again when the form opens the next time.
+    editor.name = 'Trio'
+    await vi.waitFor(() => expect(editor.isDirty).toBe(true))
+    editor.end()
+    const again = usePresetEditor(formIdOf(id))
+    await again.load()
+    expect([again.name, again.isDirty]).toEqual(['Trio', true])
+    again.discard()
+    expect([again.name, again.isDirty]).toEqual(['Pair', false])
+  })
+})

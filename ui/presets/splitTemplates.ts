@@ -1,0 +1,48 @@
+import type { ChatSplit } from '#ui/chat/session/chatSplit.ts'
+import type { PresetSplit } from '#ui/chat/session/sessionAdditions.ts'
+import type { SplitChoices } from '#ui/chat/split/splitChoices.ts'
+import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
+import type { IdentifiedTemplate } from '#ui/data/splitPresets/presetTemplates.ts'
+import { SPLIT_CHOICES } from '#ui/chat/split/splitChoices.ts'
+import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { copyRecord } from '#ui/core/json.ts'
+import { useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
+
+/** The rest of a split's extras tells what became of it. */
+const CHOSEN_EXTRAS = ['promptBeforePersona', 'attachmentsStudioDynamicSelection', 'attachmentsStudioDynamicSelectionOverridesProject'] as const
+
+/** Templates keep the split's choices under the same names, but for one. */
+export const templateField = (choice: keyof SplitChoices): keyof SplitPresetTemplate => choice === 'attachments' ? 'selectableAttachments' : choice
+
+/** A web search that is switched off is none. */
+export const toStoredTemplate = <T extends SplitPresetTemplate>(template: T): T => ({ ...template, rtdInfo: template.rtdInfo?.isEnabled ? template.rtdInfo : null })
+
+/** A split of the open conversation, such that a new one can begin in the same way. */
+export function toTemplate({ id, modelInfo, systemPrompt, extras, renderingProps, ...split }: ChatSplit): IdentifiedTemplate {
+  const queue = useSplitTurnstileQueue(id)
+  const chosenExtras = CHOSEN_EXTRAS.flatMap(key => extras?.[key] ? [[key, extras[key]]] : [])
+  return copyRecord(toStoredTemplate({
+    id: generateId(),
+    sourceSplitId: id,
+    modelInfo,
+    systemPrompt,
+    ...Object.fromEntries(SPLIT_CHOICES.map(choice => [templateField(choice), split[choice]])),
+    extras: chosenExtras.length > 0 ? Object.fromEntries(chosenExtras) : undefined,
+    splitSize: renderingProps.size,
+    syncState: useSplitSync(id).isCurrentlySyncing.value,
+    turnstileEntries: queue.allQueuedEntries.value.map(({ entry }) => entry),
+    turnstileFallbackModelInfo: queue.fallbackModelInfoDefault.value,
+    turnstileUserInputVariables: queue.variables.userInputVariables.value,
+  }))
+}
+
+export function toPresetSplit(template: SplitPresetTemplate): PresetSplit {
+  const { modelInfo = null, systemPrompt = null, extras = null, userPrompt, splitSize, syncState = true, turnstileEntries, turnstileFallbackModelInfo, turnstileUserInputVariables } = copyRecord(template)
+  const hasTurnstile = Boolean(turnstileEntries?.length || turnstileFallbackModelInfo || Object.keys(turnstileUserInputVariables ?? {}).length)
+  return {
+    attributes: { modelInfo, systemPrompt, extras, ...Object.fromEntries(SPLIT_CHOICES.map(choice => [choice, copyRecord(template[templateField(choice)]) ?? null])) },
+    renderingProps: { isSyncOn: syncState, initialPrompt: userPrompt, ...splitSize && { size: splitSize } },
+    turnstile: hasTurnstile ? { entries: turnstileEntries ?? [], fallbackModelInfo: turnstileFallbackModelInfo, userInputVariables: turnstileUserInputVariables ?? {} } : undefined,
+  }
+}

@@ -1,0 +1,91 @@
+import type { SplitPresetRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
+import { downloadBlobAsFile } from '#ui/core/downloads.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError, logWarn } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { saveToWorkspaces } from '#ui/data/exchange/saveToWorkspaces.ts'
+import { schemaSplitPresets } from '#ui/data/schema/schema.ts'
+import { exportSplitPresets, SPLIT_PRESETS_ARCHIVE } from '#ui/data/splitPresets/presetArchives.ts'
+import { NewerArchiveError } from '#ui/data/turnstiles/turnstileArchives.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { useSplitPresetsStore } from './splitPresetsStore.ts'
+
+/** What one does with saved presets as a whole. Each tells what came of it. */
+export function usePresetActions() {
+  const store = useSplitPresetsStore()
+  const workspaces = useWorkspacesStore()
+  const toast = useAppToast()
+  const { confirmDelete } = useConfirmDialogs()
+  const item = t('splitPreset.title', {}, 1)
+
+  const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
+  const done = (detail: string) => toast.add({ severity: 'success', summary: t('done'), detail, life: 5000 })
+
+  async function activeWorkspace(): Promise<WorkspaceRow | undefined> {
+    await workspaces.ensureLoaded()
+    return workspaces.activeWorkspace ?? undefined
+  }
+
+  return {
+    async exportPresets(presets: readonly SplitPresetRow[]): Promise<void> {
+      const workspace = await activeWorkspace()
+      if (!workspace || presets.length === 0)
+        return
+      const archive = await exportSplitPresets(presets, workspace)
+      if (archive.isErr) {
+        logError('Failed to export split presets', archive.error)
+        return fail(t('splitPreset.export.errorMessage.detail', {}, presets.length))
+      }
+      downloadBlobAsFile(archive.value, SPLIT_PRESETS_ARCHIVE)
+      done(t('splitPreset.export.successMessage.detail', { fileName: SPLIT_PRESETS_ARCHIVE }, presets.length))
+    },
+
+    /** Answers what has come; nothing when it could not be used. */
+    async importPresets([file]: readonly File[]): Promise<SplitPresetRow[] | undefined> {
+      const workspace = await activeWorkspace()
+      if (!file || !workspace) {
+        logWarn('No file or active workspace')
+        return undefined
+      }
+      const imported = await store.importZippedPresetsFile(file, workspace)
+      if (imported.isErr) {
+        fail(t(imported.error instanceof NewerArchiveError ? 'splitPreset.import.newerVersion' : 'splitPreset.import.errorMessage.detail'))
+        return undefined
+      }
+      done(t('splitPreset.import.successMessage.detail', {}, imported.value.length))
+      return imported.value
+    },
+
+    async clonePreset(preset: SplitPresetRow): Promise<SplitPresetRow | undefined> {
+      const clone = await store.cloneSplitPreset(preset)
+      if (clone.isErr) {
+        fail(t('splitPreset.clone.errorMessage'))
+        return undefined
+      }
+      done(t('splitPreset.clone.successMessage'))
+      return clone.value
+    },
+
+    deletePresets: (presets: readonly SplitPresetRow[]): Promise<void> => confirmDelete({
+      header: t('splitPreset.delete.deleteConfirmation.header', {}, presets.length),
+      message: t('splitPreset.delete.deleteConfirmation.description', { presetName: presets[0]?.name }, presets.length),
+      async onConfirm() {
+        const deleted = await store.deleteSplitPresets(presets.map(({ id }) => id))
+        if (deleted.isErr)
+          return fail(t('splitPreset.delete.errorMessage.detail', {}, presets.length))
+        done(t('splitPreset.delete.successMessage.detail', {}, presets.length))
+      },
+    }),
+
+    /** A workspace that has a preset of that name keeps its own. Answers whether all have one now. */
+    async copyToWorkspaces(preset: SplitPresetRow, targets: readonly WorkspaceRow[]): Promise<boolean> {
+      const saved = await saveToWorkspaces(targets.map(({ slug }) => slug), schemaSplitPresets, [preset], ['name'])
+      if (saved.isErr)
+        fail(t('copyOrMoveItemToWorkspace.errorMessage.copyDetail', { item }, targets.length))
+      else
+        done(t('copyOrMoveItemToWorkspace.successMessage.copyDetail', { item }, targets.length))
+      return saved.isOk
+    },
+  }
+}
