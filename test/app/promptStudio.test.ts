@@ -46,8 +46,15 @@ it('writes a prompt, tries it on several models at once and keeps the blind verd
   await page.getByText('m-ok won').waitFor()
   expect(await replies.filter({ hasText: 'run out of memory' }).getByRole('heading').textContent()).toBe('m-error')
 
-  // The tally is there after a new start of the page.
+  // The tally is there after a new start of the page, and so is what was chosen and not saved.
+  await page.getByRole('tab', { name: 'Prompt', exact: true }).click()
+  await page.getByRole('button', { name: 'Add tag' }).click()
+  await page.keyboard.type('greeting')
+  await page.keyboard.press('Enter')
   await page.reload()
+  await page.getByRole('button', { name: 'Remove greeting' }).waitFor()
+  await page.getByRole('button', { name: 'Workbench' }).click()
+  await page.getByRole('button', { name: 'm-reason' }).waitFor()
   await page.getByRole('tab', { name: 'Test Runs' }).click()
   await expect.poll(() => page.getByRole('row', { name: 'm-ok' }).textContent()).toMatch(/1\s*0\s*0\s*100%/)
   expect(pageErrors).toEqual([])

@@ -19,6 +19,7 @@ export const prompts: Room = {
   name: 'prompts',
   commands: [
     { name: 'openPromptsLibrary', icon: 'IconPromptsStudio', keywords: ['prompts', 'templates'], to: '/prompt-studio', shortcutId: 'navigation.open-prompts-library' },
+    { name: 'openTurnstiles', icon: 'IconTurnstile', keywords: ['turnstiles', 'steps', 'workflow'], to: '/turnstiles', shortcutId: 'navigation.open-turnstiles' },
     { name: 'openSkills', icon: 'tabler:components', keywords: ['skills', 'agents'], to: '/skills-studio', isDesktopOnly: true },
   ],
   pages: [
@@ -26,16 +27,16 @@ export const prompts: Room = {
     { path: '/prompt-studio/compose', layout: 'panel', page: studio, beforeEnter: () => '/prompt-studio/new' },
     { path: '/prompt-studio/:section(discover|sandbox)', layout: 'panel', page: studio, beforeEnter: () => '/prompt-studio' },
     { path: '/prompt-studio/:section?', layout: 'panel', page: studio },
+    { path: '/turnstiles/:section?', layout: 'panel', page: () => import('./turnstiles/studio/TurnstilesStudio.vue') },
     // Skills lie on the disk.
     ...isRunningAsApp ? [{ path: '/skills-studio/:section?', layout: 'panel' as const, page: () => import('./skills/SkillsStudio.vue') }] : [],
   ],
   footer: [
     { id: 'prompts-studio', order: 55, label: 'prompts', icon: 'IconPromptsStudio', route: '/prompt-studio', activity: () => import('./library/installingActivity.ts') },
+    { id: 'turnstile', order: 56, label: 'turnstileStudio.title', icon: 'IconTurnstile', route: '/turnstiles', activity: () => import('./turnstiles/library/installingActivity.ts') },
     { id: 'skills-studio', order: 57, label: 'skills.title', icon: 'tabler:components', route: '/skills-studio', desktopOnly: true, activity: () => import('./skills/installingActivity.ts') },
   ],
   startUp: isRunningAsApp ? { 'skills for coding agents': () => import('./skills/store/installedSkills.ts').then(m => m.syncSkillLinks()) } : {},
-  // The settings lead on to the studio.
-  settings: [{ key: 'default-prompts', order: 50, label: 'promptStudio.defaults.title', icon: 'tabler:adjustments-alt', group: 'models', body: () => import('./studio/defaults/DefaultPrompts.vue') }],
   squadTasks: ['promptsStudio', 'skillsStudio'],
   composer: [
     {

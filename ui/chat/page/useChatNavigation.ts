@@ -50,6 +50,7 @@ export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLEleme
   async function forceScrollToBottom(behavior: ScrollBehavior = 'auto'): Promise<void> {
     // The end of a growing list moves on while one is on the way to it.
     shouldScrollToBottomOnStream.value = true
+    isNavigating.value = false
     await nextTick()
     scrollNow(behavior)
   }

@@ -1,4 +1,5 @@
 import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
+import { compareNames } from '#ui/core/compareNames.ts'
 
 /** What stands above the folders; a folder's own address is its id. */
 export const VIEWS = [
@@ -16,8 +17,6 @@ export interface ListSettings {
 export const DEFAULT_LIST_SETTINGS: ListSettings = { type: 'all', metadata: 'all', sortBy: 'createdAt', direction: 'desc' }
 
 const MAX_RECENTS = 50
-const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
-export const compareNames = (a: { name: string }, b: { name: string }): number => collator.compare(a.name, b.name)
 
 export const isStarred = ({ extras }: Pick<AttachmentRow, 'extras'>): boolean => extras?.isStarred === true
 const lastChange = ({ updatedAt, createdAt }: AttachmentRow) => updatedAt ?? createdAt ?? ''

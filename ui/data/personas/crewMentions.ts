@@ -5,21 +5,24 @@ const AFTER = /[\s)\]}'"`,.;:!?-]/
 
 const fold = (text: string) => text.toLocaleLowerCase()
 
-/** The ids of the members that a prompt calls by "@Name", in the order of their first mention. A name that two of them share calls nobody. */
-export function parseCrewMentions(prompt: string, members: readonly Mentionable[]): string[] {
+/** Where a text calls members by "@Name". A name that two of them share calls nobody. */
+export function findCrewMentions(text: string, members: readonly Mentionable[]): { personaId: string, start: number, end: number }[] {
   const byName = Map.groupBy(members, ({ persona }) => fold(persona.name.trim()))
   // With Ann and Ann Marie in the crew, "@Ann Marie" is not for Ann.
   const callable = members.filter(({ persona }) => persona.name.trim() && byName.get(fold(persona.name.trim()))!.length === 1)
     .sort((a, b) => b.persona.name.trim().length - a.persona.name.trim().length)
 
-  const mentioned = [...prompt.matchAll(/@/g)].flatMap(({ index }) => {
-    if (index > 0 && !BEFORE.test(prompt[index - 1]!))
+  return [...text.matchAll(/@/g)].flatMap(({ index: start }) => {
+    if (start > 0 && !BEFORE.test(text[start - 1]!))
       return []
-    return callable.find(({ persona }) => {
-      const name = persona.name.trim()
-      const end = index + 1 + name.length
-      return fold(prompt.slice(index + 1, end)) === fold(name) && (end === prompt.length || AFTER.test(prompt[end]!))
-    })?.personaId ?? []
+    const endOf = ({ persona }: Mentionable) => start + 1 + persona.name.trim().length
+    const called = callable.find((member) => {
+      const end = endOf(member)
+      return fold(text.slice(start + 1, end)) === fold(member.persona.name.trim()) && (end === text.length || AFTER.test(text[end]!))
+    })
+    return called ? [{ personaId: called.personaId, start, end: endOf(called) }] : []
   })
-  return [...new Set(mentioned)]
 }
+
+/** The ids of the members that a prompt calls, in the order of their first mention. */
+export const parseCrewMentions = (prompt: string, members: readonly Mentionable[]): string[] => [...new Set(findCrewMentions(prompt, members).map(({ personaId }) => personaId))]

@@ -5,6 +5,7 @@ import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { inStatements } from '#ui/data/database/inStatements.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
 import { schemaPromptsLibraryFolders as folders, schemaPromptsLibraryPrompts as prompts, schemaPromptsVersions as versions } from '#ui/data/schema/schema.ts'
@@ -15,9 +16,6 @@ export type NewPrompt = typeof prompts.$inferInsert
 
 /** Where a prompt came from. Anything else that is stored counts as the user's own. */
 export const PROMPT_SOURCES = { CUSTOM: 'custom', OOTB: 'ootb', LEGACY: 'legacy' } as const
-
-/** SQLite takes a limited number of values in one statement. */
-const ROWS_IN_ONE_STATEMENT = 500
 
 const promptInsert = createInsertSchema(prompts)
 const promptUpdate = createUpdateSchema(prompts)
@@ -56,8 +54,7 @@ export function saveNewPromptsLibraryPrompt(rows: NewPrompt[]): Promise<Result<P
     logInfo('saveNewPromptsLibraryPrompt...')
     const values = checked<NewPrompt[]>(promptInsert.array(), rows, 'Failed to validate prompt library prompt')
     const db = getWorkspaceDb()
-    const insert = (from: number) => db.insert(prompts).values(values.slice(from, from + ROWS_IN_ONE_STATEMENT)).returning()
-    const [first, ...rest] = Array.from({ length: Math.ceil(values.length / ROWS_IN_ONE_STATEMENT) }, (_, index) => insert(index * ROWS_IN_ONE_STATEMENT))
+    const [first, ...rest] = inStatements(values).map(rows => db.insert(prompts).values(rows).returning())
     const saved = first ? (await db.batch([first, ...rest])).flat() : []
     if (!saved.length) {
       logError('Failed to insert new prompt library prompt')

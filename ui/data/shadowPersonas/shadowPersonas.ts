@@ -50,9 +50,9 @@ export function changeShadowPersonaSettings(conversationId: string, change: (set
 
 const ofPair = (conversationId: string, shadowPersonaId: string) => and(eq(outputs.conversationId, conversationId), eq(outputs.shadowPersonaId, shadowPersonaId))
 
-/** The newest first. */
-export function listShadowPersonaOutputs(conversationId: string, shadowPersonaId: string): Promise<Result<ShadowPersonaOutputRow[]>> {
-  return Result.from(() => getWorkspaceDb().select().from(outputs).where(ofPair(conversationId, shadowPersonaId)).orderBy(desc(outputs.version)))
+/** What all shadow personas have written in a conversation, each with the newest first. */
+export function listShadowPersonaOutputs(conversationId: string): Promise<Result<ShadowPersonaOutputRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(outputs).where(eq(outputs.conversationId, conversationId)).orderBy(desc(outputs.version)))
 }
 
 /** Stores an analysis under the next number and lets go of the oldest. Nothing is stored when the conversation is gone. */

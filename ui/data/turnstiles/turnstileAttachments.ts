@@ -1,24 +1,23 @@
-import type { SQL } from 'drizzle-orm'
 import type { TurnstileRow } from '#ui/data/schema/schema.ts'
-import { and, eq, sql } from 'drizzle-orm'
+import type { TurnstileEntry, TurnstileMessageEntry } from '#ui/data/schema/turnstileEntries.ts'
+import { and, eq } from 'drizzle-orm'
+import { referencesInElements } from '#ui/data/attachments/referencesInElements.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaTurnstiles as turnstiles } from '#ui/data/schema/schema.ts'
 
-const LIST = sql.raw(`'$.partialSelectableAttachments'`)
-/** Only prompts have such a list; other steps must not get one. */
-const hasList = sql`json_type(step.value, ${LIST}) = 'array'`
-const isNamed = (ids: string[]): SQL => sql`coalesce(json_extract(reference.value, '$.id') IN (SELECT value FROM json_each(${JSON.stringify(ids)})), 0)`
-const refersTo = (ids: string[]): SQL => sql`EXISTS (SELECT 1 FROM json_each(${turnstiles.entries}) step, json_each(step.value, ${LIST}) reference WHERE ${hasList} AND ${isNamed(ids)})`
+/** Only prompts to a model refer to attachments. */
+export const isTurnstileMessageEntry = (entry: TurnstileEntry): entry is TurnstileMessageEntry => !entry.isMeta && !entry.personaId
 
-/** The steps in their order, without those references. Read and written in one statement. */
-function without(ids: string[], entryIndex?: number): SQL {
-  const isMeant = entryIndex === undefined ? hasList : sql`${hasList} AND step.key = ${entryIndex}`
-  return sql`(SELECT json_group_array(json(entry)) FROM (
-    SELECT CASE WHEN ${isMeant} THEN json_set(step.value, ${LIST}, json((
-      SELECT json_group_array(json(reference.value)) FROM json_each(step.value, ${LIST}) reference WHERE NOT ${isNamed(ids)}
-    ))) ELSE step.value END AS entry FROM json_each(${turnstiles.entries}) step ORDER BY step.key
-  ))`
+export const attachmentIdsOfEntries = (entries: readonly TurnstileEntry[]): string[] => entries.filter(isTurnstileMessageEntry).flatMap(entry => entry.partialSelectableAttachments ?? []).map(({ id }) => id)
+
+/** The entries with other ids in place of those that the map knows. */
+export function renameAttachmentsOfEntries(entries: readonly TurnstileEntry[], ids: ReadonlyMap<string, string>): TurnstileEntry[] {
+  return entries.map(entry => isTurnstileMessageEntry(entry) && entry.partialSelectableAttachments
+    ? { ...entry, partialSelectableAttachments: entry.partialSelectableAttachments.map(reference => ({ ...reference, id: ids.get(reference.id) ?? reference.id })) }
+    : entry)
 }
+
+const { refersTo, without } = referencesInElements(turnstiles.entries, 'partialSelectableAttachments')
 
 export function fetchTurnstilesUsingAttachment(attachmentId: string): Promise<TurnstileRow[]> {
   return getWorkspaceDb().select().from(turnstiles).where(refersTo([attachmentId])).execute()

@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { DEFAULT_TURNSTILE_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { fetchTurnstilesUsingAttachment, removeAttachmentFromTurnstile, removeAttachmentsFromTurnstiles } from './turnstileAttachments.ts'
+import { fetchTurnstileFolders } from './turnstileFolders.ts'
 import { addTurnstile, fetchTurnstiles, installOOTBTurnstiles, updateTurnstileById } from './turnstiles.ts'
 
 beforeEach(openTestWorkspaceDb)
@@ -40,7 +41,8 @@ it('keeps what has the name of a starter', async () => {
   await installOOTBTurnstiles(starters)
   const stored = (await fetchTurnstiles()).unwrap()
   expect(stored.map(({ name }) => name.replace(/\d{13}/, 'now')).toSorted()).toEqual(['Plan', 'Review', 'Review-now'])
-  expect(stored.find(({ name }) => name === 'Plan')?.folder?.name).toBe('Default Turnstiles')
+  const folders = (await fetchTurnstileFolders()).unwrap()
+  expect(folders.find(({ id }) => id === stored.find(({ name }) => name === 'Plan')?.folderId)?.name).toBe('Default Turnstiles')
 })
 
 it('lets go of deleted attachments and touches nothing else', async () => {

@@ -1,18 +1,19 @@
 import type { TurnstileRow } from '#ui/data/schema/schema.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
-import { asc, eq, inArray } from 'drizzle-orm'
+import { eq, inArray } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { z } from 'zod'
-import { DEFAULT_TURNSTILE_OOTB_FOLDER_ID, DEFAULT_TURNSTILE_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { DEFAULT_TURNSTILE_OOTB_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { inStatements } from '#ui/data/database/inStatements.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
-import { schemaTurnstileFolders as folders, schemaTurnstiles as turnstiles } from '#ui/data/schema/schema.ts'
+import { schemaTurnstiles as turnstiles } from '#ui/data/schema/schema.ts'
 import { normalizeLegacyConditional } from './legacyConditions.ts'
+import { resolveTurnstileFolder } from './turnstileFolders.ts'
 
 export type NewTurnstile = typeof turnstiles.$inferInsert
-export type TurnstileWithFolder = TurnstileRow & { folder: typeof folders.$inferSelect | null }
 
 const entries = z.union([
   z.looseObject({ isMeta: z.literal(true), type: z.enum(['c', 'r', 'cs', 'css', 'if', 'loopStart', 'loopEnd', 'checkpoint']) }),
@@ -21,21 +22,6 @@ const entries = z.union([
 ]).array()
 const insertRow = createInsertSchema(turnstiles, { name: name => name.min(1), entries })
 const updateRow = createUpdateSchema(turnstiles, { name: name => name.min(1).optional(), entries: entries.optional() })
-
-const builtInFolders = [
-  { id: DEFAULT_TURNSTILE_ORPHANAGE_FOLDER_ID, name: 'Misc' },
-  { id: DEFAULT_TURNSTILE_OOTB_FOLDER_ID, name: 'Default Turnstiles', colorIcon: { name: 'tabler:package' } },
-]
-
-/** The folder, when it exists; else the one for turnstiles without a folder. Built-in ones are made when they are first needed. */
-async function resolveFolder(id = DEFAULT_TURNSTILE_ORPHANAGE_FOLDER_ID): Promise<string> {
-  const db = getWorkspaceDb()
-  const builtIn = builtInFolders.find(folder => folder.id === id)
-  if (builtIn)
-    await db.insert(folders).values(builtIn).onConflictDoNothing()
-  const [found] = await db.select({ id: folders.id }).from(folders).where(eq(folders.id, id))
-  return found?.id ?? resolveFolder()
-}
 
 function check<T>(schema: z.ZodType, record: Partial<NewTurnstile>): T {
   const normalized = { ...record, ...(Array.isArray(record.entries) && { entries: record.entries.map(normalizeLegacyConditional) }) }
@@ -46,20 +32,23 @@ function check<T>(schema: z.ZodType, record: Partial<NewTurnstile>): T {
   throw parsed.error
 }
 
-export function fetchTurnstiles(): Promise<Result<TurnstileWithFolder[]>> {
-  return Result.from(async () => (await getWorkspaceDb().select().from(turnstiles).leftJoin(folders, eq(folders.id, turnstiles.folderId)).orderBy(asc(turnstiles.createdAt), asc(turnstiles.id)))
-    .map(row => ({ ...row.turnstiles, folder: row.turnstileFolders })))
-}
+/** As it can be stored; throws what is wrong with it. */
+export const checkNewTurnstile = (record: NewTurnstile): NewTurnstile => check(insertRow, record)
+
+export const fetchTurnstiles = (): Promise<Result<TurnstileRow[]>> => Result.from(() => getWorkspaceDb().select().from(turnstiles))
 
 /** All of them or none. */
 export function addTurnstiles(records: NewTurnstile[]): Promise<Result<TurnstileRow[]>> {
   return Result.from(async () => {
-    const rows: NewTurnstile[] = []
-    for (const record of records) {
-      const row = check<NewTurnstile>(insertRow, record)
-      rows.push({ ...row, folderId: await resolveFolder(row.folderId ?? undefined) })
+    const rows = records.map(checkNewTurnstile)
+    const folderIds = new Map<unknown, string>()
+    for (const { folderId } of rows) {
+      if (!folderIds.has(folderId))
+        folderIds.set(folderId, await resolveTurnstileFolder(folderId))
     }
-    return getWorkspaceDb().insert(turnstiles).values(rows).returning()
+    const db = getWorkspaceDb()
+    const [first, ...others] = inStatements(rows).map(part => db.insert(turnstiles).values(part.map(row => ({ ...row, folderId: folderIds.get(row.folderId) }))).returning())
+    return first ? (await db.batch([first, ...others])).flat() : []
   })
 }
 
@@ -75,10 +64,18 @@ export function addTurnstile(record: NewTurnstile): Promise<Result<TurnstileRow>
 export function updateTurnstileById(id: string, changes: Partial<NewTurnstile>): Promise<Result<TurnstileRow>> {
   return Result.from(async () => {
     const values = check<Partial<NewTurnstile>>(updateRow, changes)
-    const [row] = await getWorkspaceDb().update(turnstiles).set({ ...values, ...(values.folderId && { folderId: await resolveFolder(values.folderId) }) }).where(eq(turnstiles.id, id)).returning()
+    const [row] = await getWorkspaceDb().update(turnstiles).set({ ...values, ...(values.folderId && { folderId: await resolveTurnstileFolder(values.folderId) }) }).where(eq(turnstiles.id, id)).returning()
     if (!row)
       throw new Error('Failed to update turnstile')
     return row
+  })
+}
+
+export function moveTurnstiles(ids: string[], folderId: string): Promise<Result<TurnstileRow[]>> {
+  return Result.from(async () => {
+    if (await resolveTurnstileFolder(folderId) !== folderId)
+      throw new Error('The folder no longer exists')
+    return getWorkspaceDb().update(turnstiles).set({ folderId }).where(inArray(turnstiles.id, ids)).returning()
   })
 }
 
@@ -86,16 +83,16 @@ export function deleteTurnstiles(ids: string[]): Promise<Result<TurnstileRow[]>>
   return Result.from(() => deleting('turnstile', getWorkspaceDb().delete(turnstiles).where(inArray(turnstiles.id, ids)).returning()))
 }
 
+/** Those that come from elsewhere take no name that is in use. */
+export async function withFreeNames<T extends { name: string }>(records: readonly T[]): Promise<T[]> {
+  const taken = new Set((await getWorkspaceDb().select({ name: turnstiles.name }).from(turnstiles)).map(({ name }) => name))
+  return records.map(record => taken.has(record.name) ? { ...record, name: `${record.name}-${Date.now()}` } : record)
+}
+
 /** The starter turnstiles. One whose name is taken gets a name of its own. */
 export function installOOTBTurnstiles(items: { name: string, description?: string, colorIcon?: TurnstileRow['colorIcon'], entries: TurnstileEntry[] }[]): Promise<Result<TurnstileRow[]>> {
   return Result.from(async () => {
-    const taken = new Set((await getWorkspaceDb().select({ name: turnstiles.name }).from(turnstiles)).map(({ name }) => name))
-    return (await addTurnstiles(items.map(({ name, description, colorIcon, entries }) => ({
-      name: taken.has(name) ? `${name}-${Date.now()}` : name,
-      description,
-      colorIcon,
-      entries,
-      folderId: DEFAULT_TURNSTILE_OOTB_FOLDER_ID,
-    })))).unwrap()
+    const records = items.map(({ name, description, colorIcon, entries }) => ({ name, description, colorIcon, entries, folderId: DEFAULT_TURNSTILE_OOTB_FOLDER_ID }))
+    return (await addTurnstiles(await withFreeNames(records))).unwrap()
   })
 }

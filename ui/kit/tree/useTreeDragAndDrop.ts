@@ -31,7 +31,7 @@ export interface TreeDragHandlers<Node extends TreeNode> {
   handleDrop: (event: DragEvent, node: Node) => Promise<void>
 }
 
-interface DragState<Node extends TreeNode> {
+export interface DragState<Node extends TreeNode> {
   isDragging: boolean
   draggedNodes: Node[]
   draggedNode?: Node

@@ -3,7 +3,7 @@ import type { PromptsLibraryPromptRow } from '#ui/data/schema/schema.ts'
 import { z } from 'zod'
 import { DEFAULT_OOTB_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { runJob } from '#ui/core/jobs.ts'
+import { installOneByOne } from '#ui/core/installOneByOne.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { ensureBuiltInPromptFolder } from '#ui/data/prompts/promptFolders.ts'
@@ -75,21 +75,20 @@ export function installRegistryPrompt(entry: RegistryPrompt, folderId?: string |
 /** One after the other, so that one may stop in between; what is installed stays. Answers how many there were. */
 export async function installRegistryPrompts(entries: readonly RegistryPrompt[], folderId?: string | null): Promise<{ installed: number, failed: number }> {
   const store = usePromptsLibraryStore()
-  const count = { installed: 0, failed: 0 }
   store.bulkInstallPendingPromptIds = entries.map(({ act }) => act)
   try {
-    await runJob({ name: t('promptsLibrary.installing') }, async ({ signal, report }) => {
-      for (const [index, entry] of entries.entries()) {
-        if (signal.aborted)
-          return
-        report({ progress: index / entries.length, detail: entry.act })
-        count[(await installRegistryPrompt(entry, folderId)).isOk ? 'installed' : 'failed']++
+    return await installOneByOne({
+      title: t('promptsLibrary.installing'),
+      items: entries,
+      nameOf: ({ act }) => act,
+      async install(entry) {
+        const installed = await installRegistryPrompt(entry, folderId)
         store.bulkInstallPendingPromptIds = store.bulkInstallPendingPromptIds.slice(1)
-      }
+        return installed
+      },
     })
   }
   finally {
     store.bulkInstallPendingPromptIds = []
   }
-  return count
 }

@@ -4,12 +4,14 @@ import { z } from 'zod'
 import { tryParseJson } from '#ui/core/json.ts'
 import { deriveTitle } from './deriveTitle.ts'
 
+const colorIcon = z.object({ name: z.string().optional(), color: z.string().optional() })
+
 /** Only what makes up a prompt: ids, times and above all the active version belong to the one that was copied. */
 const copiedPrompt = z.object({
   title: z.string(),
   text: z.string(),
   isBookmarked: z.boolean().nullish().transform(value => value ?? false),
-  extras: z.record(z.string(), z.unknown()).nullish(),
+  extras: z.looseObject({ colorIcon: colorIcon.optional().catch(undefined) }).nullish(),
 })
 const records = z.array(z.record(z.string(), z.unknown())).min(1)
 

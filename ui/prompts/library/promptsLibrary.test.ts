@@ -1,8 +1,11 @@
+import { sql } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { DEFAULT_OOTB_FOLDER_ID, DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { createPromptVersion, fetchPromptVersions, setActiveVersion } from '#ui/data/prompts/promptVersions.ts'
+import { schemaPromptsLibraryPrompts } from '#ui/data/schema/schema.ts'
 import { fetchPromptTagsMap } from '#ui/data/tags/tags.ts'
 import { extractPromptVariables } from '../steps/promptVariables.ts'
 import { fetchPromptsRegistry, importOOTBPrompts, installRegistryPrompts } from './defaultPrompts.ts'
@@ -34,6 +37,17 @@ describe('the library', () => {
     expect(store.defaultFolderId).toBeNull()
   })
 
+  it('says that it could not be read, keeps what it knew and can be read again', async () => {
+    const store = usePromptsLibraryStore()
+    await store.savePrompts([{ title: 'A', text: '' }])
+    await getWorkspaceDb().update(schemaPromptsLibraryPrompts).set({ extras: sql`'no JSON'` })
+    await store.reload()
+    expect([store.hasFailed, shape()]).toEqual([true, [['Misc', 'A']]])
+    await getWorkspaceDb().update(schemaPromptsLibraryPrompts).set({ extras: null })
+    await store.ensureLoaded()
+    expect(store.hasFailed).toBe(false)
+  })
+
   it('takes copied prompts over as new ones, without the versions of the others', async () => {
     const store = usePromptsLibraryStore()
     const [source] = (await store.savePrompts([{ title: 'A', text: 'a', source: 'ootb', extras: { colorIcon: { name: 'x' } } }])).unwrap()
@@ -46,9 +60,10 @@ describe('the library', () => {
     expect((await store.clonePrompt(source!.id)).unwrap()).toMatchObject({ activeVersionId: null, source: 'custom' })
   })
 
-  it('names an imported prompt without a title after its text', async () => {
-    const imported = await usePromptsLibraryStore().importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, '[{"title":" ","text":"First line\\nmore"}]')
-    expect(imported.unwrap().prompts[0]).toMatchObject({ title: 'First line' })
+  it('names an imported prompt without a title after its text, and leaves out an icon that is none', async () => {
+    const imported = await usePromptsLibraryStore().importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, '[{"title":" ","text":"First line\\nmore","extras":{"colorIcon":{"name":5},"kept":1}}]')
+    const { title, extras } = imported.unwrap().prompts[0]!
+    expect([title, extras]).toEqual(['First line', { kept: 1 }])
   })
 
   it.each(['{"title":"one","text":""}', 'no JSON', '[1]', '[]', '[{"title":"fine","text":""},{"title":"no text"}]'])('takes nothing from %s', async (text) => {

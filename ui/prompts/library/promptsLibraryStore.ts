@@ -23,6 +23,7 @@ export interface PromptsLibraryNode extends TreeNode<PromptsLibraryFolderRow | P
 }
 
 const titleOrder = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+const byTitle = (a: PromptsLibraryPromptRow, b: PromptsLibraryPromptRow) => titleOrder.compare(a.title, b.title)
 
 /** The user's prompts and their folders. What is written through the store shows at once, everywhere. */
 export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
@@ -31,6 +32,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
   const prompts = shallowRef<ReadonlyMap<string, PromptsLibraryPromptRow>>(new Map())
   const defaultFolderId = ref<string | null>(null)
   const isLoading = ref(false)
+  const hasFailed = ref(false)
   const bulkInstallPendingPromptIds = ref<readonly string[]>([])
   let loaded: Promise<void> | undefined
 
@@ -48,7 +50,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
     // What was written meanwhile may be missing in these.
     if (prompts.value !== before[0] || folders.value !== before[1])
       return readRows()
-    prompts.value = new Map(rows.map(row => [row.id, row]))
+    prompts.value = new Map(rows.sort(byTitle).map(row => [row.id, row]))
     folders.value = folderRows
   }
 
@@ -58,6 +60,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
       await readRows()
       const stored = await settings.findSetting<string | null>(SETTINGS_KEYS.DEFAULTS.PROMPT_FOLDER_ID, null)
       defaultFolderId.value = folders.value.some(({ id }) => id === stored) ? stored : null
+      hasFailed.value = false
     }
     finally {
       isLoading.value = false
@@ -68,6 +71,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
   function ensureLoaded(): Promise<void> {
     return loaded ??= readLibrary().catch((error) => {
       loaded = undefined
+      hasFailed.value = true
       logError('Failed to load the prompts library', error)
     })
   }
@@ -125,7 +129,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
   }
 
   const tree = computed<PromptsLibraryNode[]>(() => {
-    const byFolder = Map.groupBy([...prompts.value.values()].sort((a, b) => titleOrder.compare(a.title, b.title)), ({ folderId }) => folderId)
+    const byFolder = Map.groupBy([...prompts.value.values()].sort(byTitle), ({ folderId }) => folderId)
     const nodesOf = (nodes: ReturnType<typeof buildPromptFolderTree>): PromptsLibraryNode[] => nodes.map(({ childrenFolders, ...folder }) => ({
       key: folder.id,
       type: 'folder',
@@ -144,6 +148,8 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
     prompts,
     expandedKeys: computed(() => Object.fromEntries(folders.value.map(({ id, isExpanded }) => [id, isExpanded]))),
     isLoading,
+    /** The last reading; what was known before is still there. */
+    hasFailed,
     ensureLoaded,
     reload,
 

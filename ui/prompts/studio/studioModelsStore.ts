@@ -1,6 +1,8 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { StorageSerializers, useSessionStorage } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { ref, watch } from 'vue'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { DEFAULT_CALL } from './runs/runPrompt.ts'
@@ -12,15 +14,19 @@ export function changeModel(before: ModelInfo | null | undefined, chosen: ModelC
   return { id: chosen.id, providerId: chosen.providerId, modelParams: { ...DEFAULT_CALL, ...before?.modelParams } }
 }
 
-/** The models of workbench and AI tools. They begin with the one that the user has assigned to the studio, and stay from prompt to prompt. */
+/** With what workbench and AI tools ask. They begin with the model that the user has assigned to the studio; what is chosen stays from prompt to prompt, also when the page is loaded anew. */
 export const useStudioModelsStore = defineStore('promptStudioModelsStore', () => {
   const registry = useLanguageModelsRegistryStore()
   const squad = useModelSquadStore()
+  // Each workspace has models of its own.
+  const keyOf = (use: string) => `prompt-studio-${use}:${useWorkspacesStore().activeWorkspace?.slug}`
   /** An empty place waits for a choice. */
-  const tried = ref<(ModelInfo | null)[]>([null])
+  const tried = useSessionStorage<(ModelInfo | null)[]>(keyOf('workbench'), [null])
   /** Hides whose replies they are until one is chosen. */
   const isBlind = ref(false)
-  const assistant = ref<ModelInfo | null>(null)
+  const isSystemPromptOn = useSessionStorage(keyOf('system-prompt-on'), false)
+  const systemPrompt = useSessionStorage(keyOf('system-prompt'), '')
+  const assistant = useSessionStorage<ModelInfo | null>(keyOf('assistant'), null, { serializer: StorageSerializers.object })
   let isAssigned = false
 
   watch(() => registry.availableLanguageModelInferenceProviders, async (providers) => {
@@ -34,5 +40,5 @@ export const useStudioModelsStore = defineStore('promptStudioModelsStore', () =>
   }, { immediate: true })
   void registry.ensureInferenceProvidersReady()
 
-  return { tried, isBlind, assistant }
+  return { tried, isBlind, isSystemPromptOn, systemPrompt, assistant }
 })

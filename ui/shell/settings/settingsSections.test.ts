@@ -16,7 +16,8 @@ it.each([
   ['api key', 'Model providers'],
   ['mermaid', 'Rendering modules'],
   ['lnguage', 'Language'],
-  ['mini map', undefined],
+  ['mini map', 'Mini Map'],
+  ['weather', undefined],
 ])('finds for "%s" first: %s', (query, title) => {
   expect(searchItems(settingsSearchItems(), query)[0]?.label).toBe(title)
 })

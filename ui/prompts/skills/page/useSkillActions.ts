@@ -29,21 +29,17 @@ export function useSkillActions({ openNewSkill, openTemplates, openImport, editF
 
   const skillIdsIn = (id: string): string[] => store.skills.filter(({ folderId }) => folderId === id).map(({ skillId }) => skillId)
 
-  /** Answers whether they are gone. */
-  async function deleteSkills(skillIds: string[], isBulk = false): Promise<boolean> {
-    let isDone = false
+  async function deleteSkills(skillIds: string[], isBulk = false): Promise<void> {
     const message = isBulk ? t('skills.deleteManyMessage', {}, skillIds.length) : t('skills.deleteSkillMessage', { name: store.findSkill(skillIds[0])?.meta.name ?? skillIds[0] })
     await confirmDelete({
       header: t(isBulk ? 'skills.deleteItems' : 'skills.deleteSkillHeader'),
       message,
       async onConfirm() {
         const deleted = await store.deleteSkills(skillIds)
-        isDone = deleted.isOk
-        onSkillsDeleted(isDone ? skillIds : [])
+        onSkillsDeleted(deleted.isOk ? skillIds : [])
         deleted.unwrap(count => showSuccess(t('skills.deleted', {}, count)), ({ message }) => showError(message))
       },
     })
-    return isDone
   }
 
   async function deleteFolder({ id, name }: SkillFolderRow): Promise<void> {

@@ -30,6 +30,7 @@ describe('suggested tags', () => {
     ['as a plain list', '["a", "b, c"]', { primary: ['a', 'b', 'c'], secondary: [] }],
     ['in words', '**Primary tags:** notes, work\n- meeting\nSecondary: team\nCategory: Business', { primary: ['notes', 'work', 'meeting'], secondary: [], category: 'Business' }],
     ['none', 'No idea', undefined],
+    ['none, in a sentence', 'That depends on what you write about, I think', undefined],
   ])('%s', (_, reply, expected) => {
     expect(readSuggestedTags(reply, { existing: ['coding'], maxTags: 3 })).toEqual(expected)
   })

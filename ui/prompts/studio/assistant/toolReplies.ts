@@ -21,9 +21,9 @@ export interface GeneratedPrompt {
 
 export interface ImprovedPrompt { improvedText: string, changes: string[] }
 
-const isRecord = (value: unknown): value is FoundRecord => typeof value === 'object' && value !== null && !Array.isArray(value)
+export const isRecord = (value: unknown): value is FoundRecord => typeof value === 'object' && value !== null && !Array.isArray(value)
 const textOf = (value: unknown): string | undefined => (typeof value === 'string' && value.trim()) || undefined
-const firstText = (record: FoundRecord, keys: readonly string[]): string | undefined => keys.map(key => textOf(record[key])).find(Boolean)
+export const firstText = (record: FoundRecord, keys: readonly string[]): string | undefined => keys.map(key => textOf(record[key])).find(Boolean)
 
 const TEXT_KEYS = ['text', 'prompt', 'promptText', 'improvedText', 'improvedPrompt']
 const CONTENT_KEYS = ['content', 'body', 'template', 'instructions', 'value']
@@ -102,6 +102,10 @@ export function tagsFromParsedValue(value: unknown): TagSuggestion | undefined {
   return plain.length ? { primary: plain, secondary: [], category } : undefined
 }
 
+const MOST_WORDS = 3
+/** A sentence has commas too, but seldom only short pieces. */
+const isTagList = (tags: readonly string[]): boolean => tags.every(tag => tag.split(/\s+/).length <= MOST_WORDS)
+
 /** Tags from a reply in words: "Primary tags: a, b", list items, and lines with commas. */
 export function parseTagsFromText(reply: string): TagSuggestion | undefined {
   const found = { primary: [] as string[], secondary: [] as string[] }
@@ -117,7 +121,9 @@ export function parseTagsFromText(reply: string): TagSuggestion | undefined {
       found[section].push(value)
     }
     else if (/^(?:[-*•]|\d+[.)])\s|[,;]/.test(line)) {
-      found[section].push(line.replace(/^\d+[.)]\s/, ''))
+      const tags = readTags(line.replace(/^\d+[.)]\s/, ''))
+      if (isTagList(tags))
+        found[section].push(...tags)
     }
   }
   const [primary, secondary] = [readTags(found.primary), readTags(found.secondary)]

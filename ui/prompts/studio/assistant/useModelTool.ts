@@ -21,7 +21,7 @@ const LEAST_FOR_THINKING = 8192
 const LONGEST_QUOTE = 300
 
 /** One AI tool: asks a model, shows its reply while it grows, and keeps what was made of it until the tool runs again. */
-export function useModelTool<Outcome>() {
+export function useModelTool<Outcome>({ stopped, failed } = { stopped: t('promptStudio.ai.stopped'), failed: t('promptStudio.ai.failed') }) {
   const registry = useLanguageModelsRegistryStore()
   const state = reactive({ isLoading: false, rawText: '', error: undefined as string | undefined })
   const result = shallowRef<Outcome>()
@@ -76,8 +76,8 @@ export function useModelTool<Outcome>() {
           state.error = isCutOff ? t('promptStudio.ai.cutOff') : looksLikeRefusal(reply) ? reply.slice(0, LONGEST_QUOTE) : t('promptStudio.ai.unreadable')
       }
       catch (error) {
-        const { message } = formatModelErrorMessage({ errorMessage: error, contextLimitMessage: t('promptStudio.ai.tooLong'), fallbackMessage: t('promptStudio.ai.failed') })
-        change({ error: own.signal.aborted ? t('promptStudio.ai.stopped') : message || t('promptStudio.ai.failed') })
+        const { message } = formatModelErrorMessage({ errorMessage: error, contextLimitMessage: t('promptStudio.ai.tooLong'), fallbackMessage: failed })
+        change({ error: own.signal.aborted ? stopped : message || failed })
       }
       finally {
         change({ isLoading: false })
@@ -85,3 +85,5 @@ export function useModelTool<Outcome>() {
     },
   }
 }
+
+export type ModelTool<Outcome = unknown> = ReturnType<typeof useModelTool<Outcome>>

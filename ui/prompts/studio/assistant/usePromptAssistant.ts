@@ -3,6 +3,7 @@ import type { PromptDraft } from '../page/usePromptEditor.ts'
 import type { GeneratorOptions, ImproverOptions, TaggerOptions } from './toolMessages.ts'
 import type { GeneratedPrompt, ImprovedPrompt } from './toolReplies.ts'
 import { reactive } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { useStudioModelsStore } from '../studioModelsStore.ts'
 import { PROMPT_GENERATOR_SYSTEM_PROMPT, PROMPT_IMPROVER_SYSTEM_PROMPT, PROMPT_TAGGER_SYSTEM_PROMPT, STRENGTHS } from './toolInstructions.ts'
 import { generatorMessage, improverMessage, taggerMessage } from './toolMessages.ts'
@@ -19,13 +20,15 @@ function startOptions() {
 
 export type ToolName = keyof ReturnType<typeof startOptions>
 
+const endings = (tool: ToolName) => ({ stopped: t(`promptStudio.ai.stoppedTool.${tool}`), failed: t(`promptStudio.ai.failedTool.${tool}`) })
+
 /** Writes, improves and tags the open prompt. Options and results stay while the panel is closed. */
 export function usePromptAssistant() {
   const models = useStudioModelsStore()
   const options = reactive(startOptions())
-  const generator = useModelTool<GeneratedPrompt>()
-  const improver = useModelTool<ImprovedPrompt & { originalText: string }>()
-  const tagger = useModelTool<TagSuggestion>()
+  const generator = useModelTool<GeneratedPrompt>(endings('generator'))
+  const improver = useModelTool<ImprovedPrompt & { originalText: string }>(endings('improver'))
+  const tagger = useModelTool<TagSuggestion>(endings('tagger'))
   const tools = { generator, improver, tagger }
 
   const canRun = (tool: ToolName, { text }: PromptDraft): boolean => models.assistant !== null && (tool === 'generator' ? options.generator.description : text).trim() !== ''

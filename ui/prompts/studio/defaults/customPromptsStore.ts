@@ -2,6 +2,7 @@ import type { BuiltInPromptId } from '#ui/models/prompts/builtInPrompts.ts'
 import type { CustomizablePromptEntry } from '#ui/models/prompts/customPrompts.ts'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
+import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -16,6 +17,7 @@ export function validatePromptContent(text: string): string | undefined {
   return text.length > LONGEST_PROMPT ? t('promptStudio.defaults.tooLong') : undefined
 }
 
+const draftOf = (id: () => BuiltInPromptId | undefined) => useDraft(() => `built-in-prompt:${id()}`)
 const textOf = ({ customPrompt, defaultPrompt }: CustomizablePromptEntry): string => customPrompt || defaultPrompt
 
 /** The program's own instructions to models, and the user's texts in their place. They hold for the whole device. */
@@ -23,7 +25,13 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
   const prompts = shallowRef<readonly CustomizablePromptEntry[]>([])
   const selectedId = ref<BuiltInPromptId>()
   const selected = computed(() => prompts.value.find(({ id }) => id === selectedId.value))
-  const editedText = ref('')
+  const draft = draftOf(() => selectedId.value)
+  const storedText = computed(() => selected.value ? textOf(selected.value) : '')
+  /** What is not saved outlives a reload. */
+  const editedText = computed({
+    get: () => draft.value ?? storedText.value,
+    set: text => draft.value = text === storedText.value ? undefined : text,
+  })
   const isSaving = ref(false)
 
   const change = (id: BuiltInPromptId, values: Partial<CustomizablePromptEntry>) => void (prompts.value = prompts.value.map(prompt => prompt.id === id ? { ...prompt, ...values } : prompt))
@@ -42,14 +50,12 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
     selected,
     editedText,
     isSaving,
-    hasUnsavedChanges: computed(() => selected.value !== undefined && editedText.value !== textOf(selected.value)),
+    hasUnsavedChanges: computed(() => selected.value !== undefined && editedText.value !== storedText.value),
     async load(): Promise<void> {
       (await fetchAllCustomPrompts()).unwrap(entries => void (prompts.value = entries.filter(({ allowCustomization }) => allowCustomization)), error => logError('Failed to load custom prompts', error))
     },
-    select(id: BuiltInPromptId | undefined): void {
-      selectedId.value = id
-      editedText.value = selected.value ? textOf(selected.value) : ''
-    },
+    select: (id: BuiltInPromptId | undefined) => void (selectedId.value = id),
+    discard: () => void (draft.value = undefined),
     /** Whoever builds the prompt next gets the new text. */
     save: () => whileSaving(async (promptId) => {
       const customPrompt = editedText.value
@@ -57,16 +63,20 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
       if (problem)
         return Result.err(new Error(problem))
       const saved = await saveCustomPrompt({ promptId, customPrompt })
-      if (saved.isOk)
-        change(promptId, { customPrompt, hasCustomVersion: true, isActive: true, lastModified: new Date().toISOString() })
+      if (saved.isErr)
+        return saved
+      change(promptId, { customPrompt, hasCustomVersion: true, isActive: true, lastModified: new Date().toISOString() })
+      // One may have typed on.
+      const own = draftOf(() => promptId)
+      if (own.value === customPrompt)
+        own.value = undefined
       return saved
     }),
     resetToDefault: () => whileSaving(async (id) => {
       const reset = await resetCustomPrompt(id)
       if (reset.isOk) {
         change(id, { customPrompt: undefined, hasCustomVersion: false, lastModified: undefined })
-        if (selectedId.value === id)
-          editedText.value = textOf(selected.value!)
+        draftOf(() => id).value = undefined
       }
       return reset
     }),

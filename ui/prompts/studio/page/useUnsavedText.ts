@@ -5,22 +5,22 @@ import { useDraft } from '#ui/core/drafts.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
-const unsavedText = z.object({ title: z.string(), text: z.string(), versionId: z.string().optional() })
+const unsavedDraft = z.object({ title: z.string(), text: z.string(), tags: z.string().array().optional(), versionId: z.string().optional() })
 
 /** What is typed and not saved outlives a reload: it is there again when the prompt opens, on the version it was typed for. */
-export function useUnsavedText({ id, draft, version, versions, isLoaded, isTextDirty, showVersion }: PromptEditor): void {
+export function useUnsavedText({ id, draft, version, versions, isLoaded, isDirty, showVersion }: PromptEditor): void {
   const workspaces = useWorkspacesStore()
   const key = computed(() => `prompt-text:${id.value ?? `new:${workspaces.activeWorkspace?.slug}`}`)
-  const unsaved = computed(() => isTextDirty.value ? JSON.stringify({ title: draft.title, text: draft.text, versionId: version.value?.id }) : undefined)
+  const unsaved = computed(() => isDirty.value ? JSON.stringify({ ...draft, versionId: version.value?.id }) : undefined)
 
   function restore(): void {
-    const { data: kept } = unsavedText.safeParse(tryParseJson(useDraft(() => key.value).value))
+    const { data: kept } = unsavedDraft.safeParse(tryParseJson(useDraft(() => key.value).value))
     if (!kept)
       return
     const typedFor = versions.value.find(({ id }) => id === kept.versionId)
     if (typedFor)
       showVersion(typedFor)
-    Object.assign(draft, { title: kept.title, text: kept.text })
+    Object.assign(draft, { title: kept.title, text: kept.text, tags: kept.tags ?? draft.tags })
   }
 
   watch([isLoaded, key, unsaved], ([isReady, now, text], [wasReady, before]) => {

@@ -27,10 +27,9 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
   const { copy } = useClipboard({ legacy: true })
   const text = (key: string, count: number) => t(`promptStudio.tree.${key}`, {}, count)
 
-  async function deletePrompts(ids: string[]): Promise<void> {
+  async function deletePrompts(ids: string[], question = { header: text('deletePrompts', ids.length), message: text('deletePromptsMessage', ids.length) }): Promise<void> {
     await confirmDelete({
-      header: text('deletePrompts', ids.length),
-      message: text('deletePromptsMessage', ids.length),
+      ...question,
       async onConfirm() {
         if ((await library.deletePrompts(ids)).isErr)
           return showError(text('deleteError', ids.length))
@@ -151,7 +150,7 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
       item('toTopLevel', 'tabler:folder-up', () => moveFolders([id], null), { visible: Boolean(folderParentId) }),
       ...importItems(id),
       { separator: true },
-      item('deleteItems', 'tabler:trash', () => deletePrompts(held), { color: 'error', disabled: held.length === 0 }),
+      item('deleteItems', 'tabler:trash', () => deletePrompts(held, { header: t('promptStudio.tree.deleteItems'), message: text('deleteItemsMessage', held.length) }), { color: 'error', disabled: held.length === 0 }),
       { separator: true },
       item('deleteFolderItem', 'tabler:trash-x', () => deleteFolder(folder), { color: 'error' }),
     ]

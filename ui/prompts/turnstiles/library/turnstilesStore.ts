@@ -1,53 +1,98 @@
 import type { RegistryTurnstile } from '#registries/turnstiles.ts'
 import type { Result } from '#ui/core/result.ts'
-import type { TurnstileRow } from '#ui/data/schema/schema.ts'
-import type { NewTurnstile, TurnstileWithFolder } from '#ui/data/turnstiles/turnstiles.ts'
+import type { TurnstileRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { NewTurnstile } from '#ui/data/turnstiles/turnstiles.ts'
 import { defineStore } from 'pinia'
-import { shallowRef } from 'vue'
-import { z } from 'zod'
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { compareNames } from '#ui/core/compareNames.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { installOneByOne } from '#ui/core/installOneByOne.ts'
 import { logError } from '#ui/core/log/log.ts'
-import * as data from '#ui/data/turnstiles/turnstiles.ts'
-import { createRegistry } from '#ui/models/assets/registry.ts'
-
-const registryTurnstile = z.object({
-  name: z.string(),
-  description: z.string(),
-  category: z.string().optional(),
-  colorIcon: z.object({ name: z.string(), color: z.string().optional() }).optional(),
-  // Checked once more when it is stored.
-  entries: z.array(z.looseObject({})),
-}) as unknown as z.ZodType<RegistryTurnstile>
-
-const registry = createRegistry({ name: 'turnstiles', schema: registryTurnstile.array(), bundled: async () => (await import('#registries/turnstiles.ts')).builtInTurnstiles })
+import { addTurnstile, deleteTurnstiles, fetchTurnstiles, installOOTBTurnstiles, moveTurnstiles, updateTurnstileById } from '#ui/data/turnstiles/turnstiles.ts'
+import { convertRegistryTurnstile, fetchTurnstilesRegistry } from './readyMadeTurnstiles.ts'
+import { useTurnstileFoldersStore } from './turnstileFoldersStore.ts'
 
 /** The saved turnstiles. */
 export const useTurnstilesStore = defineStore('turnstilesStore', () => {
-  const turnstiles = shallowRef<TurnstileWithFolder[]>([])
-  let isLoaded = false
+  const foldersStore = useTurnstileFoldersStore()
+  const rows = shallowRef<readonly TurnstileRow[]>([])
+  const isLoaded = ref(false)
+  const bulkInstallPendingTurnstileIds = ref<readonly string[]>([])
 
+  /** A failed reading keeps the list. */
   async function forceLoadTurnstiles(): Promise<void> {
-    const fetched = await data.fetchTurnstiles()
-    isLoaded = fetched.isOk
+    const before = rows.value
+    const [fetched] = await Promise.all([fetchTurnstiles(), foldersStore.loadFolders()])
+    // What was written meanwhile may be missing in these.
+    if (rows.value !== before)
+      return forceLoadTurnstiles()
+    isLoaded.value = fetched.isOk
     if (fetched.isOk)
-      turnstiles.value = fetched.value
+      rows.value = fetched.value.sort(compareNames)
     else
       logError('turnstilesStore: forceLoadTurnstiles', fetched.error)
   }
 
-  async function thenLoad<T>(writing: Promise<Result<T>>): Promise<Result<T>> {
+  // Wherever they were deleted.
+  onScopeDispose(onDeleted('turnstile', (ids) => {
+    const gone = new Set(ids)
+    rows.value = rows.value.filter(({ id }) => !gone.has(id))
+  }))
+
+  async function thenPut(writing: Promise<Result<TurnstileRow[]>>): Promise<Result<TurnstileRow[]>> {
     const written = await writing
-    if (written.isOk)
-      await forceLoadTurnstiles()
+    if (written.isErr) {
+      logError('Failed to store turnstiles', written.error)
+      return written
+    }
+    // Some may have been made for them.
+    await foldersStore.loadFolders()
+    const ids = new Set(written.value.map(({ id }) => id))
+    rows.value = [...rows.value.filter(({ id }) => !ids.has(id)), ...written.value].sort(compareNames)
     return written
   }
+  const thenPutOne = async (writing: Promise<Result<TurnstileRow>>) => (await thenPut(writing.then(written => written.map(row => [row])))).map(([row]) => row!)
+
+  const installTurnstile = (item: RegistryTurnstile) => thenPutOne(addTurnstile(convertRegistryTurnstile(item)))
 
   return {
-    turnstiles,
+    /** By name, each with its folder. */
+    turnstiles: computed(() => rows.value.map(row => ({ ...row, folder: foldersStore.findFolder(row.folderId) }))),
+    isLoaded,
     /** Reads them once. */
-    loadTurnstiles: async (): Promise<void> => isLoaded ? undefined : forceLoadTurnstiles(),
+    loadTurnstiles: async (): Promise<void> => isLoaded.value ? undefined : forceLoadTurnstiles(),
     forceLoadTurnstiles,
-    saveTurnstile: (record: NewTurnstile): Promise<Result<TurnstileRow>> => thenLoad(data.addTurnstile(record)),
-    deleteTurnstiles: (ids: string[]): Promise<Result<TurnstileRow[]>> => thenLoad(data.deleteTurnstiles(ids)),
-    importOOTBTurnstiles: async (): Promise<Result<TurnstileRow[]>> => thenLoad(data.installOOTBTurnstiles(await registry.fetch())),
+    /** Without a folder it goes to the default one. */
+    saveTurnstile: (record: NewTurnstile) => thenPutOne(addTurnstile(record)),
+    updateTurnstile: (id: string, changes: Partial<NewTurnstile>) => thenPutOne(updateTurnstileById(id, changes)),
+    deleteTurnstiles,
+    bulkMoveTurnstiles: (ids: string[], folderId: string) => thenPut(moveTurnstiles(ids, folderId)),
+    importZippedTurnstilesFile: (file: Blob, workspace: WorkspaceRow, targetFolderId?: string) => thenPut(import('#ui/data/turnstiles/turnstileArchives.ts').then(m => m.importTurnstilesZip(file, workspace, targetFolderId))),
+    importOOTBTurnstiles: async () => thenPut(installOOTBTurnstiles(await fetchTurnstilesRegistry())),
+
+    installTurnstile,
+    /** Those of the discover page that wait to be installed, by their names. */
+    bulkInstallPendingTurnstileIds,
+    isBulkInstallingDiscoverTurnstiles: computed(() => bulkInstallPendingTurnstileIds.value.length > 0),
+    /** One after the other; what is installed when somebody stops it stays. */
+    async installTurnstiles(items: readonly RegistryTurnstile[]): Promise<{ installed: number, failed: number }> {
+      bulkInstallPendingTurnstileIds.value = items.map(({ name }) => name)
+      try {
+        return await installOneByOne({
+          title: t('turnstileStudio.discover.installing'),
+          items,
+          nameOf: ({ name }) => name,
+          async install(item) {
+            const installed = await installTurnstile(item)
+            bulkInstallPendingTurnstileIds.value = bulkInstallPendingTurnstileIds.value.slice(1)
+            return installed
+          },
+        })
+      }
+      finally {
+        bulkInstallPendingTurnstileIds.value = []
+      }
+    },
   }
 })

@@ -1,16 +1,19 @@
 import type { SplitPersona } from '#ui/chat/send/personaAnswers.ts'
 import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileQueue, TurnstileSyncState } from './turnstileQueue.ts'
 import { until, useEventBus } from '@vueuse/core'
 import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { listPersonas } from '#ui/data/personas/personas.ts'
 import { resolvePersonaVersion } from '#ui/data/personas/personaVersions.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { createTurnstileQueue } from './turnstileQueue.ts'
 
 const queues = new Map<string, TurnstileQueue>()
@@ -19,6 +22,15 @@ let isWatching = false
 async function findPersona(id: string): Promise<SplitPersona | undefined> {
   const persona = (await listPersonas()).unwrap().find(row => row.id === id)
   return persona && (await resolvePersonaVersion(persona)).unwrap()
+}
+
+function findObstacle(model: ModelInfo | null | undefined): string | undefined {
+  if (!model)
+    return t('turnstile.noModel')
+  const { findModelAndProvider, loadStatusState } = useLanguageModelsRegistryStore()
+  // While the providers load, a model that is not there yet may still come.
+  const isGone = loadStatusState === 'success' && !findModelAndProvider({ modelId: model.id, providerId: model.providerId }).model
+  return isGone ? t('turnstile.modelGone', { model: model.id }) : undefined
 }
 
 const isBusy = (splitId: string): boolean => useStreamingFlag(splitId).value || useSplitSubmittingFlag(splitId).value
@@ -41,7 +53,11 @@ function watchSurroundings(): void {
 /** The queue of a split. It outlasts the split's screens, but not the page. */
 export function useSplitTurnstileQueue(splitId: string): TurnstileQueue {
   watchSurroundings()
-  const queue = queues.get(splitId) ?? createTurnstileQueue({ untilFree: () => until(() => isBusy(splitId)).toBe(false), findPersona })
+  const queue = queues.get(splitId) ?? createTurnstileQueue({
+    untilFree: () => until(() => isBusy(splitId)).toBe(false),
+    findPersona,
+    findObstacle,
+  })
   queues.set(splitId, queue)
   return queue
 }

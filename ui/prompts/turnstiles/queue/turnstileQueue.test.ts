@@ -12,7 +12,7 @@ const contains = (pattern: string) => ({ target: 'assistant' as const, kind: 'co
 
 /** A queue whose steps are answered by `answer`; what was sent is written down. */
 function openQueue(entries: TurnstileEntry[], answer: (text: string, count: number) => string | undefined | Promise<string> = text => `re: ${text}`) {
-  const queue = createTurnstileQueue({ untilFree: async () => {}, findPersona: async () => undefined })
+  const queue = createTurnstileQueue({ untilFree: async () => {}, findPersona: async () => undefined, findObstacle: chosen => chosen?.id === 'removed' ? 'It is gone' : undefined })
   entries.forEach(queue.enqueueEntry)
   const sent: string[] = []
   const requests: TurnstileStep[] = []
@@ -74,6 +74,12 @@ describe('a queue of steps', () => {
     queue.unskip(queue.allQueuedEntries.value[0]!)
     await queue.startRunning(send)
     expect(sent).toEqual(['a', 'a', 'b'])
+  })
+
+  it('says which step has no model any more', async () => {
+    const { queue, send, sent } = openQueue([say('a', { partialModelInfo: model('removed') }), say('b')])
+    await queue.startRunning(send)
+    expect([sent, queue.allQueuedEntries.value[0]!.error, queue.canRun.value]).toEqual([[], 'It is gone', true])
   })
 
   it('asks the fallback model, else the one of the split', async () => {

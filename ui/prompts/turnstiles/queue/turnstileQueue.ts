@@ -42,6 +42,8 @@ interface Surroundings {
   /** Resolves when the conversation can take a step. */
   untilFree: () => Promise<unknown>
   findPersona: (id: string) => Promise<SplitPersona | undefined>
+  /** Why a model cannot be asked, in words for the user. */
+  findObstacle: (model: ModelInfo | null | undefined) => string | undefined
 }
 
 const DEFAULT_ITERATIONS = 3
@@ -54,7 +56,7 @@ function resetStep(step: QueuedStep): void {
 }
 
 /** The steps that a split does one after another. It alone decides what comes next. */
-export function createTurnstileQueue({ untilFree, findPersona }: Surroundings) {
+export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: Surroundings) {
   const steps = ref<QueuedStep[]>([])
   const state = ref<'idle' | 'running' | 'paused' | 'checkpoint'>('idle')
   /** The step that runs is the last one for now. */
@@ -146,8 +148,13 @@ export function createTurnstileQueue({ untilFree, findPersona }: Surroundings) {
     if (entry.isMeta)
       return { isMeta: true, type: entry.type }
     const prompt = fillIn(entry.prompt ?? '')
-    if (entry.personaId === undefined)
-      return { snapshotArgs: { ...copyRecord(entry), prompt, partialModelInfo: modelOf(entry, attempts > 0 && errorHandlingOf(entry) === 'fallbackModel') } }
+    if (entry.personaId === undefined) {
+      const model = modelOf(entry, attempts > 0 && errorHandlingOf(entry) === 'fallbackModel')
+      const obstacle = 'sendAsRole' in entry && entry.sendAsRole ? undefined : findObstacle(model)
+      if (obstacle)
+        throw new Error(obstacle)
+      return { snapshotArgs: { ...copyRecord(entry), prompt, partialModelInfo: model } }
+    }
     const persona = await findPersona(entry.personaId)
     if (!persona)
       throw new Error(t('turnstile.personaGone'))

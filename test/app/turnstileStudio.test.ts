@@ -1,0 +1,67 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('keeps turnstiles in folders, shares them and runs them in a chat', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider }) => addProvider(`${provider.address}/v1`, ['m-ok']))
+  const { page, quit, pageErrors } = await startProgram({ home })
+  onTestFinished(quit)
+  const { origin } = new URL(page.url())
+  const item = (name: string) => page.getByRole('treeitem', { name })
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const choose = async (row: string, entry: string) => {
+    await item(row).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: entry, exact: true }).click()
+  }
+
+  // What does not exist gives way to a new one.
+  await page.goto(`${origin}/turnstiles/gone`)
+  await page.waitForURL(`${origin}/turnstiles/new`)
+  const name = page.getByRole('textbox', { name: 'Name', exact: true })
+  await name.fill('Review')
+  await page.getByRole('list', { name: 'Entries' }).getByRole('button', { name: 'Prompt' }).click()
+  await page.getByRole('textbox', { name: 'Prompt' }).fill('Review this')
+  await page.keyboard.press('Control+s')
+  await item('Review').waitFor()
+  expect(new URL(page.url()).pathname).toMatch(/^\/turnstiles\/(?!new)/)
+
+  // Changes at a folder leave the page as it is, with what was typed.
+  await name.fill('Review twice')
+  await choose('Misc', 'Edit Folder')
+  await page.getByRole('dialog').getByRole('textbox').fill('Work')
+  await page.keyboard.press('Enter')
+  await item('Work').waitFor()
+  expect(await name.inputValue()).toBe('Review twice')
+  await press('Discover')
+  await page.getByRole('dialog', { name: 'Unsaved Changes' }).getByRole('button', { name: 'Cancel' }).click()
+  await press('Save')
+  await item('Review twice').waitFor()
+
+  // Archives.
+  const download = page.waitForEvent('download')
+  await choose('Review twice', 'Export')
+  const archive = join(home, 'shared.zip')
+  await (await download).saveAs(archive)
+  await writeFile(join(home, 'damaged.zip'), (await readFile(archive)).subarray(0, 200))
+  await choose('Work', 'Import File')
+  const files = page.getByRole('dialog').locator('input[type=file]')
+  await files.setInputFiles(join(home, 'damaged.zip'))
+  await press('Start Importing')
+  await page.getByText('Failed to import turnstiles').first().waitFor()
+  await files.setInputFiles(archive)
+  await press('Start Importing')
+  await item('Review twice-').waitFor()
+
+  await press('Discover')
+  await page.getByRole('listitem').filter({ hasText: 'Three Views, One Answer' }).getByRole('button', { name: 'Install' }).click()
+  await page.getByRole('listitem').filter({ hasText: 'Three Views, One Answer' }).getByRole('button', { name: 'Use in chat' }).click()
+  await page.getByRole('group', { name: 'Turnstile' }).getByText('0/3').waitFor()
+  expect(pageErrors.filter(error => !error.includes('invalid zip data'))).toEqual([])
+})

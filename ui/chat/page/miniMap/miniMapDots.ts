@@ -1,0 +1,30 @@
+import type { ActiveLineagePath, MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { isHiddenMessage } from '#ui/chat/messages/useShownMessages.ts'
+import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+
+const EXCERPT_LENGTH = 100
+
+/** One message of the active branch. */
+export interface MiniMapDot {
+  node: MessageNode
+  /** Where its branch begins, if others begin there, too. */
+  fork?: MessageNode
+}
+
+/** What stands on the page: nothing that is hidden, and nothing up to the folding marker. */
+export function miniMapDots(root: MessageNode | null, path: ActiveLineagePath | null, foldingMarkerId: string | null): MiniMapDot[] {
+  const branch = root ? [root, ...activeDescendants(root, path)] : []
+  const lastFolded = Math.max(0, branch.findIndex(({ id }) => id === foldingMarkerId))
+  return branch.flatMap((node, index) => {
+    const parent = branch[index - 1]
+    return index <= lastFolded || isHiddenMessage(node) ? [] : [{ node, fork: parent && parent.children.length > 1 ? parent : undefined }]
+  })
+}
+
+/** The beginning of a message on one line. */
+export const excerptOf = ({ content }: MessageNode): string => getMessageContentText(content).slice(0, 4 * EXCERPT_LENGTH).replace(/\s+/g, ' ').trim().slice(0, EXCERPT_LENGTH)
+
+/** What the branches that begin at one message are called: by their own names, else U1, A2 and the like. */
+export const branchLabels = ({ children }: MessageNode): string[] => children.map(({ role, extras }, index) => extras?.branchLabel || `${role === USER_ROLE ? 'U' : 'A'}${index + 1}`)

@@ -1,0 +1,72 @@
+import type { TurnstileFolderRow } from '#ui/data/schema/schema.ts'
+import { desc, eq, inArray } from 'drizzle-orm'
+import { DEFAULT_TURNSTILE_OOTB_FOLDER_ID, DEFAULT_TURNSTILE_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { Result } from '#ui/core/result.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { deleting } from '#ui/data/deleting.ts'
+import { schemaTurnstileFolders as folders, schemaTurnstiles as turnstiles } from '#ui/data/schema/schema.ts'
+import { fetchSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+
+export type NewTurnstileFolder = typeof folders.$inferInsert
+
+/** Made when they are first needed. */
+const builtInFolders: readonly NewTurnstileFolder[] = [
+  { id: DEFAULT_TURNSTILE_ORPHANAGE_FOLDER_ID, name: 'Misc' },
+  { id: DEFAULT_TURNSTILE_OOTB_FOLDER_ID, name: 'Default Turnstiles', colorIcon: { name: 'tabler:package' } },
+]
+
+const isBuiltIn = (id: string | undefined): boolean => builtInFolders.some(folder => folder.id === id)
+
+async function ensureBuiltInFolder(id: string): Promise<string> {
+  await getWorkspaceDb().insert(folders).values(builtInFolders.filter(folder => folder.id === id)).onConflictDoNothing()
+  return id
+}
+
+/** Where a turnstile goes: the folder that was asked for, else the one the user has chosen for new turnstiles, else "Misc". */
+export async function resolveTurnstileFolder(wantedId?: string | null): Promise<string> {
+  if (wantedId && isBuiltIn(wantedId))
+    return ensureBuiltInFolder(wantedId)
+  const chosenId = (await fetchSettingValueByKey(SETTINGS_KEYS.DEFAULTS.TURNSTILE_FOLDER_ID)).unwrap()
+  const candidates = [wantedId, chosenId].filter(id => typeof id === 'string')
+  const found = await getWorkspaceDb().select({ id: folders.id }).from(folders).where(inArray(folders.id, candidates))
+  return candidates.find(id => found.some(folder => folder.id === id)) ?? ensureBuiltInFolder(DEFAULT_TURNSTILE_ORPHANAGE_FOLDER_ID)
+}
+
+/** The newest one first. They lie in no other. */
+export const fetchTurnstileFolders = (): Promise<Result<TurnstileFolderRow[]>> => Result.from(() => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id)))
+
+export function saveTurnstileFolder(folder: NewTurnstileFolder): Promise<Result<TurnstileFolderRow>> {
+  return Result.from(async () => (await getWorkspaceDb().insert(folders).values(folder).returning())[0]!)
+}
+
+export function updateTurnstileFolder(id: string, changes: Partial<NewTurnstileFolder>): Promise<Result<TurnstileFolderRow>> {
+  return Result.from(async () => {
+    const [row] = await getWorkspaceDb().update(folders).set(changes).where(eq(folders.id, id)).returning()
+    if (!row)
+      throw new Error('Failed to update folder')
+    return row
+  })
+}
+
+/** Those that come with imported turnstiles. One that is here already looks as it did there; the built-in ones are nobody's and stay. */
+export async function importTurnstileFolders(rows: readonly NewTurnstileFolder[]): Promise<void> {
+  const db = getWorkspaceDb()
+  const [first, ...others] = rows.map((row) => {
+    const insert = db.insert(folders).values(row)
+    return isBuiltIn(row.id) ? insert.onConflictDoNothing() : insert.onConflictDoUpdate({ target: folders.id, set: row })
+  })
+  if (first)
+    await db.batch([first, ...others])
+}
+
+/** With the turnstiles in it. */
+export function deleteTurnstileFolder(id: string): Promise<Result<void>> {
+  return Result.from(async () => {
+    const db = getWorkspaceDb()
+    await deleting('turnstile', db.batch([
+      db.delete(turnstiles).where(eq(turnstiles.folderId, id)).returning({ id: turnstiles.id }),
+      db.delete(folders).where(eq(folders.id, id)),
+    ]).then(([deleted]) => deleted))
+  })
+}

@@ -1,0 +1,35 @@
+import type { RouteLocationNormalized } from 'vue-router'
+import { useEventListener } from '@vueuse/core'
+import { onBeforeRouteLeave, onBeforeRouteUpdate } from 'vue-router'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useConfirmDialogs } from '../overlays/useConfirmDialogs.ts'
+
+interface EditedPage {
+  isDirty: () => boolean
+  save: () => unknown
+  /** Forgets what was changed. */
+  drop: () => unknown
+  /** Whether the page stays open under that address, as a new thing does that gets its own once it is saved. */
+  staysAt?: (address: RouteLocationNormalized) => boolean
+}
+
+/** On a page of a studio: Ctrl+S saves, and nobody leaves unsaved changes without being asked. */
+export function useUnsavedChanges({ isDirty, save, drop, staysAt = () => false }: EditedPage): void {
+  const { confirmDiscard } = useConfirmDialogs()
+
+  async function mayLeave(): Promise<boolean> {
+    if (isDirty())
+      await confirmDiscard({ header: t('kit.studio.unsaved'), message: t('kit.studio.unsavedMessage'), onConfirm: drop })
+    return !isDirty()
+  }
+  onBeforeRouteLeave(mayLeave)
+  onBeforeRouteUpdate(to => staysAt(to) || mayLeave())
+
+  useEventListener(document, 'keydown', (event) => {
+    // Dialogs have keys of their own.
+    if (event.key.toLowerCase() !== 's' || !(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.defaultPrevented || (event.target as Element).closest?.('[role="dialog"][data-state]'))
+      return
+    event.preventDefault()
+    void save()
+  })
+}

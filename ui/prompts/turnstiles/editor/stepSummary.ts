@@ -1,0 +1,52 @@
+import type { StepDraft } from './stepDraft.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+
+const PATTERN_LENGTH = 70
+const MESSAGE_LENGTH = 30
+
+const cut = (text: string, length: number): string => text.length > length ? `${text.slice(0, length)}...` : text
+const text = (key: string): string => t(`turnstileEditor.${key}`)
+const lower = (key: string): string => text(key).toLocaleLowerCase()
+
+function describeCondition({ target, kind, pattern, caseSensitive }: StepDraft['condition']): string {
+  const shown = cut(pattern.trim(), PATTERN_LENGTH) || text('emptyPattern')
+  return `${lower(`targets.${target}`)} ${lower(`kinds.${kind}`)} "${shown}"${caseSensitive ? ` (${lower('conditionCaseSensitive')})` : ''}`
+}
+
+function describeAction(action: StepDraft['onPass'], { skipCount, gotoLabel }: StepDraft): string {
+  const label = text(`actions.${action}`)
+  if (action === 'skipNext' && skipCount > 1)
+    return `${label} ${skipCount}`
+  return action === 'gotoLabel' && gotoLabel.trim() ? `${label} ${showLabel(gotoLabel)}` : label
+}
+
+/** Some write the sign themselves. */
+export const showLabel = (label: string): string => `#${label.trim().replace(/^#/, '')}`
+
+/** What stands behind a step's name in a list, and the line below it. */
+export function summarizeStep(step: StepDraft): { title: string, detail: string } {
+  switch (step.kind) {
+    case 'if': return {
+      title: describeCondition(step.condition),
+      detail: `${text('onPass')}: ${describeAction(step.onPass, step)} · ${text('onFail')}: ${describeAction(step.onFail, step)}`,
+    }
+    case 'loopStart': return {
+      title: step.loopId && `${step.loopId} (${step.maxIterations}×)`,
+      detail: step.hasExitCondition && step.exitCondition.pattern.trim() ? `${text('hasExitCondition')}: ${describeCondition(step.exitCondition)}` : '',
+    }
+    case 'loopEnd': return { title: step.loopId, detail: '' }
+    case 'checkpoint': return { title: cut(step.checkpointMessage.trim(), MESSAGE_LENGTH), detail: step.promptForVariables.join(', ') }
+    case 'persona': return { title: '', detail: step.prompt }
+    case 'message': return { title: '', detail: '' }
+    default: return { title: step.repeat > 1 ? `${step.repeat}×` : '', detail: '' }
+  }
+}
+
+/** What a prompt takes along, how much of it, and the composer's control that chooses it. */
+export function contextOfStep({ partialSelectableAttachments, partialRTDInfo, partialToolsetsInfo, partialLiveContextsInfo }: StepDraft) {
+  return [
+    { addOnId: 'attachment', icon: 'tabler:paperclip', label: 'attachments.title', count: partialSelectableAttachments?.filter(({ isSelected }) => isSelected).length ?? 0 },
+    { addOnId: 'rtd', icon: 'tabler:world', label: 'rtd.title', count: partialRTDInfo?.isEnabled ? 1 : 0 },
+    { addOnId: 'toolsets', icon: 'tabler:tools', label: 'toolbox.picker.title', count: (partialToolsetsInfo?.toolsetIds.length ?? 0) + (partialLiveContextsInfo?.liveContextIds.length ?? 0) },
+  ]
+}
