@@ -44,6 +44,21 @@ it('watches a conversation and numbers what it notices', async () => {
   expect(runs()).toHaveLength(2)
   expect(runs()[1]).toContain('Assistant (m-ok): You said: And the tide?')
 
+  // It shows what it reads, and whoever comes after it leaves its versions alone.
+  const number = page.getByRole('region', { name: 'Split 1' }).locator('.split-badge')
+  await panel.getByRole('button', { name: 'Locate splits' }).click()
+  await number.waitFor()
+  await number.waitFor({ state: 'detached' })
+  await panel.getByRole('button', { name: 'More actions' }).click()
+  await page.getByRole('menuitem', { name: 'Create and Assign' }).click()
+  await page.getByRole('button', { name: 'Select Persona' }).click()
+  await page.getByRole('option').first().click()
+  await page.getByLabel('Shadow Persona Name').fill('Claims')
+  await page.getByRole('dialog').getByRole('button', { name: 'Create' }).click()
+  await panel.getByText('No Output Yet').waitFor()
+  await panel.getByRole('tab', { name: 'Log (2)' }).click()
+  await panel.getByText('2 / 2').waitFor()
+
   // A model that fails is told of where it happens; nothing is stored.
   const attach = async () => {
     await page.getByRole('button', { name: 'Shadow Persona', exact: true }).click()

@@ -64,12 +64,13 @@ export const personas: Room = {
   ],
   attachmentHolders: [personaHolder],
   messageMenus: [memoryMenu],
-  squadTasks: ['userPersonaMemoryExtraction'],
+  squadTasks: ['personaStudio', 'userPersonaMemoryExtraction'],
   answers: {
     activePersona: splitId => import('./chat/activePersona.ts').then(m => m.findActivePersona(splitId)),
     activeCrew: splitId => import('./chat/activeCrew.ts').then(m => m.findActiveCrew(splitId)),
     parseCrewMentions: (...args) => import('#ui/data/personas/crewMentions.ts').then(m => m.parseCrewMentions(...args)),
     fetchTagsOfPersonas: fetchPersonaTagNames,
+    personaPicker: () => import('./chat/PersonaSelector.vue'),
     findUserPersona: (...args) => import('./users/chat/splitUserPersona.ts').then(m => m.findUserPersona(...args)),
   },
 }

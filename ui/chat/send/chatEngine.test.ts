@@ -129,6 +129,16 @@ it('writes on in a conversation that another window has deleted', async () => {
   expect((await fetchChatSplitMessages(splitId)).map(({ content }) => textOf({ content }))).toEqual(['First', 'You said: First', 'Second', 'You said: Second'])
 })
 
+it('leaves in the composer what is typed while a prompt is on its way', async () => {
+  const { split } = await world.openNewChat()
+  split.prompt = 'Hello'
+  const sent = split.submitAndSync({ prompt: split.prompt })
+  split.prompt += 'And then'
+  await sent
+  await world.untilIdle(split)
+  expect(split.prompt).toBe('And then')
+})
+
 it('gives the prompt back as it was written when its model is gone', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { split, splitId } = await world.openNewChat()

@@ -5,6 +5,7 @@ import type { DynamicAttachmentSelection, SystemPrompt } from '#ui/data/schema/s
 import type { SplitPersona } from './personaAnswers.ts'
 import { mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
 import { buildCrewModeBackgroundPrompt } from '#ui/models/prompts/promptBuilders.ts'
+import { mergeAttachments } from './mergeAttachments.ts'
 
 const BLANK_LINE = '\n\n'
 
@@ -42,6 +43,17 @@ export function applyPersonaSendSettings(persona: PersonaRow, extras: ExtraConte
     },
     ...fewShotPrompts?.length && { personaFewShotPrompts: fewShotPrompts, fewShotMessageCount: fewShotPrompts.length },
   }
+}
+
+/** What a persona brings along into a request, beside the split's own system prompt. */
+export function extrasOfPersona(persona: PersonaRow, ownPrompt: string, extras: ExtraContext = {}): ExtraContext {
+  const { systemPrompt, partialSelectableAttachments } = persona
+  return applyPersonaSendSettings(persona, {
+    ...extras,
+    attachmentsContext: { ...extras.attachmentsContext, attachments: mergeAttachments(extras.attachmentsContext?.attachments, partialSelectableAttachments) },
+    // An earlier answer of the persona has left its text in the split's own.
+    promptContext: { systemPrompt: systemPrompt.mode !== 'replace' && ownPrompt.includes(systemPrompt.text) ? undefined : { mode: 'append', ...systemPrompt }, existingSystemPromptText: ownPrompt },
+  })
 }
 
 /** What a persona is told when it answers as one of a crew. */

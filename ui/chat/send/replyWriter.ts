@@ -64,6 +64,11 @@ function endReasonOf(finishReason: string | undefined, parts: readonly MessagePa
   return finishReason !== 'aborted' && !parts.some(part => part.type !== 'reasoning' && (part.type !== 'text' || part.text.trim())) ? 'empty' : null
 }
 
+/** What a reply remembers of its end. */
+export function endingOf({ error, finishReason }: Pick<ReplyUpdate, 'error' | 'finishReason'>, parts: readonly MessagePart[]): MessageExtras {
+  return { isStreaming: false, status: error ? 'error' : finishReason === 'aborted' ? 'aborted' : null, errorMessage: error?.message ?? null, endReason: error ? null : endReasonOf(finishReason, parts) }
+}
+
 /** Grows a reply in the tree at once and in its row about once a second, and stores the outcome at the end. */
 export function createReplyWriter({ chatSplitId, conversationId, node, found, modelParams, previousMetrics }: ReplyWriterOptions) {
   const tree = useMessageTree(chatSplitId)
@@ -170,10 +175,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
       responseMetricsInfo: { current, previous: previousMetrics ?? null },
       ...foundIds(),
       extras: {
-        isStreaming: false,
-        status: error ? 'error' : finishReason === 'aborted' ? 'aborted' : null,
-        errorMessage: error?.message ?? null,
-        endReason: error ? null : endReasonOf(finishReason, content),
+        ...endingOf({ error, finishReason }, content),
         providerMetadata: providerMetadata as Record<string, unknown> | undefined ?? null,
         // A reply that goes on keeps what it was written from.
         sources: sources?.length ? sources : found.sources ?? shownNode().extras?.sources ?? null,

@@ -14,8 +14,7 @@ import { ASSISTANT_ROLE, ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/constants/
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { answerOf } from '#ui/core/room.ts'
-import { mergeAttachments } from './mergeAttachments.ts'
-import { applyPersonaSendSettings, buildCrewSystemPrompt, personaContextOf } from './personaSettings.ts'
+import { applyPersonaSendSettings, buildCrewSystemPrompt, extrasOfPersona, personaContextOf } from './personaSettings.ts'
 import { usePromptBeforePersona } from './promptBeforePersona.ts'
 import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
 import './personaAnswers.ts'
@@ -38,7 +37,13 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   const notifications = useNotificationLogger()
   const promptBeforePersona = usePromptBeforePersona(splitId)
   const isTriggering = ref(false)
-  const findCrew = async () => session.isCrewSession ? await answerOf('activeCrew')?.(splitId) ?? null : null
+  let { isCrewSession } = session
+  async function findCrew(): Promise<Crew | null> {
+    // Another conversation may have been opened since the prompt was sent.
+    if (session.activeConversation.id === split.conversationId)
+      isCrewSession = session.isCrewSession
+    return isCrewSession ? await answerOf('activeCrew')?.(splitId) ?? null : null
+  }
   const findPersona = async () => await answerOf('activePersona')?.(splitId) ?? null
   const ownModel = ({ modelInfoOverride, partialModelInfo }: SplitPersona) => modelInfoOverride ?? partialModelInfo
 
@@ -76,13 +81,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
 
     const isEmpty = !prompt.trim()
     const ownPrompt = promptBeforePersona.ownPromptFor(systemPrompt)
-    const personaExtras = applyPersonaSendSettings(persona, {
-      ...extras,
-      attachmentsContext: { ...extras.attachmentsContext, attachments: mergeAttachments(extras.attachmentsContext?.attachments, persona.partialSelectableAttachments) },
-      // An earlier answer of the persona has left its text in the split's own.
-      promptContext: { systemPrompt: systemPrompt.mode !== 'replace' && ownPrompt.includes(systemPrompt.text) ? undefined : { mode: 'append', ...systemPrompt }, existingSystemPromptText: ownPrompt },
-    })
-    const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, personaExtras, ownModel(persona))
+    const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, extrasOfPersona(persona, ownPrompt, extras), ownModel(persona))
     if (collected.isErr)
       return fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', metadata, collected.error)
     if (!extras.crewContext)

@@ -271,7 +271,9 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   /** To its composer, or to the one that has just taken its place. */
   function returnPrompt(text: string): void {
     const heir = findSplit() || !session.activeConversation.isTransient ? undefined : session.visibleSplits[0]
-    useSplitPrompt(heir?.id ?? chatSplitId).value ||= text
+    const field = useSplitPrompt(heir?.id ?? chatSplitId)
+    if (!field.value.startsWith(text))
+      field.value = [text, field.value].filter(Boolean).join('\n')
   }
 
   function tellMissingModel(): void {
@@ -328,9 +330,9 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       extras = prepared
       selectableAttachments = selectedAttachments(chatSplitId)
       signal.throwIfAborted()
-      // A neighbour's prompt leaves alone what is being written here.
-      if (!isFromSyncedSplit)
-        prompt.value = ''
+      // What was typed since stays, as does all that is being written here when a neighbour sends.
+      if (!isFromSyncedSplit && prompt.value.startsWith(request.prompt))
+        prompt.value = prompt.value.slice(request.prompt.length)
       const leafId = leafNode.value?.id
       void dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } }).finally(() => {
         // Nothing was written and no model asked: the text must not be lost as well.

@@ -148,8 +148,10 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     const presetSplits = await answerOf('findPresetSplits')?.(presetId)
     if (loadNumber !== loadCounter)
       return
-    if (!presetSplits)
-      return logError('Failed to find preset', presetId)
+    if (!presetSplits?.length) {
+      logError('Failed to find preset', presetId)
+      return beginTransientConversation({ projectId })
+    }
     void replaceSplits([])
     activeConversation.value = unsavedConversation({ projectId, isCrewSession: presetSplits.some(({ attributes }) => attributes.crewInfo) })
     for (const { attributes, renderingProps, turnstile } of presetSplits) {

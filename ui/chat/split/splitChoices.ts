@@ -12,10 +12,10 @@ import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSpli
 import { defineScopedStore } from './scopedStore.ts'
 import { takesOverFrom } from './syncedNeighbours.ts'
 
-const CHOICES = ['attachments', 'rtdInfo', 'toolsetsInfo', 'knowledgeStacksInfo', 'liveContextsInfo', 'personaInfo', 'userPersonaInfo', 'crewInfo'] as const
+export const SPLIT_CHOICES = ['attachments', 'rtdInfo', 'toolsetsInfo', 'knowledgeStacksInfo', 'liveContextsInfo', 'personaInfo', 'userPersonaInfo', 'crewInfo'] as const
 
 /** What the rooms let the user choose for one split. Each has a column in the split's row. */
-export type SplitChoices = Pick<Required<SplitAttributes>, typeof CHOICES[number]>
+export type SplitChoices = Pick<Required<SplitAttributes>, typeof SPLIT_CHOICES[number]>
 
 /** Only what has come and gone is told: each split keeps the files that it had before. */
 function announceAttachments(before: AttachmentReference[], after: AttachmentReference[], originId: string): void {
@@ -47,12 +47,12 @@ export const useSplitChoices = defineScopedStore((splitId) => {
   const session = useActiveTextConversationSession()
   const findSplit = () => session.availableSplits.find(({ id }) => id === splitId)
   const touched = new Set<keyof SplitChoices>()
-  const chosen = shallowReactive(Object.fromEntries(CHOICES.map(key => [key, null])) as unknown as SplitChoices)
+  const chosen = shallowReactive(Object.fromEntries(SPLIT_CHOICES.map(key => [key, null])) as unknown as SplitChoices)
 
   // The session's split is the original. A split that was left keeps its choices for what it is still sending.
   let known: ChatSplit | undefined
   watch(findSplit, split => known = split ?? known, { immediate: true, flush: 'sync' })
-  for (const key of CHOICES)
+  for (const key of SPLIT_CHOICES)
     watch(() => findSplit()?.[key], value => findSplit() && Object.assign(chosen, { [key]: value ?? null }), { immediate: true, flush: 'sync' })
 
   /** Sets a choice without a word to the neighbours. Answers whether it stands. */

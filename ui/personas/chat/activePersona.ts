@@ -31,7 +31,10 @@ export const useActivePersona = defineScopedStore((splitId) => {
 
   return {
     /** Follows every change of the persona; for screens. */
-    activePersona: computedAsync(async () => row.value && info.value ? asSplitHasIt(await inForce(row.value), info.value) : null, null),
+    activePersona: computedAsync(async () => {
+      const chosen = info.value
+      return row.value && chosen ? asSplitHasIt(await inForce(row.value), chosen) : null
+    }, null),
     setActivePersona: (persona: { id: string } | null) => choices.choose('personaInfo', persona && { id: persona.id }),
     /** For this split alone; the persona stays as it is. */
     change: (changes: Partial<PersonaInfo>) => info.value && choices.choose('personaInfo', { ...info.value, ...changes }),

@@ -8,7 +8,7 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { createPersonaVersion } from '#ui/data/personas/personaVersions.ts'
 import { useCrewsStore } from '../library/crewsStore.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
-import { useActiveCrew } from './activeCrew.ts'
+import { findActiveCrew, useActiveCrew } from './activeCrew.ts'
 import { findActivePersona, useActivePersona } from './activePersona.ts'
 import { restoreSpeakers } from './restoreSpeakers.ts'
 
@@ -59,6 +59,20 @@ it('lets go of a crew that is gone, but not of one that could not be read', asyn
   await run('ALTER TABLE away RENAME TO crews')
   await restoreSpeakers(splitId)
   expect(chosen.crewInfo).toBeNull()
+})
+
+it('lets the crew answer that was asked, also when another conversation is open by then', async () => {
+  onTestFinished(openRoomForTest({ answers: { activeCrew: findActiveCrew }, beforeSend: [async () => void session.startTransientConversation({})] }))
+  const { session } = await world.openNewChat()
+  session.startTransientConversation({ isCrewSession: true })
+  const splitId = session.availableSplits[0]!.id
+  const split = await world.openSplit(splitId)
+  split.personas = usePersonaSends(splitId, split, async () => true)
+  const crew = (await useCrewsStore().createCrew({ name: 'Crew', personaIds: [(await addPersona('Ada')).id, (await addPersona('Bob')).id] })).unwrap()
+  await useActiveCrew(splitId).setActiveCrew(crew)
+  await split.submitAndSync({ prompt: 'Hello' })
+  await world.untilIdle(split)
+  expect(world.chatRequests().map(({ messages }) => messages[0].content)).toEqual([expect.stringContaining('I am Ada.'), expect.stringContaining('I am Bob.')])
 })
 
 it('shows a crew as it is stored, also when a change could not be', async () => {

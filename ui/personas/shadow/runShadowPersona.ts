@@ -26,15 +26,13 @@ import { hasDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { endMcpSession } from '#ui/tools/servers/mcpCalls.ts'
 import { findPersonaInForce } from '../library/personaInForce.ts'
 import { buildContextText } from './shadowContext.ts'
 
 const OBSERVER_INSTRUCTIONS = 'You follow the conversation below from outside and take no part in it. Do not continue it and do not answer its questions: write your analysis for the person who leads it.'
 const DEFAULT_MESSAGES = 10
 const DEFAULT_TOKENS = 2000
-
-/** The tool servers of a shadow persona go on from run to run. */
-const toolSessions = new Map<string, string | undefined>()
 
 interface ShadowRunRequest {
   shadowPersona: ShadowPersonaRow
@@ -56,11 +54,11 @@ async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_ME
   const lineage = [root]
   for (let next = root.children.at(-1); next; next = next.children.at(-1))
     lineage.push(next)
-  const { messages } = await contextShieldScopedMessages({ lineageMessageNodes: lineage, combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(), contextMessageWindowCount: contextMessagesPerSplit })
+  // What a crew tells its members is not said by the user.
+  const spokenNodes = lineage.filter(({ extras }) => !extras?.hiddenFromCrewContext)
+  const { messages } = await contextShieldScopedMessages({ lineageMessageNodes: spokenNodes, combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(), contextMessageWindowCount: contextMessagesPerSplit })
   const texts = messages.map(({ role, content }) => ({ role, content: (typeof content === 'string' ? content : flattenMessageContentToText(content as never)).trim() }) as ModelMessage & { content: string })
   const spoken = texts.filter(({ content }) => content)
-  if (!spoken.some(({ role }) => role !== 'system'))
-    return []
   const fitting = truncateConversation(spoken, { strategy: 'truncate-old', maxTokensToKeep: tokens }).messages as typeof spoken
   return [{ messages: fitting.map(({ role, content }) => ({ role, text: content })), modelInfo: split.modelInfo, modelName: nameOf(split.modelInfo) }]
 }
@@ -80,7 +78,7 @@ async function findModel(candidates: (ModelInfo | null | undefined)[]): Promise<
   throw new Error(t('shadowPersonas.noModel'))
 }
 
-async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNode: MessageNode, sessionId: string | undefined): Promise<ExtraContext> {
+async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNode: MessageNode): Promise<ExtraContext> {
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
   const attachmentsPath = fullWorkspaceAttachmentsPath(workspaces.activeWorkspace!.slug)
@@ -94,7 +92,6 @@ async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNod
     attachmentsContext: { attachmentsPath, mode: hasDynamicSelection(dynamicSelectionOf(persona)) ? 'dynamic' : 'push' },
     rtdContext: { modelInfo, jinaApiKey: persona.partialRTDInfo?.isEnabled ? await answerOf('findSearchApiKey')?.() : undefined },
     knowledgeStacksContext: { modelInfo },
-    toolsContext: { sessionId },
     splitLanguageModelInfoMetadata: { languageModel: model ?? null, modelInfo, descriptiveProviderId: provider?.metadata.providerId },
   })
 }
@@ -108,7 +105,7 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
     throw new Error(t('shadowPersonas.personaGone'))
   const tokens = Math.floor((config.maxTotalContext || DEFAULT_TOKENS) / Math.max(splitIds.length, 1))
   const splits = (await Promise.all(splitIds.map(id => readSplit(id, config, tokens)))).flat()
-  if (splits.length === 0)
+  if (!splits.some(({ messages }) => messages.some(({ role }) => role !== 'system')))
     throw new Error(t('shadowPersonas.nothingSaid'))
   const modelInfo = await findModel([persona.partialModelInfo, ...splits.map(split => split.modelInfo)])
 
@@ -118,12 +115,11 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
   const answer = node(ASSISTANT_ROLE, '')
   const found: ResponseBag = {}
   const foundIds = () => ({ rtdId: found.rtd?.rtdId ?? null, knowledgeStackChunksId: found.knowledgeStacks?.knowledgeStackChunksId ?? null, liveContextResultsIds: found.liveContexts?.liveContextResultsIds ?? null })
-  const sessionKey = `${conversationId}-${shadowPersona.id}`
   const source = { conversationId, chatSplitId: splitIds[0]! }
   const request = await runRequestMiddlewares({
     lineageMessageNodes: [question],
     messages: [{ role: 'system', content: OBSERVER_INSTRUCTIONS }],
-    extraContext: { ...await contextOf(persona, modelInfo, answer, toolSessions.get(sessionKey)), responseBag: found },
+    extraContext: { ...await contextOf(persona, modelInfo, answer), responseBag: found },
     conversationLineage: [],
     modelUsageSourceMetadata: source,
     signal,
@@ -138,7 +134,7 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
     modelUsageSourceMetadata: source,
     onGenerate: ({ parts }) => onText(getMessageContentText(parts)),
   })
-  toolSessions.set(sessionKey, found.tools?.sessionId)
+  void endMcpSession(found.tools?.sessionId)
   signal.throwIfAborted()
   const { parts = [], error, usage, timing } = streamingMessage.value ?? {}
   const content = getMessageContentText(parts as never)

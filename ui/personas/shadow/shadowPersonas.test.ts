@@ -49,10 +49,10 @@ describe('analyses', () => {
     const { id } = (await createShadowPersonaRecord({ name: 'Log', personaId: 'p', config: { updateTrigger: 'manual', maxVersionsToKeep: 2, autoDeleteOldVersions: true } })).unwrap()
     const write = (conversationId: string, content: string) => createShadowPersonaOutput({ conversationId, shadowPersonaId: id, content })
     await Promise.all(['a', 'b', 'c'].map(content => write('talk', content)))
-    expect((await listShadowPersonaOutputs('talk', id)).unwrap().map(({ version }) => version)).toEqual([3, 2])
+    expect((await listShadowPersonaOutputs('talk')).unwrap().map(({ version }) => version)).toEqual([3, 2])
     // The conversation was deleted during the run.
     expect((await write('gone', 'd')).unwrap()).toBeUndefined()
-    expect((await listShadowPersonaOutputs('gone', id)).unwrap()).toEqual([])
+    expect((await listShadowPersonaOutputs('gone')).unwrap()).toEqual([])
 
     const count = () => changeShadowPersonaSettings('talk', settings => ({ shadowPersonaId: id, isActive: true, monitoredSplits: [], messageCountSinceProcess: (settings?.messageCountSinceProcess ?? 0) + 1 }))
     await Promise.all([count(), count(), count()])
@@ -60,6 +60,6 @@ describe('analyses', () => {
     expect(await settings()).toMatchObject({ messageCountSinceProcess: 3 });
     (await deleteShadowPersonaRecord(id)).unwrap()
     expect(await settings()).toBeNull()
-    expect((await listShadowPersonaOutputs('talk', id)).unwrap()).toEqual([])
+    expect((await listShadowPersonaOutputs('talk')).unwrap()).toEqual([])
   })
 })

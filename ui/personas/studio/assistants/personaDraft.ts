@@ -34,16 +34,3 @@ export function toDraft(source: PersonaContent, tags: readonly string[]): Person
   const content = copyRecord(contentOf(source))
   return { ...content, systemPrompt: { text: content.systemPrompt.text ?? '', mode: content.systemPrompt.mode ?? 'append' }, fewShotPrompts: pairShots(content.fewShotPrompts), tags: [...tags] }
 }
-
-const isEmpty = (value: unknown): boolean => value === null || value === undefined || value === false || value === '' || (typeof value === 'object' && Object.values(value).every(isEmpty))
-
-/** What has been switched on and off again, or chosen and removed, is as before. */
-function withoutEmpty(value: unknown): unknown {
-  if (Array.isArray(value))
-    return value.map(withoutEmpty)
-  if (typeof value !== 'object' || value === null)
-    return value
-  return Object.fromEntries(Object.entries(value).filter(([, field]) => !isEmpty(field)).sort(([a], [b]) => a < b ? -1 : 1).map(([key, field]) => [key, withoutEmpty(field)]))
-}
-
-export const isSameDraft = (a: PersonaDraft, b: PersonaDraft): boolean => JSON.stringify(withoutEmpty(a)) === JSON.stringify(withoutEmpty(b))

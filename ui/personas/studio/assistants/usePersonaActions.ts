@@ -1,5 +1,6 @@
 import type { PersonaFolderRow, PersonaRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import type { EditedFolder, SidebarActions } from '../sidebarTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useStartFeatureChat } from '#ui/kit/studio/useStartFeatureChat.ts'
@@ -9,15 +10,14 @@ import { tellDone, tellError } from '../../toasts.ts'
 import { usePersonaFiles } from './usePersonaFiles.ts'
 
 interface PersonaActionsOptions {
-  open: (id: string) => unknown
-  create: (folderId?: string) => unknown
-  /** A folder to change, or the parent of a new one. */
-  editFolder: (edited: { folder?: PersonaFolderRow, parentId?: string }) => unknown
+  /** "new" is a new one, in the folder that is given. */
+  open: (id: string, folderId?: string) => unknown
+  editFolder: (edited: EditedFolder) => unknown
   onDeleted: (ids: string[]) => unknown
 }
 
 /** What one does with personas and their folders in the tree of the studio. */
-export function usePersonaActions({ open, create, editFolder, onDeleted }: PersonaActionsOptions) {
+export function usePersonaActions({ open, editFolder, onDeleted }: PersonaActionsOptions): SidebarActions {
   const store = usePersonasStore()
   const folders = usePersonaFoldersStore()
   const { confirmDelete } = useConfirmDialogs()
@@ -91,23 +91,31 @@ export function usePersonaActions({ open, create, editFolder, onDeleted }: Perso
   const importItem = (folderId?: string) => item('import', 'tabler:file-import', () => files.chooseImport(folderId))
 
   return {
-    deletePersonas,
-    movePersonas,
+    deleteItems: deletePersonas,
+    moveItems: movePersonas,
     moveFolders,
-    exportPersonas: files.exportArchive,
-    personaMenu: (persona: PersonaRow): MenuItem[] => [
-      item('use', 'tabler:message-plus', () => startFeatureChat({ handoff: { conversationKind: 'personaMode', personaId: persona.id } })),
-      item('clone', 'tabler:copy', () => clone(persona)),
-      item('export', 'tabler:share-2', () => files.exportArchive([persona.id])),
-      item('exportPrompt', 'tabler:file-export', () => files.exportPrompt(persona)),
-      { separator: true },
-      item('delete', 'tabler:trash', () => deletePersonas([persona.id]), { color: 'error' }),
-    ],
-    folderMenu(folder: PersonaFolderRow): MenuItem[] {
-      const held = heldBy(folder.id)
+    exportItems: files.exportArchive,
+    itemMenu(id) {
+      const persona = store.personas.find(persona => persona.id === id)
+      return !persona
+        ? []
+        : [
+            item('use', 'tabler:message-plus', () => startFeatureChat({ handoff: { conversationKind: 'personaMode', personaId: id } })),
+            item('clone', 'tabler:copy', () => clone(persona)),
+            item('export', 'tabler:share-2', () => files.exportArchive([id])),
+            item('exportPrompt', 'tabler:file-export', () => files.exportPrompt(persona)),
+            { separator: true },
+            item('delete', 'tabler:trash', () => deletePersonas([id]), { color: 'error' }),
+          ]
+    },
+    folderMenu(id) {
+      const folder = folders.findFolder(id)
+      if (!folder)
+        return []
+      const held = heldBy(id)
       const isDefault = folders.defaultFolderId === folder.id
       return [
-        { label: t('personaStudio.new'), icon: 'tabler:user-plus', command: () => void create(folder.id) },
+        { label: t('personaStudio.new'), icon: 'tabler:user-plus', command: () => void open('new', id) },
         item('newFolder', 'tabler:folder-plus', () => editFolder({ parentId: folder.id })),
         item('toTopLevel', 'tabler:folder-up', () => moveFolders([folder.id], null), { visible: Boolean(folder.folderParentId) }),
         item(isDefault ? 'unsetDefaultFolder' : 'setDefaultFolder', isDefault ? 'tabler:star-filled' : 'tabler:star', () => toggleDefaultFolder(folder.id)),
@@ -118,6 +126,6 @@ export function usePersonaActions({ open, create, editFolder, onDeleted }: Perso
         item('deleteFolder', 'tabler:trash-x', () => deleteFolder(folder), { color: 'error' }),
       ]
     },
-    treeMenu: (): MenuItem[] => [item('newFolder', 'tabler:folder-plus', () => editFolder({})), importItem()],
+    treeMenu: () => [item('newFolder', 'tabler:folder-plus', () => editFolder({})), importItem()],
   }
 }

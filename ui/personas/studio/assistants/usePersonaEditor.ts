@@ -1,41 +1,29 @@
-import type { SplitChoices } from '#ui/chat/split/splitChoices.ts'
+import type { PersonaContent } from '#ui/data/personas/personaVersions.ts'
 import type { PersonaRow, PersonaVersionRow } from '#ui/data/schema/schema.ts'
-import type { DynamicAttachmentSelection } from '#ui/data/schema/selections.ts'
 import type { PersonaDraft } from './personaDraft.ts'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { z } from 'zod'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
-import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { isChoosingFor } from '#ui/context/selector/choosing.ts'
-import { useDynamicSelection } from '#ui/context/selector/dynamicSelection.ts'
 import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { copyRecord, tryParseJson } from '#ui/core/json.ts'
+import { copyRecord, isSameContent, tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { createPersonaVersion, deletePersonaVersion, listPersonaVersions, setActivePersonaVersion, updatePersonaVersionContent } from '#ui/data/personas/personaVersions.ts'
-import { hasDynamicSelection, normalizeDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
+import { contentOf, createPersonaVersion, deletePersonaVersion, listPersonaVersions, setActivePersonaVersion, updatePersonaVersionContent } from '#ui/data/personas/personaVersions.ts'
 import { fetchPersonaTagNames, setPersonaTags } from '#ui/data/tags/tags.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { invalidateTagFilters } from '#ui/kit/search/tagSource.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
 import { tellDone, tellError } from '../../toasts.ts'
-import { emptyPersona, isSameDraft, toDraft } from './personaDraft.ts'
+import { emptyPersona, toDraft } from './personaDraft.ts'
+import { usePickedContext } from './pickedContext.ts'
 
 const FORM = 'persona-form:'
 const NEW = `${FORM}new`
 export const formIdOf = (personaId?: string): string => personaId ? `${FORM}${personaId}` : NEW
-
-/** The composer's pickers write their choices under the form's id; the persona keeps them in these fields. */
-const CONTEXT = [
-  ['attachments', 'partialSelectableAttachments'],
-  ['rtdInfo', 'partialRTDInfo'],
-  ['toolsetsInfo', 'partialToolsetsInfo'],
-  ['knowledgeStacksInfo', 'partialKnowledgeStacksInfo'],
-  ['liveContextsInfo', 'partialLiveContextsInfo'],
-] as const
 
 const keptDraft = z.object({ versionId: z.string().optional(), draft: z.looseObject({ name: z.string(), systemPrompt: z.looseObject({ text: z.string() }), tags: z.array(z.string()) }) })
 
@@ -46,8 +34,6 @@ const keptDraft = z.object({ versionId: z.string().optional(), draft: z.looseObj
 export const usePersonaEditor = defineScopedStore((formId) => {
   const store = usePersonasStore()
   const workspaces = useWorkspacesStore()
-  const choices = useSplitChoices(formId)
-  const dynamic = useDynamicSelection(formId)
   const { attachmentsStore } = useSplitAttachmentsStore(formId)
 
   const id = formId === NEW ? undefined : formId.slice(FORM.length)
@@ -63,17 +49,10 @@ export const usePersonaEditor = defineScopedStore((formId) => {
   /** A new persona has been saved, and has a page of its own. */
   const isCreated = ref(false)
   const isGone = computed(() => isLoaded.value && id !== undefined && !persona.value)
-  const isDirty = computed(() => isLoaded.value && !isGone.value && !isSameDraft(draft.value, stored.value))
+  const isDirty = computed(() => isLoaded.value && !isGone.value && !isSameContent(draft.value, stored.value))
 
-  for (const [choice, field] of CONTEXT)
-    watch(() => choices.chosen[choice], value => Object.assign(draft.value, { [field]: copyRecord(value) ?? null }), { flush: 'sync' })
-  watch(() => dynamic.selection, (selection) => {
-    const { attachmentsStudioDynamicSelection, ...extras } = draft.value.extras ?? {}
-    if (hasDynamicSelection(selection))
-      draft.value.extras = { ...extras, attachmentsStudioDynamicSelection: copyRecord(selection) }
-    else if (attachmentsStudioDynamicSelection)
-      draft.value.extras = extras
-  })
+  /** Puts a content into the form and its pickers. */
+  const write = usePickedContext(formId, draft)
 
   const unsaved = useDraft(() => id ? `persona:${id}` : `persona:new:${workspaces.activeWorkspace?.slug}`)
   watch([isDirty, draft, version], () => {
@@ -81,14 +60,6 @@ export const usePersonaEditor = defineScopedStore((formId) => {
       unsaved.value = isDirty.value ? JSON.stringify({ versionId: version.value?.id, draft: draft.value }) : undefined
   }, { deep: true })
   onScopeDispose(onDeleted('persona', ids => id && ids.includes(id) && (unsaved.value = undefined)))
-
-  /** Puts it into the form and its pickers. */
-  function write(content: PersonaDraft): void {
-    draft.value = copyRecord(content)
-    for (const [choice, field] of CONTEXT)
-      void choices.load(choice, copyRecord(content[field]) as SplitChoices[typeof choice])
-    void dynamic.choose(normalizeDynamicSelection(content.extras?.attachmentsStudioDynamicSelection as DynamicAttachmentSelection | undefined))
-  }
 
   /** The version in which the persona answers. */
   const inForce = (): PersonaVersionRow | undefined => versions.value.find(({ id }) => id === persona.value?.activeVersionId) ?? versions.value[0]
@@ -191,17 +162,26 @@ export const usePersonaEditor = defineScopedStore((formId) => {
     return row.id
   })
 
-  const saveAsVersion = (changelog: string): Promise<boolean | undefined> => whileSaving(async () => {
-    const { tags, ...content } = copyRecord(draft.value)
+  /** Of what is written here, or of what was tried elsewhere: then unsaved changes stay as they are, unless it has them too. */
+  const saveAsVersion = (changelog: string, tried?: { content: PersonaContent, hasChanges: boolean }): Promise<boolean | undefined> => whileSaving(async () => {
+    const { tags, ...written } = copyRecord(draft.value)
+    const content = tried ? contentOf(copyRecord(tried.content)) : written
     const created = await createPersonaVersion({ ...persona.value!, ...content } as PersonaRow, changelog.trim() || null, tags)
     if (created.isErr) {
       tellError(t('personaStudio.versions.saveError'))
       return false
     }
     await store.updatePersona(id!, content)
-    await saveTags(id!, tags)
-    stored.value = { ...content, tags }
-    keepVersion(created.value)
+    if (tried && !tried.hasChanges && isDirty.value) {
+      versions.value = [created.value, ...versions.value]
+    }
+    else {
+      await saveTags(id!, tags)
+      stored.value = { ...content, tags }
+      keepVersion(created.value)
+      if (tried)
+        write(stored.value)
+    }
     tellDone(t('personaStudio.versions.savedAs', { version: created.value.versionNumber }))
     return true
   })

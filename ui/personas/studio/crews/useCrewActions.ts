@@ -1,6 +1,6 @@
-import type { CrewRecord } from '#ui/data/personas/crews.ts'
 import type { CrewFolderRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import type { EditedFolder, SidebarActions } from '../sidebarTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useStartFeatureChat } from '#ui/kit/studio/useStartFeatureChat.ts'
@@ -8,14 +8,14 @@ import { useCrewsStore } from '../../library/crewsStore.ts'
 import { tellDone, tellError } from '../../toasts.ts'
 
 interface CrewActionsOptions {
-  create: (folderId?: string) => unknown
-  /** Without a folder it is for a new one. */
-  editFolder: (folder?: CrewFolderRow) => unknown
+  /** "new" is a new one, in the folder that is given. */
+  open: (id: string, folderId?: string) => unknown
+  editFolder: (edited: EditedFolder) => unknown
   onDeleted: (ids: string[]) => unknown
 }
 
 /** What one does with crews and their folders in the tree of the studio. */
-export function useCrewActions({ create, editFolder, onDeleted }: CrewActionsOptions) {
+export function useCrewActions({ open, editFolder, onDeleted }: CrewActionsOptions): SidebarActions {
   const store = useCrewsStore()
   const { confirmDelete } = useConfirmDialogs()
   const { startFeatureChat } = useStartFeatureChat()
@@ -46,30 +46,33 @@ export function useCrewActions({ create, editFolder, onDeleted }: CrewActionsOpt
   })
 
   const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({ label: t(`personaStudio.tree.${key}`), icon, command: () => void command(), ...more })
-  const newFolder = () => item('newFolder', 'tabler:folder-plus', () => editFolder())
+  const newFolder = () => item('newFolder', 'tabler:folder-plus', () => editFolder({}))
 
   return {
-    deleteCrews,
-    async moveCrews(ids: string[], folderId: string): Promise<void> {
+    deleteItems: deleteCrews,
+    async moveItems(ids, folderId) {
       if ((await store.moveCrewsToFolder(ids, folderId)).isErr)
         tellError(text('moveError'))
     },
-    crewMenu: ({ id }: CrewRecord): MenuItem[] => [
+    itemMenu: id => [
       item('use', 'tabler:message-plus', () => startFeatureChat({ handoff: { conversationKind: 'crewMode', crewId: id } })),
       { separator: true },
       item('delete', 'tabler:trash', () => deleteCrews([id]), { color: 'error' }),
     ],
-    folderMenu(folder: CrewFolderRow): MenuItem[] {
-      const held = heldBy(folder.id)
+    folderMenu(id) {
+      const folder = store.folders.find(folder => folder.id === id)
+      if (!folder)
+        return []
+      const held = heldBy(id)
       return [
-        { label: t('crew.newCrew'), icon: 'tabler:plus', command: () => void create(folder.id) },
+        { label: t('crew.newCrew'), icon: 'tabler:plus', command: () => void open('new', id) },
         newFolder(),
-        item('editFolder', 'tabler:pencil', () => editFolder(folder)),
+        item('editFolder', 'tabler:pencil', () => editFolder({ folder })),
         { separator: true },
         item('deleteItems', 'tabler:trash', () => deleteCrews(held), { color: 'error', disabled: held.length === 0 }),
         item('deleteFolder', 'tabler:trash-x', () => deleteFolder(folder), { color: 'error' }),
       ]
     },
-    treeMenu: (): MenuItem[] => [newFolder()],
+    treeMenu: () => [newFolder()],
   }
 }

@@ -16,6 +16,15 @@ export function findSplitUserPersona(splitId: string): UserPersonaInfo | undefin
 
 export const chooseUserPersona = (splitId: string, persona: UserPersonaRow | undefined): Promise<boolean> => useSplitChoices(splitId).choose('userPersonaInfo', persona ? toInfo(persona) : null)
 
+/** Answers whether there is one. */
+export async function takeDefaultUserPersona(splitId: string): Promise<boolean> {
+  const store = useUserPersonasStore()
+  const standard = await store.load() && store.defaultUserPersonaId ? store.findLoaded(store.defaultUserPersonaId) : undefined
+  if (standard)
+    await useSplitChoices(splitId).load('userPersonaInfo', toInfo(standard))
+  return standard !== undefined
+}
+
 /** A new chat begins with the default one; a stored chat lets go of one that is gone. */
 export async function restoreUserPersona(splitId: string): Promise<void> {
   const store = useUserPersonasStore()
@@ -24,10 +33,9 @@ export async function restoreUserPersona(splitId: string): Promise<void> {
   if (!(choices.chosen.userPersonaInfo || isTransient) || !await store.load())
     return
   const chosen = choices.chosen.userPersonaInfo
-  const standard = isTransient && !choices.wasChosen('userPersonaInfo') && store.defaultUserPersonaId ? store.findLoaded(store.defaultUserPersonaId) : undefined
-  if (standard)
-    await choices.load('userPersonaInfo', toInfo(standard))
-  else if (chosen && !store.findLoaded(chosen.id))
+  if (isTransient && !choices.wasChosen('userPersonaInfo') && await takeDefaultUserPersona(splitId))
+    return
+  if (chosen && !store.findLoaded(chosen.id))
     await choices.load('userPersonaInfo', null)
 }
 

@@ -1,5 +1,6 @@
 import type { PersonaFolderRow, UserPersonaRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import type { EditedFolder, SidebarActions } from '../../studio/sidebarTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { usePersonaFoldersStore } from '../../library/personaFoldersStore.ts'
@@ -9,13 +10,12 @@ import { useUserPersonasStore } from '../userPersonasStore.ts'
 interface UserPersonaActionsOptions {
   /** "new" is a new one, in the folder that is given. */
   open: (id: string, folderId?: string) => unknown
-  /** Without a folder it is for a new one. */
-  editFolder: (folder?: PersonaFolderRow) => unknown
+  editFolder: (edited: EditedFolder) => unknown
   onDeleted: (ids: string[]) => unknown
 }
 
 /** What one does with user personas and their folders in the tree of the studio. */
-export function useUserPersonaActions({ open, editFolder, onDeleted }: UserPersonaActionsOptions) {
+export function useUserPersonaActions({ open, editFolder, onDeleted }: UserPersonaActionsOptions): SidebarActions {
   const store = useUserPersonasStore()
   const folders = usePersonaFoldersStore()
   const { confirmDelete } = useConfirmDialogs()
@@ -74,30 +74,38 @@ export function useUserPersonaActions({ open, editFolder, onDeleted }: UserPerso
   const defaultItem = (isDefault: boolean, key: string, command: () => unknown) => item(`${isDefault ? 'unset' : 'set'}${key}`, isDefault ? 'tabler:star-filled' : 'tabler:star', command)
 
   return {
-    deleteUserPersonas,
-    async moveUserPersonas(ids: string[], folderId: string): Promise<void> {
+    deleteItems: deleteUserPersonas,
+    async moveItems(ids, folderId) {
       if ((await store.moveUserPersonas(ids, folderId)).isErr)
         tellError(text('moveError'))
     },
-    userPersonaMenu: (persona: UserPersonaRow): MenuItem[] => [
-      item('edit', 'tabler:pencil', () => open(persona.id)),
-      item('clone', 'tabler:copy', () => clone(persona)),
-      defaultItem(store.defaultUserPersonaId === persona.id, 'Default', () => toggleDefault(persona.id)),
-      { separator: true },
-      item('delete', 'tabler:trash', () => deleteUserPersonas([persona.id]), { color: 'error' }),
-    ],
-    folderMenu(folder: PersonaFolderRow): MenuItem[] {
-      const held = heldBy(folder.id)
+    itemMenu(id) {
+      const persona = store.findLoaded(id)
+      return !persona
+        ? []
+        : [
+            item('edit', 'tabler:pencil', () => open(id)),
+            item('clone', 'tabler:copy', () => clone(persona)),
+            defaultItem(store.defaultUserPersonaId === id, 'Default', () => toggleDefault(id)),
+            { separator: true },
+            item('delete', 'tabler:trash', () => deleteUserPersonas([id]), { color: 'error' }),
+          ]
+    },
+    folderMenu(id) {
+      const folder = folders.findFolder(id)
+      if (!folder)
+        return []
+      const held = heldBy(id)
       return [
-        { label: t('userPersonas.new'), icon: 'tabler:user-plus', command: () => void open('new', folder.id) },
-        item('newFolder', 'tabler:folder-plus', () => editFolder()),
+        { label: t('userPersonas.new'), icon: 'tabler:user-plus', command: () => void open('new', id) },
+        item('newFolder', 'tabler:folder-plus', () => editFolder({})),
         defaultItem(folders.defaultUserFolderId === folder.id, 'DefaultFolder', () => toggleDefaultFolder(folder.id)),
-        item('editFolder', 'tabler:pencil', () => editFolder(folder)),
+        item('editFolder', 'tabler:pencil', () => editFolder({ folder })),
         { separator: true },
         item('deleteItems', 'tabler:trash', () => deleteUserPersonas(held), { color: 'error', disabled: held.length === 0 }),
         item('deleteFolder', 'tabler:trash-x', () => deleteFolder(folder), { color: 'error' }),
       ]
     },
-    treeMenu: (): MenuItem[] => [item('newFolder', 'tabler:folder-plus', () => editFolder())],
+    treeMenu: () => [item('newFolder', 'tabler:folder-plus', () => editFolder({}))],
   }
 }

@@ -1,0 +1,49 @@
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
+import { useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
+import { usePersonasStore } from '../library/personasStore.ts'
+import { useShadowPersonasStore } from './shadowPersonasStore.ts'
+
+let world: Awaited<ReturnType<typeof startChatWorld>>
+beforeEach(async () => world = await startChatWorld())
+afterEach(() => world.stop())
+
+/** A conversation in which something was said, with a shadow persona. */
+async function openWatchedChat(updateTrigger: 'everyMessage' | 'manual') {
+  const { split, splitId } = await world.openNewChat()
+  const say = async (prompt: string) => {
+    await split.submitAndSync({ prompt })
+    await world.untilIdle(split)
+  }
+  await say('Hello')
+  const persona = (await usePersonasStore().savePersona({ name: 'Ada', systemPrompt: { text: 'You take notes.' } })).unwrap()
+  const store = useShadowPersonasStore()
+  const shadowPersona = (await store.saveShadowPersona({ name: 'Log', personaId: persona.id, config: { updateTrigger } })).unwrap();
+  (await store.attachShadowPersona(shadowPersona.id)).unwrap()
+  onTestFinished(openRoomForTest({ onReplyBegun: [store.onReplyBegun] }))
+  return { store, shadowPersona, say, splitId, outputs: () => store.outputs.get(shadowPersona.id) ?? [] }
+}
+
+it('reads steps that run as one when they have come to their end', async () => {
+  const { store, say, splitId, outputs } = await openWatchedChat('everyMessage')
+  const steps = useSplitTurnstileQueue(splitId)
+  steps.applyTurnstileSyncState({ entries: [{ prompt: 'one' }, { prompt: 'two', delayInSeconds: 2 }, { prompt: 'three' }] })
+  await steps.startRunning(async step => void await say(step.snapshotArgs!.prompt))
+  expect(outputs()).toEqual([])
+  await vi.waitFor(() => expect(outputs()).toHaveLength(1), { timeout: 5000 })
+  expect(outputs()[0]!.content).toContain('User: three')
+  expect(outputs()[0]!.triggerMessageIds).toHaveLength(1)
+  expect(store.settings?.messageCountSinceProcess).toBe(0)
+})
+
+it('runs what was asked for one after the other, but not what was taken back', async () => {
+  const { store, outputs } = await openWatchedChat('manual')
+  void store.triggerProcessing()
+  void store.queueProcessing()
+  void store.queueProcessing()
+  const last = store.queue.at(-1)!
+  expect(await store.cancelQueueItem(last.id)).toBe(1)
+  await vi.waitFor(() => expect(store.queue).toEqual([]), { timeout: 5000 })
+  expect(outputs().map(({ version }) => version)).toEqual([2, 1])
+})

@@ -1,0 +1,126 @@
+import type { ResponseBag } from '#ui/chat/request/requestContext.ts'
+import type { ReplyUpdate } from '#ui/chat/send/replyWriter.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { PersonaRow } from '#ui/data/schema/schema.ts'
+import { useTimeoutFn } from '@vueuse/core'
+import { runRequestMiddlewares } from '#ui/chat/request/runRequestMiddlewares.ts'
+import { collectStreamingData } from '#ui/chat/send/collectStreamingData.ts'
+import { buildModelContext } from '#ui/chat/send/modelContext.ts'
+import { extrasOfPersona, personaContextOf } from '#ui/chat/send/personaSettings.ts'
+import { endingOf } from '#ui/chat/send/replyWriter.ts'
+import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
+import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { generateContextShieldSummary } from '#ui/chat/tasks/contextShieldSummary.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { copyRecord } from '#ui/core/json.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { clearWaitingMessage } from '#ui/core/waitingMessages.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
+import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
+import { tellError } from '../../toasts.ts'
+
+/** A reply from which nothing has come for so long will not come any more. */
+const LONGEST_SILENCE_MS = 90_000
+
+interface TrialTurn {
+  chatId: string
+  persona: PersonaRow
+  /** What was said before the question. */
+  earlier: MessageNode[]
+  question: MessageNode
+  /** Grows while the model answers. */
+  reply: MessageNode
+  signal: AbortSignal
+}
+
+/** Shields what was said up to a message, as a chat does for a persona that wants it. */
+async function shield(node: MessageNode | undefined, position: 'before' | 'after', { chatId, persona, earlier, question, reply, signal }: TrialTurn): Promise<void> {
+  if (!node || persona.contextShieldInfo?.position !== position)
+    return
+  const isSummarizing = persona.contextShieldInfo.summarize === true
+  node.contextShieldInfo = { isEnabled: true, isSummarizing }
+  const assigned = isSummarizing ? await useModelSquadStore().findValidModelSquadAssignmentByTask('contextShieldSummaryGeneration') : undefined
+  const modelInfo = assigned?.modelInfo ?? reply.modelInfo
+  if (!isSummarizing || !modelInfo)
+    return
+  const lineageMessageNodes = position === 'before' ? earlier : [...earlier, question, reply]
+  const summary = await generateContextShieldSummary({ modelInfo, lineageMessageNodes, targetShieldMessageId: node.id, abortSignal: signal }, { chatSplitId: chatId, conversationId: chatId })
+  node.contextShieldInfo = { isEnabled: true, contextSummary: summary.unwrap(({ message }) => message, () => undefined) }
+  if (summary.isErr && !signal.aborted) {
+    logError('Failed to summarize a trial chat', summary.error)
+    tellError(t('conversation.contextShieldErrorMessage.detail'))
+  }
+}
+
+/** Sends what a chat with the persona would send, by the same steps, but stores nothing of it. */
+export async function answerTrial(turn: TrialTurn): Promise<void> {
+  const { chatId, persona, earlier, question, reply } = turn
+  const silence = new AbortController()
+  const listening = useTimeoutFn(() => silence.abort(), LONGEST_SILENCE_MS)
+  const signal = AbortSignal.any([turn.signal, silence.signal])
+  const ids = { chatSplitId: chatId, conversationId: chatId }
+  const found: ResponseBag = {}
+  let last: Pick<ReplyUpdate, 'error' | 'finishReason' | 'sources'> = {}
+  streamingMessageIds.add(reply.id)
+  try {
+    const collected = await collectStreamingData({ splitId: chatId, prompt: getMessageContentText(question.content), extras: extrasOfPersona(persona, ''), modelInfo: persona.partialModelInfo })
+    if (collected.isErr)
+      throw new Error(t('personaStudio.sandbox.modelGone'))
+    const { modelInfo, extras } = collected.value
+    question.attachments = extras.attachmentsContext?.attachments ?? null
+    reply.modelInfo = modelInfo
+    await shield(earlier.at(-1), 'before', { ...turn, signal })
+
+    const personaContext = personaContextOf(persona)
+    const context = buildModelContext({
+      extras: { ...extras, personaContext, contextMessageWindowCount: personaContext.contextMessagesCount || extras.contextMessageWindowCount, responseBag: found },
+      modelInfo,
+      split: useLanguageModelInfoStore(chatId).languageModelInfo,
+      streamingNode: reply,
+      parentUserNode: question,
+      originNodeId: question.id,
+    })
+    const request = await runRequestMiddlewares({
+      lineageMessageNodes: [...earlier, question],
+      messages: [],
+      extraContext: context,
+      conversationLineage: [],
+      modelUsageSourceMetadata: ids,
+      signal,
+      report(more) {
+        listening.start()
+        Object.assign(found, more)
+        Object.assign(reply, { rtdId: found.rtd?.rtdId ?? null, knowledgeStackChunksId: found.knowledgeStacks?.knowledgeStackChunksId ?? null, liveContextResultsIds: found.liveContexts?.liveContextResultsIds ?? null })
+      },
+    })
+    await useMessageStreaming<typeof context>().start(request.messages, {
+      modelInfo: copyRecord(modelInfo),
+      extras: { ...context, ...request.extraContext, streamingNode: reply },
+      abortSignal: signal,
+      modelUsageSourceMetadata: ids,
+      onGenerate(update) {
+        listening.start()
+        last = update
+        // The parts go on growing where they come from. Copies let the screen see what is new.
+        reply.content = update.parts.map(part => ({ ...part }))
+        if (update.parts.length > 0)
+          clearWaitingMessage(reply.id)
+      },
+    })
+  }
+  catch (error) {
+    last = { error: error instanceof Error ? error : new Error(String(error)) }
+  }
+  if (turn.signal.aborted)
+    last = { finishReason: 'aborted' }
+  else if (silence.signal.aborted)
+    last = { error: new Error(t('personaStudio.sandbox.timedOut')) }
+  listening.stop()
+  clearWaitingMessage(reply.id)
+  streamingMessageIds.delete(reply.id)
+  const sources = last.sources?.length ? last.sources : found.sources
+  reply.extras = { ...reply.extras, ...endingOf(last, Array.isArray(reply.content) ? reply.content : []), ...sources && { sources } }
+  if (!last.error && !turn.signal.aborted)
+    await shield(reply, 'after', turn)
+}

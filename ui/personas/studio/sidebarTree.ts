@@ -1,0 +1,101 @@
+import type { Ref } from 'vue'
+import type { Result } from '#ui/core/result.ts'
+import type { ColorIcon } from '#ui/data/schema/selections.ts'
+import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import type { FolderLook } from '#ui/kit/studio/FolderDrawer.vue'
+import type { StudioNode } from '#ui/kit/studio/StudioTree.vue'
+import type { TreeFlags } from '#ui/kit/tree/treeNodes.ts'
+import { computed } from 'vue'
+import { findTreeNode } from '#ui/kit/tree/treeNodes.ts'
+import { useTreeDragAndDrop } from '#ui/kit/tree/useTreeDragAndDrop.ts'
+
+/** Something that an area of the studio keeps: a persona, a crew, a user persona. */
+export interface SidebarItem { id: string, name: string, description?: string | null, folderId: string | null, icon?: string, color?: string }
+export interface SidebarFolder {
+  id: string
+  name: string
+  colorIcon: ColorIcon | null
+  isExpanded: boolean
+  folderParentId?: string | null
+  /** New items go there. */
+  isDefault?: boolean
+}
+
+/** What one does with them. */
+export interface SidebarActions {
+  treeMenu: () => MenuItem[]
+  itemMenu: (id: string) => MenuItem[]
+  folderMenu: (id: string) => MenuItem[]
+  deleteItems: (ids: string[]) => unknown
+  exportItems?: (ids: string[]) => unknown
+  moveItems: (ids: string[], folderId: string) => Promise<unknown>
+  /** Where folders may lie in others; without a parent they go to the top. */
+  moveFolders?: (ids: string[], parentId: string | null) => Promise<unknown>
+}
+
+/** A folder that is edited, or the place of a new one. */
+export interface EditedFolder { folder?: { id: string, name: string, colorIcon: ColorIcon | null }, parentId?: string }
+
+export interface SidebarFolders {
+  updateFolder: (id: string, changes: Partial<FolderLook> & { isExpanded?: boolean }) => Promise<Result<unknown>>
+  saveFolder: (folder: FolderLook & { folderParentId?: string }) => Promise<Result<unknown>>
+}
+
+export type SidebarNode = StudioNode & { key: string, type: 'folder' | 'item' | 'root', children?: SidebarNode[] }
+/** Stands for the top level while something is dragged. */
+export const ROOT: SidebarNode = { key: 'studio-root', type: 'root' }
+
+const toItem = ({ id, name, icon, color }: SidebarItem): SidebarNode => ({ key: id, type: 'item', label: name, data: { icon, color } })
+
+export function findItems(items: readonly SidebarItem[], query: string): SidebarNode[] {
+  return items.filter(({ name, description }) => `${name} ${description ?? ''}`.toLowerCase().includes(query)).map(toItem)
+}
+
+export function toFolderTree(folders: readonly SidebarFolder[], items: readonly SidebarItem[]): SidebarNode[] {
+  const toFolder = ({ id, name, colorIcon, isDefault }: SidebarFolder): SidebarNode => ({
+    key: id,
+    type: 'folder',
+    label: name,
+    data: { icon: colorIcon?.name, color: colorIcon?.color, isDefaultFolder: isDefault },
+    children: [...folders.filter(({ folderParentId }) => folderParentId === id).map(toFolder), ...items.filter(({ folderId }) => folderId === id).map(toItem)],
+  })
+  return folders.filter(({ folderParentId }) => !folders.some(({ id }) => id === folderParentId)).map(toFolder)
+}
+
+interface DragSources {
+  nodes: () => SidebarNode[]
+  folders: () => readonly SidebarFolder[]
+  items: () => readonly SidebarItem[]
+  selectionKeys: Ref<TreeFlags>
+  actions: SidebarActions
+  onMoved: (folderId: string) => unknown
+}
+
+/** Moving items, and where it is possible folders, by dragging them. */
+export function useSidebarDrag({ nodes, folders, items, selectionKeys, actions, onMoved }: DragSources) {
+  const parentIdOf = ({ key, type }: SidebarNode): string | null => (type === 'folder' ? folders().find(({ id }) => id === key)?.folderParentId : items().find(({ id }) => id === key)?.folderId) ?? null
+  /** An item stands for its folder. */
+  const folderIdOf = (target: SidebarNode): string | null => target.type === 'folder' ? target.key : parentIdOf(target)
+
+  async function move(moved: SidebarNode[], target: SidebarNode): Promise<void> {
+    const folderId = folderIdOf(target)
+    const keysOf = (wanted: string) => moved.filter(node => node.type === wanted && parentIdOf(node) !== folderId).map(({ key }) => key)
+    await actions.moveFolders?.(keysOf('folder'), folderId)
+    if (!folderId)
+      return
+    await actions.moveItems(keysOf('item'), folderId)
+    await onMoved(folderId)
+  }
+
+  const drag = useTreeDragAndDrop<SidebarNode>({
+    getSelectedNodes: () => Object.keys(selectionKeys.value).filter(key => selectionKeys.value[key]).flatMap(key => findTreeNode(key, nodes()) ?? []),
+    isNodeSelected: ({ key }) => selectionKeys.value[key] === true,
+    resolveDropType: () => 'inside',
+    allowDrag: ({ type }) => type !== 'folder' || actions.moveFolders !== undefined,
+    allowDrop: (node, target) => target.type !== 'root' || node.type === 'folder',
+    isDropNoop: (node, target) => parentIdOf(node) === folderIdOf(target),
+    onDrop: (node, target) => move([node], target),
+    onMultiDrop: move,
+  })
+  return { drag, canGoToTop: computed(() => drag.dragState.isDragging && drag.isDropAllowed(drag.dragState.draggedNodes, ROOT, 'inside')) }
+}

@@ -1,0 +1,24 @@
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { StorageSerializers, useSessionStorage } from '@vueuse/core'
+import { defineStore } from 'pinia'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
+
+/** The model of AI panel and sandbox: the one that the user has assigned to this studio, else to the prompt studio, until another is chosen. It stays from persona to persona. */
+export const useStudioModelStore = defineStore('personaStudioModel', () => {
+  // Each workspace has models of its own.
+  const model = useSessionStorage<ModelInfo | null>(`persona-studio-model:${useWorkspacesStore().activeWorkspace?.slug}`, null, { serializer: StorageSerializers.object })
+
+  async function chooseAssigned(): Promise<void> {
+    await useLanguageModelsRegistryStore().ensureInferenceProvidersReady()
+    const { findValidModelSquadAssignmentByTask, isModelAndProviderValid } = useModelSquadStore()
+    if (model.value && isModelAndProviderValid(model.value))
+      return
+    const assignment = await findValidModelSquadAssignmentByTask('personaStudio') ?? await findValidModelSquadAssignmentByTask('promptsStudio')
+    model.value = assignment?.modelInfo ?? null
+  }
+  void chooseAssigned()
+
+  return { model }
+})
