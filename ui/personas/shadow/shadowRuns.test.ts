@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
@@ -28,6 +29,7 @@ async function openWatchedChat(updateTrigger: 'everyMessage' | 'manual') {
 it('reads steps that run as one when they have come to their end', async () => {
   const { store, say, splitId, outputs } = await openWatchedChat('everyMessage')
   const steps = useSplitTurnstileQueue(splitId)
+  steps.defaultModel.value = useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo
   steps.applyTurnstileSyncState({ entries: [{ prompt: 'one' }, { prompt: 'two', delayInSeconds: 2 }, { prompt: 'three' }] })
   await steps.startRunning(async step => void await say(step.snapshotArgs!.prompt))
   expect(outputs()).toEqual([])
