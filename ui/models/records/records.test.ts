@@ -6,7 +6,7 @@ import { PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
 import { prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { createLockRecord } from '#ui/data/lock/lockRecord.ts'
 import { forgetWorkspaceLockState, rememberWorkspaceKey } from '#ui/data/lock/workspaceLockState.ts'
-import { schemaConversationTextProjects, schemaKnowledgeStacks, schemaLanguageModelsProviders, schemaSettings } from '#ui/data/schema/schema.ts'
+import { schemaConversationTextProjects, schemaKnowledgeStacks, schemaLanguageModelsProviders, schemaSettings, schemaSplitPresets } from '#ui/data/schema/schema.ts'
 import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { saveLanguageModelConfig } from './languageModelConfigs.ts'
 import { addLanguageModelProviders, fetchLanguageModelProviders, updateLanguageModelProviderById, upsertLanguageModelProvider } from './languageModelProviders.ts'
@@ -105,7 +105,10 @@ it('lets models of a folded provider name the one that stays', async () => {
   ]).returning()
   await saveSettingValueByKey('defaultModel', '{"providerId":"old","modelId":"m"}')
   await database.insert(schemaKnowledgeStacks).values({ title: 'Ferry', composeSettings: { embeddingModel: { id: 'e', providerId: 'old' } }, vectorInfo: { source: 'desktop', path: '', embeddingProviderId: 'old' } })
+  const quoted = '{"providerId":"old"}'
+  await database.insert(schemaSplitPresets).values({ name: 'Two', templates: [{ userPrompt: quoted }, { modelInfo: { id: 'm', providerId: 'old' } }] })
   await remapProviderReferences({ sourceProviderId: 'old', targetProviderId: 'new' })
+  expect(await database.select().from(schemaSplitPresets)).toMatchObject([{ templates: [{ userPrompt: quoted }, { modelInfo: { providerId: 'new' } }] }])
   const models = (await database.select().from(schemaConversationTextProjects)).filter(({ id }) => projects.some(project => project.id === id)).map(({ modelInfo }) => modelInfo)
   expect(models).toEqual([{ id: 'm', providerId: 'new', modelParams: { temperature: 1 } }, { id: 'm', providerId: 'other' }])
   expect(await database.query.schemaSettings.findFirst({ where: (settings, { eq }) => eq(settings.key, 'defaultModel') })).toMatchObject({ value: '{"providerId":"new","modelId":"m"}' })
