@@ -1,0 +1,31 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('leads through a long chat, its branches, and what is chosen in it', async () => {
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  const long = 'A sentence that takes its room on the page. '.repeat(40)
+  const messages = Array.from({ length: 12 }, (_, index) => ({ id: `m${index}`, parent: index ? `m${index - 1}` : undefined, text: `Message ${index}. ${index % 2 ? long : ''}` }))
+  await fillWorkspace(home, ({ addConversation }) => addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [...messages, { id: 'other', parent: 'm10', text: 'Another answer' }] } }))
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  const map = page.getByRole('region', { name: 'Mini Map' })
+
+  await page.getByRole('button', { name: 'Open mini map' }).click()
+  await map.getByRole('button', { name: /Message 1\./ }).click()
+  await expect.poll(() => page.locator('#message-m1').evaluate(element => Math.abs(element.getBoundingClientRect().top) < 300)).toBe(true)
+
+  await map.getByRole('button', { name: /[12]\/2/ }).click()
+  await page.getByRole('menuitem').filter({ hasText: /^A[12]$/ }).last().click()
+  const last = await map.getByRole('listitem').last().textContent()
+  await map.getByRole('button', { name: /[12]\/2/ }).click()
+  await page.getByRole('menuitem').filter({ hasText: /^A[12]$/ }).first().click()
+  await expect.poll(() => map.getByRole('listitem').last().textContent()).not.toBe(last)
+
+  await map.getByRole('checkbox').nth(1).click()
+  await map.getByRole('button', { name: '1', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Hide', exact: true }).click()
+  await map.getByText('11 entries').waitFor()
+})
