@@ -1,8 +1,9 @@
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import { access, lstat, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { access, cp, lstat, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import pLimit from 'p-limit'
 import { readUnfinished, unfinishedPath } from './skillPaths.ts'
+import { REPO_SOURCE_FILE_NAME } from './skillSource.ts'
 
 export const SKILL_FILE = 'SKILL.md'
 
@@ -50,6 +51,13 @@ export function createSkillFolders({ skillsFolder, log }: { skillsFolder: string
     }
   }
 
+  /** Scripts, templates and the like, for a copy of a skill. It is the user's own, wherever the other one came from. */
+  async function copyCompanions(fromId: string, toId: string): Promise<void> {
+    const left = [skillFileOf(fromId), join(pathOf(fromId), REPO_SOURCE_FILE_NAME)]
+    if (await isOwnFolder(pathOf(fromId)))
+      await cp(pathOf(fromId), pathOf(toId), { recursive: true, verbatimSymlinks: true, filter: path => !left.includes(path) })
+  }
+
   /** The folder is gone as soon as it has its new name; its contents may take their time. */
   async function deleteFolder(skillId: string): Promise<void> {
     const doomed = unfinishedPath(skillsFolder, skillId, 'tmp')
@@ -75,7 +83,7 @@ export function createSkillFolders({ skillsFolder, log }: { skillsFolder: string
     await removeFolder(former).catch(error => log.warn('A part of a replaced skill stays behind:', error))
   }
 
-  return { skillsFolder, pathOf, skillFileOf, inTurn, writeSkillFile, deleteFolder, replaceFolder }
+  return { skillsFolder, pathOf, skillFileOf, inTurn, writeSkillFile, copyCompanions, deleteFolder, replaceFolder }
 }
 
 export type SkillFolders = ReturnType<typeof createSkillFolders>

@@ -34,7 +34,7 @@ async function listFiles(folder: string, below = ''): Promise<string[]> {
 export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, retiredSkillHashes, log }: SkillStoreOptions) {
   const links = createAgentLinks({ skillsFolder, homeFolder, log })
   const folders = createSkillFolders({ skillsFolder, log })
-  const { pathOf, skillFileOf, inTurn, writeSkillFile, deleteFolder } = folders
+  const { pathOf, skillFileOf, inTurn, writeSkillFile, deleteFolder, copyCompanions } = folders
 
   async function withdrawRetired(): Promise<void> {
     if (!retiredSkillHashes.size)
@@ -112,7 +112,7 @@ export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, reti
       return paths?.filter(path => path !== REPO_SOURCE_FILE_NAME).sort((a, b) => a.localeCompare(b))
     },
     /** Nothing when the content is no valid skill. */
-    create: ({ name, content }: { name: string, content: string }): Promise<SkillInfo | undefined> => inTurn(async () => {
+    create: ({ name, content, copyOf }: { name: string, content: string, copyOf?: string }): Promise<SkillInfo | undefined> => inTurn(async () => {
       const skillId = normalizeSkillId(name)
       const isOther = !await isOwnFolder(pathOf(skillId)) && await lstat(pathOf(skillId)).catch(() => undefined)
       if (isOther || await exists(skillFileOf(skillId)))
@@ -121,6 +121,8 @@ export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, reti
       if (!skill)
         return
       await mkdir(skill.path, { recursive: true })
+      if (copyOf)
+        await copyCompanions(normalizeSkillId(copyOf), skillId)
       await writeSkillFile(skillId, content)
       return skill
     }),

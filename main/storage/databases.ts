@@ -168,7 +168,11 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
     await Promise.all(Object.values(threads).map(thread => thread.stop()))
   }
 
-  return { start: threads.device.start, query, batch, closeBelow, isSound, replaceFile, exportFile, deleteFile, info, stop }
+  /** Of any file, also one in use. */
+  const readFile = (path: string) => threads.workspaces.ask('read', path)
+  const openPaths = () => [...databases.values()].map(({ path }) => path)
+
+  return { start: threads.device.start, query, batch, closeBelow, isSound, readFile, openPaths, replaceFile, exportFile, deleteFile, info, stop }
 }
 
 /** Other users of the machine may not read what lies there. */

@@ -92,7 +92,8 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
 }
 
 const unfinishedName = (slug: string) => `.${slug}.vorn-moving-`
-const unfinishedPath = (parent: string, slug: string) => join(parent, unfinishedName(slug) + randomUUID())
+/** The next move to that folder clears away what lies there. */
+export const unfinishedPath = (parent: string, slug: string) => join(parent, unfinishedName(slug) + randomUUID())
 
 async function removeUnfinished(parent: string, slug: string): Promise<void> {
   const names = (await readdir(parent)).filter(name => name.startsWith(unfinishedName(slug)))

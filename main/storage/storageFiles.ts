@@ -1,5 +1,4 @@
 import type { NativeStorageEntry } from '#shared/channels/workspaceStorage.ts'
-import type { Databases } from './databases.ts'
 import type { ResolveStoragePath } from './resolveStoragePath.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
@@ -7,15 +6,14 @@ import { basename, dirname, join } from 'node:path'
 import { decodeWindowsPathSegment, ensureRelativeStoragePath, slugOfPath } from './storagePaths.ts'
 
 interface StorageFilesOptions {
-  storageRoot: string
   locations: WorkspaceLocations
-  databases: Databases
   /** Ends all that is open in a workspace's folder. */
   closeWorkspace: (slug: string) => Promise<void>
   /** Renames what belongs to a workspace outside its folder. */
   renameElsewhere: (slug: string, newSlug: string) => Promise<void>
   /** Deletes the same. */
   forgetWorkspace: (slug: string) => Promise<void>
+  removeAllWorkspaces: () => Promise<void>
   resolvePath: ResolveStoragePath
   log: { error: (...args: unknown[]) => void }
   platform?: NodeJS.Platform
@@ -24,7 +22,7 @@ interface StorageFilesOptions {
 export const DATABASE_FILE_NAME = 'vorn.cloud.db'
 
 /** The files below the storage root and in the workspaces' folders, by their logical paths. */
-export function createStorageFiles({ storageRoot, locations, databases, closeWorkspace, renameElsewhere, forgetWorkspace, resolvePath, log, platform = process.platform }: StorageFilesOptions) {
+export function createStorageFiles({ locations, closeWorkspace, renameElsewhere, forgetWorkspace, removeAllWorkspaces, resolvePath, log, platform = process.platform }: StorageFilesOptions) {
   const displayName = (name: string) => platform === 'win32' ? decodeWindowsPathSegment(name) : name
 
   async function exists(path: string): Promise<boolean> {
@@ -93,23 +91,6 @@ export function createStorageFiles({ storageRoot, locations, databases, closeWor
     if (slug && logicalPath === `workspaces/${slug}`)
       return removeWorkspace(slug, recursive)
     await removeTarget(resolvePath(logicalPath), recursive)
-  }
-
-  async function removeAllWorkspaces(): Promise<void> {
-    if (locations.isAnyLocked())
-      throw new Error('A workspace storage operation is already in progress')
-    const workspaces = (await list('workspaces')).filter(({ kind }) => kind === 'directory')
-    await Promise.all(workspaces.map(({ name }) => closeWorkspace(name)))
-    await databases.closeBelow('workspaces')
-    const folders = locations.customFolders().map(({ folder }) => folder)
-    // An unplugged disk must refuse the whole deletion, not leave half of it done.
-    await Promise.all(folders.map(statAvailable))
-    for (const folder of folders) {
-      if (await holdsWorkspace(folder))
-        await rm(folder, { recursive: true, force: true })
-    }
-    await locations.clear()
-    await rm(join(storageRoot, 'workspaces'), { recursive: true, force: true })
   }
 
   async function removeWorkspace(slug: string, recursive: boolean): Promise<void> {

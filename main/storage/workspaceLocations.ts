@@ -188,10 +188,16 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     locations.delete(slug)
   })
 
-  const clear = () => change(() => {
-    locations.clear()
-    leftovers.clear()
-  })
+  /** For the workspaces that now stand in the place of all others. */
+  async function replaceAll(parentPaths: Record<string, string>): Promise<void> {
+    if (locations.size + leftovers.size + Object.keys(parentPaths).length === 0)
+      return
+    await change(() => {
+      locations.clear()
+      leftovers.clear()
+      Object.entries(parentPaths).forEach(([slug, parentPath]) => place(slug, parentPath))
+    })
+  }
 
   return {
     load,
@@ -200,7 +206,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     configure,
     remove,
     move,
-    clear,
+    replaceAll,
     folderOf,
     parentOf,
     assertNotLocked,

@@ -7,9 +7,11 @@ import { createUploads } from '../shell/uploads.ts'
 import { normalizeBinaryPayload } from './binaryPayload.ts'
 import { createDatabases } from './databases.ts'
 import { createRelocation } from './relocation.ts'
+import { createReplacement } from './replacement.ts'
 import { createStoragePathResolver } from './resolveStoragePath.ts'
 import { createStorageFiles } from './storageFiles.ts'
 import { ensureRelativeStoragePath } from './storagePaths.ts'
+import { createWorkspaceArchives } from './workspaceArchives.ts'
 import { createWorkspaceLocations } from './workspaceLocations.ts'
 
 interface WorkspaceStorageOptions {
@@ -37,18 +39,21 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     await databases.closeBelow(`workspaces/${slug}`)
   }
 
+  async function forgetWorkspace(slug: string): Promise<void> {
+    await Promise.all(areas().map(area => area.forgetWorkspace?.(slug).catch(error => log.warn(`Something of the workspace "${slug}" stays behind:`, error))))
+  }
+
+  const replacement = createReplacement({ storageRoot, locations, databases, closeWorkspace, forgetWorkspace, log })
+  const archives = createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll: replacement.replaceAll, uploads, log })
   const files = createStorageFiles({
-    storageRoot,
     locations,
-    databases,
     closeWorkspace,
     async renameElsewhere(slug, newSlug) {
       for (const area of areas())
         await area.renameWorkspace?.(slug, newSlug)
     },
-    async forgetWorkspace(slug) {
-      await Promise.all(areas().map(area => area.forgetWorkspace?.(slug).catch(error => log.warn(`Something of the workspace "${slug}" stays behind:`, error))))
-    },
+    forgetWorkspace,
+    removeAllWorkspaces: () => replacement.replaceAll([]),
     resolvePath,
     log,
   })
@@ -77,21 +82,36 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     'workspaceStorage:relocate': (_, request) => relocateWorkspace(request),
   }
 
+  /** Once, before anything is answered. */
+  let preparing: Promise<void> | undefined
+  let isPrepared = false
+  const prepare = () => preparing ??= locations.load().then(replacement.finish).then(() => void (isPrepared = true))
+
+  const allHandlers = Object.entries<(caller: Caller, request: unknown) => unknown>({
+    ...handlers,
+    ...Object.fromEntries(Object.entries(archives.handlers).map(([channel, handler]) => [channel, (_: Caller, request: unknown) => (handler as (request: unknown) => unknown)(request)])),
+  } as never)
+
   function register(channels: ChannelRegistry): void {
     databases.start()
-    for (const channel of Object.keys(handlers) as (keyof Handlers)[]) {
-      const handler = handlers[channel] as (caller: Caller, request: unknown) => never
-      // The first requests wait for the locations; from then on they are there at once.
-      channels.handleFrom(channel, ((caller: Caller, request: unknown) => locations.isLoaded()
-        ? handler(caller, request)
-        : locations.load().then(() => handler(caller, request))) as never)
-    }
+    // The first requests wait; from then on the answers are there at once.
+    for (const [channel, handler] of allHandlers)
+      channels.handleFrom(channel as keyof Handlers, ((caller: Caller, request: unknown) => isPrepared ? handler(caller, request) : prepare().then(() => handler(caller, request))) as never)
   }
 
   function unregister(channels: ChannelRegistry): void {
-    for (const channel of Object.keys(handlers) as (keyof Handlers)[])
-      channels.removeHandler(channel)
+    for (const [channel] of allHandlers)
+      channels.removeHandler(channel as keyof Handlers)
   }
 
-  return { register, unregister, init: removeLeftovers, stop: databases.stop }
+  async function init(): Promise<void> {
+    await prepare()
+    await Promise.all([removeLeftovers(), archives.removeUnfinished()])
+  }
+
+  async function stop(): Promise<void> {
+    await Promise.all([databases.stop(), archives.stop()])
+  }
+
+  return { register, unregister, init, stop }
 }

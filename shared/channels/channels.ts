@@ -10,10 +10,11 @@ import type { SkillsRequests } from './skills.ts'
 import type { SystemMessages, SystemRequests } from './systemInfo.ts'
 import type { ToolsMessages, ToolsRequests } from './tools.ts'
 import type { WebdataMessages, WebdataRequests } from './webdata.ts'
+import type { WorkspaceArchiveRequests } from './workspaceArchives.ts'
 import type { WorkspaceStorageRequests } from './workspaceStorage.ts'
 
 /** Channels that answer: name → the handler's signature, as the page sees it. */
-export interface Requests extends ShellRequests, CaptureRequests, KnowledgeRequests, MenuRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceStorageRequests {}
+export interface Requests extends ShellRequests, CaptureRequests, KnowledgeRequests, MenuRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceArchiveRequests, WorkspaceStorageRequests {}
 
 /** One-way messages from the page: name → the listener's signature. */
 export interface Messages extends ShellMessages, KnowledgeMessages, NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}

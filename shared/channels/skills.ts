@@ -48,7 +48,8 @@ export interface SkillsRequests {
   'skills:discoverNative': (request: { agentId: string }) => IpcStatusResult<SkillInfo[]>
   'skills:readContent': (request: { skillId: string }) => IpcStatusResult<string>
   'skills:readFiles': (request: { skillId: string }) => IpcStatusResult<string[]>
-  'skills:create': (request: { name: string, content: string }) => IpcStatusResult<SkillInfo>
+  /** A copy takes along what lies beside the other skill's "SKILL.md". */
+  'skills:create': (request: { name: string, content: string, copyOf?: string }) => IpcStatusResult<SkillInfo>
   'skills:update': (request: { skillId: string, content: string }) => IpcStatusResult<SkillInfo>
   'skills:delete': (request: { skillId: string }) => IpcStatusResult<true>
   'skills:getSkillsDir': () => IpcStatusResult<string>

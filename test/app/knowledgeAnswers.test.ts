@@ -40,7 +40,7 @@ it('looks things up in the stacks that were picked, and shows where it read them
   const box = page.getByPlaceholder('Write a message').first()
   await box.fill('ferry')
   await box.press('Enter')
-  await page.getByRole('button', { name: '1 chunk from 1 stack' }).first().click()
+  await page.getByRole('button', { name: 'Knowledge', exact: true }).first().click()
   await page.getByRole('button', { name: 'times.md' }).waitFor()
   await page.getByText('Searched for “ferry”').waitFor()
   const prompts = provider.requests.map(({ body }) => body?.messages?.at(-1).content as string | undefined)

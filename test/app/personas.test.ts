@@ -59,6 +59,13 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await page.getByRole('button', { name: 'Stop', exact: true }).click()
   await untilIdle()
   expect(asked()).toHaveLength(5)
+  // The others can still be heard, also after a new start of the page.
+  await page.reload()
+  await page.getByRole('button', { name: 'Let one more answer' }).click()
+  await expect.poll(authors).toHaveLength(6)
+  await untilIdle()
+  expect([asked().length, (await authors()).at(-1)]).toEqual([6, expect.stringContaining('Eve')])
+  expect(await page.getByRole('button', { name: 'Let one more answer' }).count()).toBe(0)
 
   await page.getByRole('button', { name: 'More ways to start' }).click()
   await page.getByRole('menuitem', { name: 'New Persona Conversation' }).click()

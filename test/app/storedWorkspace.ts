@@ -15,6 +15,8 @@ export interface WorkspaceWriter {
   addPersona: (persona: { name: string, text: string, model?: string }) => void
   /** Of personas by their names, in the order of their turns. */
   addCrew: (crew: { name: string, members: string[], responseMode?: 'manual' }) => void
+  /** What a call to a model of the provider took. */
+  addUsage: (call: { model: string, createdAt: string, promptTokens: number, completionTokens: number, cost: number, seconds: number }) => void
   /** In the project "Talks". Its chats stand side by side; prompts and replies take turns. */
   addConversation: (conversation: { id: string, title: string, model: string, archivedAt?: string, chats: Record<string, StoredMessage[]> }) => void
 }
@@ -25,6 +27,7 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
   const conversation = db.prepare('INSERT INTO conversationTexts (id, title, projectId, chatSplitsOrder, archivedAt) VALUES (?, ?, ?, ?, ?)')
   const chat = db.prepare('INSERT INTO conversationTextChatSplits (id, conversationId, modelInfo, extras) VALUES (?, ?, ?, ?)')
   const message = db.prepare('INSERT INTO conversationTextMessages (id, chatSplitId, branchParentId, role, content) VALUES (?, ?, ?, ?, ?)')
+  const usage = db.prepare('INSERT INTO insightsLanguageModelUsage (id, providerId, modelId, providerType, promptTokens, completionTokens, totalTokens, totalCostInUSD, timeToFirstResponseInSec, totalTimeInSec, tokensPerSec, createdAt) VALUES (hex(randomblob(16)), ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)')
   db.prepare('INSERT INTO conversationTextProjects (id, name, isExpanded) VALUES (?, ?, 1)').run('talks', 'Talks')
   return {
     addProvider(endpoint, models) {
@@ -62,6 +65,9 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
     addCrew({ name, members, responseMode = 'auto' }) {
       db.prepare('INSERT INTO crews (id, name, responseMode, contextMode) VALUES (?, ?, ?, ?)').run(name, name, responseMode, 'contextual')
       members.forEach((member, rank) => db.prepare('INSERT INTO crewPersonas (id, crewId, personaId, stackRank) VALUES (?, ?, ?, ?)').run(`${name}-${member}`, name, member, rank))
+    },
+    addUsage({ model, createdAt, promptTokens, completionTokens, cost, seconds }) {
+      usage.run(PROVIDER, model, 'openaiCompatible', promptTokens, completionTokens, promptTokens + completionTokens, cost, seconds / 4, seconds, completionTokens / seconds, createdAt)
     },
     addConversation({ id, title, model, archivedAt = null, chats }) {
       conversation.run(id, title, 'talks', JSON.stringify(Object.keys(chats)), archivedAt)

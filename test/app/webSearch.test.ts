@@ -39,7 +39,7 @@ it('answers from result pages, and leaves out what the user has left out', async
   await box.fill('What do they eat?')
   await box.press('Enter')
   await expect.poll(() => promptWith('What do they eat?')).toContain('## SOURCE 1:\nWhat the first page says of quokkas.')
-  const search = page.getByRole('button', { name: 'Real Time Data · quokkas' })
+  const search = page.getByRole('button', { name: 'Web results' })
   await search.first().click()
   const source = page.getByRole('button', { name: 'first site: The first page on quokkas', exact: true })
   await source.click()

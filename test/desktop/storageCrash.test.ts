@@ -40,7 +40,7 @@ async function killDuring(job: string, userDataPath: string, delay: number): Pro
   return Number(output.trimEnd().split('\n').at(-1))
 }
 
-it.each(['write', 'relocate', 'import'])('has whole data after it was killed during: %s', async (job) => {
+it.each(['write', 'relocate', 'import', 'restore'])('has whole data after it was killed during: %s', async (job) => {
   const userDataPath = mkdtempSync(join(homedir(), 'storage-crash-'))
   await start(userDataPath, async (query) => {
     await query('CREATE TABLE pairs (round, side, filling)')

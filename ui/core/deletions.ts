@@ -1,8 +1,8 @@
 import { logError } from './log/log.ts'
 
 export type DeletedKind
-  = | 'attachment' | 'attachmentFolder' | 'bookmark' | 'conversation' | 'crew' | 'knowledgeStack' | 'liveContext' | 'message' | 'model' | 'persona'
-    | 'project' | 'prompt' | 'provider' | 'shadowPersona' | 'skill' | 'split' | 'splitPreset' | 'tool' | 'toolset' | 'turnstile' | 'userPersona'
+  = | 'attachment' | 'attachmentFolder' | 'bookmark' | 'conversation' | 'crew' | 'knowledgeStack' | 'liveContext' | 'message' | 'persona'
+    | 'project' | 'prompt' | 'shadowPersona' | 'skill' | 'split' | 'splitPreset' | 'tool' | 'toolset' | 'turnstile' | 'userPersona'
 
 type Listener = (ids: string[]) => unknown
 

@@ -75,9 +75,20 @@ export async function runJob<T>({ name, isQuiet = false, leaving = 'ask' }: JobO
   }
 }
 
-/** Ends all that runs; each job stores what it has. */
+/** The desktop process waits for the page a little longer than this, so that other open work is still stored. */
+const LONGEST_END_MS = 3000
+
+/** Ends all that runs, also what begins meanwhile; each job stores what it has. One that does not end is left behind. */
 export async function stopAllJobs(): Promise<void> {
-  await Promise.all(runningJobs.value.map(job => job.cancel()))
+  const limit = Promise.withResolvers<'over'>()
+  const timer = setTimeout(() => limit.resolve('over'), LONGEST_END_MS)
+  while (runningJobs.value.length > 0) {
+    if (await Promise.race([Promise.all(runningJobs.value.map(job => job.cancel())), limit.promise]) !== 'over')
+      continue
+    logError('Jobs did not end when they were stopped', runningJobs.value.map(({ name }) => name))
+    break
+  }
+  clearTimeout(timer)
 }
 
 /** Set while the user is asked whether running jobs may be stopped; the program's dialog answers it. */
@@ -95,6 +106,6 @@ export async function mayLeavePage(): Promise<boolean> {
     if (!mayLeave)
       return false
   }
-  await stopAllJobs().catch(error => logError('A job could not be stopped', error))
+  await stopAllJobs()
   return true
 }

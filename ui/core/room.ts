@@ -27,7 +27,7 @@ export interface SettingsSection {
   /** Message key of the line beside the title. */
   subtitle?: string
   icon: string
-  group: 'app' | 'providersAndEngines' | 'models' | 'integrations' | 'data'
+  group: 'app' | 'providersAndEngines' | 'models' | 'insights' | 'integrations' | 'data'
   /** Its place within the group; small numbers come first. */
   order: number
   isDesktopOnly?: boolean
@@ -54,7 +54,10 @@ export interface FooterEntry {
   /** Message key. */
   label: string
   icon: string
-  route: string
+  /** Its page. */
+  route?: string
+  /** What it does instead when it has none, such as opening a dialog over the page. */
+  open?: () => unknown
   /** Its place until the user moves it; small numbers come first. */
   order: number
   /** Needs the desktop process. The entry keeps its stored place in a build that lacks it. */

@@ -4,12 +4,13 @@ import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { showDeferredToasts } from '#ui/core/deferredToast.ts'
 import { useLocalePacks } from '#ui/core/i18n/useLocalePacks.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { runAutoArchive } from '#ui/data/conversations/autoArchive.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { frameCommands } from './palette/frameCommands.ts'
 import { openCommandPalette } from './palette/openCommandPalette.ts'
-import { appearanceSearchEntries, generalSearchEntries } from './settings/searchEntries.ts'
+import { appearanceSearchEntries, dataSearchEntries, generalSearchEntries } from './settings/searchEntries.ts'
 import { settingsPages } from './settings/settingsPages.ts'
 import { useSidebarConversationsStore } from './sidebar/sidebarConversationsStore.ts'
 import '#ui/chat/page/pageAdditions.ts'
@@ -31,6 +32,11 @@ async function fetchPinnedConversationIds(): Promise<string[]> {
   return sidebar.lists.pinnedIds
 }
 
+function toggleInsights(): void {
+  const { isInsightsDialogVisible } = useUiFlags()
+  isInsightsDialogVisible.value = !isInsightsDialogVisible.value
+}
+
 /** The frame around all rooms: first page, settings, sidebar, workspaces, logs. */
 export const shell: Room = {
   name: 'shell',
@@ -47,12 +53,17 @@ export const shell: Room = {
   settings: [
     { key: 'general', order: 10, label: 'settings.general', icon: 'tabler:home-cog', group: 'app', body: () => import('./settings/general/GeneralSection.vue'), searchEntries: generalSearchEntries },
     { key: 'appearance', order: 20, label: 'settings.appearance', icon: 'tabler:palette', group: 'app', body: () => import('./settings/appearance/AppearanceSection.vue'), searchEntries: appearanceSearchEntries },
+    { key: 'data', order: 25, label: 'data', icon: 'tabler:database', group: 'app', isWide: true, body: () => import('./data/DataSection.vue'), searchEntries: dataSearchEntries },
     { key: 'environments', order: 30, label: 'environment.title', count: 2, icon: 'tabler:trees', group: 'app', body: () => import('./settings/environments/EnvironmentsSection.vue'), searchEntries: ['environments'] },
     { key: 'keyboard-shortcuts', order: 40, label: 'keyboardShortcuts.title', icon: 'tabler:keyboard', group: 'app', body: () => import('./settings/shortcuts/KeyboardShortcutsSection.vue'), searchEntries: ['keyboardShortcuts'] },
     { key: 'notifications', order: 50, label: 'notifications.title', icon: 'tabler:bell', group: 'app', isDesktopOnly: true, body: () => import('./logs/NotificationsContent.vue'), searchEntries: ['notifications'] },
     { key: 'log-viewer', order: 60, label: 'logViewer.title', icon: 'tabler:file-text', group: 'app', isDesktopOnly: true, isWide: true, body: () => import('./logs/LogViewerContent.vue'), searchEntries: ['logViewer'] },
+    { key: 'usage', order: 10, label: 'usage', icon: 'tabler:chart-cohort', group: 'insights', isWide: true, body: () => import('./insights/InsightsViews.vue') },
   ],
-  footer: [{ id: 'settings', order: 1000, label: 'settings.title', icon: 'tabler:settings', route: '/settings/general' }],
+  footer: [
+    { id: 'insights', order: 900, label: 'insights.title', icon: 'tabler:chart-histogram', open: toggleInsights },
+    { id: 'settings', order: 1000, label: 'settings.title', icon: 'tabler:settings', route: '/settings/general' },
+  ],
   answers: {
     fetchPinnedConversationIds,
     findProjectForNewConversation: () => useConversationTextProjectsStore().resolveProjectIdForNewConversation(),
@@ -63,6 +74,9 @@ export const shell: Room = {
     () => import('./sidebar/ShellProjectEditorDrawer.vue'),
     () => import('./logs/NotificationsDrawer.vue'),
     () => import('./logs/LogViewerDrawer.vue'),
+    () => import('./data/BackupReminder.vue'),
+    () => import('./workspaces/WorkspaceImportDialog.vue'),
+    () => import('./insights/InsightsDialog.vue'),
   ],
   workspaceCopies: [{ id: 'settings', order: 10, label: 'settingsAndConfigs', isPreselected: true, tables: ['settings'] }],
   startUp: {

@@ -51,7 +51,6 @@ const List = {
             key: node.id,
             node,
             splitId: SPLIT,
-            conversationId: 'conversation',
             isLast: index === messages.length - 1,
             onApplyAction: (action: MessageRenderingAction, { id }: MessageActionTarget) => calls.push([action, id]),
           }))),

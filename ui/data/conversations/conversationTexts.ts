@@ -5,11 +5,11 @@ import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { logDebug, logError, logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { deleting } from '#ui/data/deleting.ts'
 import { ensureProject } from '#ui/data/projects/projectRows.ts'
 import { conversationTextInsert, conversationTextUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
+import { deleteConversations } from './deleteConversations.ts'
 import { isJsonParseError } from './errorKinds.ts'
 import { mergeExtras } from './mergeExtras.ts'
 
@@ -93,7 +93,7 @@ export function reported(message: string): Error {
 export const deleteConversationText = (id: string): Promise<Result<ConversationTextRow[]>> => deleteConversationTexts([id])
 
 export function deleteConversationTexts(ids: string[]): Promise<Result<ConversationTextRow[]>> {
-  return Result.from(() => deleting('conversation', getWorkspaceDb().delete(schemaConversationTexts).where(inArray(schemaConversationTexts.id, ids)).returning()))
+  return Result.from(() => deleteConversations(inArray(schemaConversationTexts.id, ids)))
 }
 
 export function archiveConversationTexts(ids: string[], archivedAt: string): Promise<Result<ConversationTextRow[]>> {

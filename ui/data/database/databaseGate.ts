@@ -9,9 +9,12 @@ const LONG_HOLD_MS = 10_000
 export function createDatabaseGate() {
   let lastHold: Promise<unknown> | undefined
   const statements = new Set<Promise<unknown>>()
+  let closed: Error | undefined
+
+  const run = <T>(work: () => Promise<T>): Promise<T> => closed ? Promise.reject(closed) : work()
 
   function pass<T>(statement: () => Promise<T>): Promise<T> {
-    const running = lastHold ? lastHold.then(statement) : statement()
+    const running = lastHold ? lastHold.then(() => run(statement)) : run(statement)
     statements.add(running)
     const forget = () => void statements.delete(running)
     running.then(forget, forget)
@@ -23,7 +26,7 @@ export function createDatabaseGate() {
     const held = Promise.allSettled(earlier).then(async () => {
       const timer = setTimeout(warnOfWaiting, LONG_HOLD_MS)
       try {
-        return await work()
+        return await run(work)
       }
       finally {
         clearTimeout(timer)
@@ -42,7 +45,10 @@ export function createDatabaseGate() {
       logWarn(`${statements.size} statements wait for a transaction that has run for 10 seconds. If it waits for one of them it never ends: inside a transaction use only what it gives you.`)
   }
 
-  return { pass, hold }
+  /** Nothing passes any more, nor what waits. */
+  const close = (reason: Error) => void (closed = reason)
+
+  return { pass, hold, close }
 }
 
 export type DatabaseGate = ReturnType<typeof createDatabaseGate>

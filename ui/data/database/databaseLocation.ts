@@ -8,11 +8,40 @@ export interface DatabaseLocation {
 }
 
 const locations = new Map<string, DatabaseLocation>()
+let ending: Error | undefined
 
 export function locationOf(dbPath: string): DatabaseLocation {
-  const location = locations.get(dbPath) ?? { dbPath, gate: createDatabaseGate() }
+  const known = locations.get(dbPath)
+  if (known)
+    return known
+  const location = { dbPath, gate: createDatabaseGate() }
   locations.set(dbPath, location)
+  if (ending)
+    location.gate.close(ending)
   return location
+}
+
+/**
+ * Runs what replaces or clears all databases while every statement waits. When it is done, none passes until the
+ * page loads anew: all that the page knows is of the old data and would be written into the new.
+ */
+export async function replaceAllDatabases(work: () => Promise<void>, reason: string): Promise<void> {
+  const ended = Promise.withResolvers<void>()
+  await Promise.all([...locations.values()].map(({ gate }) => new Promise<void>((resolve) => {
+    void gate.hold(() => {
+      resolve()
+      return ended.promise
+    })
+  })))
+  try {
+    await work()
+    ending = new Error(reason)
+    for (const { gate } of locations.values())
+      gate.close(ending)
+  }
+  finally {
+    ended.resolve()
+  }
 }
 
 /**

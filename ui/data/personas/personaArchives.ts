@@ -19,18 +19,20 @@ const FOLDER = 'vorn.personas'
 const PAYLOAD = 'personas.json'
 
 const record = z.record(z.string(), z.unknown()).nullish()
+/** One that cannot be read is left out: it only names things of another workspace. */
+const choice = (field: string) => z.looseObject({ [field]: z.string().array() }).nullish().catch(null)
 const content = z.looseObject({
   name: z.string().trim().min(1),
   description: z.string().nullish(),
   systemPrompt: z.looseObject({ text: z.string() }),
-  colorIcon: record,
+  colorIcon: z.looseObject({ name: z.string().optional(), color: z.string().nullish() }).nullish().catch(null),
   extras: record,
   contextShieldInfo: record,
   partialModelInfo: record,
   partialRTDInfo: record,
-  partialToolsetsInfo: record,
-  partialKnowledgeStacksInfo: record,
-  partialLiveContextsInfo: record,
+  partialToolsetsInfo: choice('toolsetIds'),
+  partialKnowledgeStacksInfo: choice('knowledgeStackIds'),
+  partialLiveContextsInfo: choice('liveContextIds'),
   partialSelectableAttachments: z.looseObject({ id: z.string() }).array().nullish(),
   fewShotPrompts: z.looseObject({ type: z.string(), text: z.string() }).array().nullish(),
 })

@@ -4,8 +4,8 @@ import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { announceDeletion } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
+import { announceDeletedConversations, deleteConversations, selectSplitsOf } from '#ui/data/conversations/deleteConversations.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { deleting } from '#ui/data/deleting.ts'
 import { schemaConversationTexts as conversations, schemaConversationTextProjects as projects } from '#ui/data/schema/schema.ts'
 
 export type NewProject = typeof projects.$inferInsert
@@ -54,17 +54,19 @@ export async function deleteProjectSubtree(id: string): Promise<void> {
     SELECT id FROM conversationTextProjects WHERE id = ${id}
     UNION SELECT child.id FROM below JOIN conversationTextProjects child ON child.projectParentId = below.id
   ) SELECT id FROM below)`
-  const [deletedConversations, deleted] = await db.batch([
-    db.delete(conversations).where(and(isNull(conversations.archivedAt), sql`${conversations.projectId} IN ${subtree}`)).returning({ id: conversations.id }),
+  const inSubtree = and(isNull(conversations.archivedAt), sql`${conversations.projectId} IN ${subtree}`)
+  const [splits, deletedConversations, deleted] = await db.batch([
+    selectSplitsOf(inSubtree),
+    db.delete(conversations).where(inSubtree).returning({ id: conversations.id }),
     db.delete(projects).where(sql`${projects.id} IN ${subtree}`).returning({ id: projects.id }),
   ])
   if (deleted.length === 0)
     throw new Error('Failed to delete project')
-  await announceDeletion('conversation', deletedConversations.map(row => row.id))
+  await announceDeletedConversations(deletedConversations, splits)
   await announceDeletion('project', deleted.map(row => row.id))
 }
 
 /** The live conversations directly in a project; child projects keep theirs. */
 export function deleteLiveConversationsOfProject(projectId: string): Promise<ConversationTextRow[]> {
-  return deleting('conversation', getWorkspaceDb().delete(conversations).where(and(eq(conversations.projectId, projectId), isNull(conversations.archivedAt))).returning())
+  return deleteConversations(and(eq(conversations.projectId, projectId), isNull(conversations.archivedAt)))
 }

@@ -29,9 +29,14 @@ export async function workspaceFolderExists(slug: string): Promise<boolean> {
 
 const markerPath = (slug: string) => `${fullWorkspacePath(slug)}/${WORKSPACE_MARKER_FILE_NAME}`
 
-export function writeWorkspaceMarker({ name, slug, colorIcon, extras }: WorkspaceMarker): Promise<void> {
-  return writeWorkspaceFile(markerPath(slug), JSON.stringify({ name, slug, colorIcon, extras: extras ?? undefined }, null, 2))
+export const workspaceMarkerText = ({ name, slug, colorIcon, extras }: WorkspaceMarker): string => JSON.stringify({ name, slug, colorIcon, extras: extras ?? undefined }, null, 2)
+
+export function writeWorkspaceMarker(marker: WorkspaceMarker): Promise<void> {
+  return writeWorkspaceFile(markerPath(marker.slug), workspaceMarkerText(marker))
 }
+
+/** Throws for a text that names no workspace. */
+export const parseWorkspaceMarker = (text: string): WorkspaceMarker => workspaceMarker.parse(tryParseJson(text))
 
 /** Nothing for a folder that is no workspace's. */
 export async function readWorkspaceMarker(folder: string): Promise<WorkspaceMarker | undefined> {

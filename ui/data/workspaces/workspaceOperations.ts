@@ -53,10 +53,17 @@ export async function saveNewWorkspaceOnly({ storageParentPath, ...input }: NewW
   const slug = await Result.from(() => deriveWorkspaceSlug(input.name))
   if (slug.isErr)
     return Result.err(slug.error)
-  const workspace = { ...input, id: generateId(), slug: slug.value, isActive: false }
-  try {
+  return addWorkspace({ ...input, id: generateId(), slug: slug.value }, async () => {
     if (storageParentPath)
-      await requireDesktopApi().sendAndReceive('workspaceStorage:locationConfigure', { slug: workspace.slug, parentPath: storageParentPath })
+      await requireDesktopApi().sendAndReceive('workspaceStorage:locationConfigure', { slug: slug.value, parentPath: storageParentPath })
+  }, tablesToCopy)
+}
+
+/** `bringData` may put a folder or a database in its place first; it is brought up to date. A failure leaves nothing behind. */
+export async function addWorkspace(values: NewWorkspaceRow & { id: string }, bringData: () => Promise<void>, tablesToCopy: string[] = []): Promise<Result<WorkspaceRow>> {
+  const workspace = { ...values, isActive: false }
+  try {
+    await bringData()
     const client = await openWorkspaceClient(fullWorkspaceDbPath(workspace.slug), tablesToCopy, workspace)
     await client.dispose()
     await writeWorkspaceMarker(workspace)

@@ -1,6 +1,6 @@
-import type { WorkspaceLocationInfo } from '#shared/channels/workspaceStorage.ts'
 import type { WorkspaceDbContext } from '#ui/data/database/workspaceDb.ts'
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { RecoveredWorkspace } from './archives/recovery.ts'
 import type { NewWorkspaceInput, WorkspacePatch } from './workspaceOperations.ts'
 import { useSessionStorage } from '@vueuse/core'
 import { defineStore } from 'pinia'
@@ -13,8 +13,12 @@ import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { Result } from '#ui/core/result.ts'
 import { holdDatabase } from '#ui/data/database/databaseLocation.ts'
+import { resolveWorkspaceStorageMode } from '#ui/data/database/openDatabaseBackend.ts'
 import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { isWorkspaceProtected } from '#ui/data/lock/lockRecord.ts'
+import { migrateWorkspaceToNativeStorage } from './archives/nativeMigration.ts'
+import { recoverWorkspaceFromDbBytes, restoreOpenDatabase } from './archives/recovery.ts'
+import { importWorkspaceZip } from './archives/workspaceArchives.ts'
 import { revokeHalyxAccessToken } from './revokeHalyxAccessToken.ts'
 import * as operations from './workspaceOperations.ts'
 import { fetchAllWorkspaces } from './workspaceRows.ts'
@@ -205,14 +209,37 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
     })
   }
 
-  /** Moves the workspace's folder to a parent folder of the user's choice; its queries wait meanwhile. */
-  function relocateWorkspace(id: string, parentPath: string): Promise<Result<WorkspaceLocationInfo>> {
+  /** Moves the workspace's folder to a parent folder of the user's choice, also out of the browser's storage; its queries wait meanwhile. */
+  function relocateWorkspace(id: string, parentPath: string): Promise<Result<unknown>> {
     return inTurn(async () => {
       const target = find(id)
       if (!target)
         return Result.err(new Error('Workspace not found'))
       const { slug } = target
-      return Result.from(() => holdDatabase(fullWorkspaceDbPath(slug), () => requireDesktopApi().sendAndReceive('workspaceStorage:relocate', { slug, parentPath })))
+      const dbPath = fullWorkspaceDbPath(slug)
+      if (await resolveWorkspaceStorageMode(dbPath) === 'opfs')
+        return migrateWorkspaceToNativeStorage(target, { storageParentPath: parentPath })
+      return Result.from(() => holdDatabase(dbPath, () => requireDesktopApi().sendAndReceive('workspaceStorage:relocate', { slug, parentPath })))
+    })
+  }
+
+  function addFrom(bring: () => Promise<Result<WorkspaceRow>>): Promise<Result<WorkspaceRow>> {
+    return inTurn(async () => {
+      const added = await bring()
+      if (added.isOk)
+        workspaces.value.push(added.value)
+      return added
+    })
+  }
+
+  /** The screens must begin anew afterwards. */
+  const restoreActiveWorkspaceFromRecoveredDb = (bytes: Uint8Array<ArrayBuffer>): Promise<Result<void>> =>
+    inTurn(() => inTransition(() => Result.from(() => restoreOpenDatabase(bytes))))
+
+  function migrateWorkspaceToNative(id: string, options?: { storageParentPath?: string }) {
+    return inTurn(async () => {
+      const target = find(id)
+      return target ? migrateWorkspaceToNativeStorage(target, options) : Result.err(new Error('Workspace not found'))
     })
   }
 
@@ -230,6 +257,10 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
     createWorkspaceOnly: (input: NewWorkspace) => create(input, false),
     updateWorkspace,
     relocateWorkspace,
+    importZippedWorkspaceFile: (file: Blob) => addFrom(() => importWorkspaceZip(file)),
+    importWorkspaceFromRecoveredDb: (input: RecoveredWorkspace) => addFrom(() => recoverWorkspaceFromDbBytes(input)),
+    restoreActiveWorkspaceFromRecoveredDb,
+    migrateWorkspaceToNative,
     getPendingLockedWorkspaceSwitch: () => find(lockedSwitchFrom.value ?? undefined),
     clearPendingLockedWorkspaceSwitch: () => { lockedSwitchFrom.value = null },
   }

@@ -1,8 +1,8 @@
 import type { RouteLocationNormalized } from 'vue-router'
-import { useEventListener } from '@vueuse/core'
 import { onBeforeRouteLeave, onBeforeRouteUpdate } from 'vue-router'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useConfirmDialogs } from '../overlays/useConfirmDialogs.ts'
+import { useSaveKey } from './useSaveKey.ts'
 
 interface EditedPage {
   isDirty: () => boolean
@@ -14,9 +14,10 @@ interface EditedPage {
 }
 
 /** On a page of a studio: Ctrl+S saves, and nobody leaves unsaved changes without being asked. */
-export function useUnsavedChanges({ isDirty, save, drop, staysAt = () => false }: EditedPage): void {
+export function useUnsavedChanges({ isDirty, save, drop, staysAt = () => false }: EditedPage) {
   const { confirmDiscard } = useConfirmDialogs()
 
+  /** Also before something else takes the place of what is edited. */
   async function mayLeave(): Promise<boolean> {
     if (isDirty())
       await confirmDiscard({ header: t('kit.studio.unsaved'), message: t('kit.studio.unsavedMessage'), onConfirm: drop })
@@ -25,11 +26,6 @@ export function useUnsavedChanges({ isDirty, save, drop, staysAt = () => false }
   onBeforeRouteLeave(mayLeave)
   onBeforeRouteUpdate(to => staysAt(to) || mayLeave())
 
-  useEventListener(document, 'keydown', (event) => {
-    // Dialogs have keys of their own.
-    if (event.key.toLowerCase() !== 's' || !(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.defaultPrevented || (event.target as Element).closest?.('[role="dialog"][data-state]'))
-      return
-    event.preventDefault()
-    void save()
-  })
+  useSaveKey(save)
+  return { mayLeave }
 }

@@ -35,6 +35,7 @@ export const frameCommands: RoomCommand[] = [
   { name: 'quickSelectEnvironment', icon: 'tabler:trees', keywords: ['environment', 'variables'], shortcutId: 'general.quick-select-environment', execute: () => void (useUiFlags().isEnvironmentVariableQuickSelectorVisible.value = true) },
   { name: 'openNotifications', icon: 'tabler:bell', keywords: ['notifications', 'messages', 'history'], isDesktopOnly: true, execute: () => void (useUiFlags().isNotificationsVisible.value = true) },
   { name: 'openLogViewer', icon: 'tabler:file-text', keywords: ['log', 'debug', 'output'], isDesktopOnly: true, execute: () => void (useUiFlags().isLogViewerVisible.value = true) },
+  { name: 'openInsights', icon: 'tabler:chart-histogram', keywords: ['usage', 'tokens', 'cost', 'statistics', 'charts'], execute: () => void (useUiFlags().isInsightsDialogVisible.value = true) },
   { name: 'openKeyboardShortcutsHelp', icon: 'tabler:keyboard', keywords: ['keys', 'shortcuts', 'help'], shortcutId: 'general.show-keyboard-shortcuts-help', execute: () => void (useUiFlags().isKeyboardShortcutsHelpVisible.value = true) },
   { name: 'openSettings', section: 'settings', icon: 'tabler:settings', keywords: ['preferences', 'options'], shortcutId: 'general.settings', to: '/settings/general' },
   { name: 'openEnvironments', section: 'settings', icon: 'tabler:trees', keywords: ['environment', 'variables'], shortcutId: 'general.open-environments', to: '/settings/environments' },

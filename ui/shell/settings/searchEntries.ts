@@ -43,3 +43,10 @@ export const appearanceSearchEntries: (string | SettingsSearchEntry)[] = [
   { id: 'interface-mood', title: 'settings.interfaceMood', description: 'studio3.settings.search.entries.interfaceMood.description', words: choices(BASE_IDS, 'settings.interfaceMoodNames') },
   { id: 'interface-accent', title: 'settings.accentColor', description: 'studio3.settings.search.entries.interfaceAccent.description', words: choices(ACCENT_IDS, 'settings') },
 ]
+
+export const dataSearchEntries: SettingsSearchEntry[] = [
+  { id: 'backup', title: 'manageData.backupTitle', description: 'manageData.backupDescription' },
+  { id: 'restore', title: 'manageData.restoreTitle', description: 'manageData.restoreDataWarning' },
+  { id: 'lost-and-found', title: 'setting.lostAndFound.title', description: 'setting.lostAndFound.description' },
+  { id: 'clear-local-data', title: 'manageData.clearTitle', description: 'manageData.clearDescription' },
+]

@@ -4,7 +4,7 @@ import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { additions } from '#ui/core/room.ts'
 
-const GROUPS: SettingsSection['group'][] = ['app', 'providersAndEngines', 'models', 'integrations', 'data']
+const GROUPS: SettingsSection['group'][] = ['app', 'providersAndEngines', 'models', 'insights', 'integrations', 'data']
 
 const isOfThisBuild = ({ isDesktopOnly }: { isDesktopOnly?: boolean }): boolean => isRunningAsApp || !isDesktopOnly
 

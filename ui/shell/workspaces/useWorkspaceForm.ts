@@ -7,7 +7,7 @@ import { BRIGHT_COLOR_TEMPLATES } from '#ui/core/constants/colors.ts'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { mayLeavePage } from '#ui/core/jobs.ts'
+import { mayLeavePage, runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -37,7 +37,7 @@ export function useWorkspaceForm(close: () => void) {
   const icon = ref<CatalogueIcon | null>(null)
   const iconColor = ref<PaletteColor | null>(null)
   const copied = ref<string[]>([])
-  /** A folder of the user's choice; empty: the usual one. */
+  /** A folder of the user's choice; empty: the usual one, or where the edited workspace lies. */
   const parentPath = ref('')
   const defaultParentPath = ref<string>()
   const locationError = ref<string>()
@@ -53,8 +53,12 @@ export function useWorkspaceForm(close: () => void) {
 
   watch(parentPath, () => (locationError.value = undefined), { flush: 'sync' })
 
-  async function resolveDefaultLocation(): Promise<void> {
-    const folder = await Result.from(resolveDefaultWorkspacesFolder)
+  async function resolveDefaultLocation(workspace?: WorkspaceRow): Promise<void> {
+    const folder = await Result.from(async () => workspace
+      ? (await requireDesktopApi().sendAndReceive('workspaceStorage:locationGet', { slug: workspace.slug })).parentPath
+      : resolveDefaultWorkspacesFolder())
+    if (edited.value !== workspace)
+      return
     if (folder.isOk)
       defaultParentPath.value = folder.value
     else
@@ -68,8 +72,9 @@ export function useWorkspaceForm(close: () => void) {
     iconColor.value = BRIGHT_COLOR_TEMPLATES.find(({ color }) => color === workspace?.colorIcon?.color) ?? null
     copied.value = workspace || hasPassphrase.value ? [] : workspaceCopies().filter(({ isPreselected }) => isPreselected).map(({ id }) => id)
     parentPath.value = ''
+    defaultParentPath.value = undefined
     isAttempted.value = false
-    await Promise.all([store.ensureLoaded(), isRunningAsApp && !workspace && resolveDefaultLocation()])
+    await Promise.all([store.ensureLoaded(), isRunningAsApp && resolveDefaultLocation(workspace)])
   }
 
   async function chooseLocation(): Promise<void> {
@@ -99,8 +104,20 @@ export function useWorkspaceForm(close: () => void) {
     toast.add({ severity: 'error', summary: text(`${detail}.detail`), detail: innermostMessage(error), life: 8000 })
   }
 
+  async function moveFolder(id: string): Promise<boolean> {
+    const folder = parentPath.value.trim()
+    if (!folder)
+      return true
+    const moved = await send(() => runJob({ name: text('moving') }, () => store.relocateWorkspace(id, folder)))
+    if (moved.isErr) {
+      locationError.value = t('workspaces.workspaceForm.locationFailed', { reason: innermostMessage(moved.error) })
+      fail('moveErrorMessage', moved.error)
+    }
+    return moved.isOk
+  }
+
   async function update({ id, name: oldName }: WorkspaceRow): Promise<void> {
-    if (!canSend())
+    if (!canSend() || !await moveFolder(id))
       return
     const isOpenRenamed = id === store.activeWorkspace?.id && name.value.trim() !== oldName
     // A new name needs a new page.

@@ -4,10 +4,12 @@ import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useWorkspaceDeletion } from '../sidebar/useWorkspaceDeletion.ts'
 import { useWorkspaceSwitch } from '../sidebar/useWorkspaceSwitch.ts'
 import { useWorkspaceLockDialogs, workspaceLockMenuItems } from './useWorkspaceLockDialogs.ts'
+import { downloadWorkspace, isWorkspaceImportVisible } from './workspaceTransfer.ts'
 
 /** What can be done with workspaces, for every menu that lists them. Whoever uses it also shows the dialogs of `lock`. */
 export function useWorkspaceMenu() {
@@ -16,6 +18,7 @@ export function useWorkspaceMenu() {
   const { switchToWorkspace } = useWorkspaceSwitch()
   const { confirmDeletion } = useWorkspaceDeletion()
   const lock = useWorkspaceLockDialogs()
+  const lockStore = useWorkspaceLockStore()
 
   const isActive = ({ id }: WorkspaceRow): boolean => id === workspaces.activeWorkspace?.id
 
@@ -32,6 +35,7 @@ export function useWorkspaceMenu() {
     { label: t('workspaces.switchWorkspace'), icon: 'tabler:status-change', disabled: isActive(workspace), command: () => void open(workspace) },
     { separator: true },
     { label: `${t('edit')}...`, icon: 'tabler:edit', command: () => showWorkspaceFormDialog(workspace) },
+    { label: t('workspaces.exportWorkspace.title'), icon: 'tabler:package-export', disabled: isActive(workspace) && lockStore.isWorkspaceLocked, command: () => void downloadWorkspace(workspace) },
     ...(isActive(workspace) ? [{ separator: true }, ...workspaceLockMenuItems(lock)] : []),
     ...(workspace.id === DEFAULT_VORN_WORKSPACE_ID
       ? []
@@ -41,6 +45,7 @@ export function useWorkspaceMenu() {
   /** By which workspaces are added. */
   const newItems = (): MenuItem[] => [
     { label: `${t('workspaces.workspaceForm.newTitle')}...`, icon: 'tabler:plus', command: () => showWorkspaceFormDialog() },
+    { label: `${t('workspaces.importWorkspace.title')}...`, icon: 'tabler:package-import', disabled: lockStore.isWorkspaceLocked, command: () => void (isWorkspaceImportVisible.value = true) },
   ]
 
   return { lock, isActive, open, actionsOf, newItems }

@@ -1,0 +1,159 @@
+import type { Dirent } from 'node:fs'
+import type { DatabaseDescription, LostWorkspaceFile, UnpackedFolder } from '#shared/channels/workspaceArchives.ts'
+import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
+import type { ZipSource } from './zipFiles.ts'
+import { existsSync } from 'node:fs'
+import { copyFile, open, readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { backup, DatabaseSync } from 'node:sqlite'
+import { pathToFileURL } from 'node:url'
+import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/sqliteFiles.ts'
+import { readZip, writeZip } from './zipFiles.ts'
+
+export interface ArchiveFunctions {
+  /** Packs folders under their names; databases go in as they stand at this moment. */
+  pack: (folders: { name: string, folder: string }[], archive: string) => void
+  unpack: (archive: string, folder: string) => UnpackedFolder[]
+  /** Databases of workspaces anywhere below a folder, but for those that are in use. */
+  scan: (root: string, inUse: string[]) => LostWorkspaceFile[]
+}
+
+const DATABASE = 'vorn.cloud.db'
+const COMPANION = /(?:^|\/)vorn\.cloud\.db-(?:wal|shm|journal)$/
+export const LOST_WORKSPACES_SCAN_MAX_BYTES = 65_536
+
+export function createService({ log }: ThreadSurroundings): ThreadService<ArchiveFunctions> {
+  async function collect(name: string, folder: string, snapshots: string[], archive: string): Promise<ZipSource[]> {
+    const sources: ZipSource[] = []
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      const [path, entryName] = [join(folder, entry.name), `${name}/${entry.name}`]
+      if (entry.isDirectory()) {
+        sources.push(...await collect(entryName, path, snapshots, archive))
+      }
+      else if (entry.name === DATABASE) {
+        const snapshot = `${archive}.${snapshots.length}.db`
+        snapshots.push(snapshot)
+        await copyDatabase(path, snapshot)
+        sources.push({ name: entryName, path: snapshot })
+      }
+      else if (entry.isFile() && !COMPANION.test(entryName)) {
+        sources.push({ name: entryName, path })
+      }
+    }
+    return sources
+  }
+
+  async function inspect(path: string): Promise<LostWorkspaceFile | undefined> {
+    try {
+      const { size, mtimeMs } = await stat(path)
+      const head = await readHead(path)
+      if (!hasSqliteHeader(head))
+        return undefined
+      return { path, size, mtimeMs, hasVornMarkers: hasVornWorkspaceMarkers(decodeBytes(head)), workspaces: readWorkspaces(path) }
+    }
+    catch (error) {
+      log.warn('Failed to inspect candidate workspace file', path, error)
+      return undefined
+    }
+  }
+
+  return {
+    async pack(folders, archive) {
+      const snapshots: string[] = []
+      try {
+        const sources: ZipSource[] = []
+        for (const { name, folder } of folders)
+          sources.push(...await collect(name, folder, snapshots, archive))
+        await writeZip(archive, sources)
+      }
+      finally {
+        await Promise.all(snapshots.map(path => rm(path, { force: true })))
+      }
+    },
+    async unpack(archive, folder) {
+      await readZip(archive, folder, name => !COMPANION.test(name) && !name.startsWith('__MACOSX/'))
+      const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+      return entries.filter(entry => entry.isDirectory()).map(({ name }) => {
+        const database = join(folder, name, DATABASE)
+        return { name, database: existsSync(database) ? describe(database) : undefined }
+      })
+    },
+    async scan(root, inUse) {
+      const found: LostWorkspaceFile[] = []
+      const folders = [root]
+      for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+        const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch((error) => {
+          log.debug('Skipping directory during lost workspace scan', folder, error)
+          return []
+        })
+        for (const entry of entries) {
+          const path = join(folder, entry.name)
+          if (entry.isDirectory())
+            folders.push(path)
+          const file = entry.isFile() && !inUse.includes(path) ? await inspect(path) : undefined
+          if (file)
+            found.push(file)
+        }
+      }
+      return found
+    },
+  }
+}
+
+async function readHead(path: string): Promise<Uint8Array> {
+  const file = await open(path, 'r')
+  try {
+    const head = new Uint8Array(LOST_WORKSPACES_SCAN_MAX_BYTES)
+    const { bytesRead } = await file.read(head, 0, head.length, 0)
+    return head.subarray(0, bytesRead)
+  }
+  finally {
+    await file.close()
+  }
+}
+
+/** The whole database also while it is written to. Even a damaged file is worth keeping. */
+async function copyDatabase(path: string, target: string): Promise<void> {
+  try {
+    const db = new DatabaseSync(path, { readOnly: true, timeout: 5000 })
+    try {
+      await backup(db, target, { rate: 1e9 })
+    }
+    finally {
+      db.close()
+    }
+  }
+  catch {
+    await copyFile(path, target)
+  }
+}
+
+/** Asks a file that nobody uses. SQLite makes no files beside one that it takes for unchangeable. */
+function read<T>(path: string, work: (ask: (sql: string) => Record<string, unknown>[]) => T): T {
+  const address = pathToFileURL(path)
+  address.searchParams.set('immutable', '1')
+  const db = new DatabaseSync(address, { readOnly: true })
+  try {
+    return work((sql) => {
+      try {
+        return db.prepare(sql).all().map(row => ({ ...row }))
+      }
+      catch {
+        return []
+      }
+    })
+  }
+  finally {
+    db.close()
+  }
+}
+
+const readWorkspaces = (path: string) => read(path, ask => ask('SELECT * FROM workspaces'))
+
+function describe(path: string): DatabaseDescription {
+  return read(path, ask => ({
+    isSound: ask('PRAGMA quick_check(1)')[0]?.quick_check === 'ok',
+    schemaTime: Number(ask('SELECT max(CAST(created_at AS INTEGER)) AS time FROM __drizzle_migrations')[0]?.time ?? 0),
+    workspaces: ask('SELECT * FROM workspaces'),
+  }))
+}

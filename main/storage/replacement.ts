@@ -1,0 +1,161 @@
+import type { Databases } from './databases.ts'
+import type { WorkspaceLocations } from './workspaceLocations.ts'
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir, readdir, readFile, rename, rm, rmdir, stat, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { unfinishedPath } from './relocation.ts'
+import { holdsWorkspace } from './storageFiles.ts'
+
+/** A whole workspace that waits on the disk where it is to be. */
+export interface IncomingWorkspace {
+  slug: string
+  folder: string
+  /** A folder of the user's choice. */
+  parentPath?: string
+}
+
+interface Plan {
+  moves: { from: string, to: string }[]
+  locations: Record<string, string>
+  /** What the moves put aside. */
+  remains: string[]
+}
+
+interface ReplacementOptions {
+  storageRoot: string
+  locations: WorkspaceLocations
+  databases: Databases
+  /** Ends all that is open in a workspace's folder. */
+  closeWorkspace: (slug: string) => Promise<void>
+  /** Deletes what belongs to a workspace outside its folder. */
+  forgetWorkspace: (slug: string) => Promise<void>
+  log: { error: (...args: unknown[]) => void, warn: (...args: unknown[]) => void }
+}
+
+/**
+ * Puts new workspaces, or none, in the place of all that exist. Everything is only renamed, by a plan that is
+ * written down first: a start after the process was killed goes on with it, and a failure takes it all back.
+ */
+export function createReplacement({ storageRoot, locations, databases, closeWorkspace, forgetWorkspace, log }: ReplacementOptions) {
+  const workspaces = join(storageRoot, 'workspaces')
+  const planPath = join(storageRoot, 'replacement.json')
+  const donePath = join(storageRoot, 'replacement-done.json')
+
+  async function makePlan(incoming: IncomingWorkspace[]): Promise<Plan> {
+    const custom = locations.customFolders()
+    // A disk that is away must refuse the whole, not leave half of it done.
+    await Promise.all(custom.map(({ folder }) => stat(folder).catch(() => {
+      throw new Error(`Workspace location is unavailable: ${folder}`)
+    })))
+    const moves = [{ from: workspaces, to: join(storageRoot, `.replaced-${randomUUID()}`) }]
+    for (const { slug, folder } of custom) {
+      // A folder of the user's own choice only goes when it is a workspace's.
+      if (await holdsWorkspace(folder))
+        moves.push({ from: folder, to: unfinishedPath(dirname(folder), slug) })
+    }
+    const remains = moves.map(({ to }) => to)
+    for (const { slug, folder, parentPath } of incoming) {
+      const to = join(parentPath ?? workspaces, slug)
+      if (parentPath)
+        await rmdir(to).catch(() => {})
+      if (parentPath && existsSync(to) && !moves.some(({ from }) => from === to))
+        throw new Error(`Workspace destination already exists: ${to}`)
+      moves.push({ from: folder, to })
+    }
+    const kept = incoming.flatMap(({ slug, parentPath }) => parentPath ? [[slug, parentPath]] : [])
+    return { moves, locations: Object.fromEntries(kept) as Record<string, string>, remains }
+  }
+
+  async function carryOut({ moves, locations: kept, remains }: Plan): Promise<void> {
+    const done: Plan['moves'] = []
+    try {
+      for (const move of moves) {
+        done.unshift(move)
+        if (existsSync(move.to) || !existsSync(move.from))
+          continue
+        await mkdir(dirname(move.to), { recursive: true, mode: 0o700 })
+        await rename(move.from, move.to)
+      }
+      await locations.replaceAll(kept)
+    }
+    catch (error) {
+      for (const { from, to } of done.filter(({ to }) => existsSync(to))) {
+        await rmdir(from).catch(() => {})
+        await rename(to, from).catch(undoError => log.error('A workspace could not be put back', to, undoError))
+      }
+      await rm(planPath, { force: true })
+      throw error
+    }
+    // A new name needs no room, and says that the old folders may go. Without it the next start would move the new ones aside.
+    const isNoted = await rename(planPath, donePath).then(() => true, (error: NodeJS.ErrnoException) => error.code === 'ENOENT')
+    if (isNoted)
+      await removeRemains(remains)
+  }
+
+  async function removeRemains(remains: string[]): Promise<void> {
+    try {
+      await Promise.all(remains.map(folder => rm(folder, { recursive: true, force: true })))
+      await rm(donePath, { force: true })
+    }
+    catch (error) {
+      log.warn('Replaced data could not be removed; the next start tries again', error)
+    }
+  }
+
+  async function replaceAll(incoming: IncomingWorkspace[]): Promise<void> {
+    if (locations.isAnyLocked())
+      throw new Error('A workspace storage operation is already in progress')
+    const folders = await readdir(workspaces, { withFileTypes: true }).catch(() => [])
+    const old = new Set([...folders.filter(entry => entry.isDirectory()).map(({ name }) => name), ...locations.customFolders().map(({ slug }) => slug)])
+    const arriving = incoming.map(({ slug }) => slug)
+    await locations.withLock([...new Set([...old, ...arriving])], async () => {
+      await Promise.all([...old].map(closeWorkspace))
+      await databases.closeBelow('workspaces')
+      await replaceFolders(incoming)
+    })
+    for (const slug of old) {
+      if (!arriving.includes(slug))
+        await forgetWorkspace(slug)
+    }
+  }
+
+  async function replaceFolders(incoming: IncomingWorkspace[]): Promise<void> {
+    const plan = await makePlan(incoming)
+    const unfinished = `${planPath}.tmp`
+    try {
+      await mkdir(storageRoot, { recursive: true })
+      await writeFile(unfinished, JSON.stringify(plan), { flush: true })
+      await rename(unfinished, planPath)
+    }
+    catch (error) {
+      await rm(unfinished, { force: true }).catch(() => {})
+      // Clearing is what a person does when the disk is full.
+      if (incoming.length > 0)
+        throw error
+    }
+    await carryOut(plan)
+  }
+
+  async function readPlan(path: string): Promise<Plan | undefined> {
+    return readFile(path, 'utf8').then(text => JSON.parse(text) as Plan, (error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT')
+        log.error('An interrupted restore cannot be read', path, error)
+      return undefined
+    })
+  }
+
+  /** After a start, before anything is opened. */
+  async function finish(): Promise<void> {
+    const done = await readPlan(donePath)
+    if (done)
+      await removeRemains(done.remains)
+    const plan = await readPlan(planPath)
+    if (!plan)
+      return
+    log.warn('Going on with a restore that was interrupted')
+    await carryOut(plan).catch(error => log.error('The interrupted restore was taken back', error))
+  }
+
+  return { replaceAll, finish }
+}

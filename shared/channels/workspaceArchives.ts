@@ -1,0 +1,43 @@
+/** What a database file says of itself, read without changing it. */
+export interface DatabaseDescription {
+  isSound: boolean
+  /** When the newest change of the schema was made that the file has seen; 0 for a file of another program. */
+  schemaTime: number
+  /** The rows of its own list of workspaces, with JSON columns as text. */
+  workspaces: Record<string, unknown>[]
+}
+
+/** One top folder of an archive. */
+export interface UnpackedFolder {
+  name: string
+  /** Missing when the folder holds no database. */
+  database?: DatabaseDescription
+}
+
+export interface LostWorkspaceFile {
+  path: string
+  size: number
+  mtimeMs: number
+  hasVornMarkers: boolean
+  workspaces: Record<string, unknown>[]
+}
+
+/** An archive is worked on in a folder of its own, which its id names until it is discarded. */
+export interface WorkspaceArchiveRequests {
+  /** Packs the named workspaces, or all of them, and answers the size. What lies in the archive's folder `added` comes along. */
+  'workspaceArchives:pack': (request: { id: string, slugs?: string[] }) => number
+  'workspaceArchives:read': (request: { id: string, offset: number }) => Uint8Array
+  /** Answers the address to which an archive is to be sent by PUT. */
+  'workspaceArchives:upload': (request: { id: string }) => string
+  'workspaceArchives:unpack': (request: { id: string }) => UnpackedFolder[]
+  /** Makes an unpacked folder the folder of a new workspace. */
+  'workspaceArchives:place': (request: { id: string, folder: string, slug: string }) => void
+  /** Puts the unpacked folders in the place of all workspaces: either all of it happens or nothing. */
+  'workspaceArchives:replaceAll': (request: { id: string, folders: string[], keepsLocations: boolean }) => void
+  'workspaceArchives:discard': (request: { id: string }) => void
+  /** Looks where the program and its browser keep their files. */
+  'lostWorkspaces:scan': () => LostWorkspaceFile[]
+  'lostWorkspaces:scanCustom': (request: { root: string }) => LostWorkspaceFile[]
+  /** Only below a folder that was scanned. */
+  'lostWorkspaces:readFile': (request: { path: string }) => Uint8Array
+}

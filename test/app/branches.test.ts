@@ -1,0 +1,50 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('compares the branches of a reply, also one that still grows, and switches to one of them', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-slow'])
+    addConversation({ id: 'talk', title: 'Talk', model: 'm-slow', chats: { a: [
+      { id: 'question', text: 'How many?' },
+      { id: 'first', parent: 'question', text: 'A bucket of **300** tokens' },
+      { id: 'second', parent: 'question', text: 'A bucket of **400** tokens' },
+    ] } })
+  })
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+
+  const explorer = page.getByRole('dialog', { name: 'Branch Explorer' })
+  async function openExplorer(place: string): Promise<void> {
+    await page.getByRole('button', { name: place }).press('Enter')
+    await page.getByRole('menuitem', { name: 'Branch Explorer...' }).press('Enter')
+    await explorer.waitFor()
+  }
+  await openExplorer('1/2')
+  await expect.poll(() => explorer.locator('del, ins').allTextContents()).toEqual(['**400**', '**300**'])
+  await explorer.getByText('+1 word', { exact: true }).waitFor()
+  await explorer.getByRole('button', { name: 'Side by Side' }).press('Enter')
+  await explorer.getByRole('button', { name: 'Branch 2' }).press('Enter')
+  await explorer.waitFor({ state: 'detached' })
+  await page.locator('#message-second').getByText('2/2').waitFor()
+
+  await page.locator('#message-question').hover()
+  await page.getByRole('button', { name: 'Resend' }).click()
+  await page.getByText('One word').waitFor()
+  await page.locator('body').press('[')
+  await openExplorer('2/3')
+  await explorer.getByRole('button', { name: 'Branches', exact: true }).click()
+  await explorer.getByRole('listitem').filter({ hasText: 'One word' }).getByRole('button', { name: 'Compare branches' }).click()
+  const growing = explorer.locator('del').last()
+  const before = await growing.textContent()
+  await expect.poll(() => growing.textContent()).not.toBe(before)
+  await explorer.getByRole('button', { name: 'Branches', exact: true }).click()
+  await explorer.getByRole('button', { name: /^Branch 1/ }).click()
+  await page.locator('#message-first').getByText('1/3').waitFor()
+})

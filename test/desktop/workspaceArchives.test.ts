@@ -1,0 +1,159 @@
+import type { LostWorkspaceFile, UnpackedFolder } from '#shared/channels/workspaceArchives.ts'
+import { execFileSync } from 'node:child_process'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { silentPage } from './silentPage.ts'
+
+let userDataPath: string
+let call: (channel: string, request?: unknown) => Promise<any>
+/** What the page would send by PUT. */
+let send: (bytes: Uint8Array) => Promise<unknown>
+const forgotten = vi.fn(async (_slug: string) => {})
+
+beforeEach(() => {
+  forgotten.mockClear()
+  userDataPath = mkdtempSync(join(homedir(), 'archives-'))
+  start()
+})
+
+function start(): void {
+  const channels = createChannelRegistry()
+  const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
+  const uploads = { expect: (receive: (bytes: AsyncIterable<Uint8Array>) => Promise<unknown>) => {
+    send = bytes => receive((async function* () { yield bytes })())
+    return 'address'
+  } }
+  createWorkspaceStorageArea({ userDataPath, log, uploads: uploads as never, areas: () => [{ register() {}, unregister() {}, forgetWorkspace: forgotten }] }).register(channels)
+  const page = silentPage()
+  call = async (channel, request) => channels.answer(page, channel, [request])
+}
+
+const run = (slug: string, sql: string) => call('workspaceStorage:dbQuery', { dbPath: `workspaces/${slug}/vorn.cloud.db`, sql })
+
+async function make(slug: string, text: string): Promise<void> {
+  await call('workspaceStorage:dirCreate', { path: `workspaces/${slug}` })
+  await run(slug, 'CREATE TABLE IF NOT EXISTS workspaces (id, name, slug)')
+  await run(slug, `INSERT INTO workspaces VALUES ('id-${slug}', '${text}', '${slug}')`)
+  await call('workspaceStorage:fileWrite', { path: `workspaces/${slug}/attachments/a`, data: text })
+}
+
+async function pack(request = {}): Promise<Uint8Array> {
+  const size = await call('workspaceArchives:pack', { id: 'out', ...request })
+  const bytes = await call('workspaceArchives:read', { id: 'out', offset: 0 })
+  expect(bytes.length).toBe(size)
+  return bytes
+}
+
+async function unpack(bytes: Uint8Array): Promise<UnpackedFolder[]> {
+  await call('workspaceArchives:discard', { id: 'in' })
+  await call('workspaceArchives:upload', { id: 'in' })
+  await send(bytes)
+  return call('workspaceArchives:unpack', { id: 'in' })
+}
+
+const names = async (slug: string) => (await run(slug, 'SELECT name FROM workspaces')).rows.flat()
+const restore = (folders: string[], keepsLocations = false) => call('workspaceArchives:replaceAll', { id: 'in', folders, keepsLocations })
+
+it('packs databases that are in use, and puts them in the place of all that exist', async () => {
+  await make('default', 'first')
+  await make('away', 'elsewhere')
+  const parentPath = join(userDataPath, 'disk')
+  await call('workspaceStorage:relocate', { slug: 'away', parentPath })
+  await names('away')
+  const archive = await pack()
+  writeFileSync(join(userDataPath, 'a.zip'), archive)
+  // Other programs can read it too.
+  expect(execFileSync('unzip', ['-Z1', join(userDataPath, 'a.zip')], { encoding: 'utf8' }).trim().split('\n').sort()).toEqual(['away/attachments/a', 'away/vorn.cloud.db', 'default/attachments/a', 'default/vorn.cloud.db'])
+
+  await make('default', 'later')
+  await make('new', 'new')
+  // The disk was emptied meanwhile, but its folder can be made again.
+  rmSync(join(parentPath, 'away'), { recursive: true })
+  mkdirSync(join(parentPath, 'away'))
+  expect(await unpack(archive)).toMatchObject([{ name: 'away', database: { isSound: true } }, { name: 'default', database: { workspaces: [{ id: 'id-default' }] } }])
+  await restore(['away', 'default'], true)
+  expect(await names('default')).toEqual(['first'])
+  expect(await names('away')).toEqual(['elsewhere'])
+  expect(readFileSync(join(parentPath, 'away/attachments/a'), 'utf8')).toBe('elsewhere')
+  expect(readdirSync(parentPath)).toEqual(['away'])
+  expect(readdirSync(join(userDataPath, 'data/workspaces'))).toEqual(['default'])
+  expect(forgotten.mock.calls).toEqual([['new']])
+
+  await unpack(archive)
+  await restore(['away', 'default'])
+  expect(readdirSync(join(userDataPath, 'data/workspaces')).sort()).toEqual(['away', 'default'])
+  expect(readdirSync(parentPath)).toEqual([])
+})
+
+it('leaves everything as it was when a restore fails', async () => {
+  await make('default', 'precious')
+  await make('away', 'elsewhere')
+  const parentPath = join(userDataPath, 'disk')
+  await call('workspaceStorage:relocate', { slug: 'away', parentPath })
+  await unpack(await pack())
+  await make('default', 'newer')
+  // What stands there is no workspace's and must stay.
+  rmSync(join(parentPath, 'away'), { recursive: true })
+  mkdirSync(join(parentPath, 'away'))
+  writeFileSync(join(parentPath, 'away/photo'), '')
+  await expect(restore(['default', 'away'], true)).rejects.toThrow('Workspace destination already exists')
+  rmSync(parentPath, { recursive: true })
+  await expect(restore(['default'])).rejects.toThrow('Workspace location is unavailable')
+  await expect(call('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })).rejects.toThrow('Workspace location is unavailable')
+  expect(await names('default')).toEqual(['precious', 'newer'])
+})
+
+it('goes on with a restore that was cut off, and touches nothing again afterwards', async () => {
+  await make('default', 'old')
+  const data = join(userDataPath, 'data')
+  const [workspaces, aside, staged] = [join(data, 'workspaces'), join(data, '.replaced-x'), join(data, 'archives/in/unpacked/default')]
+  await unpack(await pack())
+  await make('default', 'newer')
+  // As the disk looks between two of its steps.
+  renameSync(workspaces, aside)
+  writeFileSync(join(data, 'replacement.json'), JSON.stringify({ moves: [{ from: workspaces, to: aside }, { from: staged, to: join(workspaces, 'default') }], locations: {}, remains: [aside] }))
+  start()
+  expect(await names('default')).toEqual(['old'])
+  expect(readdirSync(data).filter(name => /replace/.test(name))).toEqual([])
+  await make('default', 'today')
+  start()
+  expect(await names('default')).toEqual(['old', 'today'])
+})
+
+it('refuses damaged archives and those that reach outside', async () => {
+  await make('default', 'a text that is long enough '.repeat(50))
+  const archive = await pack()
+  const broken = archive.slice()
+  broken.fill(7, 80, 120)
+  for (const bytes of [archive.subarray(0, archive.length - 40), archive.subarray(100), broken, new Uint8Array(5), new Uint8Array(0)])
+    await expect(unpack(bytes)).rejects.toThrow('The archive is damaged or no ZIP file')
+  const evil = Buffer.from(Buffer.from(archive).toString('latin1').replaceAll('default/attachments/a', '../../../../../../evil'.slice(0, 21)), 'latin1')
+  await expect(unpack(evil)).rejects.toThrow('cannot be unpacked')
+  expect(await names('default')).toHaveLength(1)
+})
+
+it('finds databases by what they hold, and reads only where it has searched', async () => {
+  await make('default', 'Home')
+  const folder = mkdtempSync(join(homedir(), 'found-'))
+  const { data } = await call('workspaceStorage:dbExport', { dbPath: 'workspaces/default/vorn.cloud.db' })
+  mkdirSync(join(folder, 'deep'))
+  writeFileSync(join(folder, 'deep/x.bin'), data)
+  writeFileSync(join(folder, 'empty'), '')
+  writeFileSync(join(folder, 'text'), 'SQLite')
+  symlinkSync(join(userDataPath, 'data'), join(folder, 'link'))
+  const path = join(folder, 'deep/x.bin')
+  await expect(call('lostWorkspaces:readFile', { path })).rejects.toThrow('Invalid workspace file path')
+  const found: LostWorkspaceFile[] = await call('lostWorkspaces:scanCustom', { root: folder })
+  expect(found).toMatchObject([{ path, size: data.length, hasVornMarkers: true, workspaces: [{ id: 'id-default', name: 'Home' }] }])
+  expect(readdirSync(join(folder, 'deep'))).toEqual(['x.bin'])
+  expect(Buffer.compare(await call('lostWorkspaces:readFile', { path }), data)).toBe(0)
+  await expect(call('lostWorkspaces:readFile', { path: `${folder}/../x` })).rejects.toThrow('Invalid workspace file path')
+
+  // The one in use is not lost; what was put aside once is.
+  cpSync(path, join(userDataPath, 'data/workspaces/default/vorn.cloud.db.damaged-1'))
+  expect((await call('lostWorkspaces:scan')).map((file: LostWorkspaceFile) => file.path)).toEqual([join(userDataPath, 'data/workspaces/default/vorn.cloud.db.damaged-1')])
+})

@@ -1,0 +1,79 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTexts, schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { fetchAllWorkspaces } from '#ui/data/workspaces/workspaceRows.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { openStoragePage } from './storagePage.ts'
+
+let folder: string
+
+beforeAll(() => {
+  folder = openStoragePage()
+})
+beforeEach(async () => {
+  for (const level of ['debug', 'info', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+  setActivePinia(createPinia())
+  await useWorkspacesStore().ensureLoaded()
+  await useWorkspacesStore().switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
+})
+
+const titles = async () => (await getWorkspaceDb().select().from(schemaConversationTexts)).map(({ title }) => title)
+
+async function readDatabase(slug: string): Promise<Uint8Array<ArrayBuffer>> {
+  const { data } = await globalThis.desktopApi!.sendAndReceive('workspaceStorage:dbExport', { dbPath: `workspaces/${slug}/vorn.cloud.db` })
+  return new Uint8Array(data)
+}
+
+async function makeWorkspace(name: string) {
+  const store = useWorkspacesStore()
+  const work = (await store.createWorkspaceAndSwitch({ name })).unwrap()
+  await getWorkspaceDb().insert(schemaConversationTexts).values({ title: 'plans' })
+  return { store, work, dbBytes: await readDatabase(work.slug) }
+}
+
+it('makes a workspace of its own of a found database, and gives the open one an older state back', async () => {
+  const { store, work, dbBytes } = await makeWorkspace('Work')
+  const found = (await store.importWorkspaceFromRecoveredDb({ workspace: work, dbBytes })).unwrap()
+  expect(found.id).not.toBe(work.id)
+  expect(found.name).toMatch(/^Work-\d+$/)
+  expect(readdirSync(join(folder, 'data/workspaces', found.slug))).toContain('vorn.workspace.json')
+
+  await getWorkspaceDb().insert(schemaConversationTexts).values({ title: 'later' })
+  ;(await store.restoreActiveWorkspaceFromRecoveredDb(dbBytes)).unwrap()
+  expect(await titles()).toEqual(['plans'])
+
+  await store.switchWorkspace(found.id)
+  expect(await titles()).toEqual(['plans'])
+  expect(await getWorkspaceDb().select().from(schemaWorkspaces)).toMatchObject([{ id: found.id, name: found.name, slug: found.slug }])
+})
+
+it('touches nothing when a found database is damaged or too new', async () => {
+  const { store, work, dbBytes } = await makeWorkspace('Lab')
+  const before = { rows: await fetchAllWorkspaces(), folders: readdirSync(join(folder, 'data/workspaces')) }
+  const broken = dbBytes.slice()
+  broken.fill(1, 8192)
+  mkdirSync(join(folder, 'x'), { recursive: true })
+  const path = join(folder, 'x/newer.db')
+  writeFileSync(path, dbBytes)
+  const db = new DatabaseSync(path)
+  db.exec(`INSERT INTO __drizzle_migrations (hash, created_at) VALUES ('later', 9999999999999); PRAGMA journal_mode = DELETE`)
+  db.close()
+  for (const [bytes, reason] of [
+    [new TextEncoder().encode('no database'), 'Failed to import recovered workspace database'],
+    [broken, 'damaged'],
+    [new Uint8Array(readFileSync(path)), 'newer version'],
+  ] as const) {
+    const imported = await store.importWorkspaceFromRecoveredDb({ workspace: work, dbBytes: bytes })
+    expect(imported.isErr && imported.error.message).toContain(reason)
+    expect((await store.restoreActiveWorkspaceFromRecoveredDb(bytes)).isErr).toBe(true)
+  }
+  expect(await titles()).toEqual(['plans'])
+  expect({ rows: await fetchAllWorkspaces(), folders: readdirSync(join(folder, 'data/workspaces')) }).toEqual(before)
+  expect(readdirSync(join(folder, 'data/lost-found'))).toEqual([])
+})

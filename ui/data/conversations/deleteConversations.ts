@@ -1,0 +1,22 @@
+import type { SQL } from 'drizzle-orm'
+import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
+import { eq } from 'drizzle-orm'
+import { announceDeletion } from '#ui/core/deletions.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTextChatSplits as chatSplits, schemaConversationTexts as conversations } from '#ui/data/schema/schema.ts'
+
+/** What goes with the conversations of a condition. To be read before they are deleted. */
+export const selectSplitsOf = (condition: SQL | undefined) => getWorkspaceDb().select({ id: chatSplits.id }).from(chatSplits).innerJoin(conversations, eq(chatSplits.conversationId, conversations.id)).where(condition)
+
+/** Whoever works for a split hears of it too: it may know the split only. */
+export async function announceDeletedConversations(deleted: readonly { id: string }[], splits: readonly { id: string }[]): Promise<void> {
+  await announceDeletion('split', splits.map(({ id }) => id))
+  await announceDeletion('conversation', deleted.map(({ id }) => id))
+}
+
+export async function deleteConversations(condition: SQL | undefined): Promise<ConversationTextRow[]> {
+  const db = getWorkspaceDb()
+  const [splits, deleted] = await db.batch([selectSplitsOf(condition), db.delete(conversations).where(condition).returning()])
+  await announceDeletedConversations(deleted, splits)
+  return deleted
+}

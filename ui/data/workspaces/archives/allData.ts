@@ -1,0 +1,50 @@
+import { VORN_BACKUP_FILE_NAME } from '#ui/core/constants/workspaces.ts'
+import { downloadBlobAsFile } from '#ui/core/downloads.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
+import { Result } from '#ui/core/result.ts'
+import { replaceAllDatabases } from '#ui/data/database/databaseLocation.ts'
+import { assertUsableDatabase } from './archivedDatabase.ts'
+import { archiveStorage } from './archiveStorage.ts'
+
+/** All workspaces as one archive, offered as a download. */
+export function exportAllData(): Promise<Result<string>> {
+  return Result.from(async () => {
+    const archive = await archiveStorage().pack()
+    downloadBlobAsFile(archive, `${VORN_BACKUP_FILE_NAME}_${new Date().toISOString().slice(0, 10)}.zip`)
+    return 'Successfully exported all data'
+  })
+}
+
+interface ImportOptions { zippedDataFile: Blob, keepCustomWorkspaceLocations?: boolean }
+
+/** Puts a backup in the place of all data. Everything in it is tested before anything that exists is touched. */
+export function importAllData({ zippedDataFile, keepCustomWorkspaceLocations = false }: ImportOptions): Promise<Result<string>> {
+  return Result.from(async () => {
+    const archive = await archiveStorage().open(zippedDataFile)
+    try {
+      const folders = archive.folders.flatMap(({ name, database }) => database ? [{ name, database }] : [])
+      if (folders.length === 0)
+        throw new Error('No valid workspace data (vorn.cloud.db) found in backup file')
+      folders.forEach(({ name, database }) => assertUsableDatabase(database, name))
+      await replaceData(() => archive.replaceAll(folders.map(({ name }) => name), keepCustomWorkspaceLocations))
+      return 'Successfully imported all data'
+    }
+    finally {
+      await archive.close()
+    }
+  })
+}
+
+export function clearAllData(): Promise<Result<string>> {
+  return Result.from(async () => {
+    await replaceData(() => archiveStorage().clear())
+    return 'Successfully cleared all data'
+  })
+}
+
+/** The page still holds the old data and must begin anew afterwards. */
+async function replaceData(work: () => Promise<void>): Promise<void> {
+  await finishOpenWork()
+  await replaceAllDatabases(work, t('manageData.restartFirst'))
+}

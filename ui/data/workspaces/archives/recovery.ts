@@ -1,0 +1,72 @@
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
+import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { logDebug, logError, logInfo, logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
+import { getActiveWorkspaceDbHandle, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
+import { addWorkspace } from '../workspaceOperations.ts'
+import { fetchWorkspaceById } from '../workspaceRows.ts'
+import { assertUsableDatabase } from './archivedDatabase.ts'
+import { deriveIdentity } from './workspaceArchives.ts'
+
+export interface RecoveredWorkspace {
+  workspace: Pick<WorkspaceRow, 'id' | 'name' | 'slug' | 'colorIcon' | 'extras'>
+  dbBytes: Uint8Array<ArrayBuffer>
+}
+
+const SCRATCH_PATH = 'lost-found/inspection.db'
+
+/** Brings the bytes up to date on a copy; throws when they are no database that this program can use. */
+async function tryDatabase(bytes: Uint8Array<ArrayBuffer>, name: string): Promise<void> {
+  if (!hasSqliteHeader(bytes))
+    throw new Error('Failed to import recovered workspace database')
+  const scratch = new WorkspaceDatabaseClient(SCRATCH_PATH)
+  try {
+    await scratch.overwriteDatabaseFile(bytes)
+    const [[check] = []] = await scratch.executeSql('PRAGMA quick_check(1)').catch(() => [])
+    const [[time] = []] = await scratch.executeSql('SELECT max(CAST(created_at AS INTEGER)) FROM __drizzle_migrations').catch(() => [])
+    assertUsableDatabase({ isSound: check === 'ok', schemaTime: Number(time ?? 0), workspaces: [] }, name)
+    await prepareWorkspaceDatabase(scratch)
+  }
+  finally {
+    await scratch.deleteDatabaseFile().catch(error => logDebug('Failed to cleanup inspection db', error))
+    await scratch.dispose().catch(() => {})
+  }
+}
+
+/** Makes a new workspace of a database file that was found. */
+export async function recoverWorkspaceFromDbBytes({ workspace, dbBytes }: RecoveredWorkspace): Promise<Result<WorkspaceRow>> {
+  const details = { workspaceId: workspace.id, workspaceSlug: workspace.slug, byteLength: dbBytes.byteLength }
+  logInfo('Recovering workspace from database bytes', details)
+  try {
+    await tryDatabase(dbBytes, workspace.name)
+    const identity = await deriveIdentity(workspace)
+    const id = await fetchWorkspaceById(workspace.id) ? generateId() : workspace.id
+    const added = await addWorkspace({ ...workspace, ...identity, id }, async () => {
+      const client = new WorkspaceDatabaseClient(fullWorkspaceDbPath(identity.slug))
+      await client.overwriteDatabaseFile(dbBytes).finally(() => client.dispose().catch(error => logWarn('Failed to dispose recovered workspace db client', error)))
+    })
+    return Result.ok(added.unwrap())
+  }
+  catch (error) {
+    logError('Failed to recover workspace from database bytes', { ...details, error })
+    return Result.err(error)
+  }
+}
+
+/** Puts a found database in the place of the open one, which comes back when the new one does not open. */
+export async function restoreOpenDatabase(bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+  await tryDatabase(bytes, '')
+  const { client } = getActiveWorkspaceDbHandle()
+  const previous = await client.getDatabaseFile()
+  try {
+    await client.overwriteDatabaseFile(bytes)
+    await prepareWorkspaceDatabase(client)
+  }
+  catch (error) {
+    await client.overwriteDatabaseFile(previous)
+    throw error
+  }
+}

@@ -1,0 +1,59 @@
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
+import { downloadBlobAsFile } from '#ui/core/downloads.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { logError, logInfo } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { parseWorkspaceMarker, readWorkspaceMarker, WORKSPACE_MARKER_FILE_NAME, workspaceMarkerText } from '../workspaceFolders.ts'
+import { addWorkspace } from '../workspaceOperations.ts'
+import { fetchWorkspaceBySlug } from '../workspaceRows.ts'
+import { deriveWorkspaceSlug } from '../workspaceSlug.ts'
+import { assertUsableDatabase } from './archivedDatabase.ts'
+import { archiveStorage } from './archiveStorage.ts'
+
+/** One workspace as an archive, offered as a download. Its marker tells the import whose it is. */
+export function exportWorkspace(workspace: WorkspaceRow): Promise<Result<string>> {
+  return Result.from(async () => {
+    const { id, name, slug } = workspace
+    const marker = await readWorkspaceMarker(slug) ? {} : { [`${slug}/${WORKSPACE_MARKER_FILE_NAME}`]: workspaceMarkerText(workspace) }
+    const archive = await archiveStorage().pack([slug], marker)
+    const fileName = `${id === DEFAULT_VORN_WORKSPACE_ID ? slug : name}.workspace.zip`
+    downloadBlobAsFile(archive, fileName)
+    return fileName
+  })
+}
+
+/** Adds the workspace of an archive to those that exist. */
+export async function importWorkspaceZip(file: Blob): Promise<Result<WorkspaceRow>> {
+  try {
+    const archive = await archiveStorage().open(file)
+    try {
+      const folder = archive.folders.find(({ database }) => database) ?? archive.folders[0]
+      if (!folder)
+        throw new Error('Failed to extract workspace')
+      logInfo('Reading workspace file...', folder.name)
+      const marker = parseWorkspaceMarker(await archive.readText(folder.name, WORKSPACE_MARKER_FILE_NAME) ?? '')
+      if (!folder.database)
+        throw new Error('Failed to extract workspace')
+      assertUsableDatabase(folder.database, marker.name)
+
+      logInfo('Checking if workspace already exists...', marker.slug)
+      const identity = await deriveIdentity(marker)
+      logInfo('Inserting workspace...')
+      return await addWorkspace({ ...marker, ...identity, id: generateId() }, () => archive.place(folder.name, identity.slug))
+    }
+    finally {
+      await archive.close()
+    }
+  }
+  catch (error) {
+    logError('Failed to import workspace', error)
+    return Result.err(error)
+  }
+}
+
+/** A name and a folder that no workspace has. */
+export async function deriveIdentity({ name, slug }: Pick<WorkspaceRow, 'name' | 'slug'>): Promise<{ name: string, slug: string }> {
+  const isTaken = slug.trim() && await fetchWorkspaceBySlug(slug.trim())
+  return { name: isTaken ? `${name}-${Date.now()}` : name, slug: await deriveWorkspaceSlug(name, { preferred: slug }) }
+}

@@ -1,0 +1,38 @@
+import type { LostWorkspaceFile } from '#shared/channels/workspaceArchives.ts'
+import type { ColorIcon } from '#ui/data/schema/selections.ts'
+import type { RecoveredWorkspace } from '#ui/data/workspaces/archives/recovery.ts'
+import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
+import { parseWorkspaceJsonColumn } from '#ui/data/database/parseWorkspaceJsonColumn.ts'
+
+export interface FoundFile extends LostWorkspaceFile { loadBytes: () => Promise<Uint8Array<ArrayBuffer>> }
+
+/** One workspace that a found file names. */
+export interface LostWorkspaceEntry {
+  file: FoundFile
+  workspace: RecoveredWorkspace['workspace']
+  /** The newest file of a workspace that exists. */
+  isKnown: boolean
+  /** The same for the open one. */
+  isActive: boolean
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+
+/** The default workspace's database also lists all others; the data in it are its own alone. */
+const isOwnRow = (id: string, { workspaces }: FoundFile) => workspaces.length === 1 || id === DEFAULT_VORN_WORKSPACE_ID
+
+export function listLostWorkspaces(files: FoundFile[], knownIds: string[], activeId?: string): LostWorkspaceEntry[] {
+  const newest = new Map<string, FoundFile>()
+  const rows = files.flatMap(file => file.workspaces.flatMap(({ id, name, slug, colorIcon, extras }) => {
+    if (!isText(id) || !isText(name) || !isText(slug))
+      return []
+    const best = newest.get(id)
+    if (isOwnRow(id, file) && (!best || file.mtimeMs > best.mtimeMs))
+      newest.set(id, file)
+    return [{ file, workspace: { id, name, slug, colorIcon: parseWorkspaceJsonColumn<ColorIcon>(colorIcon), extras: parseWorkspaceJsonColumn<Record<string, unknown>>(extras) } }]
+  }))
+  return rows.map((row) => {
+    const isNewest = newest.get(row.workspace.id) === row.file
+    return { ...row, isKnown: isNewest && knownIds.includes(row.workspace.id), isActive: isNewest && row.workspace.id === activeId }
+  })
+}

@@ -1,0 +1,65 @@
+import type { DataBackupDetails } from '#ui/core/settings/mirroredSettings.ts'
+import { storeToRefs } from 'pinia'
+import { computed, onMounted, onUnmounted, ref, watch } from 'vue'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+
+const DAY = 86_400_000
+export const DEFAULT_BACKUP_INTERVAL = DAY
+/** A timer cannot run longer. */
+const LONGEST_TIMER = 2_147_483_647
+
+/** Days between two reminders; 0 turns them off. */
+export function useBackupInterval() {
+  const settings = useSettingsStore()
+  return computed({
+    get: () => (settings.dataBackupDetails?.backupInterval ?? DEFAULT_BACKUP_INTERVAL) / DAY,
+    set: days => void settings.saveDataBackupDetails({ hasBeenBackedUpOnce: false, ...settings.dataBackupDetails, backupInterval: days * DAY }),
+  })
+}
+
+/** Tells when the next backup is due, counted from the last one or from the last time the user has put it off. */
+export function useBackupReminder() {
+  const settings = useSettingsStore()
+  const { dataBackupDetails: details } = storeToRefs(settings)
+  const isDue = ref(false)
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  let isActive = false
+
+  function schedule(): void {
+    clearTimeout(timer)
+    if (!isActive)
+      return
+    const { backupInterval = DEFAULT_BACKUP_INTERVAL, lastActionTimeStamp = Date.now() } = details.value ?? {}
+    const remaining = lastActionTimeStamp + backupInterval - Date.now()
+    if (backupInterval <= 0)
+      isDue.value = false
+    else if (remaining <= 0)
+      isDue.value = true
+    else
+      timer = setTimeout(schedule, Math.min(remaining, LONGEST_TIMER))
+  }
+
+  const save = (values: Partial<DataBackupDetails>) =>
+    settings.saveDataBackupDetails({ hasBeenBackedUpOnce: false, ...details.value, backupInterval: details.value?.backupInterval || DEFAULT_BACKUP_INTERVAL, ...values })
+
+  async function dismiss(): Promise<void> {
+    isDue.value = false
+    await save({ lastActionTimeStamp: Date.now() })
+  }
+
+  watch(() => [details.value?.backupInterval, details.value?.lastActionTimeStamp], schedule)
+  onMounted(async () => {
+    isActive = true
+    await settings.ensureLoaded()
+    if (isActive && !details.value)
+      await save({ lastActionTimeStamp: Date.now() })
+    schedule()
+  })
+  onUnmounted(() => {
+    isActive = false
+    clearTimeout(timer)
+  })
+
+  return { isDue, hasBeenBackedUpOnce: computed(() => details.value?.hasBeenBackedUpOnce ?? false), dismiss }
+}

@@ -1,0 +1,115 @@
+import type { FoundFile, LostWorkspaceEntry } from './lostWorkspaces.ts'
+import { useFileDialog } from '@vueuse/core'
+import { ref, shallowRef } from 'vue'
+import { deferToast } from '#ui/core/deferredToast.ts'
+import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { mayLeavePage, runJob } from '#ui/core/jobs.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { Result } from '#ui/core/result.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { scanOnDesktop, scanPickedFiles } from './findWorkspaceFiles.ts'
+import { listLostWorkspaces } from './lostWorkspaces.ts'
+
+export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1)!
+
+/** Looks for databases of workspaces that were lost, and brings them back. */
+export function useLostWorkspaces() {
+  const store = useWorkspacesStore()
+  const toast = useAppToast()
+  const notifications = useNotificationLogger()
+  const { refresh } = useAppRefresh()
+  const { confirmAction } = useConfirmDialogs()
+
+  const entries = shallowRef<LostWorkspaceEntry[]>()
+  const isScanning = ref(false)
+  const isBusy = ref(false)
+  const error = ref('')
+
+  async function scan(find: () => Promise<FoundFile[]>): Promise<void> {
+    isScanning.value = true
+    error.value = ''
+    entries.value = undefined
+    const found = await Result.from(async () => {
+      await store.ensureLoaded()
+      const files = await find()
+      return listLostWorkspaces(files, store.workspaces.map(({ id }) => id), store.activeWorkspace?.id)
+    })
+    isScanning.value = false
+    if (found.isOk) {
+      entries.value = found.value
+      return
+    }
+    logError('Failed to scan for lost workspaces', found.error)
+    error.value = found.error.message
+  }
+
+  const slugs = () => store.workspaces.map(({ slug }) => slug)
+  const folderInput = useFileDialog({ directory: true, reset: true })
+  folderInput.onChange(files => files?.length && void scan(() => scanPickedFiles([...files])))
+
+  async function scanFolder(): Promise<void> {
+    if (!isRunningAsApp)
+      return folderInput.open()
+    const answer = await Result.from(() => requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { title: t('setting.lostAndFound.chooseFolder'), properties: ['openDirectory'] }))
+    if (answer.isErr)
+      error.value = answer.error.message
+    else if (answer.value.filePaths[0])
+      await scan(() => scanOnDesktop(slugs(), answer.value.filePaths[0]))
+  }
+
+  function fail(kind: 'import' | 'restore', summary: string, { file, workspace }: LostWorkspaceEntry, reason: Error): void {
+    const fileName = fileNameOf(file.path)
+    const metadata = { source: 'lostAndFound', kind, filePath: file.path, fileName, workspaceId: workspace.id, workspaceName: workspace.name, workspaceSlug: workspace.slug }
+    logError(summary, { ...metadata, error: reason })
+    void notifications.exposeException({ error: reason, message: summary, options: { metadata } })
+    const place = [[t('setting.lostAndFound.workspace'), workspace.name], [t('setting.lostAndFound.file'), fileName]].map(pair => pair.join(': '))
+    toast.add({ severity: 'error', summary, detail: [reason.message, ...place].join(' | '), life: 15_000 })
+  }
+
+  async function importAsNew(entry: LostWorkspaceEntry): Promise<void> {
+    if (isBusy.value)
+      return
+    isBusy.value = true
+    const imported = await runJob({ name: t('setting.lostAndFound.importAsNewWorkspace') }, () =>
+      Result.from(async () => (await store.importWorkspaceFromRecoveredDb({ workspace: entry.workspace, dbBytes: await entry.file.loadBytes() })).unwrap()))
+    isBusy.value = false
+    if (imported.isErr)
+      return fail('import', t('setting.lostAndFound.failedToImportRecoveredWorkspace'), entry, imported.error)
+    toast.add({ severity: 'success', summary: t('setting.lostAndFound.workspaceImported'), detail: t('setting.lostAndFound.workspaceImportedDetail'), life: 3000 })
+  }
+
+  async function restore(entry: LostWorkspaceEntry): Promise<void> {
+    if (isBusy.value || !await mayLeavePage())
+      return
+    isBusy.value = true
+    const restored = await runJob({ name: t('setting.lostAndFound.restore') }, () =>
+      Result.from(async () => (await store.restoreActiveWorkspaceFromRecoveredDb(await entry.file.loadBytes())).unwrap()))
+    isBusy.value = false
+    if (restored.isErr)
+      return fail('restore', t('setting.lostAndFound.failedToRestoreWorkspace'), entry, restored.error)
+    deferToast({ severity: 'success', summary: t('setting.lostAndFound.workspaceRestored'), detail: t('setting.lostAndFound.workspaceRestoredDetail'), life: 3000 })
+    refresh('/')
+  }
+
+  return {
+    entries,
+    isScanning,
+    isBusy,
+    error,
+    scanAppData: () => scan(() => scanOnDesktop(slugs())),
+    scanFolder,
+    importAsNew,
+    askToRestore: (entry: LostWorkspaceEntry) => confirmAction({
+      header: t('setting.lostAndFound.restoreConfirmHeader'),
+      message: t('setting.lostAndFound.restoreConfirmMessage'),
+      acceptLabel: t('setting.lostAndFound.restore'),
+      acceptSeverity: 'danger',
+      onConfirm: () => restore(entry),
+    }),
+  }
+}

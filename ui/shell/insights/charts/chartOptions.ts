@@ -1,0 +1,65 @@
+import type { EChartsCoreOption } from 'echarts/core'
+import type { ChartTheme } from './chartTheme.ts'
+import { useDateFormats } from '#ui/kit/format/dateTime.ts'
+
+/** What a chart tells of a series under the pointer. */
+export interface TooltipItem { name: string, seriesName: string, value: number, color: string }
+
+/** From here on a day is hardly wider than a pixel. */
+const MANY_DAYS = 200
+
+export const formatDay = useDateFormats().getShortMonthDayAndYear
+
+export const textStyle = ({ label, font }: ChartTheme) => ({ color: label, fontFamily: font, fontSize: 11 })
+
+export function tooltipLook(theme: ChartTheme) {
+  return { backgroundColor: theme.floating, borderColor: theme.line, padding: [6, 10], textStyle: { ...textStyle(theme), fontSize: 12, color: theme.ink }, confine: true }
+}
+
+/** The first day that there is of each month, or of each quarter when there are many. */
+function isLabelled(days: Date[]): (index: number) => boolean {
+  const months = days.length > 2 * MANY_DAYS ? 3 : 1
+  const periodOf = (date: Date) => Math.floor((date.getFullYear() * 12 + date.getMonth()) / months)
+  return index => index > 0 && periodOf(days[index]!) !== periodOf(days[index - 1]!)
+}
+
+/** What all charts over days have in common: no frame, a few faint lines, labels that never touch. */
+export function dayChart(theme: ChartTheme, days: Date[], series: object[], formats: { axis: (value: number) => string, tooltip?: (value: number) => string }): EChartsCoreOption {
+  const { axis, tooltip = axis } = formats
+  return {
+    animation: false,
+    grid: { top: 8, right: 8, bottom: 24, left: 48 },
+    tooltip: { ...tooltipLook(theme), trigger: 'axis', axisPointer: { lineStyle: { color: theme.label, width: 1 } }, valueFormatter: (value: unknown) => tooltip(Number(value)) },
+    xAxis: {
+      type: 'category',
+      data: days.map(formatDay),
+      axisLine: { lineStyle: { color: theme.line } },
+      axisTick: { show: false },
+      axisLabel: { ...textStyle(theme), hideOverlap: true, ...days.length > MANY_DAYS && { interval: isLabelled(days) } },
+    },
+    yAxis: { type: 'value', splitNumber: 3, splitLine: { lineStyle: { color: theme.line, width: 0.5 } }, axisLabel: { ...textStyle(theme), formatter: axis } },
+    series,
+  }
+}
+
+/** A smooth line over the days. A single day has no line, so it shows its point. */
+export function lineSeries({ accent }: ChartTheme, name: string, values: number[]) {
+  return {
+    name,
+    type: 'line',
+    data: values,
+    smooth: 0.3,
+    smoothMonotone: 'x',
+    showSymbol: values.length === 1,
+    symbol: 'circle',
+    symbolSize: 7,
+    lineStyle: { width: values.length > MANY_DAYS ? 1 : 1.5 },
+    color: accent,
+    areaStyle: { opacity: 0.08 },
+  }
+}
+
+/** One bar a day, stacked with those of the other series. Where there are many, they touch. */
+export function barSeries(name: string, values: number[], color: string) {
+  return { name, type: 'bar', stack: 'day', data: values, color, barMaxWidth: 28, barCategoryGap: values.length > MANY_DAYS ? 0 : '25%' }
+}

@@ -1,0 +1,18 @@
+import type { ToastMessage } from '#ui/core/toast.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+
+/** For a message about a project that the sidebar does not show yet. */
+export function showEmptyProjectsAction(): ToastMessage['action'] {
+  return {
+    label: t('project.emptyProjectVisibilityToast.showButton'),
+    async run() {
+      const saved = await useSettingsStore().setSetting(SETTINGS_KEYS.CONVERSATION.TREE.SHOW_EMPTY_FOLDERS, '1')
+      useAppToast().add(saved.isOk
+        ? { severity: 'success', summary: t('success'), detail: t('project.emptyProjectVisibilityToast.enabled'), life: 2000 }
+        : { severity: 'error', summary: t('settings.saveError'), detail: saved.error.message, life: 5000 })
+    },
+  }
+}

@@ -1,0 +1,20 @@
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import { ref } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { exportWorkspace } from '#ui/data/workspaces/archives/workspaceArchives.ts'
+
+/** The dialog stands beside the page; any menu opens it. */
+export const isWorkspaceImportVisible = ref(false)
+
+export async function downloadWorkspace(workspace: WorkspaceRow): Promise<void> {
+  const toast = useAppToast()
+  const workspaceName = workspace.name
+  const exported = await runJob({ name: t('workspaces.exportWorkspace.title') }, () => exportWorkspace(workspace))
+  if (exported.isOk)
+    return toast.add({ severity: 'success', summary: t('success'), detail: t('workspaces.exportWorkspace.successMessage.detail', { workspaceName, fileName: exported.value }), life: 3000 })
+  logError('Failed to export a workspace', exported.error)
+  toast.add({ severity: 'error', summary: t('workspaces.exportWorkspace.errorMessage.detail', { workspaceName }), detail: exported.error.message, life: 15_000 })
+}
