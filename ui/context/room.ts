@@ -1,8 +1,9 @@
 import type { Room } from '#ui/core/room.ts'
+import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { dataHolders } from './library/dataHolders.ts'
 import { isChoosingFor } from './selector/choosing.ts'
 import '#ui/chat/composer/composerAdditions.ts'
-import '#ui/chat/messages/actions/messageAddOns.ts'
+import '#ui/chat/messages/context/messageContexts.ts'
 import '#ui/chat/messages/systemPrompt/systemPromptAdditions.ts'
 import '#ui/chat/request/requestSteps.ts'
 import '#ui/chat/send/sendAdditions.ts'
@@ -40,7 +41,23 @@ export const context: Room = {
     picker: () => import('./selector/AttachmentSelector.vue'),
   }],
   composerStrips: [{ place: 'inside', order: 10, component: () => import('./composer/AttachmentTray.vue') }],
-  messageAddOns: [{ id: 'attachments', place: 'below', component: () => import('./message/MessageAttachments.vue'), isShown: ({ node }) => Boolean(node.attachments?.length) }],
+  messageContexts: [{
+    id: 'attachments',
+    order: 10,
+    title: 'message.context.attachments',
+    icon: 'tabler:paperclip',
+    referenceOf: ({ attachments }) => attachments?.map(({ id }) => id).join(),
+    count: ({ attachments }) => attachments?.length,
+    list: () => import('./message/MessageAttachments.vue'),
+    folding: {
+      isFolded: ({ extras }) => extras?.isAttachmentsCollapsed === true,
+      fold(node, isAttachmentsCollapsed) {
+        // The node is the tree's own: all who show the message follow.
+        node.extras = { ...node.extras, isAttachmentsCollapsed }
+        void updateConversationTextMessage(node.id, { extras: { isAttachmentsCollapsed } })
+      },
+    },
+  }],
   systemPromptNotes: [() => import('./message/ProjectAttachments.vue')],
   projectFields: [{
     id: 'attachments',

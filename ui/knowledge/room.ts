@@ -1,9 +1,11 @@
 import type { Room } from '#ui/core/room.ts'
+import type { ConversationTextMessageKnowledgeStackChunksRow } from '#ui/data/schema/schema.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { findConversationTextMessageKnowledgeStackChunksById } from '#ui/data/conversations/messageSideRows.ts'
 import '#ui/chat/composer/composerAdditions.ts'
-import '#ui/chat/messages/actions/messageAddOns.ts'
+import '#ui/chat/messages/context/messageContexts.ts'
 import '#ui/chat/page/pageAdditions.ts'
 import '#ui/chat/request/requestSteps.ts'
 import '#ui/data/projects/projectFields.ts'
@@ -44,7 +46,16 @@ export const knowledge: Room = {
         return [{ label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: !activeConversation.isTransient, command: () => void import('./addTo/addToStack.ts').then(m => m.addConversationToStack(activeConversation)) }]
       }]
     : [],
-  messageAddOns: [{ id: 'knowledge-stacks', place: 'below', component: () => import('./message/ReplySources.vue'), isShown: ({ node }) => node.role === 'assistant' && Boolean(node.knowledgeStackChunksId) }],
+  messageContexts: [{
+    id: 'knowledgeStackChunks',
+    order: 30,
+    title: 'message.context.knowledge',
+    icon: 'tabler:stack-2',
+    referenceOf: ({ knowledgeStackChunksId }) => knowledgeStackChunksId,
+    load: ({ knowledgeStackChunksId }) => findConversationTextMessageKnowledgeStackChunksById(knowledgeStackChunksId!),
+    count: (_, record?: ConversationTextMessageKnowledgeStackChunksRow | null) => record?.chunks?.length,
+    list: () => import('./message/ReplySources.vue'),
+  }],
   projectFields: isRunningAsApp
     ? [{
         id: 'knowledge-stacks',

@@ -1,7 +1,7 @@
 import type { Room } from '#ui/core/room.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import '#ui/chat/composer/composerAdditions.ts'
-import '#ui/chat/messages/actions/messageAddOns.ts'
+import '#ui/chat/messages/context/messageContexts.ts'
 import '#ui/chat/request/requestSteps.ts'
 import '#ui/data/attachments/webReaders.ts'
 import '#ui/data/projects/projectFields.ts'
@@ -52,10 +52,27 @@ export const tools: Room = {
     picker: () => import('./composer/ToolboxToolsetsSelector.vue'),
   }],
   composerStrips: [{ place: 'above', order: 30, component: () => import('./composer/ActiveTools.vue') }],
-  messageAddOns: [
-    { id: 'live-contexts', place: 'above', component: () => import('./message/LiveContextResults.vue'), isShown: ({ node }) => Boolean(node.liveContextResultsIds?.length) },
-    // What the program has searched for itself stands with its search.
-    { id: 'sources', place: 'below', component: () => import('./message/MessageSources.vue'), isShown: ({ node }) => node.role === 'assistant' && !node.rtdId && !node.knowledgeStackChunksId && Boolean(node.extras?.sources?.length) },
+  messageContexts: [
+    {
+      id: 'sources',
+      order: 40,
+      title: 'message.context.sources',
+      icon: 'tabler:link',
+      // What the program has searched for itself stands with its search.
+      referenceOf: ({ extras, rtdId, knowledgeStackChunksId }) => rtdId || knowledgeStackChunksId ? undefined : extras?.sources?.length ? 'sources' : undefined,
+      count: ({ extras }) => extras?.sources?.length,
+      list: () => import('./message/MessageSources.vue'),
+    },
+    {
+      id: 'liveContextResults',
+      order: 50,
+      title: 'message.context.liveContexts',
+      icon: 'tabler:broadcast',
+      referenceOf: ({ liveContextResultsIds }) => liveContextResultsIds?.join(),
+      load: ({ liveContextResultsIds }) => import('./message/messageResults.ts').then(m => m.findMessageResults(liveContextResultsIds!)),
+      count: (_, results?: unknown[] | null) => results?.length,
+      list: () => import('./message/LiveContextResults.vue'),
+    },
   ],
   projectFields: [{
     id: 'tools',

@@ -1,10 +1,13 @@
 import type { Room } from '#ui/core/room.ts'
+import type { ConversationTextMessageRTDRow } from '#ui/data/schema/schema.ts'
+import { storedSearches } from '#ui/chat/split/storedSearches.ts'
 import { companion } from '#ui/core/companion.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { useJinaApiKeysStore } from './keys/jinaApiKeysStore.ts'
 import { isSearchingAmidReply } from './run/searchingReplies.ts'
 import '#ui/chat/composer/composerAdditions.ts'
 import '#ui/chat/messages/actions/messageAddOns.ts'
+import '#ui/chat/messages/context/messageContexts.ts'
 import '#ui/chat/request/requestSteps.ts'
 import '#ui/chat/send/sendAdditions.ts'
 import '#ui/data/attachments/webReaders.ts'
@@ -42,7 +45,17 @@ export const webdata: Room = {
     picker: () => import('./composer/RTDSelector.vue'),
     status: () => import('./composer/WebSearchStatus.vue'),
   }],
-  messageAddOns: [{ id: 'web-search', place: 'above', component: () => import('./message/SearchRun.vue'), isShown: ({ node }) => node.role === 'assistant' && (Boolean(node.rtdId) || isSearchingAmidReply(node)) }],
+  messageAddOns: [{ id: 'web-search', place: 'above', component: () => import('./message/SearchingNotice.vue'), isShown: ({ node }) => isSearchingAmidReply(node) }],
+  messageContexts: [{
+    id: 'rtd',
+    order: 20,
+    title: 'message.context.webResults',
+    icon: 'tabler:world-search',
+    referenceOf: ({ rtdId }) => rtdId,
+    load: ({ rtdId }) => storedSearches.getRTDById(rtdId!),
+    list: () => import('./message/RTDResultsPanel.vue'),
+    needsAttention: (run: ConversationTextMessageRTDRow) => !run.sources?.length,
+  }],
   projectFields: [{
     id: 'rtd',
     order: 20,

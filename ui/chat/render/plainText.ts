@@ -6,6 +6,7 @@ export const countElements = (html: string): number => html.split('</').length
 const LINES_AT_ONCE = 200
 const LENGTH_AT_ONCE = 6000
 const LINE_HEIGHT = 24
+const LINE_LENGTH = 80
 
 /** Parts that end with a line where they can. Out of sight they cost the page nothing. */
 function splitText(text: string): string[] {
@@ -33,7 +34,8 @@ function splitText(text: string): string[] {
 export function plainTextHtml(text: string): string {
   const parts = splitText(text.trimEnd())
   return parts.map((part) => {
-    const place = parts.length > 1 ? ` style="content-visibility: auto; contain-intrinsic-height: auto ${part.split('\n').length * LINE_HEIGHT}px"` : ''
+    const lines = part.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / LINE_LENGTH)), 0)
+    const place = parts.length > 1 ? ` style="content-visibility: auto; contain-intrinsic-height: auto ${lines * LINE_HEIGHT}px"` : ''
     return `<p class="plain-text" dir="auto"${place}>${escapeHtml(part)}</p>`
   }).join('')
 }

@@ -8,8 +8,8 @@ export interface StreamingHtml {
 
 interface Part {
   html: string
-  /** As it was rendered: what differs from it on the page is the reader's doing. */
-  rendered: ChildNode[]
+  /** As it was rendered, once that was needed: what differs from it on the page is the reader's doing. */
+  rendered?: ChildNode[]
   live: ChildNode[]
 }
 
@@ -91,12 +91,15 @@ function update(element: Element, { html = [], isStreaming }: StreamingHtml): vo
     }
     const rendered = parse(fragment)
     const end = shown.slice(index + 1).find(({ live }) => live.length > 0)?.live[0] ?? null
-    const live = patchNodes(element, old?.live ?? [], old?.rendered ?? [], rendered, end)
+    const isNew = !old?.live.length
+    if (isNew)
+      rendered.forEach(node => element.insertBefore(node, end))
+    const live = isNew ? rendered : patchNodes(element, old.live, old.rendered ?? parse(old.html), rendered, end)
     for (const node of isStreaming ? live.slice(old?.live.length ?? 0) : []) {
       if (node instanceof HTMLElement)
         node.classList.add('streaming-fade-in')
     }
-    next.push({ html: fragment, rendered, live })
+    next.push({ html: fragment, rendered: isNew ? undefined : rendered, live })
   })
   for (const { live } of shown.slice(fragments.length)) {
     for (const node of live)

@@ -1,6 +1,7 @@
 import type { ComputedRef } from 'vue'
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { logWarn } from '#ui/core/log/log.ts'
+import { drawFrame, fitsIntoFrame } from './drawFrame.ts'
 import { countElements, plainTextHtml } from './plainText.ts'
 import { createGrowingSplitter, splitStreamingMarkdown } from './splitStreamingMarkdown.ts'
 
@@ -20,7 +21,7 @@ export interface StreamingRenderer {
   renderedHtml: ComputedRef<string>
 }
 
-/** So much takes its place at once; more would hold up the page. */
+/** So much is rendered at once. */
 const LENGTH_AT_ONCE = 10_000
 const BLOCKS_AT_ONCE = 200
 /** Behind so many elements the rest of a text stays as it was written: nobody reads that far, and the page would suffer. */
@@ -34,18 +35,6 @@ const CHEAP_FRAME_MS = 8
 const MAX_PAUSE_MS = 70
 
 const wait = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
-
-/** Answers after the next frame how long the page took to draw it. A page that nobody sees draws none. */
-function drawFrame(): Promise<number> {
-  if (typeof requestAnimationFrame === 'undefined' || document.hidden)
-    return wait(50).then(() => 0)
-  return new Promise(resolve => requestAnimationFrame(() => {
-    const start = performance.now()
-    const { port1, port2 } = new MessageChannel()
-    port1.onmessage = () => resolve(performance.now() - start)
-    port2.postMessage(undefined)
-  }))
-}
 
 /** The next part of a growing text: what came in one piece is spread over a few frames. */
 function nextStep(shown: string, newest: string, elapsed: number): string {
@@ -103,16 +92,21 @@ export function useStreamingRenderer({ renderFunction }: StreamingRendererOption
         next.push(plainTextHtml(blocks.slice(next.length).join('')))
         break
       }
-      if (next.length > 0) {
-        fragments.value = [...next, ...fragments.value.slice(next.length)]
-        await drawFrame()
-      }
       const rendered = await Promise.all(piece.map(block => renderBlock(block, isStreaming)))
       if (own !== generation)
         return false
-      next.push(...rendered)
-      rendered.forEach((html, index) => rendering.set(piece[index]!, html))
-      elements += rendered.reduce((sum, html) => sum + countElements(html), 0)
+      for (const [index, html] of rendered.entries()) {
+        const size = countElements(html)
+        while (html !== fragments.value[next.length] && !fitsIntoFrame(size, html.length)) {
+          fragments.value = [...next, ...fragments.value.slice(next.length)]
+          await drawFrame()
+          if (own !== generation)
+            return false
+        }
+        next.push(html)
+        rendering.set(piece[index]!, html)
+        elements += size
+      }
     }
     cache = rendering
     fragments.value = next

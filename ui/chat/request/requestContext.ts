@@ -51,7 +51,7 @@ export interface ExtraContext {
   promptContext?: { systemPrompt?: SystemPrompt, existingSystemPromptText?: string }
   projectContext?: ProjectContext
   rtdContext?: { rtdInfo?: RtdInfo | null, jinaApiKey?: string, modelInfo?: ModelInfo }
-  toolsContext?: { toolsetsInfo?: ToolsetsInfo | null, sessionId?: string, tools?: Record<string, Tool> }
+  toolsContext?: { toolsetsInfo?: ToolsetsInfo | null, tools?: Record<string, Tool> }
   liveContextsContext?: { liveContextsInfo?: LiveContextsInfo | null, liveContextsInfoIds?: string[] }
   knowledgeStacksContext?: { knowledgeStacksInfo?: KnowledgeStacksInfo | null, modelInfo?: ModelInfo }
   attachmentsContext?: { attachments?: AttachmentReference[], attachmentsPath?: string, mode?: 'push' | 'pull' | 'dynamic', dynamicSelection?: DynamicAttachmentSelection }

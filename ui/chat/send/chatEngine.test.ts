@@ -279,7 +279,7 @@ it('shows what was found for a reply while it still grows, and keeps it', async 
   ;(await saveConversationTextMessageRTD([{ id: 'run' }])).unwrap()
   const { split, splitId } = await world.openNewChat('m-slow')
   onTestFinished(openRoomForTest({ requestSteps: [{ id: 'search', order: 1, collect(context) {
-    context.report({ rtd: { rtdId: 'run' }, tools: { sessionId: 'session' } })
+    context.report({ rtd: { rtdId: 'run' } })
     return withSystemText(context, 'Found.')
   } }] }))
   await split.submitAndSync({ prompt: 'Look' })
@@ -289,7 +289,6 @@ it('shows what was found for a reply while it still grows, and keeps it', async 
   await world.untilIdle(split)
   expect(world.chatRequests()[0].messages[0]).toEqual({ role: 'system', content: 'Found.' })
   await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ rtdId: 'run', extras: { status: 'aborted' } }))
-  expect((await split.collect('Next')).unwrap().extras.toolsContext).toMatchObject({ sessionId: 'session' })
 })
 
 it('sends a neighbour\'s prompt once the reply here is complete, and leaves alone what is being written', async () => {

@@ -27,15 +27,13 @@ import './sendAdditions.ts'
 const missing = () => Result.err(new Error('Missing required streaming data'))
 
 /** Gathers everything that a request needs from the composer, the split, its project and the workspace. */
-export async function collectStreamingData({ splitId, prompt, extras = {}, modelInfo: given, toolsSessionId }: {
+export async function collectStreamingData({ splitId, prompt, extras = {}, modelInfo: given }: {
   splitId: string
   /** Absent for a new reply to what is written already. */
   prompt?: string
   extras?: ExtraContext
   /** Answers instead of the split's own model while it can be called. */
   modelInfo?: ModelInfo | null
-  /** That of the split's last send, so that its tools go on where they were. */
-  toolsSessionId?: string
 }): Promise<Result<SendRequest>> {
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
@@ -123,7 +121,6 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
       },
       toolsContext: {
         toolsetsInfo: { toolsetIds },
-        sessionId: toolsSessionId,
         tools: { ...extras.toolsContext?.tools, ...userPersona && { [USER_PERSONA_MEMORY_TOOL]: createUserPersonaMemoryTool(userPersona.detailsById) } },
       },
       liveContextsContext: liveContextsInfo.liveContextIds.length > 0 || liveContextsInfo.mode ? { liveContextsInfo } : {},

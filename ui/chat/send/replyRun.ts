@@ -49,7 +49,6 @@ export function useReplyRun(ids: SplitIds, stopSignal: () => AbortSignal) {
   const tree = useMessageTree(ids.chatSplitId)
   const streaming = useMessageStreaming<ReplyContext>(ids.chatSplitId)
   let latest: AbortSignal | undefined
-  let toolsSessionId: string | undefined
 
   /** Someone may have left the conversation while it answered; its state was kept until now. */
   function releaseLeftSplit(): void {
@@ -101,7 +100,6 @@ export function useReplyRun(ids: SplitIds, stopSignal: () => AbortSignal) {
       return Result.err(failure)
     }
     finally {
-      toolsSessionId = responseBag.tools?.sessionId ?? toolsSessionId
       signal.removeEventListener('abort', stopModel)
       releaseLeftSplit()
     }
@@ -115,7 +113,5 @@ export function useReplyRun(ids: SplitIds, stopSignal: () => AbortSignal) {
     }),
     /** Whether the user ended the latest reply. */
     wasStopped: () => latest?.aborted ?? false,
-    /** That of the latest reply with tools, so that they go on where they were. */
-    toolsSessionId: () => toolsSessionId,
   }
 }

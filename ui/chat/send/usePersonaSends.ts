@@ -11,6 +11,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { ASSISTANT_ROLE, ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { runJob } from '#ui/core/jobs.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { answerOf } from '#ui/core/room.ts'
@@ -159,18 +160,16 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const ids = initialPersonaIds.length > 0 ? initialPersonaIds : crew.personas.filter(({ shouldRespond }) => shouldRespond).map(({ personaId }) => personaId)
     if (!isSequential && ids.length > 1)
       logWarn('Crew parallel execution requested, but split generation is single-flight; running sequentially to prevent stream state cross-wiring', { chatSplitId: splitId, crewId: crew.id, personaCount: ids.length })
-    // No prompt comes between two answers.
+    // No prompt comes between two answers, and the page stays until all have spoken.
     const release = split.hold()
-    try {
+    await runJob({ name: crew.name, isQuiet: true }, async ({ signal }) => {
       for (const personaId of ids) {
         const member = crew.personas.find(other => other.personaId === personaId)
-        if (member && !await triggerCrewPersonaResponse(member.persona, crew, { crewId: crew.id, personaId, executionMode: isSequential ? 'sequential' : 'parallel', contextMode: contextModeOf(crew) }))
+        const isGoingOn = !member || await triggerCrewPersonaResponse(member.persona, crew, { crewId: crew.id, personaId, executionMode: isSequential ? 'sequential' : 'parallel', contextMode: contextModeOf(crew) })
+        if (!isGoingOn || signal.aborted)
           return
       }
-    }
-    finally {
-      release()
-    }
+    }).finally(release)
   }
 
   /** Goes on with a crew's reply as the member that wrote it. */
@@ -232,12 +231,12 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return await split.whileFree(() => sendAsPersona({ persona, prompt, extras })) ?? false
   }
 
-  async function triggerResponses(): Promise<void> {
+  async function triggerResponses(personaIds?: string[]): Promise<void> {
     const crew = await findCrew()
     if (!crew || isTriggering.value)
       return
     isTriggering.value = true
-    await split.whileFree(() => runCrewResponses(crew)).finally(() => isTriggering.value = false)
+    await split.whileFree(() => runCrewResponses(crew, personaIds)).finally(() => isTriggering.value = false)
   }
 
   const answers: PersonaAnswers = { findSpeaker, dispatchToPersonas, answerAutomatically, continueCrewReply, handleSendPersona, triggerResponses }

@@ -310,6 +310,5 @@ export function useSplitReplies(ids: { chatSplitId: string, conversationId: stri
     regenerateAssistantMessageInPlace,
     addMessageWithoutStreaming,
     wasStopped: runs.wasStopped,
-    toolsSessionId: runs.toolsSessionId,
   }
 }

@@ -53,8 +53,8 @@ export interface PersonaAnswers {
   continueCrewReply: (reply: MessageNode, request: SendContext) => Promise<Result<Reply> | undefined>
   /** Lets the active persona speak now, also without a prompt. */
   handleSendPersona: (request?: Partial<SubmissionRequest>) => Promise<boolean>
-  /** Lets the members of a crew answer that waits to be asked. */
-  triggerResponses: () => Promise<void>
+  /** Lets the members of a crew answer that waits to be asked, or only these. */
+  triggerResponses: (personaIds?: string[]) => Promise<void>
 }
 
 /** A new conversation is called by how it begins until a model has named it. */
@@ -192,7 +192,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   }
 
   /** Everything that a request needs. Without a text it is for a new reply to what is written already. */
-  const collect = (text?: string, extras?: ExtraContext, modelInfo?: ModelInfo | null) => collectStreamingData({ splitId: chatSplitId, prompt: text, extras, modelInfo, toolsSessionId: replies.toolsSessionId() })
+  const collect = (text?: string, extras?: ExtraContext, modelInfo?: ModelInfo | null) => collectStreamingData({ splitId: chatSplitId, prompt: text, extras, modelInfo })
 
   function fail(notification: string, error: Error | undefined, metadata?: Record<string, unknown>): false {
     logError(notification, error)

@@ -21,4 +21,5 @@ export async function completeModelInfo(info: ModelInfo): Promise<Result<ModelIn
   return (await fetchSavedCallSettings(info)).map(saved => ({ ...info, ...saved, ...pickCallSettings(info) }))
 }
 
-export const isSameModel = (a: Pick<ModelInfo, 'id' | 'providerId'> | null | undefined, b: Pick<ModelInfo, 'id' | 'providerId'>): boolean => a?.id === b.id && a.providerId === b.providerId
+type NamedModel = Pick<ModelInfo, 'id' | 'providerId'> | null | undefined
+export const isSameModel = (a: NamedModel, b: NamedModel): boolean => a?.id === b?.id && a?.providerId === b?.providerId

@@ -2,24 +2,9 @@ import type { ConversationTextMessageKnowledgeStackChunksRow } from '#ui/data/sc
 import type { KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
 import type { StoredChunk } from './chunkSource.ts'
 import type { RankComparison } from './rankComparison.ts'
-import { eq, sql } from 'drizzle-orm'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextMessageKnowledgeStackChunks as kept } from '#ui/data/schema/schema.ts'
 import { searchTypeChoices } from '../composer/queryChoices.ts'
 import { buildRerankRankComparison, getChunkRankKey } from './rankComparison.ts'
-
-/** How much a reply was given. Its texts, which can be long, are only read when somebody opens them. */
-export function countReplySources(id: string): Promise<Result<{ chunks: number, stacks: number } | undefined>> {
-  return Result.from(async () => {
-    const [counts] = await getWorkspaceDb().select({
-      chunks: sql<number>`json_array_length(${kept.chunks})`,
-      stacks: sql<number>`(SELECT count(DISTINCT coalesce(json_extract(value, '$.knowledgeStackId'), '')) FROM json_each(${kept.chunks}))`,
-    }).from(kept).where(eq(kept.id, id))
-    return counts
-  })
-}
 
 type Sources = Pick<ConversationTextMessageKnowledgeStackChunksRow, 'chunks' | 'querySettings'>
 const settingsOf = ({ querySettings }: Sources) => (querySettings ?? {}) as Partial<KnowledgeStacksInfo>

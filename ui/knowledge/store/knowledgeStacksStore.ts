@@ -5,6 +5,7 @@ import type { StackFolderChanges } from '../records/stackFolders.ts'
 import type { KnowledgeStackNode } from './stackTree.ts'
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
+import { isSameModel } from '#ui/chat/split/callSettings.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
@@ -32,8 +33,6 @@ const EMPTY_LISTS = { files: [], folders: [], notes: [], youTubeLinks: [], webLi
 
 /** A stack that is being edited; a new one has no id yet. */
 export type KnowledgeStackForm = Omit<KnowledgeStackRow, 'id'> & { id?: string }
-
-const isSameModel = (a: KnowledgeStackComposeSettings | null | undefined, b: KnowledgeStackComposeSettings) => a?.embeddingModel?.id === b.embeddingModel?.id && a?.embeddingModel?.providerId === b.embeddingModel?.providerId
 
 /** All knowledge stacks of the workspace, the one in the editor, and their composing. */
 export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
@@ -221,7 +220,7 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
         throw new Error('Knowledge stack not found')
       const clamped = { ...composeSettings, advanced: { ...composeSettings.advanced, ...clampAdvancedComposeSettings(composeSettings.advanced) } }
       const { embeddingMappingStatus, embeddingMappingDetails, ...extras } = stored.extras ?? {}
-      const row = await writeStack(knowledgeStackId, { composeSettings: clamped, ...!isSameModel(stored.composeSettings, clamped) && { extras } }, 'Failed to update compose settings')
+      const row = await writeStack(knowledgeStackId, { composeSettings: clamped, ...!isSameModel(stored.composeSettings?.embeddingModel, clamped.embeddingModel) && { extras } }, 'Failed to update compose settings')
       applyUpdatedStack(row, true)
       await saveComposeSettingsDefaults(clamped).catch((error: Error) => notifications.exposeWarn({ message: 'Knowledge Stack compose defaults could not be updated after saving stack settings', metadata: { action: 'persistComposeSettings', knowledgeStackId, error: error.message } }))
       return row

@@ -19,9 +19,9 @@ function endSplitSession(splitId: string): void {
 
 /** In which session the servers of a request run; a new one without an id. */
 export function sessionOfRequest(request: Request): { id?: string, keepsOthers: boolean } {
-  const { extraContext: { toolsContext, crewContext }, modelUsageSourceMetadata: { chatSplitId } } = request
+  const { extraContext: { crewContext }, modelUsageSourceMetadata: { chatSplitId } } = request
   if (!isReplyOfSplit(request))
-    return { id: toolsContext?.sessionId, keepsOthers: false }
+    return { keepsOthers: false }
   let id = sessions.get(chatSplitId)
   if (!id) {
     // Known before its first listing: one that is stopped leaves servers too.
@@ -34,9 +34,7 @@ export function sessionOfRequest(request: Request): { id?: string, keepsOthers: 
 
 /** For a request without tools. */
 export function endSessionOfRequest(request: Request): void {
-  const { extraContext: { toolsContext, crewContext }, modelUsageSourceMetadata: { chatSplitId } } = request
-  if (!isReplyOfSplit(request))
-    void endMcpSession(toolsContext?.sessionId)
-  else if (!crewContext)
+  const { extraContext: { crewContext }, modelUsageSourceMetadata: { chatSplitId } } = request
+  if (isReplyOfSplit(request) && !crewContext)
     endSplitSession(chatSplitId)
 }

@@ -9,8 +9,8 @@ export interface MessageAddOnContext { node: MessageNode, splitId: string }
 /** What another room shows with messages. Its component gets the context as properties. */
 export interface MessageAddOn {
   id: string
-  /** Above the text, below it, among the buttons, or in the place of the model's picture. */
-  place: 'above' | 'below' | 'actions' | 'face'
+  /** Above the text, among the buttons, or in the place of the model's picture. */
+  place: 'above' | 'actions' | 'face'
   component: Lazy<Component>
   isShown: (context: MessageAddOnContext) => boolean
   /** Small numbers come first. */

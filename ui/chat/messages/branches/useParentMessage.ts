@@ -4,13 +4,15 @@ import { computed, reactive, toRaw } from 'vue'
 import { findNode } from '#ui/chat/tree/searchTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 
-/** The message that another one follows, or the root of its split. */
-export function useParentMessage(node: () => MessageNode, splitId: string): ComputedRef<MessageNode | undefined> {
+/** A message by its id. The search runs beside Vue: who uses it would otherwise hear of every change in the tree. */
+export function useMessage(id: () => string | null, splitId: string): ComputedRef<MessageNode | undefined> {
   const { messageTree } = useMessageTree(splitId)
   return computed(() => {
-    const parentId = node().branchParentId
-    // The search runs beside Vue: each message would otherwise hear of every change in the tree.
-    const parent = parentId && messageTree.value ? findNode(parentId, toRaw(messageTree.value)) : undefined
-    return parent ? reactive(parent) as MessageNode : undefined
+    const wanted = id()
+    const found = wanted && messageTree.value ? findNode(wanted, toRaw(messageTree.value)) : undefined
+    return found ? reactive(found) as MessageNode : undefined
   })
 }
+
+/** The message that another one follows, or the root of its split. */
+export const useParentMessage = (node: () => MessageNode, splitId: string): ComputedRef<MessageNode | undefined> => useMessage(() => node().branchParentId, splitId)

@@ -1,0 +1,25 @@
+import { describe, expect, it } from 'vitest'
+import { countDiffWords, diffWords } from './diffWords.ts'
+
+const MARKS = { equal: '=', delete: '-', insert: '+' }
+const marked = (first: string, second: string) => diffWords(first, second)?.map(({ type, value }) => MARKS[type] + value)
+
+describe('the word diff', () => {
+  it.each([
+    ['one word exchanged', 'a b c', 'a x c', ['=a ', '-b', '+x', '= c'], [1, 1, 2]],
+    ['only the space differs', 'a b', 'a  b', ['=a', '- ', '+  ', '=b'], [0, 0, 2]],
+    ['nothing before', '', 'two words', ['+two words'], [2, 0, 0]],
+    ['the same', 'a b', 'a b', ['=a b'], [0, 0, 2]],
+    ['nothing at all', '', '', [], [0, 0, 0]],
+    ['one end is the start of the other', 'a b a b', 'a b', ['=a b', '- a b'], [0, 2, 2]],
+  ])('%s', (_, first, second, segments, [insertions, deletions, unchanged]) => {
+    expect(marked(first, second)).toEqual(segments)
+    expect(countDiffWords(diffWords(first, second)!)).toEqual({ insertions, deletions, unchanged })
+  })
+
+  it('gives up on texts that would keep the page busy, not on long ones with few changes', () => {
+    const words = (prefix: string) => Array.from({ length: 20_000 }, (_, index) => prefix + index).join(' ')
+    expect(diffWords(words('a'), words('b'))).toBeUndefined()
+    expect(marked(`${words('a')} old end`, `${words('a')} new end`)).toEqual([`=${words('a')} `, '-old', '+new', '= end'])
+  })
+})
