@@ -52,13 +52,23 @@ export const usePersonasStore = defineStore('personasStore', () => {
     return result
   }
 
+  /** Reading thousands again takes seconds, and only a new name changes their order. */
+  async function updatePersona(id: string, changes: Partial<NewPersona>): Promise<Result<PersonaRow>> {
+    const written = await updatePersonaRecord(id, changes)
+    const isKnown = (known: PersonaRow) => written.isOk && known.id === id && known.name === written.value.name
+    if (!personas.value.some(isKnown))
+      return thenReload(Promise.resolve(written))
+    personas.value = personas.value.map(known => isKnown(known) ? written.unwrap() : known)
+    return written
+  }
+
   return {
     /** By name. */
     personas,
     loadPersonas,
     forceLoadPersonas,
     savePersona: (persona: NewPersona) => thenReload(addPersona(persona)),
-    updatePersona: (id: string, changes: Partial<NewPersona>) => thenReload(updatePersonaRecord(id, changes)),
+    updatePersona,
     upsertPersonaByName: (persona: NewPersona) => thenReload(upsertPersonaRecordByName(persona)),
     deletePersonas: deletePersonaRecords,
     bulkMovePersonas: (ids: string[], folderId: string) => thenReload(movePersonaRecords(ids, folderId)),

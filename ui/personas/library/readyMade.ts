@@ -26,9 +26,17 @@ export function installMissingPersonas(entries: readonly RegistryPersona[]): Pro
   })
 }
 
-/** Brings the crew's personas along. It exists with all of them or not at all. */
+export const findInstalledCrew = (name: string) => useCrewsStore().crews.find(crew => crew.name.toLowerCase() === name.toLowerCase())
+
+/** Brings the crew's personas along. It exists with all of them or not at all. One that is there already stays as it is. */
 export function installRegistryCrew({ name, description, icon, color, responseMode, contextMode, personaNames }: RegistryCrew, folderId?: string): Promise<Outcome<CrewRow>> {
   return Result.from(async () => {
+    const store = useCrewsStore()
+    if (!await store.loadCrews())
+      throw new Error(t('crew.loadError'))
+    const installed = findInstalledCrew(name)
+    if (installed)
+      return installed
     const offered = await personasRegistry.fetch()
     const unavailable = personaNames.filter(wanted => !offered.some(entry => entry.name === wanted))
     if (unavailable.length > 0) {
@@ -36,6 +44,6 @@ export function installRegistryCrew({ name, description, icon, color, responseMo
     }(await installMissingPersonas(offered.filter(entry => personaNames.includes(entry.name)))).unwrap()
     const { personas } = usePersonasStore()
     const personaIds = personaNames.map(wanted => personas.find(known => known.name === wanted)!.id)
-    return (await useCrewsStore().createCrew({ name, description, colorIcon: { name: icon, ...color && { color } }, responseMode, contextMode, personaIds, folderId })).unwrap()
+    return (await store.createCrew({ name, description, colorIcon: { name: icon, ...color && { color } }, responseMode, contextMode, personaIds, folderId })).unwrap()
   })
 }

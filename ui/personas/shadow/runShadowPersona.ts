@@ -7,7 +7,6 @@ import type { PersonaRow, ShadowPersonaRow } from '#ui/data/schema/schema.ts'
 import type { NewShadowPersonaOutput } from '#ui/data/shadowPersonas/shadowPersonas.ts'
 import type { SplitTalk } from './shadowContext.ts'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
-import { runRequestMiddlewares } from '#ui/chat/request/runRequestMiddlewares.ts'
 import { truncateConversation } from '#ui/chat/request/truncateConversation.ts'
 import { applyPersonaSendSettings, dynamicSelectionOf } from '#ui/chat/send/personaSettings.ts'
 import { toolCallRecords } from '#ui/chat/send/replyWriter.ts'
@@ -24,10 +23,10 @@ import { flattenMessageContentToText, getMessageContentText } from '#ui/data/bra
 import { findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
 import { hasDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { endMcpSession } from '#ui/tools/servers/mcpCalls.ts'
 import { findPersonaInForce } from '../library/personaInForce.ts'
+import { streamUnstoredReply } from '../unstoredReply.ts'
 import { buildContextText } from './shadowContext.ts'
 
 const OBSERVER_INSTRUCTIONS = 'You follow the conversation below from outside and take no part in it. Do not continue it and do not answer its questions: write your analysis for the person who leads it.'
@@ -114,29 +113,19 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
   const question = node(USER_ROLE, buildContextText(config.synthesisMode, splits))
   const answer = node(ASSISTANT_ROLE, '')
   const found: ResponseBag = {}
-  const foundIds = () => ({ rtdId: found.rtd?.rtdId ?? null, knowledgeStackChunksId: found.knowledgeStacks?.knowledgeStackChunksId ?? null, liveContextResultsIds: found.liveContexts?.liveContextResultsIds ?? null })
-  const source = { conversationId, chatSplitId: splitIds[0]! }
-  const request = await runRequestMiddlewares({
-    lineageMessageNodes: [question],
+  const last = await streamUnstoredReply({
+    lineage: [question],
     messages: [{ role: 'system', content: OBSERVER_INSTRUCTIONS }],
-    extraContext: { ...await contextOf(persona, modelInfo, answer), responseBag: found },
-    conversationLineage: [],
-    modelUsageSourceMetadata: source,
-    signal,
-    report: more => void Object.assign(answer, (Object.assign(found, more), foundIds())),
-  })
-
-  const { start, streamingMessage } = useMessageStreaming<ExtraContext & { streamingNode: MessageNode }>()
-  await start(request.messages, {
+    context: await contextOf(persona, modelInfo, answer),
     modelInfo,
-    extras: { ...request.extraContext, streamingNode: answer },
-    abortSignal: signal,
-    modelUsageSourceMetadata: source,
+    reply: answer,
+    found,
+    source: { conversationId, chatSplitId: splitIds[0]! },
+    signal,
     onGenerate: ({ parts }) => onText(getMessageContentText(parts)),
-  })
-  void endMcpSession(found.tools?.sessionId)
+  }).finally(() => void endMcpSession(found.tools?.sessionId))
   signal.throwIfAborted()
-  const { parts = [], error, usage, timing } = streamingMessage.value ?? {}
+  const { parts = [], error, usage, timing } = last ?? {}
   const content = getMessageContentText(parts as never)
   if (error || !content.trim())
     throw error ?? new Error(t('shadowPersonas.emptyAnswer'))
@@ -150,6 +139,8 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
     responseMetricsInfo: { current: { promptTokens: usage?.promptTokens, completionTokens: usage?.completionTokens, timeToFirstResponseInSec: timing?.timeToFirstResponseInSec, tokensPerSec: timing?.tokensPerSec } },
     processingTimeMs: Math.round(performance.now() - startedAt),
     tokenCount: usage?.completionTokens,
-    ...foundIds(),
+    rtdId: answer.rtdId,
+    knowledgeStackChunksId: answer.knowledgeStackChunksId,
+    liveContextResultsIds: answer.liveContextResultsIds,
   }
 }

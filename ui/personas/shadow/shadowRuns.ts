@@ -5,6 +5,7 @@ import type { ShadowPersonaQueueRow, ShadowPersonaRow } from '#ui/data/schema/sc
 import { until } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -215,7 +216,7 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
       && failures.get(conversationId.value)?.replies !== replies
       && isRunDue(attached.value.config, replies - read)
   })
-  const isQuiet = computed(() => !watchedSplits.value.some(id => useStreamingFlag(id).value || useSplitTurnstileQueue(id).isRunning.value))
+  const isQuiet = computed(() => !watchedSplits.value.some(id => useStreamingFlag(id).value || useSplitSubmittingFlag(id).value || useSplitTurnstileQueue(id).isRunning.value))
   watch([isEnoughSaid, isQuiet, conversationId], ([isEnoughSaid, isQuiet], _, onCleanup) => {
     if (!isEnoughSaid || !isQuiet)
       return

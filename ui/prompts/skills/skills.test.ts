@@ -130,6 +130,9 @@ describe('repositories with skills', () => {
     expect(skills.map(({ skillId }) => skillId)).toEqual(['release-notes', 'incident-timeline', 'api-docs'])
     expect(skills[0]).toMatchObject({ repoPath: 'skills/release-notes', files: ['SKILL.md', 'templates/entry one.md'], defaultBranch: 'trunk' })
     expect((await discoverRepoSkills(toSkillRepo({ owner: 'acme', repo: 'one-skill' }))).skills).toMatchObject([{ skillId: 'one-skill', repoPath: '', files: ['SKILL.md', 'notes.txt'] }])
+    overrideAddresses({ gitHubApi: gitHub.address, gitHubFiles: `${gitHub.address}/gone` })
+    expect(await discoverRepoSkills(toSkillRepo({ owner: 'acme', repo: 'agent-skills' }))).toMatchObject({ skills: [], error: 'GitHub API error: 404' })
+    overrideAddresses({ gitHubApi: gitHub.address, gitHubFiles: gitHub.address })
     expect(await discoverRepoSkills(toSkillRepo({ owner: 'no', repo: 'body' }))).toEqual({ repoId: 'no/body', skills: [], error: 'GitHub API error: 404' })
   })
 

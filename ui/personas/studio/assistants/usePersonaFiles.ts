@@ -21,12 +21,14 @@ export function usePersonaFiles() {
     await workspaces.ensureLoaded()
     if (!files?.[0] || !workspaces.activeWorkspace)
       return
+    const before = store.personas.length
     const imported = await importPersonas(files[0], workspaces.activeWorkspace, targetFolderId)
-    // Those before the one that failed are there.
     await store.forceLoadPersonas()
     invalidateTagFilters()
+    const arrived = store.personas.length - before
+    // Those before the one that failed are there.
     if (imported.isErr)
-      return tellError(t('personaStudio.files.importError'))
+      return tellError(arrived > 0 ? t('personaStudio.files.importedPartly', {}, arrived) : t('personaStudio.files.importError'))
     tellDone(t('personaStudio.files.imported', {}, imported.value.length))
   })
 

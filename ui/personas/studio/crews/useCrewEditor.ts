@@ -7,6 +7,7 @@ import { copyRecord, tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useCrewsStore } from '../../library/crewsStore.ts'
+import { usePersonasStore } from '../../library/personasStore.ts'
 import { tellDone, tellError } from '../../toasts.ts'
 
 export type CrewDraft = Pick<CrewRow, 'name' | 'description' | 'colorIcon' | 'responseMode'> & { contextMode: NonNullable<CrewRow['contextMode']>, personaIds: string[] }
@@ -17,6 +18,7 @@ const emptyCrew = (): CrewDraft => ({ name: '', description: null, colorIcon: nu
 /** A crew while it is edited. What was not saved is there again when it opens the next time. */
 export function useCrewEditor(crewId?: string) {
   const store = useCrewsStore()
+  const personas = usePersonasStore()
   const workspaces = useWorkspacesStore()
   const crew = computed(() => crewId ? store.findCrewById(crewId) : undefined)
   const draft = ref(emptyCrew())
@@ -58,6 +60,9 @@ export function useCrewEditor(crewId?: string) {
     if (isSaving.value || isGone.value)
       return undefined
     isSaving.value = true
+    // Some may have been deleted since they were chosen.
+    if (await personas.loadPersonas())
+      draft.value.personaIds = draft.value.personaIds.filter(id => personas.personas.some(persona => persona.id === id))
     const saving = copyRecord(draft.value)
     const { personaIds, ...crew } = { ...saving, name: saving.name.trim() }
     const saved = await Result.from(async () => {

@@ -3,7 +3,6 @@ import type { ReplyUpdate } from '#ui/chat/send/replyWriter.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import { useTimeoutFn } from '@vueuse/core'
-import { runRequestMiddlewares } from '#ui/chat/request/runRequestMiddlewares.ts'
 import { collectStreamingData } from '#ui/chat/send/collectStreamingData.ts'
 import { buildModelContext } from '#ui/chat/send/modelContext.ts'
 import { extrasOfPersona, personaContextOf } from '#ui/chat/send/personaSettings.ts'
@@ -12,13 +11,12 @@ import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { generateContextShieldSummary } from '#ui/chat/tasks/contextShieldSummary.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { clearWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
-import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { tellError } from '../../toasts.ts'
+import { streamUnstoredReply } from '../../unstoredReply.ts'
 
 /** A reply from which nothing has come for so long will not come any more. */
 const LONGEST_SILENCE_MS = 90_000
@@ -64,6 +62,8 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
   let last: Pick<ReplyUpdate, 'error' | 'finishReason' | 'sources'> = {}
   streamingMessageIds.add(reply.id)
   try {
+    if (!persona.systemPrompt.text)
+      throw new Error(t('personaStudio.sandbox.noPrompt'))
     const collected = await collectStreamingData({ splitId: chatId, prompt: getMessageContentText(question.content), extras: extrasOfPersona(persona, ''), modelInfo: persona.partialModelInfo })
     if (collected.isErr)
       throw new Error(t('personaStudio.sandbox.modelGone'))
@@ -74,31 +74,22 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
 
     const personaContext = personaContextOf(persona)
     const context = buildModelContext({
-      extras: { ...extras, personaContext, contextMessageWindowCount: personaContext.contextMessagesCount || extras.contextMessageWindowCount, responseBag: found },
+      extras: { ...extras, personaContext, contextMessageWindowCount: personaContext.contextMessagesCount || extras.contextMessageWindowCount },
       modelInfo,
       split: useLanguageModelInfoStore(chatId).languageModelInfo,
       streamingNode: reply,
       parentUserNode: question,
       originNodeId: question.id,
     })
-    const request = await runRequestMiddlewares({
-      lineageMessageNodes: [...earlier, question],
-      messages: [],
-      extraContext: context,
-      conversationLineage: [],
-      modelUsageSourceMetadata: ids,
+    await streamUnstoredReply({
+      lineage: [...earlier, question],
+      context,
+      modelInfo,
+      reply,
+      found,
+      source: ids,
       signal,
-      report(more) {
-        listening.start()
-        Object.assign(found, more)
-        Object.assign(reply, { rtdId: found.rtd?.rtdId ?? null, knowledgeStackChunksId: found.knowledgeStacks?.knowledgeStackChunksId ?? null, liveContextResultsIds: found.liveContexts?.liveContextResultsIds ?? null })
-      },
-    })
-    await useMessageStreaming<typeof context>().start(request.messages, {
-      modelInfo: copyRecord(modelInfo),
-      extras: { ...context, ...request.extraContext, streamingNode: reply },
-      abortSignal: signal,
-      modelUsageSourceMetadata: ids,
+      onFound: listening.start,
       onGenerate(update) {
         listening.start()
         last = update

@@ -72,9 +72,10 @@ export function useUserPersonaEditor({ userPersonaId, folderId, onCreated }: Edi
 
   const discard = (): void => void (form.value = JSON.parse(stored.value))
 
+  /** One that has no versions yet, or whose versions could not be read, shows what it is now. */
   function show(version: UserPersonaVersionRow | undefined): void {
     versionId.value = version?.id
-    stored.value = JSON.stringify(toForm(version))
+    stored.value = JSON.stringify(toForm(version ?? persona.value))
     discard()
   }
   const showInForce = () => show(versions.value.find(version => version.id === persona.value?.activeVersionId) ?? versions.value[0])
@@ -142,8 +143,12 @@ export function useUserPersonaEditor({ userPersonaId, folderId, onCreated }: Edi
     if ((await store.deleteVersion(deletedId)).isErr)
       return tellError(t('userPersonas.versions.deleteError'))
     await readVersions()
-    if (versionId.value === deletedId)
-      showInForce()
+    if (versionId.value !== deletedId)
+      return
+    const typed = isDirty.value ? form.value : undefined
+    showInForce()
+    if (typed)
+      form.value = typed
   }
 
   return { id, persona, versions, versionId, form, isLoaded, isSaving, isDirty, canSave, load, show, discard, save, activate, deleteVersion }

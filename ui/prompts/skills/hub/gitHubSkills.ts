@@ -85,10 +85,14 @@ export async function discoverRepoSkills({ id: repoId, owner: repoOwner, repo: r
     const paths = (await askApi(`${address}/git/trees/${encodeURIComponent(defaultBranch)}?recursive=1`, tree)).tree.flatMap(({ path, type }) => type === 'blob' ? [path] : [])
     const folders = paths.filter(path => path === SKILL_FILE || path.endsWith(`/${SKILL_FILE}`)).map(path => path.slice(0, -SKILL_FILE.length))
     const limit = pLimit(FILES_AT_ONCE)
+    const failures: Error[] = []
     const skills = await Promise.all(folders.map(folder => limit(async () => {
       const repoPath = folder.slice(0, -1)
       const source = { repoOwner, repoName, defaultBranch, repoPath }
-      const meta = parseSkillFrontmatter(await fetchRepoSkillMd(source).catch(() => ''))
+      const meta = parseSkillFrontmatter(await fetchRepoSkillMd(source).catch((error) => {
+        failures.push(error)
+        return ''
+      }))
       return meta && {
         ...source,
         repoSkillId: buildRepoSkillId(repoId, repoPath),
@@ -99,7 +103,11 @@ export async function discoverRepoSkills({ id: repoId, owner: repoOwner, repo: r
         files: paths.filter(path => path.startsWith(folder)).map(path => path.slice(folder.length)),
       }
     })))
-    return { repoId, skills: skills.filter(skill => skill !== null) }
+    const found = skills.filter(skill => skill !== null)
+    // When none of the files came, the repository is out of reach and not empty.
+    if (!found.length && failures[0])
+      throw failures[0]
+    return { repoId, skills: found }
   }
   catch (error) {
     return { repoId, skills: [], error: (error as Error).message || t('skills.gitHub.networkError') }

@@ -106,11 +106,14 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
         isForced = false
         const repos = skillRepos.value
         runningKey = keyOf(repos)
-        const results = await Promise.all(repos.filter(({ id }) => Date.now() - (checkedAt.get(id) ?? 0) > FRESH_MS).map(discoverRepoSkills))
-        if (keyOf(skillRepos.value) === runningKey)
-          await take(results)
-        else
-          isAskedAgain = true
+        const isCurrent = () => keyOf(skillRepos.value) === runningKey
+        // A slow one does not hold up the others.
+        await Promise.all(repos.filter(({ id }) => Date.now() - (checkedAt.get(id) ?? 0) > FRESH_MS).map(async (repo) => {
+          const found = await discoverRepoSkills(repo)
+          if (isCurrent())
+            await take([found])
+        }))
+        isAskedAgain ||= !isCurrent()
       } while (isAskedAgain)
     }
     finally {

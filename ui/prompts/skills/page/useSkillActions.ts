@@ -67,7 +67,7 @@ export function useSkillActions({ openNewSkill, openTemplates, openImport, editF
     if (!skill || !content)
       return
     const name = makeUniqueName(`${toSkillName(skillId)}-copy`, store.skills.map(other => other.skillId), '-')
-    openNewSkill({ folderId: skill.folderId, start: { skillId: name, description: skill.meta.description, instructions: readSkillInstructions(content), tags: [...skill.tags] } })
+    openNewSkill({ folderId: skill.folderId, start: { skillId: name, description: skill.meta.description, instructions: readSkillInstructions(content), tags: [...skill.tags], copyOf: skillId } })
   }
 
   /** Those that are not there yet. They stay disabled until somebody has filled them in. */

@@ -6,7 +6,14 @@ import { askSkills } from '../store/askSkills.ts'
 import { useSkillsStore } from '../store/skillsStore.ts'
 import { checkSkillDescription, checkSkillName } from './skillForm.ts'
 
-export interface SkillDraft { skillId: string, description: string, instructions: string, tags: string[] }
+export interface SkillDraft {
+  skillId: string
+  description: string
+  instructions: string
+  tags: string[]
+  /** The skill whose other files come along. */
+  copyOf?: string
+}
 
 interface SkillEditorOptions {
   /** Without one a new skill is written. */
@@ -58,7 +65,7 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
     isSaving.value = true
     const written = copyOf(draft)
     const [name, description, instructions] = [written.skillId.trim(), written.description.trim(), written.instructions.trim()]
-    const saved = skillId ? await store.updateSkill(skillId, { description, instructions }) : await store.createSkill({ name, description, instructions, folderId })
+    const saved = skillId ? await store.updateSkill(skillId, { description, instructions }) : await store.createSkill({ name, description, instructions, folderId, copyOf: written.copyOf })
     if (saved.isOk) {
       (await store.fileSkill(skillId ?? name, { tags: written.tags })).unwrap(undefined, ({ message }) => notify.showError(message))
       stored.value = written

@@ -42,10 +42,12 @@ export interface NewSkill extends SkillText {
   folderId?: string
   /** True unless it says otherwise. */
   isEnabled?: boolean
+  /** The skill whose other files come along. */
+  copyOf?: string
 }
 
-export function createCustomSkill({ folderId, isEnabled, ...text }: NewSkill): Promise<Result<InstalledSkill>> {
-  return Result.from(async () => welcome(await askSkills('skills:create', { name: text.name, content: buildSkillMdContent(text) }), { folderId, isEnabled }))
+export function createCustomSkill({ folderId, isEnabled, copyOf, ...text }: NewSkill): Promise<Result<InstalledSkill>> {
+  return Result.from(async () => welcome(await askSkills('skills:create', { name: text.name, content: buildSkillMdContent(text), copyOf }), { folderId, isEnabled }))
 }
 
 export function installSkillFromRepo({ skillId, repoOwner, repoName, repoPath, files, defaultBranch }: RepoSkillRequest, folderId?: string): Promise<Result<InstalledSkill>> {

@@ -129,6 +129,29 @@ describe('a queue of steps', () => {
     expect([sent, statuses(), queue.pendingCheckpoint.value]).toEqual([expected, states, undefined])
   })
 
+  it('pauses behind a checkpoint that wants it, and asks no more for a step that was left out', async () => {
+    const { queue, send, sent } = openQueue([{ isMeta: true, type: 'checkpoint', pauseAfter: true }, say('{{name!}}'), say('b')])
+    await queue.startRunning(send)
+    await queue.resolveCheckpointContinue(send)
+    expect([queue.canContinue.value, queue.missingRequiredVariables.value]).toEqual([true, []])
+    await queue.continueRunning(send)
+    expect(queue.missingRequiredVariables.value).toEqual(['name'])
+    queue.skip(queue.allQueuedEntries.value[1] as QueuedStep)
+    expect(queue.missingRequiredVariables.value).toEqual([])
+    await queue.continueRunning(send)
+    expect(sent).toEqual(['b'])
+  })
+
+  it('does nothing again when the beginning of a loop is removed while it runs', async () => {
+    const { queue, send, sent } = openQueue([say('a'), loop('loopStart', 'L'), say('b'), loop('loopEnd', 'L')])
+    await queue.startRunning((...step) => {
+      if (sent.length === 1)
+        queue.removeEntry(queue.allQueuedEntries.value[1] as QueuedStep)
+      return send(...step)
+    })
+    expect(sent).toEqual(['a', 'b'])
+  })
+
   it('waits between two steps, and a stopped wait starts nothing', async () => {
     vi.useFakeTimers()
     const { queue, send, sent } = openQueue([say('a', { delayInSeconds: 5 }), say('b')])

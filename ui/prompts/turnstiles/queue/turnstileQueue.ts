@@ -6,8 +6,10 @@ import type { TurnstileBranch, TurnstileEntry } from '#ui/data/schema/turnstileE
 import type { StepSegment } from '../../steps/stepMarkers.ts'
 import { computed, ref, shallowRef } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logInfo, logWarn } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { matchTextCondition } from '../../steps/conditions.ts'
 import { useTurnstileDelay } from '../../steps/delay.ts'
 import { useTurnstileLoopStack } from '../../steps/loops.ts'
@@ -48,6 +50,9 @@ interface Surroundings {
 
 const DEFAULT_ITERATIONS = 3
 
+/** Why a step cannot begin. What goes wrong later is told by the split. */
+class ObstacleError extends Error {}
+
 const isLoopMark = ({ entry }: QueuedStep, type: 'loopStart' | 'loopEnd', loopId: string): boolean => Boolean(entry.isMeta && entry.type === type && entry.loopId === loopId)
 
 function resetStep(step: QueuedStep): void {
@@ -70,7 +75,7 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
   const roundsToRun = ref(1)
   const variables = useTurnstileVariables()
   const loops = useTurnstileLoopStack()
-  const { delayRemaining, isDelaying, executeDelay, skipDelay, clearDelayTimers } = useTurnstileDelay()
+  const { delayRemaining, isDelaying, executeDelay, skipDelay } = useTurnstileDelay()
   const fillIn = (text: string) => variables.substituteVariables(text, loops.activeLoops.value)
   const { captureOutput } = useTurnstileOutputCapture(variables.setVariable, fillIn)
 
@@ -117,7 +122,7 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
   function forgetLeftLoops(): void {
     for (const { loopId } of loops.activeLoops.value) {
       const isInside = steps.value.some((step, index) => step.status === 'waiting' && isLoopMark(step, 'loopEnd', loopId)
-        && steps.value.slice(0, index).findLast(before => isLoopMark(before, 'loopStart', loopId))?.status !== 'waiting')
+        && (steps.value.slice(0, index).findLast(before => isLoopMark(before, 'loopStart', loopId))?.status ?? 'waiting') !== 'waiting')
       if (!isInside)
         loops.popActiveLoop(loopId)
     }
@@ -152,12 +157,12 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
       const model = modelOf(entry, attempts > 0 && errorHandlingOf(entry) === 'fallbackModel')
       const obstacle = 'sendAsRole' in entry && entry.sendAsRole ? undefined : findObstacle(model)
       if (obstacle)
-        throw new Error(obstacle)
+        throw new ObstacleError(obstacle)
       return { snapshotArgs: { ...copyRecord(entry), prompt, partialModelInfo: model } }
     }
     const persona = await findPersona(entry.personaId)
     if (!persona)
-      throw new Error(t('turnstile.personaGone'))
+      throw new ObstacleError(t('turnstile.personaGone'))
     return { persona, prompt }
   }
 
@@ -197,7 +202,7 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
         return true
       case 'loopStart':
         if (!waitingAfter(step).some(later => isLoopMark(later, 'loopEnd', entry.loopId)))
-          throw new Error(t('turnstile.loopWithoutEnd', { loop: entry.loopId }))
+          throw new ObstacleError(t('turnstile.loopWithoutEnd', { loop: entry.loopId }))
         if (!loops.findActiveLoop(entry.loopId))
           loops.pushActiveLoop({ loopId: entry.loopId, currentIteration: 1, maxIterations: entry.maxIterations ?? DEFAULT_ITERATIONS, exitCondition: entry.exitCondition })
         return true
@@ -235,6 +240,8 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
       }
       step.status = 'completedWithErrors'
       step.error = error instanceof Error ? error.message : String(error)
+      if (error instanceof ObstacleError)
+        useAppToast().add({ severity: 'error', summary: t('turnstile.stopped'), detail: step.error, life: 5000 })
       if (isCurrent())
         halt('idle')
       return false
@@ -254,11 +261,25 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
     return variables.missingRequiredVariables.value.length > 0
   }
 
-  async function run(send: SendStep): Promise<void> {
+  /** The step that wanted to know may be gone; the next run asks again for what it needs. */
+  const stopAsking = (): void => void (variables.missingRequiredVariables.value = [])
+
+  /** What a step wants before the next one begins. */
+  async function rest({ delayInSeconds, pauseAfter }: TurnstileEntry, isCurrent: () => boolean): Promise<void> {
+    if (isCurrent() && delayInSeconds)
+      await executeDelay(delayInSeconds)
+    if (isCurrent() && pauseAfter)
+      isPausing.value = true
+  }
+
+  /** With a step, the run goes on behind it: a checkpoint that was left. */
+  async function runSteps(send: SendStep, left?: QueuedStep): Promise<void> {
     const own = ++runNumber
     const isCurrent = () => own === runNumber
     state.value = 'running'
     isPausing.value = false
+    if (left)
+      await rest(left.entry, isCurrent)
     while (isCurrent()) {
       const step = waitingEntries.value[0]
       if (!step) {
@@ -274,20 +295,24 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
       const isOver = await attempt(step, send, isCurrent)
       if (checkpoint.value)
         return
-      if (isOver && isCurrent() && step.entry.delayInSeconds)
-        await executeDelay(step.entry.delayInSeconds)
-      if (isOver && isCurrent() && step.entry.pauseAfter)
-        isPausing.value = true
+      if (isOver)
+        await rest(step.entry, isCurrent)
     }
   }
 
+  /** Also between two steps, when no reply is on its way, the page must not go without a word. */
+  const run = (send: SendStep, left?: QueuedStep): Promise<void> => runJob({ name: t('turnstile.title'), isQuiet: true }, ({ signal }) => {
+    signal.addEventListener('abort', stop)
+    return runSteps(send, left)
+  })
+
   /** A reply that is on its way comes to its end, and nothing follows it. */
   function stop(): void {
-    clearDelayTimers()
+    skipDelay()
     if (checkpoint.value)
       checkpoint.value.status = 'waiting'
     checkpoint.value = undefined
-    variables.missingRequiredVariables.value = []
+    stopAsking()
     halt('idle')
   }
 
@@ -298,7 +323,7 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
     step.status = 'completedWithSuccess'
     checkpoint.value = undefined
     leave?.(step)
-    await run(send)
+    await run(send, step)
   }
 
   const canRun = computed(() => isResting.value && waitingEntries.value.length > 0)
@@ -353,8 +378,15 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
     pause: (): void => void (isPausing.value = state.value === 'running'),
     stop,
     skipDelay,
-    removeEntry: (step: QueuedStep): void => void (steps.value = steps.value.filter(({ id, status }) => id !== step.id || status === 'running')),
-    skip: (step: QueuedStep): void => void (step.status === 'waiting' && Object.assign(step, { status: 'skipped', manuallySkipped: true })),
+    removeEntry(step: QueuedStep): void {
+      steps.value = steps.value.filter(({ id, status }) => id !== step.id || status === 'running')
+      stopAsking()
+    },
+    skip(step: QueuedStep): void {
+      if (step.status === 'waiting')
+        Object.assign(step, { status: 'skipped', manuallySkipped: true })
+      stopAsking()
+    },
     /** Also does a failed step once more. */
     unskip(step: QueuedStep): void {
       step.manuallySkipped = false

@@ -1,0 +1,13 @@
+import type { Crew, CrewMember } from '#ui/chat/send/personaAnswers.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
+
+/** Who was to answer the last prompt and has not, because somebody stopped the round or closed the program before. */
+export function findMissingAnswers(crew: Crew, lineage: readonly MessageNode[]): CrewMember[] {
+  const asked = lineage.findLastIndex(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+  if (asked < 0)
+    return []
+  const named = lineage[asked]!.extras?.crewTargetPersonaIds
+  const answered = new Set(lineage.slice(asked + 1).map(({ extras }) => extras?.personaContext?.id))
+  return crew.personas.filter(({ personaId, shouldRespond }) => !answered.has(personaId) && (named ? named.includes(personaId) : shouldRespond && crew.responseMode === 'auto'))
+}

@@ -1,0 +1,46 @@
+import type { ModelMessage } from 'ai'
+import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpdate.ts'
+import { runRequestMiddlewares } from '#ui/chat/request/runRequestMiddlewares.ts'
+import { copyRecord } from '#ui/core/json.ts'
+import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
+
+interface UnstoredReply {
+  /** What was said, the question last. */
+  lineage: MessageNode[]
+  /** What the model is told before. */
+  messages?: ModelMessage[]
+  context: ExtraContext
+  modelInfo: ModelInfo
+  /** Learns what the steps have found for it. */
+  reply: MessageNode
+  /** Filled while the steps run, also when one of them fails. */
+  found: ResponseBag
+  /** Whose usage it is. */
+  source: { conversationId: string, chatSplitId: string }
+  signal: AbortSignal
+  onFound?: () => void
+  onGenerate: (update: StreamingMessageUpdate) => void
+}
+
+/** Asks a model by the steps that a chat takes, for a reply that no conversation keeps. Answers its last report. */
+export async function streamUnstoredReply({ lineage, messages = [], context, modelInfo, reply, found, source, signal, onFound, onGenerate }: UnstoredReply): Promise<StreamingMessageUpdate | undefined> {
+  const request = await runRequestMiddlewares({
+    lineageMessageNodes: lineage,
+    messages,
+    extraContext: { ...context, responseBag: found },
+    conversationLineage: [],
+    modelUsageSourceMetadata: source,
+    signal,
+    report(more) {
+      Object.assign(found, more)
+      Object.assign(reply, { rtdId: found.rtd?.rtdId ?? null, knowledgeStackChunksId: found.knowledgeStacks?.knowledgeStackChunksId ?? null, liveContextResultsIds: found.liveContexts?.liveContextResultsIds ?? null })
+      onFound?.()
+    },
+  })
+  const { start, streamingMessage } = useMessageStreaming()
+  await start(request.messages, { modelInfo: copyRecord(modelInfo), extras: { ...context, ...request.extraContext, streamingNode: reply }, abortSignal: signal, modelUsageSourceMetadata: source, onGenerate })
+  return streamingMessage.value
+}

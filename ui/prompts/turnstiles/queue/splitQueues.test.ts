@@ -1,0 +1,41 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { leaveRequest, mayLeavePage } from '#ui/core/jobs.ts'
+import { deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { deleteProjectSubtree } from '#ui/data/projects/projectRows.ts'
+import { useSplitTurnstileQueue } from './splitQueues.ts'
+
+let world: Awaited<ReturnType<typeof startChatWorld>>
+beforeEach(async () => world = await startChatWorld())
+afterEach(() => world.stop())
+
+/** A stored conversation whose steps wait for each other. */
+async function startSteps() {
+  const { session, splitId } = await world.openNewChat()
+  await session.saveActiveConversation()
+  const queue = useSplitTurnstileQueue(splitId)
+  const sent = vi.fn(async () => 'Done')
+  queue.applyTurnstileSyncState({ entries: ['one', 'two'].map(prompt => ({ prompt, sendAsRole: 'assistant', delayInSeconds: 60 })) })
+  void queue.startRunning(sent)
+  await vi.waitFor(() => expect(queue.isDelaying.value).toBe(true))
+  return { conversation: session.activeConversation, queue, sent }
+}
+
+it.each([
+  ['conversation', ({ id }: { id: string }) => deleteConversationText(id)],
+  ['project', ({ projectId }: { projectId: string }) => deleteProjectSubtree(projectId)],
+])('lets go of the steps when their %s is deleted', async (_, remove) => {
+  const { conversation, queue } = await startSteps()
+  await remove(conversation)
+  expect(queue.allQueuedEntries.value).toEqual([])
+  expect(queue.isRunning.value).toBe(false)
+})
+
+it('does not let the page go between two steps without a word', async () => {
+  const { queue, sent } = await startSteps()
+  const answer = mayLeavePage()
+  leaveRequest.value!.answer(true)
+  expect(await answer).toBe(true)
+  expect(queue.isRunning.value).toBe(false)
+  expect(sent).toHaveBeenCalledOnce()
+})
