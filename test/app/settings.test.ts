@@ -77,7 +77,7 @@ it('makes no workspace where none can be, and leads back from a locked one', asy
   await dialog().getByLabel('Location', { exact: true }).fill('/dev/null/workspaces')
   await dialog().getByRole('button', { name: 'Create and Switch' }).click()
   await dialog().getByText('This folder cannot be used').waitFor()
-  expect(await openNewWorkspaceForm()).toEqual(['Home', 'New Workspace...'])
+  expect(await openNewWorkspaceForm()).toEqual(['Home', 'New Workspace...', 'Import Workspace...'])
 
   await dialog().getByLabel('Workspace Name').fill('Lab')
   await page.keyboard.press('Enter')

@@ -22,6 +22,8 @@ it('keeps the splits of a conversation under a name, and begins others with them
     await page.getByRole('menuitem', { name }).click()
   }
 
+  // While the conversation loads, its menu has fewer rows.
+  await composers.nth(1).waitFor()
   await openMenu('Save Splits As Preset...')
   await page.getByRole('textbox', { name: 'Preset Name' }).fill('Pair')
   await page.keyboard.press('Enter')
