@@ -108,7 +108,7 @@ it('packs each kind in its own way, and pictures that were stored as documents a
     filePart: '<FILES>\n<FILE_NAME>\nBudget.xlsx\n</FILE_NAME>\n<FILE_CONTENT>\nSheet: Sheet1\n=1+2\n</FILE_CONTENT>\n</FILES>',
     webpagePart: expect.stringContaining('Key Metadata:'),
     youTubeLinkPart: expect.stringContaining('Title: Talk'),
-    imageParts: [{ type: 'image', image: PNG, mediaType: 'image/png' }],
+    imageParts: [{ type: 'image', image: PNG.toBase64(), mediaType: 'image/png' }],
   })
   expect(await buildAttachmentPromptParts([{ id: 'text', isSelected: false }], PATH)).toEqual({})
 })

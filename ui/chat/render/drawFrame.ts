@@ -1,5 +1,5 @@
 /** Elements that the page draws with one frame; more would hold it up. */
-const ELEMENTS_AT_ONCE = 500
+const ELEMENTS_AT_ONCE = 300
 /** Plain text takes time too: so many characters as much as an element. */
 const LENGTH_OF_ELEMENT = 40
 

@@ -54,8 +54,11 @@ export async function buildImagePromptParts(attachmentsPath: string | undefined,
   const parts = await Promise.all(images.map(async ({ name, fileId, metadata }): Promise<ImagePart[]> => {
     try {
       const file = attachmentsPath && await getWorkspaceFile(`${attachmentsPath}/${fileId}`)
-      if (file)
-        return [{ type: 'image', ...await toModelPicture(file, metadata?.type) }]
+      if (file) {
+        const { image, mediaType } = await toModelPicture(file, metadata?.type)
+        // Bytes would be turned into text byte by byte, which freezes the page.
+        return [{ type: 'image', image: image.toBase64(), mediaType }]
+      }
       logWarn('Original file not found for image attachment', fileId, name)
     }
     catch (error) {

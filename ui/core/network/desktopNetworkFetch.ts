@@ -15,15 +15,17 @@ const abortError = ({ reason }: AbortSignal) => reason instanceof Error ? reason
 
 /** A `fetch` whose requests the desktop process makes: free of the browser's cross-origin rules, with the system's proxy. */
 export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'desktop-network' }: DesktopNetworkFetchOptions): typeof fetch {
-  async function upload(requestId: string, body: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<void> {
-    const address = await desktopApi.sendAndReceive(DESKTOP_NETWORK_CHANNELS.UPLOAD, { requestId, size: body.length })
+  async function upload(requestId: string, body: Blob, signal: AbortSignal): Promise<void> {
+    const address = await desktopApi.sendAndReceive(DESKTOP_NETWORK_CHANNELS.UPLOAD, { requestId, size: body.size })
     const answer = await fetch(address, { method: 'PUT', body, signal })
     if (!answer.ok)
       throw new Error(await answer.text())
   }
 
   return async (input, init) => {
-    const request = new Request(input, init)
+    // A request copies its text several times, so it goes beside it.
+    const text = typeof init?.body === 'string' ? init.body : undefined
+    const request = new Request(input, text === undefined ? init : { ...init, body: '' })
     const signal = init?.signal ?? request.signal
     if (signal.aborted)
       throw abortError(signal)
@@ -72,9 +74,9 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
     })
 
     try {
-      const hasBody = request.method !== 'GET' && request.method !== 'HEAD'
-      const requestBody = hasBody ? new Uint8Array(await request.arrayBuffer()) : new Uint8Array()
-      const isUploaded = requestBody.length > MAX_MESSAGE
+      // The browser sends a blob beside the page, bytes would hold it up.
+      const requestBody = text === undefined ? await request.blob() : new Blob([text])
+      const isUploaded = requestBody.size > MAX_MESSAGE
       if (isUploaded)
         await upload(requestId, requestBody, signal)
       signal.throwIfAborted()
@@ -83,7 +85,7 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
         url: request.url,
         method: request.method,
         headers: Object.fromEntries(request.headers),
-        ...(requestBody.length > 0 && !isUploaded && { body: requestBody }),
+        ...(requestBody.size > 0 && !isUploaded && { body: new Uint8Array(await requestBody.arrayBuffer()) }),
       })
       return new Response(STATUSES_WITHOUT_BODY.includes(status) ? null : stream, { status, statusText, headers })
     }
