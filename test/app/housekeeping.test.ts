@@ -76,7 +76,7 @@ it('asks before a new page cuts a reply, and stops the reply of a conversation t
   await dialog().getByRole('button', { name: 'Delete' }).click()
   await page.waitForURL(/\/c\/t\/new/)
   await talk('Slow talk').first().waitFor({ state: 'detached' })
-  expect(program.pageErrors).toEqual([])
+  expect(program.pageErrors.join()).toBe('')
 })
 
 it('gives a new workspace the settings and providers of the open one', async () => {
@@ -96,6 +96,8 @@ it('gives a new workspace the settings and providers of the open one', async () 
   await open('/c/t/new')
   await sidebar().getByRole('button', { name: 'Lab', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Home', exact: true }).click()
+  // Said once the page has loaded anew.
+  await page.getByText('Home is now the active workspace').first().waitFor()
   await talk('Short talk').first().waitFor()
 })
 
