@@ -33,6 +33,15 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await expect.poll(() => new URL(page.url()).pathname).toBe('/c/t/animals')
   await palette.waitFor({ state: 'detached' })
 
+  await open('edit conversation title')
+  await page.keyboard.press('Enter')
+  const title = page.getByRole('textbox', { name: 'Title' })
+  await expect.poll(() => title.evaluate(field => field === document.activeElement)).toBe(true)
+  await page.keyboard.type('Marsupials')
+  await page.keyboard.press('Enter')
+  await page.getByRole('treeitem', { name: 'Marsupials', selected: true }).waitFor()
+  await title.waitFor({ state: 'detached' })
+
   // A choice shows on the window while it is selected, and goes with the palette.
   const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'))
   const wasDark = await isDark()

@@ -14,7 +14,7 @@ export function useConversationActions() {
   const session = useActiveTextConversationSession()
   const projects = useConversationTextProjectsStore()
   const bookmarks = useBookmarkedEntitiesStore()
-  const titleEdit = reactive({ visible: false, title: '', isSaving: false })
+  const titleEdit = reactive({ visible: false, id: '', title: '', isSaving: false })
   const isBookmarked = computed(() => session.activeConversation.extras?.isBookmarked === true)
 
   const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
@@ -39,7 +39,7 @@ export function useConversationActions() {
   }
 
   async function saveTitle(): Promise<void> {
-    const { id } = session.activeConversation
+    const { id } = titleEdit
     const title = titleEdit.title.trim()
     const item = t('conversation.conversationTitle')
     titleEdit.isSaving = true
@@ -74,7 +74,7 @@ export function useConversationActions() {
     isBookmarked,
     exportAsJson,
     exportAsZip,
-    startTitleEdit: () => Object.assign(titleEdit, { visible: true, title: session.activeConversation.title }),
+    startTitleEdit: () => Object.assign(titleEdit, { visible: true, id: session.activeConversation.id, title: session.activeConversation.title }),
     saveTitle,
     toggleBookmark,
   }

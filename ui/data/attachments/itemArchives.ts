@@ -21,6 +21,9 @@ import { fetchAttachmentsByIds } from './attachments.ts'
  * a JSON file with the items and the rows of their attachments, and beside it a folder with the files.
  */
 
+/** Made by a program that knows more than this one. */
+export class NewerArchiveError extends Error {}
+
 interface ItemsExport {
   /** The archive's one top folder. */
   folder: string

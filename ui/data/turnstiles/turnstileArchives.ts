@@ -6,7 +6,7 @@ import { DEFAULT_TURNSTILE_OOTB_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { exportZippedItemsFile, importZippedItemsFile } from '#ui/data/attachments/itemArchives.ts'
+import { exportZippedItemsFile, importZippedItemsFile, NewerArchiveError } from '#ui/data/attachments/itemArchives.ts'
 import { schemaTurnstileFolders } from '#ui/data/schema/schema.ts'
 import { attachmentIdsOfEntries, renameAttachmentsOfEntries } from './turnstileAttachments.ts'
 import { fetchTurnstileFolders, importTurnstileFolders } from './turnstileFolders.ts'
@@ -17,9 +17,6 @@ export const TURNSTILES_ARCHIVE = 'vorn.turnstiles.zip'
 const FOLDER = 'vorn.turnstiles'
 const PAYLOAD = 'turnstiles.json'
 const VERSION = 1
-
-/** Made by a program that knows more than this one. */
-export class NewerArchiveError extends Error {}
 
 const payload = z.object({
   version: z.number().default(VERSION),

@@ -3,7 +3,6 @@ import { emptyPersona } from '../assistants/personaDraft.ts'
 import { formatPersonaForModel, generatorMessage, improverMessage } from './personaInstructions.ts'
 import { mergeExtras, readExamples, readFewShots, readGeneratedPersona, readImprovedPersona, sanitizeGeneratedExtras } from './personaReplies.ts'
 import { startTraits } from './personaTraits.ts'
-import { wordDiff } from './wordDiff.ts'
 
 const persona = { ...emptyPersona(), name: 'Ann', systemPrompt: { text: 'You edit.' }, fewShotPrompts: [{ type: 'user' as const, text: 'Hi' }, { type: 'assistant' as const, text: 'Yes?' }] }
 
@@ -43,17 +42,4 @@ it('reads personas and examples in the shapes in which models write them', () =>
   expect(readImprovedPersona('I would need to know more.')).toBeUndefined()
   const messages = [{ role: 'user', content: 'Q' }, { role: 'assistant', content: 'A' }, { type: 'assistant', text: 'alone' }]
   expect([readExamples(messages), readFewShots(JSON.stringify({ fewShotPrompts: messages }))]).toEqual(Array.from({ length: 2 }, () => [{ type: 'user', text: 'Q' }, { type: 'assistant', text: 'A' }]))
-})
-
-it.each([
-  ['Keep every claim.\n\nPut the news first.', 'Keep every claim and name.\n\nPut the news first.'],
-  ['', 'All new'],
-  ['All gone', ''],
-  ['one two three', 'three two one'],
-  ['word '.repeat(3000), 'other '.repeat(3000)],
-])('shows a change so that both texts can be read in it', (before, after) => {
-  const pieces = wordDiff(before, after)
-  const without = (kind: string) => pieces.filter(piece => piece.kind !== kind).map(({ text }) => text).join('')
-  expect([without('in'), without('out')]).toEqual([before, after])
-  expect(pieces.length).toBeLessThan(6)
 })

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { countDiffWords, diffWords } from './diffWords.ts'
+import { countDiffWords, diffPhrases, diffWords } from './diffWords.ts'
 
 const MARKS = { equal: '=', delete: '-', insert: '+' }
 const marked = (first: string, second: string) => diffWords(first, second)?.map(({ type, value }) => MARKS[type] + value)
@@ -22,4 +22,17 @@ describe('the word diff', () => {
     expect(diffWords(words('a'), words('b'))).toBeUndefined()
     expect(marked(`${words('a')} old end`, `${words('a')} new end`)).toEqual([`=${words('a')} `, '-old', '+new', '= end'])
   })
+})
+
+it.each([
+  ['Keep every claim.\n\nPut the news first.', 'Keep every claim and name.\n\nPut the news first.'],
+  ['', 'All new'],
+  ['All gone', ''],
+  ['one two three', 'three two one'],
+  ['word '.repeat(3000), 'other '.repeat(3000)],
+])('shows a change so that both texts can be read in it', (before, after) => {
+  const pieces = diffPhrases(before, after)
+  const without = (type: string) => pieces.filter(piece => piece.type !== type).map(({ value }) => value).join('')
+  expect([without('insert'), without('delete')]).toEqual([before, after])
+  expect(pieces.length).toBeLessThan(6)
 })

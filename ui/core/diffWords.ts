@@ -55,9 +55,9 @@ export function longestCommonTokenSubsequence(first: readonly string[], second: 
 }
 
 /** What was taken from the first text and put into the second; nothing for texts that are too long and too different. */
-export function diffWords(firstText: string, secondText: string): DiffSegment[] | undefined {
-  const first = tokenizeWords(firstText)
-  const second = tokenizeWords(secondText)
+export function diffWords(firstText: string, secondText: string, tokenize = tokenizeWords): DiffSegment[] | undefined {
+  const first = tokenize(firstText)
+  const second = tokenize(secondText)
   const common = longestCommonTokenSubsequence(first, second)
   if (!common)
     return undefined
@@ -84,6 +84,14 @@ export function diffWords(firstText: string, secondText: string): DiffSegment[] 
   add('delete', first.slice(i))
   add('insert', second.slice(j))
   return segments
+}
+
+/** Words with the space before them; line breaks stand alone, since they are often kept where words are not. */
+const tokenizePhrases = (text: string): string[] => text.match(/\n+|[^\S\n]*\S+|[^\S\n]+/g) ?? []
+
+/** The same for a text that was rewritten: words that changed in a row stay together, and one that is too different is exchanged whole. */
+export function diffPhrases(before: string, after: string): DiffSegment[] {
+  return diffWords(before, after, tokenizePhrases) ?? [{ type: 'delete', value: before }, { type: 'insert', value: after }]
 }
 
 export function countDiffWords(segments: readonly DiffSegment[]): { insertions: number, deletions: number, unchanged: number } {
