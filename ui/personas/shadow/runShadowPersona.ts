@@ -5,7 +5,9 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ShadowPersonaConfig } from '#ui/data/schema/personaRecords.ts'
 import type { PersonaRow, ShadowPersonaRow } from '#ui/data/schema/schema.ts'
 import type { NewShadowPersonaOutput } from '#ui/data/shadowPersonas/shadowPersonas.ts'
+import type { StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpdate.ts'
 import type { SplitTalk } from './shadowContext.ts'
+import { promiseTimeout } from '@vueuse/core'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
 import { truncateConversation } from '#ui/chat/request/truncateConversation.ts'
 import { applyPersonaSendSettings, dynamicSelectionOf } from '#ui/chat/send/personaSettings.ts'
@@ -23,6 +25,7 @@ import { flattenMessageContentToText, getMessageContentText } from '#ui/data/bra
 import { findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
 import { hasDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { isTransientModelError } from '#ui/models/oneShot/modelErrorMessages.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { endMcpSession } from '#ui/tools/servers/mcpCalls.ts'
 import { findPersonaInForce } from '../library/personaInForce.ts'
@@ -32,6 +35,7 @@ import { buildContextText } from './shadowContext.ts'
 const OBSERVER_INSTRUCTIONS = 'You follow the conversation below from outside and take no part in it. Do not continue it and do not answer its questions: write your analysis for the person who leads it.'
 const DEFAULT_MESSAGES = 10
 const DEFAULT_TOKENS = 2000
+const RETRY_DELAY_MS = 1000
 
 interface ShadowRunRequest {
   shadowPersona: ShadowPersonaRow
@@ -112,19 +116,30 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
   const node = (role: string, text: string): MessageNode => ({ ...useMessageTree(generateId()).getSystemMessageNode({ modelInfo }), id: generateId(), role, content: [{ type: 'text', text }] })
   const question = node(USER_ROLE, buildContextText(config.synthesisMode, splits))
   const answer = node(ASSISTANT_ROLE, '')
-  const found: ResponseBag = {}
-  const last = await streamUnstoredReply({
-    lineage: [question],
-    messages: [{ role: 'system', content: OBSERVER_INSTRUCTIONS }],
-    context: await contextOf(persona, modelInfo, answer),
-    modelInfo,
-    reply: answer,
-    found,
-    source: { conversationId, chatSplitId: splitIds[0]! },
-    signal,
-    onGenerate: ({ parts }) => onText(getMessageContentText(parts)),
-  }).finally(() => void endMcpSession(found.tools?.sessionId))
-  signal.throwIfAborted()
+  const context = await contextOf(persona, modelInfo, answer)
+  async function ask(): Promise<{ last?: StreamingMessageUpdate, found: ResponseBag }> {
+    const found: ResponseBag = {}
+    const last = await streamUnstoredReply({
+      lineage: [question],
+      messages: [{ role: 'system', content: OBSERVER_INSTRUCTIONS }],
+      context,
+      modelInfo,
+      reply: answer,
+      found,
+      source: { conversationId, chatSplitId: splitIds[0]! },
+      signal,
+      onGenerate: ({ parts }) => onText(getMessageContentText(parts)),
+    }).finally(() => void endMcpSession(found.tools?.sessionId))
+    signal.throwIfAborted()
+    return { last, found }
+  }
+  let { last, found } = await ask()
+  // What a tool has done would be done twice.
+  if (isTransientModelError(last?.error) && !last?.parts.some(({ type }) => type === 'tool-call')) {
+    onText('')
+    await promiseTimeout(RETRY_DELAY_MS);
+    ({ last, found } = await ask())
+  }
   const { parts = [], error, usage, timing } = last ?? {}
   const content = getMessageContentText(parts as never)
   if (error || !content.trim())

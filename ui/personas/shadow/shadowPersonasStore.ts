@@ -1,6 +1,7 @@
 import type { ShadowPersonaSettings } from '#ui/data/schema/personaRecords.ts'
 import type { ShadowPersonaOutputRow, ShadowPersonaRow } from '#ui/data/schema/schema.ts'
 import type { NewShadowPersona } from '#ui/data/shadowPersonas/shadowPersonas.ts'
+import { useMediaQuery } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -69,9 +70,11 @@ export const useShadowPersonasStore = defineStore('shadowPersonas', () => {
       logError('What shadow personas have written could not be read', rows.error)
   }
 
-  watch(conversationId, () => {
-    // Where it would cover the chat it opens only when it is asked for.
-    isPanelOpen.value = settings.value?.isSidebarOpen === true && matchMedia('(min-width: 1024px)').matches
+  /** Where it would cover the chat it opens only when it is asked for. */
+  const isWide = useMediaQuery('(min-width: 1024px)')
+  // A preset brings its shadow persona a moment after the conversation.
+  watch([conversationId, () => settings.value?.shadowPersonaId], ([id], [before]) => {
+    isPanelOpen.value = (isWide.value && settings.value?.isSidebarOpen === true) || (id === before && isPanelOpen.value)
   }, { immediate: true })
   watch([conversationId, attached], ([id, attached]) => attached && void loadOutputs(id), { immediate: true })
 
@@ -103,6 +106,7 @@ export const useShadowPersonasStore = defineStore('shadowPersonas', () => {
     },
     async detachShadowPersona(): Promise<Result<unknown>> {
       const id = conversationId.value
+      isPanelOpen.value = false
       await clearQueue(id)
       return changeSettings(id, () => null)
     },

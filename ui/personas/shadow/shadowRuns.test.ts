@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
 import { useShadowPersonasStore } from './shadowPersonasStore.ts'
@@ -12,7 +13,7 @@ afterEach(() => world.stop())
 
 /** A conversation in which something was said, with a shadow persona. */
 async function openWatchedChat(updateTrigger: 'everyMessage' | 'manual') {
-  const { split, splitId } = await world.openNewChat()
+  const { session, split, splitId } = await world.openNewChat()
   const say = async (prompt: string) => {
     await split.submitAndSync({ prompt })
     await world.untilIdle(split)
@@ -23,7 +24,7 @@ async function openWatchedChat(updateTrigger: 'everyMessage' | 'manual') {
   const shadowPersona = (await store.saveShadowPersona({ name: 'Log', personaId: persona.id, config: { updateTrigger } })).unwrap();
   (await store.attachShadowPersona(shadowPersona.id)).unwrap()
   onTestFinished(openRoomForTest({ onReplyBegun: [store.onReplyBegun] }))
-  return { store, shadowPersona, say, splitId, outputs: () => store.outputs.get(shadowPersona.id) ?? [] }
+  return { store, shadowPersona, say, splitId, conversationId: session.activeConversation.id, outputs: () => store.outputs.get(shadowPersona.id) ?? [] }
 }
 
 it('reads steps that run as one when they have come to their end', async () => {
@@ -48,4 +49,15 @@ it('runs what was asked for one after the other, but not what was taken back', a
   expect(await store.cancelQueueItem(last.id)).toBe(1)
   await vi.waitFor(() => expect(store.queue).toEqual([]), { timeout: 5000 })
   expect(outputs().map(({ version }) => version)).toEqual([2, 1])
+})
+
+it('reads a reply again that was still being written', async () => {
+  const { store, splitId, conversationId, outputs } = await openWatchedChat('everyMessage')
+  const isStreaming = useStreamingFlag(splitId)
+  isStreaming.value = true
+  await store.onReplyBegun({ conversationId, chatSplitId: splitId, messageId: 'reply' })
+  await store.triggerProcessing()
+  expect(outputs()).toHaveLength(1)
+  isStreaming.value = false
+  await vi.waitFor(() => expect(outputs()).toHaveLength(2), { timeout: 5000 })
 })

@@ -2,7 +2,7 @@ import type { ComputedRef, Ref } from 'vue'
 import type { Result } from '#ui/core/result.ts'
 import type { ShadowPersonaSettings } from '#ui/data/schema/personaRecords.ts'
 import type { ShadowPersonaQueueRow, ShadowPersonaRow } from '#ui/data/schema/schema.ts'
-import { until } from '@vueuse/core'
+import { until, useTimeoutFn } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
@@ -13,6 +13,7 @@ import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { addToShadowPersonaQueue, createShadowPersonaOutput, listShadowPersonaQueue, removeFromShadowPersonaQueue } from '#ui/data/shadowPersonas/shadowPersonas.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { formatModelErrorMessage } from '#ui/models/oneShot/modelErrorMessages.ts'
@@ -46,6 +47,8 @@ interface ShadowSurroundings {
 const QUIET_MS = 1000
 /** A model on the own machine needs it, whatever the shadow persona says. */
 const LEAST_TIME_LIMIT_MS = 60_000
+/** Once it has begun to write. */
+const LONGEST_SILENCE_MS = 90_000
 const ERROR_LIFE_MS = 7000
 const NOTICE_LIFE_MS = 3000
 const MOST_ITEMS = 100
@@ -53,6 +56,7 @@ const MOST_ITEMS = 100
 /** When shadow personas run, and what waits for them: one run at a time, for the conversation on the screen. */
 export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watchedSplits, changeSettings, onStored }: ShadowSurroundings) {
   const session = useActiveTextConversationSession()
+  const lock = useWorkspaceLockStore()
   const conversationId = computed(() => session.activeConversation.id)
   /** With the one that runs. */
   const items = shallowRef<readonly ShadowPersonaQueueRow[]>([])
@@ -81,9 +85,9 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
     return waiting.length
   }
 
-  async function process(item: ShadowPersonaQueueRow, shadowPersona: ShadowPersonaRow, { replies, splitIds, signal }: { replies: number, splitIds: string[], signal: AbortSignal }): Promise<void> {
+  async function process(item: ShadowPersonaQueueRow, shadowPersona: ShadowPersonaRow, { replies, ...request }: { replies: number, splitIds: string[], signal: AbortSignal, onText: (text: string) => void }): Promise<void> {
     const { runShadowPersona } = await import('./runShadowPersona.ts')
-    const output = await untilAborted(runShadowPersona({ shadowPersona, conversationId: item.conversationId, splitIds, signal, onText: text => runText.value = signal.aborted ? '' : text }), signal)
+    const output = await untilAborted(runShadowPersona({ shadowPersona, conversationId: item.conversationId, ...request }), request.signal)
     if (!(await createShadowPersonaOutput({ ...output, triggerMessageIds: item.contextSnapshot?.triggerMessageIds })).unwrap())
       return
     // Replies that came meanwhile count for the next run.
@@ -93,24 +97,25 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
     await onStored(item.conversationId)
   }
 
-  function tellFailure(id: string, error: unknown): void {
+  function tellFailure(id: string, replies: number, error: unknown): void {
     const { message, severity } = formatModelErrorMessage({ errorMessage: error, contextLimitMessage: t('conversation.contextSizeError.detail'), fallbackMessage: t('conversation.sendErrorMessage.summary') })
-    failures.set(id, { message, replies: readReplies(id) })
+    failures.set(id, { message, replies })
     useAppToast().add({ severity, summary: t('shadowPersonas.failed'), detail: message, life: ERROR_LIFE_MS })
   }
 
-  /** Runs what waits for the conversation on the screen. A run that the end of the page cuts off begins anew with the next page. */
+  /** Runs what waits for the conversation on the screen, unless the workspace is locked. A run that the end of the page cuts off begins anew with the next page. */
   async function runQueue(): Promise<void> {
     await Promise.all([loaded, itemsLoaded])
     const item = items.value.find(item => item.conversationId === conversationId.value)
-    if (run.value || !item)
+    if (run.value || !item || lock.isWorkspaceLocked)
       return
     const { conversationId: id } = item
     const shadowPersona = shadowPersonas.value.find(({ id }) => id === item.shadowPersonaId)
     const stopper = new AbortController()
     let isStopped = false
-    const replies = readReplies(id)
     const splitIds = [...watchedSplits.value]
+    // What is still being written counts for the next run.
+    const replies = Math.max(0, readReplies(id) - splitIds.filter(id => useStreamingFlag(id).value).length)
     run.value = {
       id: item.id,
       conversationId: id,
@@ -120,7 +125,15 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
         stopper.abort()
       },
     }
-    const timer = setTimeout(() => stopper.abort(new Error(t('shadowPersonas.timeout'))), Math.max(shadowPersona?.config.maxProcessingTimeMs ?? 0, LEAST_TIME_LIMIT_MS))
+    const giveUp = () => stopper.abort(new Error(t('shadowPersonas.timeout')))
+    const limit = useTimeoutFn(giveUp, Math.max(shadowPersona?.config.maxProcessingTimeMs ?? 0, LEAST_TIME_LIMIT_MS))
+    const silence = useTimeoutFn(giveUp, LONGEST_SILENCE_MS, { immediate: false })
+    const onText = (text: string) => {
+      if (stopper.signal.aborted)
+        return
+      runText.value = text
+      silence.start()
+    }
     runText.value = ''
     failures.delete(id)
     let isPageLeft = false
@@ -128,7 +141,7 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
       if (shadowPersona) {
         await runJob({ name: shadowPersona.name, isQuiet: true, leaving: 'stop' }, ({ signal }) => {
           signal.addEventListener('abort', () => isPageLeft = true)
-          return process(item, shadowPersona, { replies, splitIds, signal: AbortSignal.any([signal, stopper.signal]) })
+          return process(item, shadowPersona, { replies, splitIds, signal: AbortSignal.any([signal, stopper.signal]), onText })
         })
       }
     }
@@ -136,12 +149,13 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
       if (isPageLeft)
         return
       if (!isStopped)
-        tellFailure(id, error)
+        tellFailure(id, replies, error)
       else if (items.value.includes(item))
         failures.set(id, { message: '', replies: readReplies(id) })
     }
     finally {
-      clearTimeout(timer)
+      limit.stop()
+      silence.stop()
       run.value = undefined
     }
     await dropItems(({ id }) => id === item.id)
@@ -197,12 +211,13 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
     const isShown = conversationId.value === id
     if (isShown && !settings.value?.isActive)
       return
-    const splits = isShown ? watchedSplits.value : undefined
+    const splits = isShown ? [...watchedSplits.value] : undefined
     const counted = await changeSettings(id, (settings) => {
-      if (!settings?.isActive || !(splits ?? settings.monitoredSplits).includes(chatSplitId))
+      const monitoredSplits = splits ?? settings?.monitoredSplits
+      if (!settings?.isActive || !monitoredSplits?.includes(chatSplitId))
         return settings
       newReplies.set(id, [...newReplies.get(id) ?? [], messageId])
-      return { ...settings, messageCountSinceProcess: (settings.messageCountSinceProcess ?? 0) + 1 }
+      return { ...settings, monitoredSplits, messageCountSinceProcess: (settings.messageCountSinceProcess ?? 0) + 1 }
     })
     if (counted.isErr)
       logError('A reply could not be counted for the shadow persona', counted.error)
@@ -212,7 +227,7 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
   const isEnoughSaid = computed(() => {
     const replies = readReplies(conversationId.value)
     const read = run.value?.conversationId === conversationId.value ? run.value.replies : 0
-    return attached.value !== undefined && settings.value?.isActive === true && !session.activeConversation.isTransient && !isWaiting.value
+    return attached.value !== undefined && settings.value?.isActive === true && !session.activeConversation.isTransient && !isWaiting.value && !lock.isWorkspaceLocked
       && failures.get(conversationId.value)?.replies !== replies
       && isRunDue(attached.value.config, replies - read)
   })
@@ -223,7 +238,7 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
     const timer = setTimeout(() => void triggerProcessing('auto'), QUIET_MS)
     onCleanup(() => clearTimeout(timer))
   }, { immediate: true })
-  watch(conversationId, runQueue, { immediate: true })
+  watch([conversationId, () => lock.isWorkspaceLocked], runQueue, { immediate: true })
 
   onScopeDispose(onDeleted('conversation', (ids) => {
     ids.forEach(id => newReplies.delete(id))
