@@ -57,13 +57,18 @@ export function describeGitHubApiError({ status, headers }: Pick<Response, 'stat
   ].join(' ')
 }
 
-const request = (address: string, headers?: HeadersInit): Promise<Response> => (getDesktopFetch() ?? fetch)(address, { headers, signal: AbortSignal.timeout(DEFAULT_TIMEOUT_MS) })
+/** What a browser or a parser says of it helps nobody. */
+function failAsNetworkError(): never {
+  throw new Error(t('skills.gitHub.networkError'))
+}
+
+const request = (address: string, headers?: HeadersInit): Promise<Response> => (getDesktopFetch() ?? fetch)(address, { headers, signal: AbortSignal.timeout(DEFAULT_TIMEOUT_MS) }).catch(failAsNetworkError)
 
 async function askApi<T>(path: string, schema: z.ZodType<T>): Promise<T> {
   const response = await request(`${addressOf('gitHubApi')}/repos/${path}`, { Accept: 'application/vnd.github.v3+json' })
   if (!response.ok)
     throw new Error(describeGitHubApiError(response))
-  return schema.parse(await response.json())
+  return response.json().then(answer => schema.parse(answer)).catch(failAsNetworkError)
 }
 
 const repository = z.object({ default_branch: z.string().optional() })
@@ -74,7 +79,7 @@ export async function fetchRepoSkillMd({ repoOwner, repoName, defaultBranch, rep
   const response = await request(buildRawGitHubUrl({ repoOwner, repoName, defaultBranch, path: `${repoPath}/${SKILL_FILE}` }))
   if (!response.ok)
     throw new Error(t('skills.gitHub.error', { status: response.status }))
-  return response.text()
+  return response.text().catch(failAsNetworkError)
 }
 
 /** Every valid skill of a public repository. Never throws: a repository that fails says why. */
@@ -110,6 +115,6 @@ export async function discoverRepoSkills({ id: repoId, owner: repoOwner, repo: r
     return { repoId, skills: found }
   }
   catch (error) {
-    return { repoId, skills: [], error: (error as Error).message || t('skills.gitHub.networkError') }
+    return { repoId, skills: [], error: (error as Error).message }
   }
 }

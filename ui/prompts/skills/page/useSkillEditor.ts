@@ -37,7 +37,9 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
   const isLoaded = ref(false)
   const isSaving = ref(false)
   const skill = computed(() => store.findSkill(skillId))
-  const isGone = computed(() => isLoaded.value && skillId !== undefined && !skill.value)
+  /** Without its text nothing may be saved over it. */
+  const isReadable = ref(true)
+  const isGone = computed(() => isLoaded.value && skillId !== undefined && !(skill.value && isReadable.value))
   const isDirty = computed(() => !isGone.value && JSON.stringify(draft) !== JSON.stringify(stored.value))
   const nameFault = computed(() => skillId || !draft.skillId.trim() ? undefined : checkSkillName(draft.skillId.trim(), store.skills.map(other => other.skillId)))
   const descriptionFault = computed(() => checkSkillDescription(draft.description))
@@ -47,8 +49,9 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
     if (!store.isLoaded)
       await store.loadSkills()
     if (skill.value) {
-      const [content, paths] = await Promise.all([askSkills('skills:readContent', { skillId: skillId! }).catch(() => ''), askSkills('skills:readFiles', { skillId: skillId! }).catch(() => ['SKILL.md'])])
-      Object.assign(draft, { description: skill.value.meta.description, instructions: readSkillInstructions(content), tags: [...skill.value.tags] })
+      const [content, paths] = await Promise.all([askSkills('skills:readContent', { skillId: skillId! }).catch(() => undefined), askSkills('skills:readFiles', { skillId: skillId! }).catch(() => ['SKILL.md'])])
+      isReadable.value = content !== undefined
+      Object.assign(draft, { description: skill.value.meta.description, instructions: readSkillInstructions(content ?? ''), tags: [...skill.value.tags] })
       stored.value = copyOf(draft)
       files.value = paths
     }
