@@ -1,5 +1,4 @@
 import type { FileContent } from '#ui/data/files/opfsFiles.ts'
-import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 
 /** What lies in the workspaces' folders, for tests that replace `workspaceFiles.ts` by `workspaceFiles`. */
 export const storedFiles = new Map<string, File>()
@@ -17,7 +16,6 @@ export const workspaceFiles = {
     return storedFiles.get(path)!
   },
   writeWorkspaceFile: async (path: string, content: FileContent) => store(path, content),
-  writeImportedAttachmentFile: async ({ slug }: { slug: string }, name: string, content: FileContent) => store(fullAttachmentPath(slug, name), content),
   async deleteWorkspaceFile(path: string) {
     if (!storedFiles.delete(path))
       throw notFound()

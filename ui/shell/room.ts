@@ -67,7 +67,7 @@ export const shell: Room = {
   answers: {
     fetchPinnedConversationIds,
     findProjectForNewConversation: () => useConversationTextProjectsStore().resolveProjectIdForNewConversation(),
-    projectPath: () => import('./sidebar/ProjectPath.vue'),
+    projectPath: () => import('./projectPath/ProjectPath.vue'),
   },
   dialogs: [
     () => import('./palette/CommandPalette.vue'),

@@ -20,10 +20,16 @@ export function useConversationActions() {
   const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
   const done = (detail: string, life = 3000) => toast.add({ severity: 'success', summary: t('done'), detail, life })
 
+  function failToExport({ name }: Error, format: 'json' | 'zip'): void {
+    // "AbortError": the user has stopped it.
+    if (name !== 'AbortError')
+      fail(t(`conversationActions.exportConversation.${format}.errorMessage`))
+  }
+
   async function exportAsJson(): Promise<void> {
     const exported = await exportConversationAsJson(session.activeConversation.id)
     if (exported.isErr)
-      return fail(t('conversationActions.exportConversation.json.errorMessage'))
+      return failToExport(exported.error, 'json')
     const { shouldRecommendZip, embeddedAttachmentBytes } = exported.value
     if (shouldRecommendZip)
       toast.add({ severity: 'warn', summary: t('warning'), detail: t('conversationActions.exportConversation.json.warningMessage', { size: formatByteSize(embeddedAttachmentBytes) }), life: 5000 })
@@ -34,7 +40,7 @@ export function useConversationActions() {
   async function exportAsZip(): Promise<void> {
     const exported = await exportConversationAsZip(session.activeConversation.id)
     if (exported.isErr)
-      return fail(t('conversationActions.exportConversation.zip.errorMessage'))
+      return failToExport(exported.error, 'zip')
     toast.add({ severity: 'success', summary: t('success'), detail: t('conversationActions.exportConversation.zip.successMessage'), life: 3000 })
   }
 

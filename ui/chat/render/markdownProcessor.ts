@@ -22,6 +22,7 @@ import { mathStep } from './mathStep.ts'
 import { picturesStep } from './picturesStep.ts'
 import { promptStep, promptSyntax, resolveStandIns } from './promptStep.ts'
 import { MARKDOWN_SANITIZE_SCHEMA } from './sanitizeSchema.ts'
+import { taskNamesStep } from './taskNamesStep.ts'
 
 /** Parsing raw HTML rebuilds the whole tree: only where there is some. */
 function rawHtmlStep() {
@@ -58,6 +59,7 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>, isPrompt =
     // From here on only our own markup joins in.
     .use(picturesStep)
     .use(tableScrollStep)
+    .use(step('gfm', taskNamesStep))
     .use(directionStep)
     .use(linkToggleStep, { isEnabled: modules.has('links') })
     .use(step('citations', citationAnchorsStep))

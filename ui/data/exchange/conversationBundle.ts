@@ -1,8 +1,10 @@
 import type { inArray } from 'drizzle-orm'
 import type { BatchItem } from 'drizzle-orm/batch'
+import type { SQLiteTable } from 'drizzle-orm/sqlite-core'
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { ShadowPersonaSettings } from '#ui/data/schema/personaRecords.ts'
 import type { AttachmentRow, BookmarkedEntityRow, ConversationTextChatSplitRow, ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageRow, ConversationTextMessageRTDRow, ConversationTextMessageToolCallsRow, ConversationTextRow, LiveContextResultRow } from '#ui/data/schema/schema.ts'
-import { eq, sql } from 'drizzle-orm'
+import { eq, getTableColumns, sql } from 'drizzle-orm'
 import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { adaptStoredMessageContent } from '#ui/data/branches/messageContent.ts'
@@ -28,7 +30,6 @@ export interface ConversationBundle {
 
 export const emptyBundle = (conversation: ConversationTextRow): ConversationBundle => ({ conversation, splits: [], messages: [], toolCalls: [], knowledgeStackChunks: [], realTimeData: [], liveContextResults: [], attachments: [], bookmarks: [] })
 
-/** A message has 20 columns, and one statement takes at most 32,766 values. */
 const ROWS_PER_INSERT = 500
 
 const inList = (column: Parameters<typeof inArray>[0], ids: readonly (string | null)[]) => sql`${column} IN (SELECT value FROM json_each(${JSON.stringify(ids.filter(Boolean))}))`
@@ -90,6 +91,11 @@ function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'], splitI
   }
 }
 
+/** In a copy the shadow persona has read nothing yet, and watches the same chats. Where none is named it watches all. */
+export function renewShadowPersona(settings: ShadowPersonaSettings | null, splitIds: ReadonlyMap<string, string> = new Map()): ShadowPersonaSettings | null {
+  return settings && { ...settings, monitoredSplits: settings.monitoredSplits?.flatMap(id => splitIds.get(id) ?? []) ?? [], messageCountSinceProcess: 0, lastProcessedAt: undefined }
+}
+
 /** The same conversation as a new one: made and last used now, said when it was said. All references inside it lead to the new rows. */
 export function renewConversationBundle({ conversation, ...bundle }: ConversationBundle, changes: Partial<ConversationTextRow> = {}): ConversationBundle {
   const conversationId = generateId()
@@ -105,6 +111,7 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
       lastActivityAt: now,
       chatSplitsOrder: [...splitIds.values()],
       extras: conversation.extras && { ...conversation.extras, streamingChatSplitIds: undefined },
+      shadowPersonaSettings: renewShadowPersona(conversation.shadowPersonaSettings, splitIds),
       ...changes,
     },
     splits: bundle.splits.map((split) => {
@@ -139,19 +146,34 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
   }
 }
 
-/** Writes all of it or nothing. Attachments that the workspace knows stay as they are. */
+/** For rows that all have the same columns. They go along as one JSON text: as single values, those of a long conversation would hold up the page for a second. */
+function insertRows<T extends SQLiteTable>(db: WorkspaceDatabase, table: T, rows: readonly T['$inferInsert'][]): BatchItem<'sqlite'> {
+  const columns = Object.entries(getTableColumns(table)).flatMap(([key, column]) => {
+    const values = rows.map(row => row[key as keyof typeof row] === undefined ? column.defaultFn?.() : row[key as keyof typeof row] as unknown)
+    return values.some(value => value !== undefined) ? [{ column, values: values.map(value => value === undefined || value === null ? null : column.mapToDriverValue(value)) }] : []
+  })
+  const records = rows.map((_, index) => columns.map(({ values }) => values[index]))
+  const names = columns.map(({ column }) => sql.identifier(column.name))
+  const fields = columns.map((_, index) => sql.raw(`json_extract(value, '$[${index}]')`))
+  return db.run(sql`INSERT INTO ${table} (${sql.join(names, sql`, `)}) SELECT ${sql.join(fields, sql`, `)} FROM json_each(${JSON.stringify(records)})`)
+}
+
+/** Writes all of it or nothing. Attachments that the workspace knows stay as they are; a shadow persona that it does not know stays behind. */
 export async function writeConversationBundle(db: WorkspaceDatabase, { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks }: ConversationBundle): Promise<ConversationTextRow> {
   const slices = <T>(rows: T[]): T[][] => Array.from({ length: Math.ceil(rows.length / ROWS_PER_INSERT) }, (_, index) => rows.slice(index * ROWS_PER_INSERT, (index + 1) * ROWS_PER_INSERT))
   const statements: BatchItem<'sqlite'>[] = [
     ...slices(attachments).map(rows => db.insert(schema.schemaAttachments).values(rows).onConflictDoNothing()),
-    ...slices(knowledgeStackChunks).map(rows => db.insert(schema.schemaConversationTextMessageKnowledgeStackChunks).values(rows)),
-    ...slices(realTimeData).map(rows => db.insert(schema.schemaConversationTextMessageRTD).values(rows)),
-    ...slices(liveContextResults).map(rows => db.insert(schema.schemaLiveContextResults).values(rows)),
+    ...slices(knowledgeStackChunks).map(rows => insertRows(db, schema.schemaConversationTextMessageKnowledgeStackChunks, rows)),
+    ...slices(realTimeData).map(rows => insertRows(db, schema.schemaConversationTextMessageRTD, rows)),
+    ...slices(liveContextResults).map(rows => insertRows(db, schema.schemaLiveContextResults, rows)),
     ...slices(splits).map(rows => db.insert(schema.schemaConversationTextChatSplits).values(rows)),
-    ...slices(messages).map(rows => db.insert(schema.schemaConversationTextMessages).values(rows)),
-    ...slices(toolCalls).map(rows => db.insert(schema.schemaConversationTextMessageToolCalls).values(rows)),
+    ...slices(messages).map(rows => insertRows(db, schema.schemaConversationTextMessages, rows)),
+    ...slices(toolCalls).map(rows => insertRows(db, schema.schemaConversationTextMessageToolCalls, rows)),
     ...slices(bookmarks).map(rows => db.insert(schema.schemaBookmarkedEntites).values(rows)),
   ]
-  const [[row]] = await db.batch([db.insert(schema.schemaConversationTexts).values(conversation).returning(), ...statements])
+  const { shadowPersonaSettings } = conversation
+  const isWatched = shadowPersonaSettings && await db.$count(schema.schemaShadowPersonas, inList(schema.schemaShadowPersonas.id, [shadowPersonaSettings.shadowPersonaId])) > 0
+  const values = { ...conversation, shadowPersonaSettings: isWatched ? shadowPersonaSettings : null }
+  const [[row]] = await db.batch([db.insert(schema.schemaConversationTexts).values(values).returning(), ...statements])
   return row!
 }

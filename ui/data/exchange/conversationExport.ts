@@ -1,20 +1,21 @@
-import type { Zippable } from 'fflate'
+import type { JobControl } from '#ui/core/jobs.ts'
 import type { ConversationTextChatSplitRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentGroups, ExportedMessage } from './exportRecords.ts'
 import { appVersion } from '#ui/core/appVersion.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { collectImageStudioAttachmentIds } from '#ui/data/conversations/splitAttachmentIds.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { packFiles } from '#ui/data/files/fileArchives.ts'
 import { readWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { stringifyBranched } from './branchedJson.ts'
 import { readConversationBundle } from './conversationBundle.ts'
-import { groupAttachments, toExportedBranches } from './exportRecords.ts'
+import { createArchive } from './createArchive.ts'
+import { ARCHIVE_VERSION, groupAttachments, toExportedBranches } from './exportRecords.ts'
 import { isPlainFileName, titleAsFileName } from './fileNames.ts'
 import { placesOfShownBranch } from './shownBranch.ts'
 
@@ -33,7 +34,8 @@ export interface ConversationExport {
   title: string
   type?: string
   extras?: ConversationTextRow['extras']
-  shadowPersonaSettings?: unknown
+  shadowPersonaSettings?: ConversationTextRow['shadowPersonaSettings']
+  /** Only in a JSON file. */
   attachmentFiles?: { fileId: string, base64Data: string }[]
   splits: ConversationExportSplit[]
 }
@@ -41,8 +43,10 @@ export interface ConversationExport {
 /** From here on an archive is the better file: it holds the attachments as they are. */
 const ZIP_RECOMMENDED_FROM_BYTES = 10 * 1024 * 1024
 
-function stringifyExport({ splits, ...conversation }: ConversationExport): string {
-  return `${JSON.stringify(conversation).slice(0, -1)},"splits":[${splits.map(stringifyBranched).join(',')}]}`
+/** In parts, so that no text has to hold all attachments: these come one by one, each as a piece of JSON. */
+function writeExport({ splits, ...conversation }: ConversationExport, attachmentFiles: readonly Blob[] = []): Blob {
+  const files = attachmentFiles.length > 0 ? [',"attachmentFiles":[', ...attachmentFiles.flatMap((file, index) => index > 0 ? [',', file] : [file]), ']'] : []
+  return new Blob([JSON.stringify(conversation).slice(0, -1), ...files, `,"splits":[${splits.map(stringifyBranched).join(',')}]}`], { type: 'application/json' })
 }
 
 const present = <T extends object>(record: T) => Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null && value !== undefined)) as Partial<T>
@@ -79,9 +83,10 @@ function readAttachmentFile(fileId: string): Promise<Uint8Array<ArrayBuffer>> {
   return readWorkspaceFile(fullAttachmentPath(slug, fileId)).then(async file => new Uint8Array(await file.arrayBuffer()))
 }
 
-async function exporting<T>(failure: string, work: () => Promise<T>): Promise<Result<T>> {
-  const done = await Result.from(work)
-  if (done.isOk)
+async function exporting<T>(failure: string, work: (job: JobControl) => Promise<T>): Promise<Result<T>> {
+  const done = await runJob({ name: t('conversation.exporting') }, job => Result.from(() => work(job)))
+  // Who has stopped it need not hear that it failed.
+  if (done.isOk || done.error.name === 'AbortError')
     return done
   logError(failure, done.error)
   return Result.err(new Error(failure))
@@ -89,32 +94,36 @@ async function exporting<T>(failure: string, work: () => Promise<T>): Promise<Re
 
 /** One JSON file with the attachments inside. */
 export function exportConversationAsJson(conversationId: string): Promise<Result<{ embeddedAttachmentBytes: number, embeddedAttachmentCount: number, shouldRecommendZip: boolean }>> {
-  return exporting('Failed to export conversation as JSON', async () => {
+  return exporting('Failed to export conversation as JSON', async ({ signal, report }) => {
     const { title, exported, fileIds } = await collect(conversationId)
-    const files = await Promise.all(fileIds.map(async fileId => ({ fileId, bytes: await readAttachmentFile(fileId) })))
-    const document: ConversationExport = {
-      ...exported,
-      ...files.length > 0 && { attachmentFiles: files.map(({ fileId, bytes }) => ({ fileId, base64Data: bytes.toBase64() })) },
+    const files: Blob[] = []
+    let embeddedAttachmentBytes = 0
+    for (const fileId of fileIds) {
+      signal.throwIfAborted()
+      const bytes = await readAttachmentFile(fileId)
+      embeddedAttachmentBytes += bytes.length
+      files.push(new Blob([`{"fileId":${JSON.stringify(fileId)},"base64Data":"`, bytes.toBase64(), '"}']))
+      report({ progress: files.length / fileIds.length })
     }
-    downloadBlobAsFile(new Blob([stringifyExport(document)], { type: 'application/json' }), `${titleAsFileName(title)}.json`)
-    const embeddedAttachmentBytes = files.reduce((sum, { bytes }) => sum + bytes.length, 0)
+    downloadBlobAsFile(writeExport(exported, files), `${titleAsFileName(title)}.json`)
     return { embeddedAttachmentBytes, embeddedAttachmentCount: files.length, shouldRecommendZip: embeddedAttachmentBytes >= ZIP_RECOMMENDED_FROM_BYTES }
   })
 }
 
 /** An archive with the attachments beside the conversation. */
 export function exportConversationAsZip(conversationId: string): Promise<Result<string>> {
-  return exporting('Failed to export conversation as ZIP', async () => {
+  return exporting('Failed to export conversation as ZIP', async ({ signal, report }) => {
     const { title, exported, fileIds } = await collect(conversationId)
     const name = titleAsFileName(title)
-    const encoder = new TextEncoder()
-    const files: Zippable = {
-      [`${name}/metadata.json`]: encoder.encode(JSON.stringify({ version: '1.0.0', exportDate: new Date().toISOString(), vornVersion: appVersion, data: { conversation: { id: conversationId, title } } }, null, 2)),
-      [`${name}/${name}.json`]: encoder.encode(stringifyExport(exported)),
+    const archive = createArchive()
+    archive.add(`${name}/metadata.json`, new TextEncoder().encode(JSON.stringify({ version: ARCHIVE_VERSION, exportDate: new Date().toISOString(), vornVersion: appVersion, data: { conversation: { id: conversationId, title } } }, null, 2)))
+    archive.addCompressed(`${name}/${name}.json`, new Uint8Array(await writeExport(exported).arrayBuffer()))
+    for (const [index, fileId] of fileIds.entries()) {
+      signal.throwIfAborted()
+      archive.add(`${name}/attachments/${fileId}`, await readAttachmentFile(fileId))
+      report({ progress: (index + 1) / fileIds.length })
     }
-    for (const fileId of fileIds)
-      files[`${name}/attachments/${fileId}`] = await readAttachmentFile(fileId)
-    downloadBlobAsFile(await packFiles(files), `${name}.vornconv`)
+    downloadBlobAsFile(await archive.finish(), `${name}.vornconv`)
     return 'Exported conversation as ZIP successfully'
   })
 }

@@ -3,55 +3,72 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { AttachmentRow, ConversationTextMessageRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { ConversationBundle } from './conversationBundle.ts'
-import type { ConversationExport, ConversationExportSplit } from './conversationExport.ts'
-import type { AttachmentGroups, ExportedMessage } from './exportRecords.ts'
+import type { AttachmentGroups } from './exportRecords.ts'
 import type { AttachmentSource } from './placeAttachments.ts'
+import type { ReadConversation, ReadMessage } from './readConversationFile.ts'
 import { inArray } from 'drizzle-orm'
-import { unzip } from 'fflate'
+import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { adaptStoredMessageContent } from '#ui/data/branches/messageContent.ts'
 import { announceConversation } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { writeImportedAttachmentFile } from '#ui/data/files/workspaceFiles.ts'
+import { writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { existingProjectId } from '#ui/data/projects/projectRows.ts'
 import { chatSplitInsert } from '#ui/data/schema/rowSchemas.ts'
 import { schemaAttachments } from '#ui/data/schema/schema.ts'
 import { toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { emptyBundle, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
+import { emptyBundle, renewShadowPersona, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
 import { SPLIT_FIELDS } from './conversationExport.ts'
 import { isPlainFileName } from './fileNames.ts'
-import { importedMessage } from './importedMessage.ts'
 import { withPlacedAttachments } from './placeAttachments.ts'
+import { asUnreadable } from './readConversationFile.ts'
+import { readFileBesidePage } from './readFileBesidePage.ts'
 import { choicesAlong } from './shownBranch.ts'
 
-interface ImportOptions { projectId?: string | null, modelInfo?: ModelInfo | null }
+interface ImportOptions {
+  projectId?: string | null
+  /** Of the chats that name none. */
+  modelInfo?: ModelInfo | null
+  /** Ends the import; nothing of it stays. */
+  signal?: AbortSignal
+  onProgress?: (progress: { filesDone: number, files: number }) => void
+}
 
-/** The attachments' files by their names. */
-type ImportedFiles = ReadonlyMap<string, Uint8Array<ArrayBuffer>>
-
-interface ConversationFile { exportData: ConversationExport, files: ImportedFiles }
+/** The new conversation, and how much came with it. */
+export interface ImportedConversation extends ConversationTextRow {
+  counts: {
+    chats: number
+    messages: number
+    attachments: number
+    /** Attachments that the file only names and that the workspace does not have. */
+    missingAttachments: number
+  }
+}
 
 const rowsOf = (groups: AttachmentGroups | undefined): AttachmentRow[] => Object.values(groups ?? {}).flat().map(({ isSelected, ...row }) => row)
 const isAttachment = (row: AttachmentRow) => typeof row?.id === 'string' && typeof row.name === 'string' && typeof row.type === 'string' && isPlainFileName(row.fileId)
 
-/** Turns the nested branches of an export back into rows. A loop and not a recursion: files from outside may be nested without end. */
-function flattenExportedBranches(bundle: ConversationBundle, chatSplitId: string, branches: ExportedMessage[]): ConversationTextMessageRow[] {
-  const firstIndex = bundle.messages.length
-  const waiting = branches.map(branch => ({ branch, parentId: null as string | null })).reverse()
-  while (waiting.length > 0) {
-    const { branch, parentId } = waiting.pop()!
-    const { role, modelName, content, responseMetricsInfo, toolCall, rtdInfo, knowledgeStackChunks: chunks, attachments } = importedMessage.parse(branch) as ExportedMessage
-    const id = generateId()
+/** Adds the messages of a chat, with all that hangs on them. */
+function addMessages(bundle: ConversationBundle, chatSplitId: string, read: readonly ReadMessage[]): ConversationTextMessageRow[] {
+  const ids = read.map(() => generateId())
+  const messages = read.map(({ parent, role, modelName, content, responseMetricsInfo, toolCall, rtdInfo, knowledgeStackChunks: chunks, attachments }, index) => {
+    const id = ids[index]!
     const rtdId = rtdInfo ? generateId() : null
     const knowledgeStackChunksId = chunks ? generateId() : null
-    bundle.messages.push({
+    bundle.attachments.push(...rowsOf(attachments))
+    if (rtdInfo)
+      bundle.realTimeData.push({ id: rtdId!, provider: rtdInfo.provider, synthesizedQuery: rtdInfo.synthesizedQuery, sources: rtdInfo.sources as never ?? null, extras: rtdInfo.extras })
+    if (chunks)
+      bundle.knowledgeStackChunks.push({ id: knowledgeStackChunksId!, knowledgeStackIds: [], searchQuery: chunks.searchQuery, chunks: chunks.chunks as never, querySettings: chunks.querySettings ?? null, extras: chunks.extras, totalChunksRetrieved: chunks.totalChunksRetrieved })
+    if (toolCall)
+      bundle.toolCalls.push({ id: generateId(), messageId: id, calls: toolCall.calls as never, usage: toolCall.usage as never ?? null, extras: toolCall.extras } as unknown as ConversationBundle['toolCalls'][number])
+    return {
       id,
       chatSplitId,
-      branchParentId: parentId,
+      branchParentId: parent === undefined ? null : ids[parent]!,
       role: role === 'user' ? 'user' : 'assistant',
       content: adaptStoredMessageContent(content),
       modelInfo: { id: modelName ?? 'Unknown Model', providerId: '' },
@@ -60,26 +77,29 @@ function flattenExportedBranches(bundle: ConversationBundle, chatSplitId: string
       rtdId,
       knowledgeStackChunksId,
       createdAt: toPreciseDatabaseTimestamp(new Date()),
-    } as ConversationTextMessageRow)
-    bundle.attachments.push(...rowsOf(attachments))
-    if (rtdInfo)
-      bundle.realTimeData.push({ id: rtdId!, provider: rtdInfo.provider, synthesizedQuery: rtdInfo.synthesizedQuery, sources: rtdInfo.sources as never ?? null, extras: rtdInfo.extras })
-    if (chunks)
-      bundle.knowledgeStackChunks.push({ id: knowledgeStackChunksId!, knowledgeStackIds: [], searchQuery: chunks.searchQuery, chunks: chunks.chunks as never, querySettings: chunks.querySettings ?? null, extras: chunks.extras, totalChunksRetrieved: chunks.totalChunksRetrieved })
-    if (toolCall)
-      bundle.toolCalls.push({ id: generateId(), messageId: id, calls: toolCall.calls as never, usage: toolCall.usage as never ?? null, extras: toolCall.extras } as unknown as ConversationBundle['toolCalls'][number])
-    waiting.push(...(branch.branches ?? []).map(child => ({ branch: child, parentId: id })).reverse())
-  }
-  return bundle.messages.slice(firstIndex)
+    } as ConversationTextMessageRow
+  })
+  bundle.messages = [...bundle.messages, ...messages]
+  return messages
 }
 
-function toBundle({ title, type, extras, shadowPersonaSettings, splits }: ConversationExport, { projectId, modelInfo = null }: ImportOptions): ConversationBundle {
+/** What the reader let pass may still be no chat. */
+function toBundle(exportData: ReadConversation, options: ImportOptions): ConversationBundle {
+  try {
+    return makeBundle(exportData, options)
+  }
+  catch (error) {
+    throw asUnreadable(error)
+  }
+}
+
+function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: ReadConversation, { projectId, modelInfo = null }: ImportOptions): ConversationBundle {
   const conversationId = generateId()
   const ids = splits.map(() => generateId())
-  const conversation = { id: conversationId, title: title?.trim() || t('conversation.untitled'), type: type ?? null, extras: extras ?? null, shadowPersonaSettings: shadowPersonaSettings ?? null, projectId, chatSplitsOrder: ids } as ConversationTextRow
+  const conversation = { id: conversationId, title: title?.trim() || t('conversation.untitled'), type: type ?? null, extras: extras ?? null, shadowPersonaSettings: renewShadowPersona(shadowPersonaSettings ?? null), projectId, chatSplitsOrder: ids } as ConversationTextRow
   const bundle = emptyBundle(conversation)
-  splits.forEach(({ branches, referencedAttachments, shownBranch, ...split }: ConversationExportSplit, index) => {
-    const messages = flattenExportedBranches(bundle, ids[index]!, branches ?? [])
+  splits.forEach(({ messages: read, referencedAttachments, shownBranch, ...split }, index) => {
+    const messages = addMessages(bundle, ids[index]!, read)
     const row = {
       ...Object.fromEntries(SPLIT_FIELDS.map(field => [field, split[field] ?? null])),
       systemPrompt: split.systemPrompt ?? null,
@@ -97,10 +117,11 @@ function toBundle({ title, type, extras, shadowPersonaSettings, splits }: Conver
   return withoutBookmarks(bundle)
 }
 
+const referencedIds = ({ splits, messages }: ConversationBundle) => new Set([...splits, ...messages].flatMap(({ attachments }) => attachments?.map(({ id }) => id) ?? []))
+
 /** Attachments whose files did not come along are left out, unless the workspace has them itself. */
 async function keepAvailableAttachments(db: WorkspaceDatabase, bundle: ConversationBundle, files: ReadonlyMap<string, unknown>): Promise<ConversationBundle> {
-  const referenced = new Set([...bundle.splits, ...bundle.messages].flatMap(({ attachments }) => attachments?.map(({ id }) => id) ?? []))
-  const stored = await db.select({ id: schemaAttachments.id }).from(schemaAttachments).where(inArray(schemaAttachments.id, [...referenced]))
+  const stored = await db.select({ id: schemaAttachments.id }).from(schemaAttachments).where(inArray(schemaAttachments.id, [...referencedIds(bundle)]))
   const attachments = bundle.attachments.filter(({ fileId }) => files.has(fileId))
   const available = new Set([...stored, ...attachments].map(({ id }) => id))
   const pruned = <T extends { attachments: AttachmentReference[] | null }>(row: T): T => ({ ...row, attachments: row.attachments?.filter(({ id }) => available.has(id)) ?? null })
@@ -108,55 +129,34 @@ async function keepAvailableAttachments(db: WorkspaceDatabase, bundle: Conversat
 }
 
 /** Makes a new conversation of an export: all of it or nothing. The workspace's own files stay as they are. */
-export function importConversationFromExportData({ exportData, files = new Map(), ...options }: ImportOptions & { exportData: ConversationExport, files?: ImportedFiles }): Promise<Result<ConversationTextRow>> {
-  return Result.from(async () => {
-    if (!Array.isArray(exportData?.splits))
-      throw new TypeError('Invalid export data: splits missing')
-    if (![...files.keys()].every(isPlainFileName))
-      throw new Error('Invalid conversation file')
-    const workspace = useWorkspacesStore().activeWorkspace
-    if (!workspace)
-      throw new Error('No active workspace')
-    const db = getWorkspaceDb()
-    const projectId = await existingProjectId(options.projectId ?? null)
-    const bundle = await keepAvailableAttachments(db, toBundle(exportData, { ...options, projectId }), files)
-    const source: AttachmentSource = {
-      read: async fileId => files.get(fileId),
-      write: (fileId, name) => writeImportedAttachmentFile(workspace, name, files.get(fileId)!),
-    }
-    const row = await withPlacedAttachments(db, workspace.slug, bundle.attachments, source, attachments => writeConversationBundle(db, { ...bundle, attachments }))
-    announceConversation(row)
-    return row
+export async function importConversationFromExportData(exportData: ReadConversation, { signal, onProgress, ...options }: ImportOptions): Promise<ImportedConversation> {
+  const workspace = useWorkspacesStore().activeWorkspace
+  if (!workspace)
+    throw new Error('No active workspace')
+  const { files } = exportData
+  const db = getWorkspaceDb()
+  const projectId = await existingProjectId(options.projectId ?? null)
+  const whole = toBundle(exportData, { ...options, projectId })
+  const bundle = await keepAvailableAttachments(db, whole, files)
+  let filesDone = 0
+  const source: AttachmentSource = {
+    read: async fileId => new Uint8Array(await files.get(fileId)!.arrayBuffer()),
+    async write(fileId, name) {
+      signal?.throwIfAborted()
+      await writeWorkspaceFile(fullAttachmentPath(workspace.slug, name), files.get(fileId)!)
+      onProgress?.({ filesDone: ++filesDone, files: bundle.attachments.length })
+    },
+  }
+  const conversation = await withPlacedAttachments(db, workspace.slug, bundle.attachments, source, async (attachments) => {
+    signal?.throwIfAborted()
+    return writeConversationBundle(db, { ...bundle, attachments })
   })
+  announceConversation(conversation)
+  const attachments = referencedIds(bundle).size
+  return { ...conversation, counts: { chats: bundle.splits.length, messages: bundle.messages.length, attachments, missingAttachments: referencedIds(whole).size - attachments } }
 }
 
-async function readArchive(file: Blob): Promise<ConversationFile> {
-  const data = new Uint8Array(await file.arrayBuffer())
-  const entries = await new Promise<Record<string, Uint8Array>>((resolve, reject) => unzip(data, (error, unpacked) => error ? reject(error) : resolve(unpacked)))
-  const paths = Object.keys(entries).map(path => path.split('/')).filter(path => path.length > 1)
-  const folder = paths[0]?.[0]
-  if (!folder)
-    throw new Error('Invalid .vornconv file: no conversation folder found')
-  const document = paths.find(path => path.length === 2 && path[0] === folder && path[1]!.endsWith('.json') && path[1] !== 'metadata.json')
-  const exportData = document && tryParseJson(new TextDecoder().decode(entries[document.join('/')])) as ConversationExport
-  if (!exportData)
-    throw new Error('Invalid .vornconv file: no conversation JSON found')
-  const files = paths.filter(path => path.length === 3 && path[0] === folder && path[1] === 'attachments' && path[2])
-  return { exportData, files: new Map(files.map(path => [path[2]!, entries[path.join('/')] as Uint8Array<ArrayBuffer>])) }
-}
-
-async function readJson(file: Blob): Promise<ConversationFile> {
-  const exportData = tryParseJson(await file.text()) as ConversationExport | null
-  if (!exportData)
-    throw new Error('Invalid conversation file')
-  const { attachmentFiles = [], ...conversation } = exportData
-  return { exportData: conversation, files: new Map(attachmentFiles.map(({ fileId, base64Data }) => [fileId, Uint8Array.fromBase64(base64Data)])) }
-}
-
-/** Reads an exported conversation, archive or JSON. */
-export function importConversationFile(file: File, options: ImportOptions): Promise<Result<ConversationTextRow>> {
-  return Result.from(async () => {
-    const conversation = await (/\.vornconv$/i.test(file.name) ? readArchive(file) : readJson(file))
-    return (await importConversationFromExportData({ ...conversation, ...options })).unwrap()
-  })
+/** Takes in an exported conversation, archive or JSON. */
+export function importConversationFile(file: File, options: ImportOptions): Promise<Result<ImportedConversation>> {
+  return Result.from(async () => importConversationFromExportData(await readFileBesidePage(file, options.signal), options))
 }

@@ -1,6 +1,8 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { ConversationExport } from './conversationExport.ts'
+import type { ShadowPersonaConfig } from '#ui/data/schema/personaRecords.ts'
+import type { UnreadableConversation } from './readConversationFile.ts'
 import { eq, inArray } from 'drizzle-orm'
+import { strToU8, zipSync } from 'fflate'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestClient, openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
@@ -10,12 +12,12 @@ import { createNewConversationText } from '#ui/data/conversations/conversationTe
 import { saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { getWorkspaceDb, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaSplitPresets } from '#ui/data/schema/schema.ts'
+import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaShadowPersonas, schemaSplitPresets } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { stringifyBranched } from './branchedJson.ts'
 import { readConversationBundle } from './conversationBundle.ts'
 import { exportConversationAsJson, exportConversationAsZip } from './conversationExport.ts'
-import { importConversationFile, importConversationFromExportData } from './conversationImport.ts'
+import { importConversationFile } from './conversationImport.ts'
 import { cloneConversation, copyConversationToWorkspace, copySplitToNewConversation, moveSplitToNewConversation } from './copyConversation.ts'
 import { toExportedBranches } from './exportRecords.ts'
 import { saveToWorkspaces } from './saveToWorkspaces.ts'
@@ -32,7 +34,7 @@ vi.mock('#ui/data/files/workspaceFiles.ts', () => {
     workspaceFileExists: async (path: string) => stored.has(path),
     copyWorkspaceFile: async (from: string, to: string) => stored.set(to, stored.get(from)!),
     deleteWorkspaceFile: async (path: string) => stored.delete(path),
-    writeImportedAttachmentFile: async ({ slug }: { slug: string }, name: string, bytes: Uint8Array) => stored.set(fullAttachmentPath(slug, name), new TextDecoder().decode(bytes)),
+    writeWorkspaceFile: async (path: string, content: Blob) => stored.set(path, await content.text()),
   }
 })
 vi.mock('#ui/core/downloads.ts', () => ({ downloadBlobAsFile: (blob: Blob, name: string) => files.push(new File([blob], name)) }))
@@ -92,6 +94,19 @@ it('clones a conversation with its branches in order, and gives a split one of i
   const moved = (await moveSplitToNewConversation('s')).unwrap()
   expect(await outline(getWorkspaceDb(), moved.id)).toMatchObject({ title: 'TCP/IP notes', prompt: 'Be brief.' })
   expect((await readConversationBundle(getWorkspaceDb(), 'c')).splits).toEqual([])
+})
+
+it('lets a shadow persona begin anew in a clone and an import, and stay behind where nobody knows it', async () => {
+  await openOther()
+  const db = getWorkspaceDb()
+  await db.insert(schemaShadowPersonas).values({ id: 'critic', name: 'Critic', personaId: 'ada', config: {} as ShadowPersonaConfig })
+  await db.update(schemaConversationTexts).set({ shadowPersonaSettings: { shadowPersonaId: 'critic', isActive: true, monitoredSplits: ['s'], messageCountSinceProcess: 9, lastProcessedAt: 'then' } })
+  const clone = (await cloneConversation('c')).unwrap()
+  await exportConversationAsJson('c')
+  const imported = (await importConversationFile(files[0]!, {})).unwrap()
+  expect([clone, imported].map(({ shadowPersonaSettings }) => shadowPersonaSettings)).toEqual([clone.chatSplitsOrder, []].map(monitoredSplits => ({ shadowPersonaId: 'critic', isActive: true, monitoredSplits, messageCountSinceProcess: 0 })))
+  await copyConversationToWorkspace('c', { selectedWorkspaces: [{ name: 'Work', slug: 'work' }], action: 'copy' })
+  expect(await other.select().from(schemaConversationTexts)).toMatchObject([{ shadowPersonaSettings: null }])
 })
 
 it('copies once into another workspace, moves each time, and does nothing without a target', async () => {
@@ -173,25 +188,39 @@ it('takes files and bookmarks along, and leaves a file of the same name alone', 
   expect((await readConversationBundle(getWorkspaceDb(), clone.id)).messages.map(({ extras }) => extras?.isBookmarked ?? false)).toEqual([false, false, false])
 })
 
-it('brings the files of an import back, and removes them when it fails', async () => {
+it('brings the files of an import back, and removes them when it fails or is stopped', async () => {
   await addFileAndBookmark('mine')
   await exportConversationAsJson('c')
   const db = getWorkspaceDb()
   await db.delete(schemaAttachments)
   stored.clear()
 
-  const exported = JSON.parse(await files[0]!.text()) as ConversationExport
-  const unwritable = { ...exported, type: {} } as unknown as ConversationExport
-  const attachmentFiles = new Map([['report.pdf', new TextEncoder().encode('mine')]])
-  expect((await importConversationFromExportData({ exportData: unwritable, files: attachmentFiles })).isErr).toBe(true)
+  const text = await files[0]!.text()
+  const stop = new AbortController()
+  const onProgress = () => stop.abort()
+  expect((await importConversationFile(new File([text.replace('"splits"', '"type":{},"splits"')], 'x.json'), {})).isErr).toBe(true)
+  expect((await importConversationFile(files[0]!, { signal: stop.signal, onProgress })).isErr).toBe(true)
   expect([stored.size, await count()]).toEqual([0, 1])
 
-  expect((await importConversationFile(files[0]!, {})).isOk).toBe(true)
+  const modelInfo = { id: 'active', providerId: 'p' }
+  const { id, counts } = (await importConversationFile(files[0]!, { modelInfo })).unwrap()
+  expect(counts).toEqual({ chats: 1, messages: 3, attachments: 1, missingAttachments: 0 })
   expect([...stored.values()]).toEqual(['mine'])
+  expect((await readConversationBundle(db, id)).splits[0]!.modelInfo).toEqual(modelInfo)
   // Without its file an attachment cannot be opened, nor the conversation exported again.
   await db.delete(schemaAttachments)
-  const bare = (await importConversationFromExportData({ exportData: exported })).unwrap()
+  const bare = (await importConversationFile(new File([text.replace('"attachmentFiles"', '"others"')], 'x.json'), {})).unwrap()
+  expect(bare.counts).toMatchObject({ attachments: 0, missingAttachments: 1 })
   expect((await readConversationBundle(db, bare.id)).messages.flatMap(({ attachments }) => attachments ?? [])).toEqual([])
+})
+
+const archive = (version: string) => zipSync({ 'Talk/metadata.json': strToU8(JSON.stringify({ version })), 'Talk/Talk.json': strToU8('{"splits":[{"branches":[{"role":"user","content":"Good"}]}]}') }, { level: 0 })
+
+it('notices a changed letter in an archive, and one of a newer version', async () => {
+  const reasonFor = async (bytes: Uint8Array) => (await importConversationFile(new File([bytes as Uint8Array<ArrayBuffer>], 'x.vornconv'), {})).unwrap(() => 'imported', error => (error as UnreadableConversation).reason)
+  const changed = archive('1.0.0')
+  changed[new TextDecoder('latin1').decode(changed).indexOf('Good')] = 'F'.charCodeAt(0)
+  expect(await Promise.all([archive('1.4.0'), archive('2.0.0'), changed].map(reasonFor))).toEqual(['imported', 'newer', 'damaged'])
 })
 
 it.each<[string, string, string]>([

@@ -4,6 +4,9 @@ import type { AttachmentRow, ConversationTextMessageRow } from '#ui/data/schema/
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { ConversationBundle } from './conversationBundle.ts'
 
+/** Of the archives that this program writes. One that begins with a higher number may mean something else by the same words. */
+export const ARCHIVE_VERSION = '1.0.0'
+
 export interface AttachmentGroups {
   documents: ExportedAttachment[]
   images: ExportedAttachment[]

@@ -4,10 +4,8 @@ import { ref, shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { exportConversationAsJson, exportConversationAsZip } from '#ui/data/exchange/conversationExport.ts'
-import { importConversationFile } from '#ui/data/exchange/conversationImport.ts'
 import { cloneConversation, copyConversationToWorkspace } from '#ui/data/exchange/copyConversation.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
@@ -16,15 +14,14 @@ import { tellFailure, tellSuccess } from './treeFeedback.ts'
 
 const copyText = (name: string, values: Record<string, unknown> = {}, count?: number) => t(`copyOrMoveItemToWorkspace.${name}`, values, count)
 
-/** Takes conversations of the sidebar to files and other workspaces, and brings them in from files. */
+/** Takes conversations of the sidebar to files and other workspaces. */
 export function useConversationExchange() {
   const router = useRouter()
   const projects = useConversationTextProjectsStore()
   const toast = useAppToast()
   const { closeAfterNavigation } = useShellSidebar()
-  /** What waits for the user's choice of workspaces, and the project that waits for a file. */
+  /** What waits for the user's choice of workspaces. */
   const leaving = shallowRef<ConversationTextRow>()
-  const importProjectId = ref<string>()
   const isBusy = ref(false)
 
   async function show(conversation: ConversationTextRow): Promise<void> {
@@ -42,8 +39,9 @@ export function useConversationExchange() {
 
   async function exportAs({ id }: ConversationTextRow, format: 'json' | 'zip'): Promise<void> {
     const exported = await (format === 'json' ? exportConversationAsJson(id) : exportConversationAsZip(id))
+    // "AbortError": the user has stopped it.
     if (exported.isErr)
-      return tellFailure('exportFailed', exported.error)
+      return exported.error.name === 'AbortError' ? undefined : tellFailure('exportFailed', exported.error)
     tellSuccess('exportedConversation')
   }
 
@@ -85,21 +83,5 @@ export function useConversationExchange() {
     await router.push(conversationRoute({ projectId: await projects.resolveProjectIdForNewConversation({ activeProjectId: projectId }) }))
   }
 
-  async function importFile([file]: File[]): Promise<void> {
-    const projectId = importProjectId.value
-    if (!file || !projectId || isBusy.value)
-      return
-    isBusy.value = true
-    const imported = await importConversationFile(file, { projectId })
-    isBusy.value = false
-    if (imported.isErr) {
-      logError('Failed to import a conversation', imported.error)
-      return toast.add({ severity: 'error', summary: t('error'), detail: t('studio3.conversation.feedback.importFailed'), life: 5000 })
-    }
-    importProjectId.value = undefined
-    toast.add({ severity: 'success', summary: t('success'), detail: t('studio3.conversation.feedback.imported'), life: 3000 })
-    await show(imported.value)
-  }
-
-  return { leaving, importProjectId, isBusy, clone, exportAs, copyOrMove, importFile }
+  return { leaving, isBusy, clone, exportAs, copyOrMove }
 }

@@ -1,6 +1,7 @@
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { useRoute, useRouter } from 'vue-router'
+import { importConversationInto } from '#ui/chat/conversationActions/importConversationInto.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -17,12 +18,10 @@ const dialog = (name: string) => t(`studio3.conversation.dialogs.${name}`)
 
 interface ProjectNodeOptions {
   startConversation: (kindId: string, projectId: string) => unknown
-  /** Asks for the file of a conversation. */
-  importInto: (projectId: string) => unknown
 }
 
 /** What the menu of a project in the sidebar offers. */
-export function useProjectNodeActions({ startConversation, importInto }: ProjectNodeOptions) {
+export function useProjectNodeActions({ startConversation }: ProjectNodeOptions) {
   const route = useRoute()
   const router = useRouter()
   const projects = useConversationTextProjectsStore()
@@ -74,7 +73,7 @@ export function useProjectNodeActions({ startConversation, importInto }: Project
     const isTooDeep = depth > DEPTH_WITH_CONTENTS
     return [
       { label: t('studio3.conversation.create.newConversation'), icon: 'tabler:message-circle-plus', disabled: isTooDeep, command: () => void startConversation('conversation', id) },
-      { label: action('importConversation'), icon: 'tabler:file-import', disabled: isTooDeep, command: () => void importInto(id) },
+      { label: action('importConversation'), icon: 'tabler:file-import', disabled: isTooDeep, command: () => importConversationInto(project) },
       { label: action('newChildProject'), icon: 'tabler:folder-plus', disabled: depth >= DEPTH_WITH_CONTENTS, command: () => openShellProjectEditor({ originPath, projectParentId: id }) },
       { label: action('editProject'), icon: 'tabler:pencil', command: () => openShellProjectEditor({ originPath, editProjectInFlight: project }) },
       projects.defaultProjectId === id

@@ -1,0 +1,49 @@
+import { readFile } from 'node:fs/promises'
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('archives the conversations of a project, and takes an exported one into it', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-ok'])
+    addConversation({ id: 'talk', title: 'Old talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'Hello there' }] } })
+  })
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  const { origin } = new URL(page.url())
+  await page.goto(`${origin}/c/t/talk`)
+  await page.getByRole('button', { name: 'Conversation actions' }).click()
+  await page.getByRole('menuitem', { name: 'Export Conversation' }).press('ArrowRight')
+  const exported = page.waitForEvent('download')
+  await page.getByRole('menuitem', { name: 'As ZIP' }).click()
+  const archive = await readFile(await (await exported).path())
+
+  await page.goto(`${origin}/c/t/new?project=talks`)
+  const choose = async (name: string) => {
+    await page.getByRole('navigation', { name: 'Project' }).getByRole('button', { name: 'Talks' }).click()
+    await page.getByRole('menuitem', { name }).click()
+  }
+  await choose('Archive All Conversations')
+  await page.getByRole('button', { name: 'Archive All' }).click()
+  await page.getByText('Archived 1 conversation', { exact: true }).waitFor()
+
+  await choose('Import Conversation')
+  const dialog = page.getByRole('dialog', { name: 'Import Conversation' })
+  const importFile = async (buffer: Buffer) => {
+    await dialog.locator('input[type=file]').setInputFiles({ name: 'talk.vornconv', mimeType: '', buffer })
+    await dialog.getByRole('button', { name: 'Start Importing' }).click()
+  }
+  await importFile(archive.subarray(0, archive.length / 2))
+  await dialog.getByText('Nothing was imported.').waitFor()
+  await dialog.getByRole('button', { name: 'Remove talk.vornconv', exact: true }).click()
+  await importFile(archive)
+  await dialog.getByText('1 chat · 1 message').waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByText('Hello there').waitFor()
+  expect(page.url()).not.toContain('talk')
+})
