@@ -55,6 +55,16 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await page.keyboard.press('Escape')
   await palette.waitFor({ state: 'detached' })
 
+  // The best result is selected while one types, unless one has gone to another.
+  const selected = palette.getByRole('option', { selected: true })
+  await open('works')
+  await selected.filter({ hasText: 'New Workspace' }).waitFor()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.type('pace')
+  await selected.filter({ hasText: 'New Conversation' }).waitFor()
+  await page.keyboard.press('Escape')
+  await palette.waitFor({ state: 'detached' })
+
   await open('font size')
   await palette.getByRole('option', { name: 'Font Size' }).first().click()
   await expect.poll(() => new URL(page.url()).pathname).toBe('/settings/appearance')

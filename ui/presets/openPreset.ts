@@ -9,31 +9,33 @@ import { normalizeSplitPresetTemplates } from '#ui/data/splitPresets/presetTempl
 import { useSplitPresetsStore } from './splitPresetsStore.ts'
 import { toPresetSplit } from './splitTemplates.ts'
 
+export const describeParts = (parts: NamedParts): string => Object.entries(parts).map(([part, ids]) => t(`splitPreset.parts.${part}`, {}, ids.length)).join(', ')
+
+/** The preset's splits without what is gone, and what that is. */
 async function findTemplates(presetId: string) {
   const store = useSplitPresetsStore()
   await store.ensureLoaded()
   const preset = store.findSplitPreset(presetId)
-  return preset && normalizeSplitPresetTemplates(preset.templates)
+  if (!preset)
+    return undefined
+  const templates = normalizeSplitPresetTemplates(preset.templates)
+  const missing = await findMissingParts(templates)
+  return { templates: templates.map(template => withoutParts(template, missing)), missing }
 }
-
-export const describeParts = (parts: NamedParts): string => Object.entries(parts).map(([part, ids]) => t(`splitPreset.parts.${part}`, {}, ids.length)).join(', ')
 
 /** What is gone is told; the rest opens. */
 export async function findPresetSplits(presetId: string): Promise<PresetSplit[] | undefined> {
-  const templates = await findTemplates(presetId)
-  if (!templates) {
+  const found = await findTemplates(presetId)
+  if (!found)
     useAppToast().add({ severity: 'error', summary: t('error'), detail: t('splitPreset.gone'), life: 5000 })
-    return undefined
-  }
-  const missing = await findMissingParts(templates)
-  if (Object.keys(missing).length > 0)
-    useAppToast().add({ severity: 'warn', summary: t('splitPreset.partsGone'), detail: describeParts(missing), life: 8000 })
-  return templates.map(template => toPresetSplit(withoutParts(template, missing)))
+  else if (Object.keys(found.missing).length > 0)
+    useAppToast().add({ severity: 'warn', summary: t('splitPreset.partsGone'), detail: describeParts(found.missing), life: 8000 })
+  return found?.templates.map(toPresetSplit)
 }
 
 /** The shadow persona watches the new splits in place of those that the preset was made from. */
 export async function takeOverShadowPersona(presetId: string, splits: readonly ChatSplit[]): Promise<void> {
-  const templates = await findTemplates(presetId) ?? []
+  const { templates = [] } = await findTemplates(presetId) ?? {}
   const settings = templates.find(template => template.conversationShadowPersonaSettings)?.conversationShadowPersonaSettings
   const { activeConversation } = useActiveTextConversationSession()
   // Another conversation may have been opened meanwhile.

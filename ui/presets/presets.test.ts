@@ -7,6 +7,7 @@ import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import * as toasts from '#ui/core/toast.ts'
 import { addPersona } from '#ui/data/personas/personas.ts'
+import { createShadowPersonaRecord } from '#ui/data/shadowPersonas/shadowPersonas.ts'
 import { startTurnstile, useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
 import { formIdOf, usePresetEditor } from './presetEditor.ts'
 import { presets } from './room.ts'
@@ -50,6 +51,7 @@ describe('a preset', () => {
   it('opens as the splits that it was made from', async () => {
     const { session, splitId } = await world.openNewChat('m-ok')
     const ada = (await addPersona({ name: 'Ada', systemPrompt: { text: 'I am Ada' } })).unwrap()
+    const watcher = (await createShadowPersonaRecord({ name: 'Watcher', personaId: ada.id, config: { updateTrigger: 'manual' } })).unwrap()
     const other = await session.addNewSplit()
     await useSplitChoices(splitId).choose('toolsetsInfo', { toolsetIds: ['gone'] })
     await useSplitChoices(splitId).choose('personaInfo', { id: ada.id })
@@ -57,7 +59,7 @@ describe('a preset', () => {
     useSplitSync(other.id).isCurrentlySyncing.value = false
     other.renderingProps.size = 30
     startTurnstile(other.id, { entries: [{ prompt: 'Step one' }] })
-    session.activeConversation.shadowPersonaSettings = { shadowPersonaId: 's', isActive: true, monitoredSplits: [other.id], messageCountSinceProcess: 4 }
+    session.activeConversation.shadowPersonaSettings = { shadowPersonaId: watcher.id, isActive: true, monitoredSplits: [other.id], messageCountSinceProcess: 4 }
     const templates = session.visibleSplits.map((split, index) => ({ ...toTemplate(split), conversationShadowPersonaSettings: index ? null : session.activeConversation.shadowPersonaSettings }))
     const { id } = (await useSplitPresetsStore().saveSplitPreset({ name: 'Pair', templates })).unwrap()
 
@@ -67,7 +69,7 @@ describe('a preset', () => {
     expect(first).toMatchObject({ modelInfo: { id: 'm-ok' }, personaInfo: { id: ada.id }, renderingProps: { isSyncOn: true } })
     expect(second).toMatchObject({ personaInfo: null, renderingProps: { isSyncOn: false, size: 30 } })
     expect(useSplitTurnstileQueue(second!.id).allQueuedEntries.value.map(({ entry }) => entry)).toEqual([{ prompt: 'Step one' }])
-    expect(session.activeConversation.shadowPersonaSettings).toEqual({ shadowPersonaId: 's', isActive: true, monitoredSplits: [second!.id] })
+    expect(session.activeConversation.shadowPersonaSettings).toEqual({ shadowPersonaId: watcher.id, isActive: true, monitoredSplits: [second!.id] })
     expect(told).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail: '1 toolset, 1 persona' }))
   })
 

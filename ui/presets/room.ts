@@ -17,7 +17,7 @@ function choosablePresets() {
 export const presets: Room = {
   name: 'presets',
   commands: [
-    { name: 'openSplitPreset', section: 'create', icon: 'tabler:columns-3', keywords: ['preset', 'splits', 'arrangement', 'template'], isVisible: ({ hasBlockingOverlay }) => !hasBlockingOverlay, choices: choosablePresets },
+    { name: 'openSplitPreset', section: 'create', icon: 'tabler:columns-3', keywords: ['open', 'preset', 'splits', 'arrangement', 'template'], isVisible: ({ hasBlockingOverlay }) => !hasBlockingOverlay, choices: choosablePresets },
     {
       name: 'saveSplitsAsPreset',
       section: 'create',

@@ -28,6 +28,19 @@ it('keeps a list of bookmarks for each kind, in step with the database', async (
   expect(store.bookmarkedConversations).toEqual(bookmarkedConversations)
 })
 
+it('names things after what their conversation is called now', async () => {
+  const store = useBookmarkedEntitiesStore()
+  await getWorkspaceDb().run(sql`INSERT INTO conversationTexts (id, title) VALUES ('c', 'New $& name')`)
+  const place = { conversationId: 'c', conversationTitle: 'Old' }
+  await store.saveBookmarkedEntities('conversation', [{ entity: 'conversation', entityId: 'c', content: 'Old' }, { entity: 'conversation', entityId: 'gone', content: 'Gone' }])
+  await store.saveBookmarkedEntities('conversationTextChatSplit', [{ entity: 'conversationTextChatSplit', entityId: 's', content: 'Split #2 Old', extras: place }])
+  await store.saveBookmarkedEntities('conversationTextMessage', [{ entity: 'conversationTextMessage', entityId: 'm', content: 'Old text', extras: place }])
+  await Promise.all([store.loadBookmarkedConversations(), store.loadBookmarkedChats(), store.loadBookmarkedMessages()])
+  expect(store.bookmarkedConversations.map(({ content }) => content)).toEqual(['New $& name', 'Gone'])
+  expect(store.bookmarkedChats[0]!.content).toBe('Split #2 New $& name')
+  expect(store.bookmarkedMessages[0]).toMatchObject({ content: 'Old text', extras: { conversationTitle: 'New $& name' } })
+})
+
 it('keeps the list it has when loading fails', async () => {
   const store = useBookmarkedEntitiesStore()
   await store.saveBookmarkedEntities('conversationTextMessage', [{ entity: 'conversationTextMessage', entityId: 'm', content: 'text' }])

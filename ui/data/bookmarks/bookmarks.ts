@@ -1,19 +1,34 @@
 import type { BookmarkedEntityRow } from '#ui/data/schema/schema.ts'
-import { and, eq, inArray } from 'drizzle-orm'
+import { and, eq, inArray, sql } from 'drizzle-orm'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
 import { bookmarkUpdate } from '#ui/data/schema/rowSchemas.ts'
-import { schemaBookmarkedEntites as bookmarks } from '#ui/data/schema/schema.ts'
+import { schemaBookmarkedEntites as bookmarks, schemaConversationTexts as conversations } from '#ui/data/schema/schema.ts'
 
 export type BookmarkKind = 'conversation' | 'conversationTextMessage' | 'conversationTextChatSplit'
 export type NewBookmark = typeof bookmarks.$inferInsert
 
 const ofEntities = (entity: BookmarkKind, ids: string[]) => and(eq(bookmarks.entity, entity), inArray(bookmarks.entityId, ids))
 
+/** The row as if it had been made today, since its conversation may have another name now. */
+function withTitle(row: BookmarkedEntityRow, title: string | null): BookmarkedEntityRow {
+  if (!title)
+    return row
+  if (row.entity === 'conversation')
+    return { ...row, content: title }
+  const before = row.extras?.conversationTitle
+  const content = row.entity === 'conversationTextChatSplit' && typeof before === 'string' ? row.content.replace(before, () => title) : row.content
+  return { ...row, content, extras: { ...row.extras, conversationTitle: title } }
+}
+
 export function fetchBookmarks(entity: BookmarkKind): Promise<Result<BookmarkedEntityRow[]>> {
-  return Result.from(() => getWorkspaceDb().select().from(bookmarks).where(eq(bookmarks.entity, entity)))
+  return Result.from(async () => {
+    const conversationId = sql`coalesce(json_extract(${bookmarks.extras}, '$.conversationId'), ${bookmarks.entityId})`
+    const rows = await getWorkspaceDb().select({ bookmark: bookmarks, title: conversations.title }).from(bookmarks).leftJoin(conversations, eq(conversations.id, conversationId)).where(eq(bookmarks.entity, entity))
+    return rows.map(({ bookmark, title }) => withTitle(bookmark, title))
+  })
 }
 
 export function fetchBookmarksByEntityIds(entity: BookmarkKind, ids: string[]): Promise<Result<BookmarkedEntityRow[]>> {

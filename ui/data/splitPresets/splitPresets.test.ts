@@ -5,7 +5,7 @@ import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
 import { saveAttachments } from '../attachments/attachments.ts'
 import { addPersona } from '../personas/personas.ts'
-import { findMissingParts } from './missingParts.ts'
+import { findMissingParts, withoutParts } from './missingParts.ts'
 import { exportSplitPresets, importSplitPresetsArchive } from './presetArchives.ts'
 import { findSplitPresetsByAttachment, removeAttachmentFromSplitPresetTemplate, removeAttachmentsFromAllSplitPresets } from './presetAttachments.ts'
 import { cloneSplitPresetTemplate, normalizeSplitPresetTemplates, removeSplitPresetTemplate } from './presetTemplates.ts'
@@ -71,8 +71,13 @@ it('lets go of deleted attachments and touches nothing else', async () => {
 
 it('knows what a preset names and nobody has any more', async () => {
   const { id } = (await addPersona({ name: 'Ann', systemPrompt: { text: '' } })).unwrap()
-  const templates = [{ personaInfo: { id }, toolsetsInfo: { toolsetIds: ['t', 'u'] } }, { personaInfo: { id: 'gone' }, toolsetsInfo: { toolsetIds: ['t'] }, selectableAttachments: [] }]
-  expect(await findMissingParts(templates)).toEqual({ persona: ['gone'], toolset: ['t', 'u'] })
+  const templates = [{ personaInfo: { id }, toolsetsInfo: { toolsetIds: ['t', 'u'] } }, { personaInfo: { id: 'gone' }, toolsetsInfo: { toolsetIds: ['t'] }, selectableAttachments: refs('a'), conversationShadowPersonaSettings: { shadowPersonaId: 's', isActive: true, monitoredSplits: [] } }]
+  const missing = await findMissingParts(templates)
+  expect(missing).toEqual({ persona: ['gone'], toolset: ['t', 'u'], attachment: ['a'], shadowPersona: ['s'] })
+  expect(templates.map(template => withoutParts<SplitPresetTemplate>(template, missing))).toEqual([
+    { personaInfo: { id }, toolsetsInfo: { toolsetIds: [] } },
+    { personaInfo: null, toolsetsInfo: { toolsetIds: [] }, selectableAttachments: [], conversationShadowPersonaSettings: null },
+  ])
 })
 
 describe('archives', () => {

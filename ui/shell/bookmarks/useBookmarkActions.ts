@@ -80,13 +80,15 @@ export function useBookmarkActions() {
       await router.push(conversationRoute({ cid }))
       return true
     },
-    async remove(row: BookmarkedEntityRow): Promise<void> {
+    /** Answers whether the bookmark is gone. */
+    async remove(row: BookmarkedEntityRow): Promise<boolean> {
       const kind = row.entity as BookmarkKind
       await unmark[kind](row.entityId, placeOf(row))
       const removed = await store.deleteBookmarkedEntityByEntityIds(kind, [row.entityId])
       toast.add(removed.isOk
         ? { severity: 'success', summary: t('done'), detail: t('removeBookmarkedItem.successMessage.detail', { item: nameOf(kind) }), life: 3000 }
         : { severity: 'error', summary: t('error'), detail: t('removeBookmarkedItem.errorMessage.detail', { item: nameOf(kind) }), life: 5000 })
+      return removed.isOk
     },
   }
 }

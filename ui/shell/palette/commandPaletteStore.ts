@@ -20,8 +20,9 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
   const context = useCommandContext()
   const isOpen = ref(false)
   const query = ref('')
-  /** What the user went to. Until then the best result is selected, also while one types on. */
-  const chosenId = ref<string>()
+  const selectedId = ref<string>()
+  /** Whether the user went to it, or it only stood first. */
+  let isChosen = false
   const recentCommandIds = ref<string[]>([])
   /** The commands whose choices are shown, with what was typed before. */
   const drillStack = shallowRef<{ parentCommand: CommandPaletteCommand, previousQuery: string }[]>([])
@@ -41,7 +42,21 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
   const results = computed(() => isOpen.value
     ? rankCommands({ commands: page.value?.children ?? [...commands.value, ...hitCommands()], context: context.value, query: query.value, recentIds: recentCommandIds.value, shortcutLabelOf }).slice(0, page.value ? MOST_CHOICES : undefined)
     : [])
-  const selectedCommand = computed(() => (results.value.find(({ command }) => command.id === chosenId.value) ?? results.value[0])?.command)
+  const isListed = (id?: string) => results.value.some(({ command }) => command.id === id)
+  const selectedCommand = computed(() => (results.value.find(({ command }) => command.id === selectedId.value) ?? results.value[0])?.command)
+
+  // What is selected stays so while it is listed. Only what nobody chose gives way to the best result for the next letter:
+  // else "workspace" and Enter would begin a new conversation, which stood first before.
+  watch([results, query], ([found, text], [, before]) => {
+    isChosen &&= isListed(selectedId.value)
+    if (!isListed(selectedId.value) || (text !== before && !isChosen))
+      selectedId.value = found[0]?.command.id
+  }, { flush: 'sync' })
+
+  function selectCommand(id: string | undefined): void {
+    selectedId.value = id
+    isChosen = true
+  }
 
   function endPreview(): void {
     previewed.value?.revertPreview?.()
@@ -67,7 +82,6 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
     endPreview()
     isOpen.value = false
     query.value = ''
-    chosenId.value = undefined
     drillStack.value = []
   }
 
@@ -76,7 +90,7 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
   /** Steps through the list, and from its end to its beginning. */
   function select(step: 1 | -1): void {
     const index = results.value.findIndex(({ command }) => command === selectedCommand.value)
-    chosenId.value = results.value.at((index + step) % results.value.length)?.command.id
+    selectCommand(results.value.at((index + step) % results.value.length)?.command.id)
   }
 
   function drillOut(): void {
@@ -97,8 +111,12 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
       query.value = ''
       return
     }
-    if (command.keepOpen)
-      return void command.execute?.()
+    if (command.keepOpen) {
+      const place = results.value.findIndex(result => result.command === command)
+      await command.execute?.()
+      // In its place stands what it has brought.
+      return isListed(id) ? undefined : selectCommand(results.value[place]?.command.id)
+    }
     recentCommandIds.value = [command.id, ...recentCommandIds.value.filter(recent => recent !== command.id)].slice(0, RECENT_COMMANDS)
     // What it opens would lie below the palette.
     close()
@@ -120,7 +138,7 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
     toggle: () => isOpen.value ? close() : open(),
     selectNext: () => select(1),
     selectPrevious: () => select(-1),
-    selectCommand(id: string) { chosenId.value = id },
+    selectCommand,
     executeCommand,
     drillOut,
   }

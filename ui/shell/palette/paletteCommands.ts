@@ -99,5 +99,9 @@ export function usePaletteCommands() {
         }]
   }
 
-  return computed(() => [...newConversations(), ...additions('commands').flatMap(ofRoom), ...settingsItems(), ...appearanceCommands(), ...workspaceSwitch()])
+  const parts = [newConversations, () => additions('commands').flatMap(ofRoom), settingsItems, appearanceCommands, workspaceSwitch].map(part => computed(part))
+  // To read all their texts for the first time takes longer than the palette may take to open.
+  for (const part of parts)
+    requestIdleCallback(() => void part.value)
+  return computed(() => parts.flatMap(part => part.value))
 }
