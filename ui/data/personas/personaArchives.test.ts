@@ -44,7 +44,8 @@ it('carries a persona with its versions, tags and files into another workspace, 
 
 it('reads archives that hold the personas alone, and refuses what is none', async () => {
   const archiveOf = (personas: unknown[]) => new Blob([zipSync({ 'deep/PERSONAS.json': strToU8(JSON.stringify({ personas })) })])
-  expect((await importPersonas(archiveOf([{ name: 'Old', systemPrompt: { text: 'x' }, id: 'theirs', partialToolsetsInfo: { toolsetIds: 'odd' } }]), workspace)).unwrap()[0]).toMatchObject({ name: 'Old', activeVersionId: expect.any(String), partialToolsetsInfo: null })
+  expect((await importPersonas(archiveOf([{ name: 'Old', systemPrompt: { text: 'x' }, id: 'theirs', partialToolsetsInfo: { toolsetIds: 'odd' }, partialSelectableAttachments: [{ id: 'left behind' }], extras: { avatarImageDataUrl: 'https://elsewhere.example/me.png', mood: 'calm' } }]), workspace)).unwrap()[0])
+    .toMatchObject({ name: 'Old', activeVersionId: expect.any(String), partialToolsetsInfo: null, partialSelectableAttachments: [], extras: { avatarImageDataUrl: null, mood: 'calm' } })
   expect((await importPersonas(archiveOf([{ name: 'Bad', systemPrompt: 'x' }]), workspace)).isErr).toBe(true)
   expect((await listPersonas()).unwrap().map(({ id }) => id)).not.toContain('theirs')
   expect((await listPersonas()).unwrap()).toHaveLength(1)

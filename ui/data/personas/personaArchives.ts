@@ -19,6 +19,8 @@ const FOLDER = 'vorn.personas'
 const PAYLOAD = 'personas.json'
 
 const record = z.record(z.string(), z.unknown()).nullish()
+/** A picture that lies on a server would tell it whenever the persona shows. */
+const extras = record.transform(given => String(given?.avatarImageDataUrl ?? 'data:').startsWith('data:') ? given : { ...given, avatarImageDataUrl: null })
 /** One that cannot be read is left out: it only names things of another workspace. */
 const choice = (field: string) => z.looseObject({ [field]: z.string().array() }).nullish().catch(null)
 const content = z.looseObject({
@@ -26,7 +28,7 @@ const content = z.looseObject({
   description: z.string().nullish(),
   systemPrompt: z.looseObject({ text: z.string() }),
   colorIcon: z.looseObject({ name: z.string().optional(), color: z.string().nullish() }).nullish().catch(null),
-  extras: record,
+  extras,
   contextShieldInfo: record,
   partialModelInfo: record,
   partialRTDInfo: record,
@@ -80,10 +82,12 @@ export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slu
       throw new Error('Failed to validate imported personas')
     }
     const { personas: bundles, attachments } = read.data
-    const ids = await restoreAttachments({ attachments: attachments as AttachmentRow[] | undefined, attachmentIds: attachmentIdsOf(bundles.flatMap(({ persona, versions }) => [persona, ...versions])) })
+    // Some archives hold no files at all.
+    const ids = attachments?.length ? await restoreAttachments({ attachments: attachments as AttachmentRow[], attachmentIds: attachmentIdsOf(bundles.flatMap(({ persona, versions }) => [persona, ...versions])) }) : new Map<string, string>()
     const here = (source: z.infer<typeof content>): PersonaContent => {
       const own = contentOf(source as unknown as PersonaContent)
-      return { ...own, partialSelectableAttachments: own.partialSelectableAttachments?.map(reference => ({ ...reference, id: ids.get(reference.id) ?? reference.id })) ?? null }
+      // A file that did not travel along would keep the persona from ever being exported again.
+      return { ...own, partialSelectableAttachments: own.partialSelectableAttachments?.flatMap(reference => ids.has(reference.id) ? [{ ...reference, id: ids.get(reference.id)! }] : []) ?? null }
     }
 
     const names = new Set((await listPersonas()).unwrap().map(({ name }) => name))

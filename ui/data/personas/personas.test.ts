@@ -1,9 +1,11 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { saveAttachments } from '../attachments/attachments.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { schemaPersonas } from '../schema/schema.ts'
 import { fetchPersonaTagNames, setPersonaTags } from '../tags/tags.ts'
+import { contextOf, findMissingContext } from './missingContext.ts'
 import { deletePersonaFolder, listPersonaFolders, savePersonaFolder, updatePersonaFolder } from './personaFolders.ts'
 import { addPersona, clonePersonaRecord, deletePersonaRecords, installRegistryPersonas, listPersonas, updatePersonaRecord, upsertPersonaRecordByName } from './personas.ts'
 import { createPersonaVersion, deletePersonaVersion, importPersonaVersions, listPersonaVersions, resolvePersonaVersion, setActivePersonaVersion } from './personaVersions.ts'
@@ -103,4 +105,11 @@ describe('persona folders', () => {
     expect((await listPersonas()).unwrap()).toEqual([])
     expect((await listPersonaFolders()).unwrap().find(({ id }) => id === 'c')!.folderParentId).toBeNull()
   })
+})
+
+it('finds what a persona brings along and is not here', async () => {
+  await saveAttachments([{ id: 'guide', type: 'document', name: 'Guide', fileId: 'guide.txt' }])
+  const partialSelectableAttachments = [{ id: 'guide', isSelected: true }, { id: 'lost', isSelected: true }]
+  const persona = (await addPersona({ name: 'Ann', systemPrompt: prompt('x'), partialSelectableAttachments, partialToolsetsInfo: { toolsetIds: ['elsewhere'] } })).unwrap()
+  expect(await findMissingContext(contextOf(persona))).toEqual(['lost', 'elsewhere'])
 })

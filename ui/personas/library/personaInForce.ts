@@ -4,12 +4,18 @@ import { logError } from '#ui/core/log/log.ts'
 import { resolvePersonaVersion } from '#ui/data/personas/personaVersions.ts'
 import { usePersonasStore } from './personasStore.ts'
 
-/** The persona as it answers: in its version in force. */
-export async function inForce<T extends PersonaRow>(persona: T): Promise<T> {
-  return (await resolvePersonaVersion(persona)).unwrap(resolved => resolved, (error) => {
+/** A persona that changes gets a new row in the store, so what was found for a row holds as long as the row. */
+const resolved = new WeakMap<PersonaRow, Promise<PersonaRow>>()
+
+/** The persona as it answers: in its version in force. A prompt asks for it several times before it goes out. */
+export function inForce(persona: PersonaRow): Promise<PersonaRow> {
+  const found = resolved.get(persona) ?? resolvePersonaVersion(persona).then(result => result.unwrap(known => known, (error) => {
     logError('Failed to resolve persona version', error)
+    resolved.delete(persona)
     return persona
-  })
+  }))
+  resolved.set(persona, found)
+  return found
 }
 
 /** Throws when the personas cannot be read: nobody else is to answer in its place. */

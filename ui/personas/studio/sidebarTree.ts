@@ -37,8 +37,8 @@ export interface SidebarActions {
 export interface EditedFolder { folder?: { id: string, name: string, colorIcon: ColorIcon | null }, parentId?: string }
 
 export interface SidebarFolders {
-  updateFolder: (id: string, changes: Partial<FolderLook> & { isExpanded?: boolean }) => Promise<Result<unknown>>
-  saveFolder: (folder: FolderLook & { folderParentId?: string }) => Promise<Result<unknown>>
+  updateFolder: (id: string, changes: Partial<FolderLook> & { isExpanded?: boolean }) => Promise<Result<{ id: string }>>
+  saveFolder: (folder: FolderLook & { folderParentId?: string }) => Promise<Result<{ id: string }>>
 }
 
 export type SidebarNode = StudioNode & { key: string, type: 'folder' | 'item' | 'root', children?: SidebarNode[] }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { watch } from 'vue'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
@@ -48,6 +49,16 @@ it('saves into the version that is open; another one holds only when the user sa
   editor.draft.systemPrompt.text = 'three'
   await editor.deleteVersion(editor.versions[0]!.id)
   expect([await textInForce(editor), editor.draft.systemPrompt.text, editor.isDirty]).toEqual(['one', 'three', true])
+})
+
+it('has the version written when open chats hear that the persona has changed', async () => {
+  const editor = await openEditor(personaId)
+  const heard: Promise<string>[] = []
+  const stop = watch(() => editor.persona, () => heard.push(textInForce(editor)), { flush: 'sync' })
+  editor.draft.systemPrompt.text = 'two'
+  await editor.save()
+  stop()
+  expect(await Promise.all(heard)).toEqual(['two'])
 })
 
 it('takes what the composer\'s pickers choose, and keeps it while its page is closed', async () => {

@@ -12,6 +12,7 @@ import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord, isSameContent, tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { contentOf, createPersonaVersion, deletePersonaVersion, listPersonaVersions, setActivePersonaVersion, updatePersonaVersionContent } from '#ui/data/personas/personaVersions.ts'
 import { fetchPersonaTagNames, setPersonaTags } from '#ui/data/tags/tags.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
@@ -134,23 +135,26 @@ export const usePersonaEditor = defineScopedStore((formId) => {
   /** One may go on typing meanwhile: what is saved is the state of this moment. Answers the persona's id. */
   const save = (folderId?: string): Promise<string | undefined> => whileSaving(async () => {
     const { tags, ...content } = copyRecord(draft.value)
-    const saved = id ? await store.updatePersona(id, content) : await store.savePersona({ ...content, folderId })
+    const saved = await Result.from(async () => {
+      // Chats use a persona with the content of a version: the one that is open gets it.
+      const writeVersion = async (versionId?: string | null) => versionId ? (await updatePersonaVersionContent(versionId, { ...content, name: content.name.trim() }, tags)).unwrap() : undefined
+      if (!id) {
+        const row = (await store.savePersona({ ...content, folderId })).unwrap()
+        return { row, written: await writeVersion(row.activeVersionId) }
+      }
+      // Before the persona itself, because open chats look at its version as soon as it changes.
+      const written = await writeVersion(version.value?.id ?? inForce()?.id)
+      return { written, row: (await store.updatePersona(id, content)).unwrap() }
+    })
     if (saved.isErr) {
       tellError(t('personaStudio.editor.saveError'))
       return undefined
     }
-    const row = saved.value
-    // Chats use a persona with the content of a version: the one that is open gets it.
-    const versionId = version.value?.id ?? inForce()?.id ?? row.activeVersionId
-    const written = versionId ? await updatePersonaVersionContent(versionId, row, tags) : undefined
-    if (written?.isErr) {
-      tellError(t('personaStudio.editor.saveError'))
-      return undefined
-    }
+    const { row, written } = saved.value
     await saveTags(row.id, tags)
     stored.value = { ...content, tags }
     if (written)
-      keepVersion(written.value)
+      keepVersion(written)
     if (!id) {
       isCreated.value = true
       // Its own page goes on with what was typed since.
