@@ -46,6 +46,11 @@ it('does what is queued one after another, and asks in between', async () => {
   await page.getByRole('textbox', { name: 'goal' }).fill('a quiet house')
   await page.getByRole('form', { name: 'Missing required variables' }).getByRole('button', { name: 'Continue' }).click()
   const checkpoint = page.getByRole('region', { name: 'Execution paused at checkpoint' })
+  await checkpoint.waitFor()
+  // What was not done yet waits for its user, also after a reload.
+  await page.reload()
+  await pill.getByText('1/3').waitFor()
+  await pill.getByRole('button', { name: 'Run' }).click()
   await checkpoint.getByRole('textbox', { name: 'remarks' }).fill('Begin with the roof')
   expect(asked()).toHaveLength(5)
   await checkpoint.getByRole('button', { name: 'Continue' }).click()

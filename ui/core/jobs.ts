@@ -34,6 +34,8 @@ const jobs = shallowReactive(new Map<string, Job>())
 
 export const isRunning = ({ state }: Job): boolean => state === 'running'
 export const runningJobs = computed(() => [...jobs.values()].filter(isRunning))
+/** Those that keep the page until the user agrees; the others may end at any time. */
+export const jobsInTheWay = computed(() => runningJobs.value.filter(({ leaving }) => leaving === 'ask'))
 /** What the list of jobs shows: all that run, and those that failed until somebody has seen it. */
 export const listedJobs = computed(() => [...jobs.values()].filter(job => !job.isQuiet))
 
@@ -99,7 +101,7 @@ export const leaveRequest = shallowRef<{ answer: (mayLeave: boolean) => void }>(
  * Nothing runs afterwards when it answers yes: all is finished, or the user has agreed to stop it.
  */
 export async function mayLeavePage(): Promise<boolean> {
-  if (runningJobs.value.some(({ leaving }) => leaving === 'ask')) {
+  if (jobsInTheWay.value.length > 0) {
     leaveRequest.value?.answer(false)
     const mayLeave = await new Promise<boolean>(answer => leaveRequest.value = { answer })
     leaveRequest.value = undefined

@@ -13,3 +13,8 @@ export function useKeyedState<T>(key: string, initial: () => T): Ref<T> {
 export function clearKeyedState(...keys: string[]): void {
   keys.forEach(key => states.delete(key))
 }
+
+/** Clears all whose key is a name, a dash and this id, but for the names that are spared. */
+export function clearKeyedStatesOf(id: string, spared: readonly string[]): void {
+  clearKeyedState(...[...states.keys()].filter(key => key.endsWith(`-${id}`) && !spared.includes(key.slice(0, -id.length - 1))))
+}

@@ -19,9 +19,10 @@ export async function finishOpenWork(): Promise<void> {
   }
 }
 
-/** Lets the desktop process wait for the tasks. */
+/** Lets the desktop process wait for the tasks. Nobody can wait when the page is loaded anew; most of them still come through. */
 export function listenForQuit(): void {
   const { desktopApi } = globalThis
+  window.addEventListener('pagehide', () => void finishOpenWork())
   desktopApi?.on(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT, async () => {
     await stopAllJobs()
     await finishOpenWork()

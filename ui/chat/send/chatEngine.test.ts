@@ -141,17 +141,35 @@ it('leaves in the composer what is typed while a prompt is on its way', async ()
 
 it('gives the prompt back as it was written when its model is gone', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { split, splitId } = await world.openNewChat()
+  const { split } = await world.openNewChat()
   await split.submitAndSync({ prompt: 'First' })
   await world.untilIdle(split)
   const { availableLanguageModelInferenceProviders: providers } = useLanguageModelsRegistryStore()
   const removed = providers.splice(0)
-  useLanguageModelInfoStore(splitId).languageModelInfo.languageModel = null
   split.prompt = 'Second '
   await split.submitAndSync({ prompt: split.prompt })
   await world.untilIdle(split)
   expect(split.prompt).toBe('Second ')
+  expect(world.chatRequests()).toHaveLength(1)
+  expect(split.leafNode).toMatchObject({ role: 'assistant', extras: { status: null } })
   providers.push(...removed)
+})
+
+it.each(['Stop', 'a page that has to go'])('gets the prompt back from %s while the model\'s server does not answer', async (reason) => {
+  const { split } = await world.openNewChat()
+  const registry = useLanguageModelsRegistryStore()
+  registry.availableLanguageModelInferenceProviders.splice(0)
+  const asking = vi.spyOn(registry, 'ensureInferenceProvidersReady').mockReturnValue(new Promise(() => {}))
+  split.prompt = 'Hello'
+  await split.submitAndSync({ prompt: split.prompt })
+  await vi.waitFor(() => expect(asking).toHaveBeenCalled())
+  expect(split.isBusy).toBe(true)
+  if (reason === 'Stop')
+    split.stopStreaming()
+  else
+    await stopAllJobs()
+  await world.untilIdle(split)
+  expect(split.prompt).toBe('Hello')
 })
 
 it('asks the model that was picked while the split was still loading', async () => {

@@ -13,6 +13,7 @@ import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
 import { fullWorkspaceAttachmentsPath } from '#ui/core/constants/workspaces.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { answerOf } from '#ui/core/room.ts'
@@ -32,7 +33,7 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   /** Absent for a new reply to what is written already. */
   prompt?: string
   extras?: ExtraContext
-  /** Answers instead of the split's own model while it can be called. */
+  /** Answers instead of the split's own model, unless it was deleted. */
   modelInfo?: ModelInfo | null
 }): Promise<Result<SendRequest>> {
   const workspaces = useWorkspacesStore()
@@ -40,17 +41,19 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const slug = workspaces.activeWorkspace?.slug
   const registry = useLanguageModelsRegistryStore()
   const own = useLanguageModelInfoStore(splitId)
-  const findModel = () => {
+  const findGiven = () => {
     const model = given && registry.findModelAndProvider({ modelId: given.id, providerId: given.providerId }).model
-    return model ? { model, modelInfo: given } : own.findCallable()
+    return model ? { model, modelInfo: given } : undefined
   }
-  let resolved = findModel()
   const wanted = given ?? own.languageModelInfo.modelInfo
-  if (!resolved && wanted) {
-    // Its server may have been started since it was last asked.
+  // Its server may have been started since it was last asked.
+  if (wanted && !(given ? findGiven() : own.findCallable()))
     await registry.ensureInferenceProvidersReady(wanted.providerId)
-    resolved = findModel()
-  }
+  // What is meant for a server that does not answer now must reach no other.
+  const isHeldBack = registry.findUnansweredProviders().some(({ id }) => id === given?.providerId)
+  const resolved = findGiven() ?? (isHeldBack ? undefined : own.findCallable())
+  if (!resolved && wanted)
+    return Result.err(new Error(t('message.modelGone', { model: wanted.id })))
   if (!slug || !resolved)
     return missing()
   const { model } = resolved

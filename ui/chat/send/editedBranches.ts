@@ -3,6 +3,7 @@ import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { SplitSending } from './useSplitSending.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { followedChild } from '#ui/chat/tree/messageNode.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -28,7 +29,9 @@ export function useEditedBranches(split: SplitSending) {
   }
 
   async function answerAgain(userMessage: MessageNode, lifecycle?: TurnstileLifecycle): Promise<boolean> {
-    const collected = await split.collect()
+    const reply = followedChild(userMessage, tree.activeLineagePath)
+    const writer = reply && await split.personas?.findWriter(reply)
+    const collected = await split.collect(undefined, writer?.extras, writer?.modelInfo)
     const answer = collected.isOk
       ? await replies.resendUserMessage({ ...collected.value, parentMessageNode: userMessage, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
       : collected

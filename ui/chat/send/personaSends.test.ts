@@ -8,6 +8,7 @@ import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { useEditedBranches } from './editedBranches.ts'
 import { mergeSystemPrompts } from './personaSettings.ts'
 import { usePersonaSends } from './usePersonaSends.ts'
 
@@ -100,6 +101,11 @@ it('lets the mentioned members of a crew answer one after the other, each from i
   const stored = await fetchChatSplitMessages(splitId)
   expect(stored.map(({ role, visibility }) => `${role} ${visibility}`)).toEqual(['user null', 'user hidden', 'assistant null', 'user hidden', 'assistant null'])
   expect(stored[0]!.extras).toMatchObject({ crewTargetPersonaIds: ['Bob', 'Ada'] })
+
+  // Whoever has written a reply writes it once more.
+  expect(await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(stored[3]!.id)!)).toBe(true)
+  expect(world.chatRequests()[2].messages).toEqual(forAda)
+  expect(split.leafNode!.extras).toMatchObject({ personaContext: { id: 'Ada' } })
 })
 
 it('silences a crew when one of its answers is stopped, and goes on with that one when asked', async () => {

@@ -11,10 +11,15 @@ const reported = new WeakSet<Error>()
 /** For an error that its message shows already. */
 export const markAsTold = (error: Error): void => void reported.add(error)
 
+/** What the user has stopped has not failed. */
+export const isAborted = (error?: Error | string): boolean => error instanceof Error && error.name === 'AbortError'
+
 const details = () => t('conversation.sendErrorMessage.detail')
 
 /** Tells the user that a prompt failed. One error is told once, however many steps report it. */
 export function reportSendError(error?: Error | string, life = TOAST_LIFE_MS): void {
+  if (isAborted(error))
+    return
   if (error instanceof Error) {
     if (reported.has(error))
       return
@@ -28,7 +33,7 @@ export function reportSendError(error?: Error | string, life = TOAST_LIFE_MS): v
 
 /** The same for a reply that could not go on: most often the conversation has outgrown the model. */
 export function reportContinueError(error?: Error): void {
-  if (error && reported.has(error))
+  if (isAborted(error) || (error && reported.has(error)))
     return
   const isTooLong = error?.message.includes('context') || String(error).includes('context size')
   useAppToast().add(isTooLong

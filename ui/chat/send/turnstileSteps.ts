@@ -1,3 +1,4 @@
+import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageArgsSnapshot, TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { SystemPrompt } from '#ui/data/schema/selections.ts'
@@ -19,7 +20,6 @@ import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { hasDynamicSelection, mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
-import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
 
 /** One step of a prepared run of prompts. */
 export interface TurnstileStep {
@@ -66,13 +66,17 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     }))
   }
 
+  const extrasOf = (snapshot: MessageArgsSnapshot): ExtraContext => ({
+    attachmentsContext: { attachments: snapshot.partialSelectableAttachments ?? undefined, dynamicSelection: snapshot.partialAttachmentsStudioDynamicSelection ?? undefined },
+    rtdContext: { rtdInfo: snapshot.partialRTDInfo },
+    toolsContext: { toolsetsInfo: snapshot.partialToolsetsInfo },
+    knowledgeStacksContext: { knowledgeStacksInfo: snapshot.partialKnowledgeStacksInfo },
+    liveContextsContext: { liveContextsInfo: snapshot.partialLiveContextsInfo },
+  })
+
   async function backfillSnapshotMessageArgs(snapshot: MessageArgsSnapshot, systemPrompt?: SystemPrompt & { existingSystemPromptText?: string }): Promise<Result<SendRequest>> {
     const collected = await split.collect(snapshot.prompt, {
-      attachmentsContext: { attachments: snapshot.partialSelectableAttachments ?? undefined, dynamicSelection: snapshot.partialAttachmentsStudioDynamicSelection ?? undefined },
-      rtdContext: { rtdInfo: snapshot.partialRTDInfo },
-      toolsContext: { toolsetsInfo: snapshot.partialToolsetsInfo },
-      knowledgeStacksContext: { knowledgeStacksInfo: snapshot.partialKnowledgeStacksInfo },
-      liveContextsContext: { liveContextsInfo: snapshot.partialLiveContextsInfo },
+      ...extrasOf(snapshot),
       promptContext: systemPrompt && { systemPrompt: { text: systemPrompt.text, mode: systemPrompt.mode ?? 'append' }, existingSystemPromptText: systemPrompt.existingSystemPromptText },
     }, snapshot.partialModelInfo)
     const asked = snapshot.partialModelInfo
@@ -80,6 +84,16 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   }
 
   const leafText = () => getMessageContentText(split.leafNode?.content)
+
+  /** The cause is what the reply says about it. */
+  const failureOfReply = (message: string) => new Error(message, { cause: split.leafNode?.extras?.errorMessage })
+
+  /** What a failed attempt has left: its prompt stands already and only wants another reply. */
+  function findFailedPrompt(text: string): MessageNode | undefined {
+    const { extras, branchParentId } = split.leafNode ?? {}
+    const prompt = extras?.status === 'error' && branchParentId ? split.tree.findNodeInTree(branchParentId) : undefined
+    return prompt?.role === USER_ROLE && getMessageContentText(prompt.content) === text ? prompt : undefined
+  }
 
   async function shieldLeaf(isSummarized: boolean): Promise<void> {
     const leaf = split.leafNode
@@ -122,9 +136,23 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       }
       return snapshot.prompt
     }
-    if (!await split.sendMessageToAssistant({ generatorContext: request.value, turnstileLifecycle: lifecycle }))
-      throw new Error('Failed to start Turnstile message generation')
+    if (!await answerPrompt(snapshot, request.value, lifecycle))
+      throw failureOfReply('Failed to start Turnstile message generation')
     return leafText()
+  }
+
+  /** As if it came from the composer: whoever speaks in the split answers. */
+  async function answerPrompt(snapshot: MessageArgsSnapshot, request: SendRequest, lifecycle?: TurnstileLifecycle): Promise<boolean> {
+    const parentMessageNode = findFailedPrompt(request.prompt)
+    if (parentMessageNode)
+      return (await split.replies.resendUserMessage({ ...request, parentMessageNode })).isOk
+    const leafId = split.leafNode?.id
+    if (!await personas.dispatchToPersonas({ prompt: snapshot.prompt, extras: extrasOf(snapshot), modelInfo: snapshot.partialModelInfo }))
+      return split.sendMessageToAssistant({ generatorContext: request, turnstileLifecycle: lifecycle })
+    // Some crews answer only when their user asks them to.
+    if (split.leafNode?.role === USER_ROLE)
+      lifecycle?.onStopped?.()
+    return split.leafNode?.id !== leafId && split.leafNode?.extras?.status !== 'error'
   }
 
   async function runStep(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
@@ -134,26 +162,29 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       return runMessageStep(step.snapshotArgs, lifecycle)
     if (!step.persona)
       return undefined
-    if (!await personas.sendAsPersona({ persona: step.persona, prompt: step.prompt ?? '', turnstileLifecycle: lifecycle })) {
-      const error = new Error('Failed to start Turnstile persona generation')
-      reportSendError(error, SEND_ERROR_LIFE_MS)
-      throw error
-    }
+    if (!await personas.sendAsPersona({ persona: step.persona, prompt: step.prompt ?? '', turnstileLifecycle: lifecycle ?? {} }))
+      throw failureOfReply('Failed to start Turnstile persona generation')
     return leafText()
   }
 
-  /** Runs one step to its end and answers the text that it left; throws when it failed. */
+  /** Runs one step to its end and answers the text that it left; throws when it failed. Without a text it was stopped before it began. */
   async function backfillAndSendMessageToAssistant(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
-    let hasReply = false
-    const text = await runStep(step, {
-      onStreamingNodeCreated(id) {
-        hasReply = true
-        lifecycle?.onStreamingNodeCreated?.(id)
-      },
-    })
-    if (hasReply && split.replies.wasStopped())
-      lifecycle?.onStopped?.()
-    return text
+    // A meta step goes on with what is there, which holds the split by itself.
+    const end = step.isMeta ? undefined : split.holdUntilStreaming()
+    const signal = split.stopSignal()
+    try {
+      return await runStep(step, lifecycle)
+    }
+    catch (error) {
+      if (!signal.aborted)
+        throw error
+      return undefined
+    }
+    finally {
+      end?.()
+      if (signal.aborted)
+        lifecycle?.onStopped?.()
+    }
   }
 
   return { takeSnapshotOfAssistantMessageArgs, backfillSnapshotMessageArgs, backfillAndSendMessageToAssistant }

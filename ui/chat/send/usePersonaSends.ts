@@ -5,7 +5,7 @@ import type { Result } from '#ui/core/result.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { Crew, SplitPersona } from './personaAnswers.ts'
 import type { Reply, SendContext, SendRequest } from './useSplitReplies.ts'
-import type { PersonaAnswers, SplitSending, SubmissionRequest } from './useSplitSending.ts'
+import type { PersonaAnswers, SplitSending, SubmissionRequest, Writer } from './useSplitSending.ts'
 import { nextTick, ref } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
@@ -17,7 +17,7 @@ import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { applyPersonaSendSettings, buildCrewSystemPrompt, extrasOfPersona, personaContextOf } from './personaSettings.ts'
 import { usePromptBeforePersona } from './promptBeforePersona.ts'
-import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
+import { isAborted, reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
 import './personaAnswers.ts'
 
 export interface PersonaSendRequest extends SubmissionRequest {
@@ -49,6 +49,8 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   const ownModel = ({ modelInfoOverride, partialModelInfo }: SplitPersona) => modelInfoOverride ?? partialModelInfo
 
   function fail(message: string, notification: string, metadata: Record<string, unknown>, error?: Error): false {
+    if (isAborted(error))
+      return false
     logError(message, error)
     reportSendError(error ?? message, SEND_ERROR_LIFE_MS)
     void notifications.exposeError({ message: notification, metadata })
@@ -72,20 +74,22 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return { ...request, extras: { ...request.extras, personaFewShotPrompts: undefined, fewShotMessageCount: undefined } }
   }
 
-  async function sendAsPersona({ persona, prompt, extras = {}, runAsAutoRespondingPersona = false, turnstileLifecycle }: PersonaSendRequest): Promise<boolean> {
+  async function sendAsPersona({ persona, prompt, extras = {}, modelInfo, runAsAutoRespondingPersona = false, turnstileLifecycle }: PersonaSendRequest): Promise<boolean> {
+    const model = ownModel(persona) ?? modelInfo
     const metadata = { personaName: persona.name, autoResponder: runAsAutoRespondingPersona }
     const systemPrompt = persona.systemPrompt
     if (!systemPrompt?.text)
       return fail('Missing system prompt', 'Attempt to send persona with missing system prompt', metadata)
-    if (!(ownModel(persona) ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo))
+    if (!(model ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo))
       return fail('Missing model info', 'Attempt to send persona failed because model info is missing', metadata)
 
     const isEmpty = !prompt.trim()
     const ownPrompt = promptBeforePersona.ownPromptFor(systemPrompt)
-    const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, extrasOfPersona(persona, ownPrompt, extras), ownModel(persona))
+    const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, extrasOfPersona(persona, ownPrompt, extras), model)
     if (collected.isErr)
       return fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', metadata, collected.error)
-    if (!extras.crewContext)
+    // Who answers one step of a turnstile leaves the split as it was.
+    if (!extras.crewContext && !turnstileLifecycle)
       promptBeforePersona.join(systemPrompt)
 
     await shieldLeaf(persona, 'before')
@@ -147,7 +151,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const collected = await split.collect(undefined, extras, ownModel(persona))
     if (collected.isErr) {
       fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', names, collected.error)
-      return true
+      return !isAborted(collected.error)
     }
     const answer = await split.replies.streamCrewResponse({ ...collected.value, parentMessageNode: leaf })
     if (answer.isErr)
@@ -164,8 +168,11 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const release = split.hold()
     await runJob({ name: crew.name, isQuiet: true }, async ({ signal }) => {
       for (const personaId of ids) {
-        const member = crew.personas.find(other => other.personaId === personaId)
-        const isGoingOn = !member || await triggerCrewPersonaResponse(member.persona, crew, { crewId: crew.id, personaId, executionMode: isSequential ? 'sequential' : 'parallel', contextMode: contextModeOf(crew) })
+        // Who comes next may have been changed or deleted meanwhile.
+        const now = await findCrew()
+        const current = now?.id === crew.id ? now : crew
+        const member = current.personas.find(other => other.personaId === personaId)
+        const isGoingOn = !member || await triggerCrewPersonaResponse(member.persona, current, { crewId: crew.id, personaId, executionMode: isSequential ? 'sequential' : 'parallel', contextMode: contextModeOf(crew) })
         if (!isGoingOn || signal.aborted)
           return
       }
@@ -187,6 +194,19 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const extras = applyPersonaSendSettings(persona, { ...request.extras, ...await crewTurnExtras(persona, crew, crewContext) })
     const modelInfo = persona.partialModelInfo ?? reply.modelInfo ?? request.modelInfo
     return split.replies.continueAssistantMessageInPlace({ ...request, extras, modelInfo, assistantMessageNode: reply })
+  }
+
+  /** Who gives a reply once more, and with what: the one that has written it. */
+  async function findWriter({ extras }: MessageNode): Promise<Writer | undefined> {
+    const { personaContext: written } = extras ?? {}
+    const [crew, active] = await Promise.all([findCrew(), findPersona()])
+    const member = crew?.personas.find(({ personaId }) => personaId === written?.id)?.persona
+    if (crew && member)
+      return { modelInfo: ownModel(member), extras: applyPersonaSendSettings(member, await crewTurnExtras(member, crew, { crewId: crew.id, personaId: member.id, executionMode: 'sequential', contextMode: contextModeOf(crew) })) }
+    if (crew || !active || active.id !== written?.id)
+      return undefined
+    const personaContext = personaContextOf(active, { runAsAutoResponder: written.runAsAutoResponder })
+    return { modelInfo: ownModel(active), extras: { ...extrasOfPersona(active, promptBeforePersona.ownPromptFor(active.systemPrompt)), personaContext } }
   }
 
   async function findSpeaker(): Promise<{ hasText: boolean, hasModel: boolean }> {
@@ -239,6 +259,6 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     await split.whileFree(() => runCrewResponses(crew, personaIds)).finally(() => isTriggering.value = false)
   }
 
-  const answers: PersonaAnswers = { findSpeaker, dispatchToPersonas, answerAutomatically, continueCrewReply, handleSendPersona, triggerResponses }
+  const answers: PersonaAnswers = { findSpeaker, findWriter, dispatchToPersonas, answerAutomatically, continueCrewReply, handleSendPersona, triggerResponses }
   return { ...answers, isTriggering, sendAsPersona, addCrewUserMessage, runCrewResponses }
 }

@@ -19,6 +19,7 @@ import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { Result } from '#ui/core/result.ts'
@@ -30,7 +31,7 @@ import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { collectStreamingData } from './collectStreamingData.ts'
-import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
+import { isAborted, reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
 import { createStopSignal } from './stopSignal.ts'
 import { useSplitReplies } from './useSplitReplies.ts'
 
@@ -39,12 +40,19 @@ export interface SubmissionRequest {
   /** Writes the text as a reply and asks no model. */
   asAssistant?: boolean
   extras?: ExtraContext
+  /** For speakers without a model of their own; else the split's answers. */
+  modelInfo?: ModelInfo | null
 }
+
+/** A persona with what it brings along into a request. */
+export interface Writer { modelInfo?: ModelInfo | null, extras: ExtraContext }
 
 /** Personas and crews that answer in place of the plain model. The split's screen provides them. */
 export interface PersonaAnswers {
   /** What the one who would answer now brings along: a text for an empty prompt, a model where the split has none. */
   findSpeaker: () => Promise<{ hasText: boolean, hasModel: boolean }>
+  /** The persona that has written a reply, to give it once more; nothing for the plain model's. */
+  findWriter: (reply: MessageNode) => Promise<Writer | undefined>
   /** Answers whether one of them has taken the prompt. */
   dispatchToPersonas: (request: SubmissionRequest) => Promise<boolean>
   /** After a reply to the user. */
@@ -191,10 +199,13 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     return modelInfo ? { titleGenerationContext: { modelInfo } } : {}
   }
 
-  /** Everything that a request needs. Without a text it is for a new reply to what is written already. */
-  const collect = (text?: string, extras?: ExtraContext, modelInfo?: ModelInfo | null) => collectStreamingData({ splitId: chatSplitId, prompt: text, extras, modelInfo })
+  /** Everything that a request needs. Without a text it is for a new reply to what is written already. A server may keep it waiting, but not after Stop. */
+  const collect = (text?: string, extras?: ExtraContext, modelInfo?: ModelInfo | null): Promise<Result<SendRequest>> =>
+    Result.from(async () => (await untilAborted(collectStreamingData({ splitId: chatSplitId, prompt: text, extras, modelInfo }), stopSignal())).unwrap())
 
   function fail(notification: string, error: Error | undefined, metadata?: Record<string, unknown>): false {
+    if (isAborted(error))
+      return false
     logError(notification, error)
     reportSendError(error, SEND_ERROR_LIFE_MS)
     void notifications.exposeError({ message: notification, metadata: metadata ?? { error } })
@@ -316,7 +327,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     let selectableAttachments: AttachmentReference[]
     let extras: ExtraContext
     try {
-      await initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit')
+      await untilAborted(initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit'), signal)
       const untilReady = () => untilAborted(Promise.all(additions('beforeSend').map(wait => wait(chatSplitId, signal))), signal)
       if (!text)
         await untilReady()
@@ -334,7 +345,10 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
       if (!isFromSyncedSplit && prompt.value.startsWith(request.prompt))
         prompt.value = prompt.value.slice(request.prompt.length)
       const leafId = leafNode.value?.id
-      void dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } }).finally(() => {
+      // One job from the prompt to the last answer: the page does not go in between without a word.
+      void runJob({ name: t('message.writingReply'), isQuiet: true }, async ({ signal: leaving }) => {
+        leaving.addEventListener('abort', stopStreaming)
+        await dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } })
         // Nothing was written and no model asked: the text must not be lost as well.
         if (end() && leafNode.value?.id === leafId)
           returnPrompt(request.prompt)
@@ -356,7 +370,9 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   /** A neighbour's prompt waits for the reply that is being written here. Each goes out once, in their order. */
   function takeOver(request: SubmissionRequest): void {
     lastTakenOver = lastTakenOver.then(async () => {
-      await until(isBusy).toBe(false)
+      // Somebody else may have waited for the same moment.
+      while (isBusy.value)
+        await until(isBusy).toBe(false)
       if (isCurrent())
         await submitAndSync(request, true)
       else
@@ -399,6 +415,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     /** The split takes no prompt now. */
     isBusy,
     hold,
+    holdUntilStreaming,
     whileFree,
     initializeChatSplit,
     collect,

@@ -5,7 +5,7 @@ import { computed, reactive, watch } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-import { completeModelInfo, fetchSavedCallSettings, isSameModel, pickCallSettings } from './callSettings.ts'
+import { completeModelInfo, fetchSavedCallSettings, pickCallSettings } from './callSettings.ts'
 import { defineScopedStore } from './scopedStore.ts'
 
 export interface LanguageModelInfo {
@@ -82,11 +82,9 @@ export const useLanguageModelInfoStore = defineScopedStore((scopeId) => {
 
   /** The model as it can be called now, with its settings; nothing once it is gone. */
   function findCallable(): { model: RegistryModel, modelInfo: ModelInfo } | undefined {
-    const { languageModel, modelInfo } = languageModelInfo
-    const found = modelInfo && registry.findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).model
-    if (found)
-      return { model: found, modelInfo }
-    return languageModel ? { model: languageModel, modelInfo: isSameModel(modelInfo, languageModel) ? modelInfo! : { id: languageModel.id, providerId: languageModel.providerId } } : undefined
+    const { modelInfo } = languageModelInfo
+    const model = modelInfo && registry.findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).model
+    return model ? { model, modelInfo } : undefined
   }
 
   return {

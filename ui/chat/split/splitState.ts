@@ -1,29 +1,8 @@
-import { clearKeyedState, useKeyedState } from '#ui/core/keyedState.ts'
+import { clearKeyedStatesOf, useKeyedState } from '#ui/core/keyedState.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 
-/** Small states that the screens of one split share, by the names of their keys. */
-function keysOf(id: string) {
-  return [
-    `messageTree-${id}`,
-    `activeLineagePath-${id}`,
-    `foldingMarkerMessageId-${id}`,
-    `useActivePersona-activePersona-${id}`,
-    `useActiveUserPersona-activeUserPersona-${id}`,
-    `useActiveCrew-activeCrew-${id}`,
-    `useActivePrompt-activePrompt-${id}`,
-    `useActivePrompt-insertion-${id}`,
-    `agent-mode-git-draft-${id}`,
-    `useSplitSync-splitSyncState-${id}`,
-    `useSplitSync-stickyPromptPinned-${id}`,
-    `useSplitSync-isForgeCanvas-${id}`,
-    `useSplitSync-isOnlyChild-${id}`,
-    `is-any-editing-${id}`,
-    `editing-owner-${id}`,
-    `floating-overlay-owner-${id}`,
-    `is-submitting-message-${id}`,
-    `is-generating-image-${id}`,
-  ]
-}
+/** What is kept for a split under keys that end with its id goes with it. These stay: what was typed, and whether a model answers. */
+const LASTING_STATES = ['text-chat-user-prompt', 'is-streaming-message']
 
 /** The composer's text. It outlasts the rest: what was typed and not sent waits for its conversation to be opened again. */
 export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user-prompt-${splitId}`, () => '')
@@ -47,5 +26,5 @@ export function cleanupSplitState({ chatSplitId }: { chatSplitId: string }): voi
     return
   disposers.get(chatSplitId)?.forEach(dispose => dispose())
   disposers.delete(chatSplitId)
-  clearKeyedState(...keysOf(chatSplitId))
+  clearKeyedStatesOf(chatSplitId, LASTING_STATES)
 }

@@ -80,3 +80,17 @@ it('stops a reply that is deleted while it is written', async () => {
   await vi.waitFor(() => expect(split.isStreaming).toBe(false), { timeout: 5000 })
   expect(await fetchChatSplitMessages(splitId)).toHaveLength(1)
 })
+
+it('takes no prompt while it sums up what a shield hides, until it is done or stopped', async () => {
+  const { session, split, splitId } = await world.openNewChat('m-slow')
+  await session.saveActiveConversation()
+  const leaf = (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text: 'Hello' }], branchParentId: null }, split.leafNode!)).unwrap()
+  const summarized = actionsOf({ splitId, split }).shieldMessage(leaf, true)
+  await vi.waitFor(() => expect(world.chatRequests()).toHaveLength(1))
+  await split.submitAndSync({ prompt: 'Next' })
+  expect(world.chatRequests()).toHaveLength(1)
+  split.stopStreaming()
+  expect(await summarized).toBe(false)
+  expect(split.isBusy).toBe(false)
+  expect(split.tree.findNodeInTree(leaf.id)!.contextShieldInfo).toEqual({ isEnabled: true, isSummarizing: false })
+})

@@ -12,6 +12,7 @@ import { onScopeDispose } from 'vue'
 import { useRouter } from 'vue-router'
 import { useSplitChatActions } from '#ui/chat/conversationActions/useSplitChatActions.ts'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
+import { isAborted } from '#ui/chat/send/reportSendError.ts'
 import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
@@ -25,6 +26,7 @@ import { SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -90,13 +92,19 @@ export function useMessageActions(chatSplitId: string, split: SplitSending) {
       const target = currentNode()
       target.contextShieldInfo = { isEnabled: false, ...target.contextShieldInfo, isSummarizing }
     }
+    const request = { modelInfo, lineageMessageNodes: tree.collectLineageMessageNodesInTree(node.id), targetShieldMessageId: node.id }
+    // Before or after a reply, its Stop ends this too. Alone it is in the list of jobs.
+    const stopSignals = split.isBusy ? [split.stopSignal()] : []
     setSummarizing(true)
     try {
-      const summary = await generateContextShieldSummary({ modelInfo, lineageMessageNodes: tree.collectLineageMessageNodesInTree(node.id), targetShieldMessageId: node.id, abortSignal: split.stopSignal() }, splitIds)
+      const summary = await runJob({ name: t('contextShield.summarizing'), isQuiet: split.isBusy }, ({ signal }) =>
+        generateContextShieldSummary({ ...request, abortSignal: AbortSignal.any([signal, ...stopSignals]) }, splitIds))
       if (summary.isOk) {
         await changeShield(currentNode(), { contextSummary: summary.value.message })
         return true
       }
+      if (isAborted(summary.error))
+        return false
       logError('Failed to generate context shield summary', summary.error)
       toast.add({ severity: 'error', summary: t('conversation.contextShieldErrorMessage.summary'), detail: t('conversation.contextShieldErrorMessage.detail'), life: 5000 })
       return false
@@ -253,8 +261,15 @@ export function useMessageActions(chatSplitId: string, split: SplitSending) {
 
   /** Shields what lies before the end of a message, on the user's behalf. Answers whether it has the summary that it needs. */
   async function shieldMessage(node: MessageNode, summarize: boolean): Promise<boolean> {
-    await changeShield(node, { isEnabled: true })
-    return !summarize || generateMessageContextShieldSummary(node)
+    // What is sent next has to find it.
+    const release = split.hold()
+    try {
+      await changeShield(node, { isEnabled: true })
+      return !summarize || await generateMessageContextShieldSummary(node)
+    }
+    finally {
+      release()
+    }
   }
 
   return { applyMessageAction, applyMiniMapAction, streamSplitOneOffMessage, generateMessageContextShieldSummary, shieldMessage, deleteMessages }

@@ -1,4 +1,5 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import { sql } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
@@ -41,6 +42,10 @@ describe('settings', () => {
     const settings = useSettingsStore()
     await settings.setSetting(SETTINGS_KEYS.CONVERSATION.TREE.SHOW_EMPTY_FOLDERS, '0')
     expect(settings.showEmptyFolders).toBe(false)
+    await db.run(sql`CREATE TRIGGER isFull BEFORE UPDATE ON settings BEGIN SELECT RAISE(ABORT, 'disk is full'); END`)
+    expect((await settings.setSetting(SETTINGS_KEYS.CONVERSATION.TREE.SHOW_EMPTY_FOLDERS, '1')).isErr).toBe(true)
+    expect(settings.showEmptyFolders).toBe(false)
+    await db.run(sql`DROP TRIGGER isFull`)
 
     await settings.setSetting(SETTINGS_KEYS.DEFAULTS.PERSONA_FOLDER_ID, 'folder', false)
     await settings.setSetting(SETTINGS_KEYS.DEFAULTS.PERSONA_FOLDER_ID, null, false)

@@ -1,10 +1,13 @@
+import type { ComputedRef } from 'vue'
 import type { PaletteColor } from '#ui/core/constants/colors.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileRow } from '#ui/data/schema/schema.ts'
+import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { NewTurnstile } from '#ui/data/turnstiles/turnstiles.ts'
 import type { CatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
 import type { StepKind } from '../../steps/stepKinds.ts'
 import type { StepDraft } from './stepDraft.ts'
+import { computed } from 'vue'
 import { BRIGHT_COLOR_TEMPLATES } from '#ui/core/constants/colors.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -38,6 +41,15 @@ export function openTurnstile({ id = 'new', name, description, colorIcon, fallba
   }
 }
 
+const storedSteps = new WeakMap<StepDraft, ComputedRef<TurnstileEntry>>()
+
+/** While one writes in a step, the hundreds beside it are not stored anew. */
+function storeChangedStep(step: StepDraft): TurnstileEntry {
+  const stored = storedSteps.get(step) ?? computed(() => storeStep(step))
+  storedSteps.set(step, stored)
+  return stored.value
+}
+
 export function storeTurnstile(turnstile: EditableTurnstile, { name, description, icon, color, fallbackModelInfo, steps }: TurnstileDraft): EditableTurnstile {
   return {
     ...turnstile,
@@ -46,7 +58,7 @@ export function storeTurnstile(turnstile: EditableTurnstile, { name, description
     description: description.trim() || null,
     colorIcon: icon ? { name: icon.icon, color: color?.color } : null,
     fallbackModelInfo: copyRecord(fallbackModelInfo),
-    entries: steps.map(storeStep),
+    entries: steps.map(storeChangedStep),
   }
 }
 

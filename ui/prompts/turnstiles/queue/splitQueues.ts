@@ -50,7 +50,7 @@ function watchSurroundings(): void {
   }))
 }
 
-/** The queue of a split. It outlasts the split's screens, but not the page. */
+/** The queue of a split. It outlasts the split's screens. */
 export function useSplitTurnstileQueue(splitId: string): TurnstileQueue {
   watchSurroundings()
   const queue = queues.get(splitId) ?? createTurnstileQueue({

@@ -67,13 +67,17 @@ describe('a queue of steps', () => {
     expect(requests[3]?.snapshotArgs?.partialModelInfo).toEqual(model('m'))
   })
 
-  it('goes on after a failed step, and does it again when asked', async () => {
-    const { queue, send, sent } = openQueue([say('a'), say('b')], (text, count) => count === 1 ? fail() : text)
+  it('goes on with the step that failed, unless the user skips it', async () => {
+    const { queue, send, sent, statuses } = openQueue([say('a'), say('b'), say('c')], text => text === 'a' ? text : fail())
     await queue.startRunning(send)
-    expect(queue.allQueuedEntries.value[0]!.error).toBe('The model is gone')
-    queue.unskip(queue.allQueuedEntries.value[0]!)
+    expect(queue.allQueuedEntries.value[1]!.error).toBe('The model is gone')
     await queue.startRunning(send)
-    expect(sent).toEqual(['a', 'a', 'b'])
+    expect([sent, statuses()]).toEqual([['a', 'b', 'b'], '+x.'])
+    queue.skip(queue.allQueuedEntries.value[1]!)
+    await queue.startRunning(send)
+    // Also the last one, where nothing waits behind it.
+    await queue.startRunning(send)
+    expect([sent, statuses()]).toEqual([['a', 'b', 'b', 'c', 'c'], '+-x'])
   })
 
   it('says which step has no model any more', async () => {
@@ -103,6 +107,14 @@ describe('a queue of steps', () => {
     expect([queue.canContinue.value, queue.canRun.value]).toEqual([canContinue, !canContinue])
     await (canContinue ? queue.continueRunning(send) : queue.startRunning(send))
     expect(sent).toEqual(['a', 'b'])
+  })
+
+  it('does a step later that was stopped before it began', async () => {
+    const { queue, send, sent, statuses } = openQueue([say('a')])
+    await queue.startRunning(async (_, lifecycle) => void lifecycle.onStopped?.())
+    expect([statuses(), queue.canContinue.value]).toEqual(['.', true])
+    await queue.continueRunning(send)
+    expect(sent).toEqual(['a'])
   })
 
   it('waits for a value that a step must have', async () => {

@@ -3,8 +3,9 @@ import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileBranch, TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
+import type { ActiveLoop } from '../../steps/loops.ts'
 import type { StepSegment } from '../../steps/stepMarkers.ts'
-import { computed, ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef, toRaw } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -34,6 +35,17 @@ export interface TurnstileSyncState {
   entries: TurnstileEntry[]
   fallbackModelInfoDefault?: ModelInfo | null
   userInputVariables?: Record<string, string>
+}
+
+/** A queue with what its run has left so far. */
+export interface KeptQueue {
+  steps: QueuedStep[]
+  activeLoops: readonly ActiveLoop[]
+  variables: Record<string, string>
+  userInputVariables: Record<string, string>
+  lastTexts: [user?: string, assistant?: string]
+  onErrorDefault: ErrorHandling
+  fallbackModelInfoDefault?: ModelInfo | null
 }
 
 /** Does one step in a conversation and answers the text that it left; throws when it failed. */
@@ -80,6 +92,7 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
   const { captureOutput } = useTurnstileOutputCapture(variables.setVariable, fillIn)
 
   const waitingEntries = computed(() => steps.value.filter(({ status }) => status === 'waiting'))
+  const failedEntries = computed(() => steps.value.filter(({ status }) => status === 'completedWithErrors'))
   const isResting = computed(() => state.value === 'idle' && !steps.value.some(({ status }) => status === 'running'))
   /** A loop of an earlier run does nothing more. */
   let runNumber = 0
@@ -171,13 +184,16 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
     const { entry } = step
     const repeat = 'repeat' in entry ? entry.repeat ?? 1 : 1
     while (step.runs < repeat) {
+      const request = await requestOf(step)
+      // Last, so that nobody else takes the conversation in between.
       await untilFree()
       if (!isCurrent())
         return false
-      const request = await requestOf(step)
       let isStopped = false
       const output = await send(request, { onStopped: () => (isStopped = true) })
-      step.runs++
+      // Without an output, the user has stopped it before it began.
+      if (output !== undefined || !isStopped)
+        step.runs++
       // The queue may have been emptied meanwhile.
       if (steps.value.includes(step)) {
         variables.trackLastMessages(request.snapshotArgs?.sendAsRole ? undefined : request.snapshotArgs?.prompt ?? request.prompt, output)
@@ -239,7 +255,7 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
         return attempt(step, send, isCurrent)
       }
       step.status = 'completedWithErrors'
-      step.error = error instanceof Error ? error.message : String(error)
+      step.error = error instanceof Error ? String(error.cause ?? error.message) : String(error)
       if (error instanceof ObstacleError)
         useAppToast().add({ severity: 'error', summary: t('turnstile.stopped'), detail: step.error, life: 5000 })
       if (isCurrent())
@@ -326,8 +342,8 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
     await run(send, step)
   }
 
-  const canRun = computed(() => isResting.value && waitingEntries.value.length > 0)
-  const canRerun = computed(() => isResting.value && steps.value.length > 0 && !waitingEntries.value.length)
+  const canRun = computed(() => isResting.value && waitingEntries.value.length + failedEntries.value.length > 0)
+  const canRerun = computed(() => isResting.value && steps.value.length > 0 && !canRun.value)
   const canContinue = computed(() => state.value === 'paused' && waitingEntries.value.length > 0)
 
   function enqueueEntry(entry: TurnstileEntry | Exclude<StepSegment, { type: 'm' }>): void {
@@ -368,6 +384,8 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
       currentRounds.value = 0
       if (canRerun.value)
         beginPass()
+      // What failed comes first: the steps behind it build on it.
+      failedEntries.value.forEach(step => Object.assign(step, { status: 'waiting', attempts: 0 }))
       await run(send)
     },
     async continueRunning(send: SendStep): Promise<void> {
@@ -383,15 +401,38 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
       stopAsking()
     },
     skip(step: QueuedStep): void {
-      if (step.status === 'waiting')
-        Object.assign(step, { status: 'skipped', manuallySkipped: true })
+      if (step.status === 'waiting' || step.status === 'completedWithErrors')
+        Object.assign(step, { status: 'skipped', manuallySkipped: true, error: undefined })
       stopAsking()
     },
-    /** Also does a failed step once more. */
     unskip(step: QueuedStep): void {
       step.manuallySkipped = false
-      if (step.status === 'skipped' || step.status === 'completedWithErrors')
+      if (step.status === 'skipped')
         resetStep(step)
+    },
+    /** Says that `keep` would answer something else. */
+    changes: computed(() => [steps.value.map(({ status }) => status).join(), onErrorDefault.value, fallbackModelInfoDefault.value, variables.userInputVariables.value]),
+    /** Nothing once all is done. */
+    keep: (): KeptQueue | undefined => waitingEntries.value.length + failedEntries.value.length || !isResting.value
+      ? {
+          steps: toRaw(steps.value),
+          activeLoops: loops.activeLoops.value,
+          variables: variables.getAllVariables(),
+          userInputVariables: variables.userInputVariables.value,
+          lastTexts: [variables.getLastUserText(), variables.getLastAssistantText()],
+          onErrorDefault: onErrorDefault.value,
+          fallbackModelInfoDefault: fallbackModelInfoDefault.value,
+        }
+      : undefined,
+    /** What ran when the page went begins again. */
+    restore(kept: KeptQueue): void {
+      steps.value = kept.steps.map(step => step.status === 'running' ? { ...step, status: 'waiting' } : step)
+      kept.activeLoops.forEach(loops.pushActiveLoop)
+      variables.setUserInputVariables(kept.userInputVariables)
+      Object.entries(kept.variables).forEach(([name, value]) => variables.setVariable(name, value))
+      variables.trackLastMessages(...kept.lastTexts)
+      onErrorDefault.value = kept.onErrorDefault
+      fallbackModelInfoDefault.value = kept.fallbackModelInfoDefault
     },
     clear(): void {
       stop()

@@ -1,12 +1,12 @@
-import type { QuickCommand, QuickCommandContext } from '#ui/chat/quickCommands/quickCommand.ts'
+import type { QuickCommand, QuickCommandContext } from './quickCommand.ts'
 import { storeToRefs } from 'pinia'
 import { computed, ref, watch } from 'vue'
-import { quickCommandExecutor } from '#ui/chat/quickCommands/quickCommandExecutor.ts'
-import { quickCommandRegistry } from '#ui/chat/quickCommands/quickCommandRegistry.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { quickCommandExecutor } from './quickCommandExecutor.ts'
+import { quickCommandRegistry } from './quickCommandRegistry.ts'
 
 /** Commands that are typed in the composer: the trigger symbol, then a few letters. */
 export function useQuickCommandState(splitId: string, context: () => QuickCommandContext | undefined) {
