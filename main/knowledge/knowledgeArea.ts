@@ -10,6 +10,7 @@ import { join } from 'node:path'
 import { handleAll, removeAll } from '../shell/channelRegistry.ts'
 import { pathExists } from '../shell/system/files.ts'
 import { createThread } from '../threads/thread.ts'
+import { createArchivedFolders } from './archivedFolders.ts'
 import { modelFolder } from './embeddingModels.ts'
 import { createFileCache } from './fileCache.ts'
 import { createSourceFiles } from './sourceFiles.ts'
@@ -158,6 +159,8 @@ export function createKnowledgeArea({ userDataPath, host, createLog, notifyToWin
       for (const message of ['knowledgeStackV2:cancelExport', 'knowledgeStackV2:cancelImport', 'knowledgeStackV2:skipExportItem'] as const)
         channels.removeListeners(message)
     },
+    ...createArchivedFolders({ userDataPath }),
+    releaseWorkspace: slug => stores.ask('releaseWorkspace', slug),
     renameWorkspace: (slug, newSlug) => stores.ask('renameWorkspace', slug, newSlug),
     forgetWorkspace: slug => stores.ask('forgetWorkspace', slug),
     async stop() {

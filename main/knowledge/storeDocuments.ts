@@ -24,12 +24,15 @@ export function upsertDocument(db: DatabaseSync, stackId: string, { itemId, docu
   return id
 }
 
-/** All or none; each with its text for the keyword search, under the number of its row. */
+const INSERT_VECTOR = 'INSERT INTO knowledgeStackVectors (rowid, embedding, chunkId, knowledgeStackId) VALUES (?, ?, ?, ?)'
+
+/** All or none; each with its text for the keyword search and its vector, under the number of its row. */
 export function insertChunks(db: DatabaseSync, stackId: string, documentId: string, chunks: KnowledgeStackChunkInput[]): void {
   const chunkRow = db.prepare(`
     INSERT INTO knowledgeStackChunks (id, documentId, chunkText, chunkOrder, startIndex, endIndex, originalStartIndex, originalEndIndex, overlapBefore, overlapAfter, metadata, scrubbedChunk)
     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`)
   const textRow = db.prepare('INSERT INTO knowledgeStackChunksFts (rowid, chunkText, chunkId, documentId, knowledgeStackId) VALUES (?, ?, ?, ?, ?)')
+  const vectorRow = db.prepare(INSERT_VECTOR)
   inTransaction(db, () => {
     for (const chunk of chunks) {
       const id = chunk.id || newId()
@@ -49,6 +52,8 @@ export function insertChunks(db: DatabaseSync, stackId: string, documentId: stri
         chunk.scrubbedChunk ? withoutNul(chunk.scrubbedChunk) : null,
       )
       textRow.run(lastInsertRowid, text, id, documentId, stackId)
+      if (chunk.vector)
+        vectorRow.run(BigInt(lastInsertRowid), chunk.vector, id, stackId)
     }
   })
 }
@@ -57,7 +62,7 @@ export function insertChunks(db: DatabaseSync, stackId: string, documentId: stri
 export function insertVectors(db: DatabaseSync, stackId: string, vectors: KnowledgeStackVectorInput[]): void {
   const chunkRow = db.prepare('SELECT rowid FROM knowledgeStackChunks WHERE id = ?')
   const earlier = db.prepare('DELETE FROM knowledgeStackVectors WHERE rowid = ?')
-  const vectorRow = db.prepare('INSERT INTO knowledgeStackVectors (rowid, embedding, chunkId, knowledgeStackId) VALUES (?, ?, ?, ?)')
+  const vectorRow = db.prepare(INSERT_VECTOR)
   inTransaction(db, () => {
     for (const { chunkId, vector } of vectors) {
       const chunk = chunkRow.get(chunkId)
@@ -146,12 +151,13 @@ export const byText = (first: string, second: string) => first < second ? -1 : N
 
 export function listDocuments(db: DatabaseSync, stackId: string): KnowledgeStackDocumentSummary[] {
   const rows = db.prepare(`
-    SELECT id, itemId, documentType, metadata, createdAt, updatedAt, (SELECT count(*) FROM knowledgeStackChunks WHERE documentId = document.id) AS totalChunks
+    SELECT id, itemId, documentType, metadata, analytics, createdAt, updatedAt, (SELECT count(*) FROM knowledgeStackChunks WHERE documentId = document.id) AS totalChunks
     FROM knowledgeStackDocuments document WHERE knowledgeStackId = ?`).all(stackId) as Record<string, any>[]
   return rows
-    .map(({ metadata, createdAt, updatedAt, ...row }) => ({
+    .map(({ metadata, analytics, createdAt, updatedAt, ...row }) => ({
       ...row as Pick<KnowledgeStackDocumentSummary, 'id' | 'itemId' | 'documentType' | 'totalChunks'>,
       knowledgeStackId: stackId,
+      isWhole: analytics !== '{}',
       documentMetadata: parseRecord(metadata),
       createdAt: new Date(`${createdAt}Z`),
       updatedAt: new Date(`${updatedAt}Z`),

@@ -106,7 +106,9 @@ export function openStore(path: string, log: ThreadLog, vectorDimensions?: numbe
   const db = new DatabaseSync(path, { allowExtension: true, timeout: LOCKED_MS })
   try {
     // A store may come from an archive: what its schema calls must be harmless.
-    db.exec('PRAGMA trusted_schema = OFF; PRAGMA cache_size = -65536; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON')
+    db.exec('PRAGMA trusted_schema = OFF; PRAGMA cache_size = -65536; PRAGMA foreign_keys = ON')
+    // A compose writes the same pages again and again: large ones, and long pauses between their ways into the file, save most of it.
+    db.exec('PRAGMA page_size = 8192; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 8000')
     const extension = getLoadablePath()
     if (!existsSync(extension))
       throw new Error(`sqlite-vec extension not found at ${extension}`)

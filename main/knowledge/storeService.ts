@@ -17,6 +17,7 @@ export interface StoreFileFunctions {
   /** Puts a store from elsewhere into place, as that of this stack. */
   restoreStore: (request: { knowledgeStackId: string, workspaceSlug: string, sourcePath: string, carriedId: string, vectorDimensions?: unknown }) => void
   hasStore: (request: { knowledgeStackId: string, workspaceSlug: string }) => boolean
+  releaseWorkspace: (slug: string) => void
   /** Stores and manifests follow a renamed workspace; copied files stay, since the stacks know them by their whole paths. */
   renameWorkspace: (slug: string, newSlug: string) => void
   forgetWorkspace: (slug: string) => void
@@ -214,6 +215,7 @@ export function createService({ settings, log }: ThreadSurroundings<{ userDataPa
       }
     },
     'hasStore': request => existsSync(pathOf(request)),
+    'releaseWorkspace': slug => close(path => path.startsWith(folders.stores(slug) + sep)),
     renameWorkspace(slug, newSlug) {
       close(path => path.startsWith(folders.stores(slug) + sep) || path.startsWith(folders.stores(newSlug) + sep))
       workspaces.clear()

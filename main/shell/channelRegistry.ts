@@ -38,12 +38,16 @@ export interface DesktopArea {
   unregister: (channels: ChannelRegistry) => void
   /** Runs once the window is open. */
   init?: () => Promise<void>
-  /** Closes what the area holds in a workspace's folder, which is about to be renamed, moved or deleted. */
+  /** Closes what the area holds open of a workspace, whose files are about to be renamed, moved or deleted. */
   releaseWorkspace?: (slug: string) => Promise<void>
   /** Renames what the area keeps elsewhere by the workspace's slug. */
   renameWorkspace?: (slug: string, newSlug: string) => Promise<void>
   /** Deletes the same, once the workspace is gone. */
   forgetWorkspace?: (slug: string) => Promise<void>
+  /** What the area keeps elsewhere of a workspace goes into its archives: folders, by their names there. */
+  foldersOfWorkspace?: (slug: string) => Record<string, string>
+  /** Where a folder of an archive belongs; nothing when it is not the area's. */
+  placeOfFolder?: (slug: string, name: string) => string | undefined
   /** Ends what the area started; a failure does not hold up the quit. */
   stop?: () => Promise<void>
 }

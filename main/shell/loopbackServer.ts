@@ -5,7 +5,10 @@ import type { UiAnswer } from './uiFiles.ts'
 import type { Uploads } from './uploads.ts'
 import { hash, timingSafeEqual } from 'node:crypto'
 import { once } from 'node:events'
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { createServer } from 'node:http'
+import { pipeline } from 'node:stream/promises'
 import { BRIDGE_SOCKET_PATH } from '#shared/bridgeFrames.ts'
 
 export const BRIDGE_SCRIPT_PATH = '/desktop-bridge.js'
@@ -21,13 +24,14 @@ interface LoopbackServerOptions {
   bridgeScript: () => Promise<string>
   acceptSocket: (request: IncomingMessage, socket: Duplex, head: Buffer) => void
   acceptUpload: Uploads['accept']
+  takeDownload: Uploads['take']
 }
 
 /**
  * Serves the UI to this machine and opens the bridge to the pages that show the key. No browser gets
  * it as a cookie, since it would send that to every other server of this machine too.
  */
-export async function startLoopbackServer({ preferredPort, key, answerPage, bridgeScript, acceptSocket, acceptUpload }: LoopbackServerOptions) {
+export async function startLoopbackServer({ preferredPort, key, answerPage, bridgeScript, acceptSocket, acceptUpload, takeDownload }: LoopbackServerOptions) {
   const server = createServer((request, response) => {
     answer(request, response).catch(() => response.destroy())
   })
@@ -77,6 +81,11 @@ export async function startLoopbackServer({ preferredPort, key, answerPage, brid
     }
     if (request.method !== 'GET' && request.method !== 'HEAD')
       return write(response, { status: 405, headers: {}, body: '' })
+    const file = takeDownload(pathname)
+    if (file) {
+      response.writeHead(200, { 'Content-Type': 'application/octet-stream', 'Content-Length': (await stat(file)).size, 'Cache-Control': 'no-store', 'Cross-Origin-Resource-Policy': 'same-origin' })
+      return pipeline(createReadStream(file), response)
+    }
 
     if (pathname === BRIDGE_SOCKET_PATH)
       return write(response, { status: isKey(searchParams.get('key')) ? 204 : 403, headers: {}, body: '' })

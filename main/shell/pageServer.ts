@@ -53,6 +53,7 @@ export async function startPageServer({ channels, uploads, store, log }: PageSer
     bridgeScript: () => makeScript({ isOwnWindow: false }),
     acceptSocket: bridge.accept,
     acceptUpload: uploads.accept,
+    takeDownload: uploads.take,
   })
 
   return {

@@ -5,11 +5,25 @@ const PATIENCE_MS = 60_000
 
 type Receive = (bytes: AsyncIterable<Uint8Array>) => Promise<unknown>
 
-/** Large files come from the page as requests of their own: the bridge would take several times as long. */
+/** Large files travel between the page and us as requests of their own: the bridge would take several times as long. */
 export function createUploads() {
   const expected = new Map<string, Receive>()
+  const offered = new Map<string, string>()
 
   return {
+    /** Answers the address from which the page may fetch the file at this path, once. */
+    offer(path: string): string {
+      const address = `/desktop-download/${randomBytes(32).toString('base64url')}`
+      offered.set(address, path)
+      setTimeout(() => offered.delete(address), PATIENCE_MS).unref()
+      return address
+    },
+    /** The path of the file that is offered there. */
+    take(address: string): string | undefined {
+      const path = offered.get(address)
+      offered.delete(address)
+      return path
+    },
     /** Answers the address to which the page may send one file. Only who has asked over the bridge knows it. */
     expect(receive: Receive): string {
       const address = `/desktop-upload/${randomBytes(32).toString('base64url')}`

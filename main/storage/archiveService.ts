@@ -14,29 +14,51 @@ export interface ArchiveFunctions {
   /** Packs folders under their names; databases go in as they stand at this moment. */
   pack: (folders: { name: string, folder: string }[], archive: string) => void
   unpack: (archive: string, folder: string) => UnpackedFolder[]
+  /** Ends what is being done with an archive, and answers when nothing touches its files any more. */
+  abandon: (archive: string) => void
   /** Databases of workspaces anywhere below a folder, but for those that are in use. */
   scan: (root: string, inUse: string[]) => LostWorkspaceFile[]
 }
 
 const DATABASE = 'vorn.cloud.db'
-const COMPANION = /(?:^|\/)vorn\.cloud\.db-(?:wal|shm|journal)$/
+/** Where an archive has what other areas keep of a workspace, below the workspace's own folder. */
+export const ELSEWHERE = 'elsewhere'
+/** The databases in an archive, and the files that SQLite keeps beside them while they are in use. */
+const DATABASE_FILE = new RegExp(`^[^/]+/(?:(?:.+/)?vorn\\.cloud\\.db|${ELSEWHERE}/.+\\.db)(-wal|-shm|-journal)?$`)
 export const LOST_WORKSPACES_SCAN_MAX_BYTES = 65_536
 
 export function createService({ log }: ThreadSurroundings): ThreadService<ArchiveFunctions> {
-  async function collect(name: string, folder: string, snapshots: string[], archive: string): Promise<ZipSource[]> {
+  const running = new Map<string, { stopper: AbortController, ended: Promise<void> }>()
+
+  async function runFor<T>(archive: string, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const stopper = new AbortController()
+    const ended = Promise.withResolvers<void>()
+    running.set(archive, { stopper, ended: ended.promise })
+    try {
+      return await work(stopper.signal)
+    }
+    finally {
+      running.delete(archive)
+      ended.resolve()
+    }
+  }
+
+  async function collect(name: string, folder: string, snapshots: string[], archive: string, signal: AbortSignal): Promise<ZipSource[]> {
     const sources: ZipSource[] = []
     for (const entry of await readdir(folder, { withFileTypes: true })) {
+      signal.throwIfAborted()
       const [path, entryName] = [join(folder, entry.name), `${name}/${entry.name}`]
+      const [isDatabase, companion] = DATABASE_FILE.exec(entryName) ?? []
       if (entry.isDirectory()) {
-        sources.push(...await collect(entryName, path, snapshots, archive))
+        sources.push(...await collect(entryName, path, snapshots, archive, signal))
       }
-      else if (entry.name === DATABASE) {
+      else if (isDatabase && !companion) {
         const snapshot = `${archive}.${snapshots.length}.db`
         snapshots.push(snapshot)
         await copyDatabase(path, snapshot)
         sources.push({ name: entryName, path: snapshot })
       }
-      else if (entry.isFile() && !COMPANION.test(entryName)) {
+      else if (entry.isFile() && !companion) {
         sources.push({ name: entryName, path })
       }
     }
@@ -58,25 +80,30 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
   }
 
   return {
-    async pack(folders, archive) {
+    pack: (folders, archive) => runFor(archive, async (signal) => {
       const snapshots: string[] = []
       try {
         const sources: ZipSource[] = []
         for (const { name, folder } of folders)
-          sources.push(...await collect(name, folder, snapshots, archive))
-        await writeZip(archive, sources)
+          sources.push(...await collect(name, folder, snapshots, archive, signal))
+        await writeZip(archive, sources, signal)
       }
       finally {
         await Promise.all(snapshots.map(path => rm(path, { force: true })))
       }
-    },
-    async unpack(archive, folder) {
-      await readZip(archive, folder, name => !COMPANION.test(name) && !name.startsWith('__MACOSX/'))
+    }),
+    unpack: (archive, folder) => runFor(archive, async (signal) => {
+      await readZip(archive, folder, { isWanted: name => !DATABASE_FILE.exec(name)?.[1] && !name.startsWith('__MACOSX/'), signal })
       const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
       return entries.filter(entry => entry.isDirectory()).map(({ name }) => {
         const database = join(folder, name, DATABASE)
         return { name, database: existsSync(database) ? describe(database) : undefined }
       })
+    }),
+    async abandon(archive) {
+      const work = running.get(archive)
+      work?.stopper.abort()
+      await work?.ended
     },
     async scan(root, inUse) {
       const found: LostWorkspaceFile[] = []

@@ -1,3 +1,6 @@
+import { mkdtempSync, renameSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, it, vi } from 'vitest'
 import { createConnectionPool } from './connectionPool.ts'
@@ -12,5 +15,22 @@ it('closes a database that nobody uses, but not within a transaction', () => {
   vi.advanceTimersByTime(8000)
   expect([idle, used, writing].map(db => db!.isOpen)).toEqual([false, true, true])
   expect(pool.get('idle').isOpen).toBe(true)
+  vi.useRealTimers()
+})
+
+it('reads the file that lies there now, and makes none in place of one that went', () => {
+  vi.useFakeTimers()
+  const pool = createConnectionPool(path => new DatabaseSync(path))
+  const folder = mkdtempSync(join(homedir(), 'pool-'))
+  const [path, other] = ['a.db', 'b.db'].map(name => join(folder, name)) as [string, string]
+  for (const file of [path, other])
+    pool.get(file).exec(`CREATE TABLE names (name); INSERT INTO names VALUES ('${file}')`)
+  pool.close(other)
+  renameSync(other, path)
+  vi.advanceTimersByTime(1000)
+  expect(pool.get(path).prepare('SELECT name FROM names').get()).toEqual({ name: other })
+  renameSync(path, other)
+  vi.advanceTimersByTime(60_000)
+  expect(() => pool.get(path)).toThrow('removed while it was in use')
   vi.useRealTimers()
 })

@@ -1,13 +1,35 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { statSync } from 'node:fs'
 
 const IDLE_MS = 10_000
+const FILE_CHECK_MS = 1000
 
-/** Opens a database at its first use and closes it when nobody has asked for a while: an open file keeps its disk from being ejected. */
+const fileIdOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.ino
+
+/**
+ * Opens a database at its first use and closes it when nobody has asked for a while: an open file keeps its disk from being ejected.
+ * SQLite itself would go on with a file that was deleted or replaced, and make a new one after a pause.
+ */
 export function createConnectionPool(open: (path: string) => DatabaseSync) {
   const connections = new Map<string, { db: DatabaseSync, usedAt: number }>()
+  const files = new Map<string, { id: number | undefined, checkedAt: number }>()
   let timer: NodeJS.Timeout | undefined
 
   function get(path: string): DatabaseSync {
+    const known = files.get(path)
+    if (known && Date.now() - known.checkedAt < FILE_CHECK_MS)
+      return connect(path)
+    const id = known && fileIdOf(path)
+    if (known?.id !== undefined && id === undefined)
+      throw new Error(`The database was removed while it was in use: ${path}`)
+    if (id !== known?.id)
+      disconnect(path)
+    const db = connect(path)
+    files.set(path, { id: id ?? fileIdOf(path), checkedAt: Date.now() })
+    return db
+  }
+
+  function connect(path: string): DatabaseSync {
     const connection = connections.get(path) ?? { db: open(path), usedAt: 0 }
     connection.usedAt = Date.now()
     connections.set(path, connection)
@@ -15,16 +37,22 @@ export function createConnectionPool(open: (path: string) => DatabaseSync) {
     return connection.db
   }
 
-  function close(path: string): void {
+  function disconnect(path: string): void {
     const connection = connections.get(path)
     connections.delete(path)
     connection?.db.close()
   }
 
+  /** Whatever lies there the next time is right. */
+  function close(path: string): void {
+    files.delete(path)
+    disconnect(path)
+  }
+
   function closeIdle(): void {
     for (const [path, { db, usedAt }] of connections) {
       if (!db.isTransaction && Date.now() - usedAt > IDLE_MS)
-        close(path)
+        disconnect(path)
     }
     if (connections.size > 0)
       return

@@ -1,6 +1,6 @@
 import type { NativeStatement, NativeStatementResult } from '#shared/channels/workspaceStorage.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
-import { accessSync, constants, readFileSync, statfsSync, statSync } from 'node:fs'
+import { accessSync, constants, readFileSync, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { createConnectionPool } from './connectionPool.ts'
@@ -24,27 +24,10 @@ export interface DatabaseFunctions {
 
 /** Another program may hold the file for a moment, as backups do. */
 const LOCKED_MS = 5000
-const FILE_CHECK_MS = 1000
 
 export function createService({ log }: ThreadSurroundings): ThreadService<DatabaseFunctions> {
   const pool = createConnectionPool(openDatabase)
   const turns = createTransactionTurns({ log })
-  const files = new Map<string, { id: number, checkedAt: number }>()
-
-  /** SQLite goes on writing to a file that was deleted, and would make a new one after a pause. */
-  function get(path: string): DatabaseSync {
-    const known = files.get(path)
-    if (known && Date.now() - known.checkedAt < FILE_CHECK_MS)
-      return pool.get(path)
-    const id = statSync(path, { throwIfNoEntry: false })?.ino
-    if (known && id === undefined)
-      throw new Error(`The database was removed while it was in use: ${path}`)
-    if (known && id !== known.id)
-      pool.close(path)
-    const db = pool.get(path)
-    files.set(path, { id: id ?? statSync(path).ino, checkedAt: Date.now() })
-    return db
-  }
 
   function openDatabase(path: string): DatabaseSync {
     const db = new DatabaseSync(path, { timeout: LOCKED_MS })
@@ -76,7 +59,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Databa
 
   async function run<T>(path: string, page: number, isContinued: boolean, work: (db: DatabaseSync) => T): Promise<Settled<T>> {
     try {
-      return await turns.take(page, isContinued, () => get(path), db => ({ result: work(db), isInTransaction: db.isTransaction }))
+      return await turns.take(page, isContinued, () => pool.get(path), db => ({ result: work(db), isInTransaction: db.isTransaction }))
     }
     catch (error) {
       throw explain(error as Error, path)
@@ -104,10 +87,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Databa
       }
     },
     leave: page => turns.leave(page, pool.all()),
-    close(path) {
-      files.delete(path)
-      pool.close(path)
-    },
+    close: pool.close,
     stop: pool.closeAll,
   }
 }

@@ -7,16 +7,20 @@ import { dirname, join } from 'node:path'
 import { unfinishedPath } from './relocation.ts'
 import { holdsWorkspace } from './storageFiles.ts'
 
+export interface Move { from: string, to: string }
+
 /** A whole workspace that waits on the disk where it is to be. */
 export interface IncomingWorkspace {
   slug: string
   folder: string
   /** A folder of the user's choice. */
   parentPath?: string
+  /** What other areas keep of it, on its way to where they look for it. */
+  elsewhere: Move[]
 }
 
 interface Plan {
-  moves: { from: string, to: string }[]
+  moves: Move[]
   locations: Record<string, string>
   /** What the moves put aside. */
   remains: string[]
@@ -48,13 +52,18 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
     await Promise.all(custom.map(({ folder }) => stat(folder).catch(() => {
       throw new Error(`Workspace location is unavailable: ${folder}`)
     })))
-    const moves = [{ from: workspaces, to: join(storageRoot, `.replaced-${randomUUID()}`) }]
+    const aside = () => join(storageRoot, `.replaced-${randomUUID()}`)
+    const moves = [{ from: workspaces, to: aside() }]
     for (const { slug, folder } of custom) {
       // A folder of the user's own choice only goes when it is a workspace's.
       if (await holdsWorkspace(folder))
         moves.push({ from: folder, to: unfinishedPath(dirname(folder), slug) })
     }
+    // An older archive holds nothing of theirs, and what they have stays.
+    const arriving = incoming.flatMap(({ elsewhere }) => elsewhere)
+    moves.push(...arriving.filter(({ to }) => existsSync(to)).map(({ to }) => ({ from: to, to: aside() })))
     const remains = moves.map(({ to }) => to)
+    moves.push(...arriving)
     for (const { slug, folder, parentPath } of incoming) {
       const to = join(parentPath ?? workspaces, slug)
       if (parentPath)

@@ -121,6 +121,7 @@ export function createStorageFiles({ locations, closeWorkspace, renameElsewhere,
 
   /** A workspace keeps its parent folder under its new slug. */
   async function renameWorkspace(slug: string, newSlug: string): Promise<void> {
+    locations.assertAvailable(slug)
     await locations.withLock([...new Set([slug, newSlug])], async () => {
       const from = locations.folderOf(slug)
       const customParent = locations.isCustom(slug) ? locations.parentOf(slug) : undefined

@@ -1,15 +1,16 @@
-import type { WorkspaceArchiveRequests } from '#shared/channels/workspaceArchives.ts'
-import type { RequestHandlers } from '../shell/channelRegistry.ts'
+import type { UnpackedFolder, WorkspaceArchiveRequests } from '#shared/channels/workspaceArchives.ts'
+import type { Caller, DesktopArea } from '../shell/channelRegistry.ts'
 import type { Uploads } from '../shell/uploads.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
 import type { ArchiveFunctions } from './archiveService.ts'
 import type { Databases } from './databases.ts'
-import type { createReplacement, IncomingWorkspace } from './replacement.ts'
+import type { createReplacement, IncomingWorkspace, Move } from './replacement.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { existsSync } from 'node:fs'
-import { access, constants, cp, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { access, constants, cp, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve, sep } from 'node:path'
 import { createThread } from '../threads/thread.ts'
+import { ELSEWHERE } from './archiveService.ts'
 import { unfinishedPath } from './relocation.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 
@@ -20,14 +21,14 @@ interface WorkspaceArchivesOptions {
   databases: Databases
   replaceAll: ReturnType<typeof createReplacement>['replaceAll']
   uploads: Uploads
+  /** Those that keep something of a workspace elsewhere. */
+  areas: () => DesktopArea[]
   log: ThreadLog
   platform?: NodeJS.Platform
 }
 
-const PIECE = 4 << 20
-
 /** Workspaces on their way in and out of archives, and databases that were lost and are looked for. */
-export function createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll, uploads, log, platform = process.platform }: WorkspaceArchivesOptions) {
+export function createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll, uploads, areas, log, platform = process.platform }: WorkspaceArchivesOptions) {
   const thread = createThread<ArchiveFunctions>({ module: new URL('./archiveService.ts', import.meta.url), settings: undefined, log })
   const root = join(storageRoot, 'archives')
   /** Where the browser keeps its pages' files. */
@@ -35,7 +36,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
 
   function pathsOf(id: string) {
     const folder = join(root, normalizeWorkspaceSlug(id))
-    return { folder, archive: join(folder, 'archive.zip'), added: join(folder, 'added'), unpacked: join(folder, 'unpacked') }
+    return { folder, archive: join(folder, 'archive.zip'), added: join(folder, 'added'), unpacked: join(folder, 'unpacked'), elsewhere: join(folder, ELSEWHERE) }
   }
 
   async function allSlugs(): Promise<string[]> {
@@ -44,7 +45,8 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     return [...new Set([...slugs, ...locations.customFolders().map(({ slug }) => slug)])]
   }
 
-  async function pack({ id, slugs }: { id: string, slugs?: string[] }): Promise<number> {
+  async function pack({ id, slugs }: { id: string, slugs?: string[] }, caller: Caller): Promise<string> {
+    caller.gone.addEventListener('abort', () => void discard({ id }).catch(error => log.warn('An archive that nobody waits for stays behind', error)))
     const { folder, archive, added } = pathsOf(id)
     const named = slugs?.map(normalizeWorkspaceSlug) ?? await allSlugs()
     const folders = named.map(slug => ({ name: slug, folder: locations.folderOf(slug) }))
@@ -55,20 +57,15 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     }
     const more = await readdir(added).catch(() => [])
     await mkdir(folder, { recursive: true, mode: 0o700 })
-    await thread.ask('pack', [...folders, ...more.map(name => ({ name, folder: join(added, name) }))], archive)
-    return (await stat(archive)).size
+    await thread.ask('pack', [...folders, ...named.flatMap(foldersElsewhere), ...more.map(name => ({ name, folder: join(added, name) }))], archive)
+    return uploads.offer(archive)
   }
 
-  async function read({ id, offset }: { id: string, offset: number }): Promise<Uint8Array> {
-    const file = await open(pathsOf(id).archive, 'r')
-    try {
-      const piece = new Uint8Array(PIECE)
-      const { bytesRead } = await file.read(piece, 0, PIECE, offset)
-      return piece.slice(0, bytesRead)
-    }
-    finally {
-      await file.close()
-    }
+  function foldersElsewhere(slug: string): { name: string, folder: string }[] {
+    return areas()
+      .flatMap(area => Object.entries(area.foldersOfWorkspace?.(slug) ?? {}))
+      .filter(([, folder]) => existsSync(folder))
+      .map(([name, folder]) => ({ name: `${slug}/${ELSEWHERE}/${name}`, folder }))
   }
 
   async function receive(id: string, bytes: AsyncIterable<Uint8Array>): Promise<void> {
@@ -77,16 +74,46 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     await writeFile(archive, bytes)
   }
 
-  async function place({ id, folder, slug }: { id: string, folder: string, slug: string }): Promise<void> {
+  async function unpack({ id }: { id: string }): Promise<UnpackedFolder[]> {
+    const { archive, unpacked, elsewhere } = pathsOf(id)
+    const folders = await thread.ask('unpack', archive, unpacked)
+    await mkdir(elsewhere, { recursive: true, mode: 0o700 })
+    for (const { name } of folders) {
+      const own = join(unpacked, name, ELSEWHERE)
+      if (existsSync(own))
+        await rename(own, join(elsewhere, name))
+    }
+    return folders
+  }
+
+  /** Where the other areas look for what an archive brought of theirs. */
+  async function arrivalsElsewhere(id: string, folder: string, slug: string): Promise<Move[]> {
+    const source = join(pathsOf(id).elsewhere, folder)
+    const names = await readdir(source).catch(() => [])
+    return names.flatMap(name => areas().flatMap(area => area.placeOfFolder?.(slug, name) ?? []).map(to => ({ from: join(source, name), to })))
+  }
+
+  async function place({ id, folder: name, slug }: { id: string, folder: string, slug: string }): Promise<void> {
+    const folder = unpackedName(name)
     const target = locations.folderOf(normalizeWorkspaceSlug(slug))
     if (existsSync(target))
       throw new Error(`Workspace destination already exists: ${target}`)
-    await mkdir(dirname(target), { recursive: true, mode: 0o700 })
-    await rename(join(pathsOf(id).unpacked, unpackedName(folder)), target)
+    // What is there already belongs to the workspace that the archive was made of, too.
+    const arriving = (await arrivalsElsewhere(id, folder, slug)).filter(({ to }) => !existsSync(to))
+    for (const { from, to } of [...arriving, { from: join(pathsOf(id).unpacked, folder), to: target }]) {
+      await mkdir(dirname(to), { recursive: true, mode: 0o700 })
+      await rename(from, to)
+    }
+  }
+
+  async function discard({ id }: { id: string }): Promise<void> {
+    const { folder, archive } = pathsOf(id)
+    await thread.ask('abandon', archive)
+    await rm(folder, { recursive: true, force: true })
   }
 
   /** Brings a folder to the disk that its workspace had; another one would be too late to find full. */
-  async function bringHome(slug: string, folder: string): Promise<IncomingWorkspace> {
+  async function bringHome(slug: string, folder: string): Promise<Omit<IncomingWorkspace, 'elsewhere'>> {
     const { parentPath, workspacePath } = await locations.info(slug)
     await mkdir(parentPath, { recursive: true }).catch((error: Error) => {
       throw new Error(`Saved workspace location could not be recreated: ${workspacePath}: ${error.message}`)
@@ -108,7 +135,8 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     try {
       for (const slug of folders.map(normalizeWorkspaceSlug)) {
         const folder = join(unpacked, slug)
-        incoming.push(keepsLocations && locations.isCustom(slug) ? await bringHome(slug, folder) : { slug, folder })
+        const elsewhere = await arrivalsElsewhere(id, slug, slug)
+        incoming.push({ elsewhere, ...keepsLocations && locations.isCustom(slug) ? await bringHome(slug, folder) : { slug, folder } })
       }
       await replaceAll(incoming)
     }
@@ -135,14 +163,13 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     return thread.ask('scan', resolve(folder), databases.openPaths())
   }
 
-  const handlers: RequestHandlers & { [C in keyof WorkspaceArchiveRequests]: unknown } = {
+  const handlers: { [C in keyof WorkspaceArchiveRequests]: (request: Parameters<WorkspaceArchiveRequests[C]>[0], caller: Caller) => unknown } = {
     'workspaceArchives:pack': pack,
-    'workspaceArchives:read': read,
     'workspaceArchives:upload': ({ id }) => uploads.expect(bytes => receive(id, bytes)),
-    'workspaceArchives:unpack': ({ id }) => thread.ask('unpack', pathsOf(id).archive, pathsOf(id).unpacked),
+    'workspaceArchives:unpack': unpack,
     'workspaceArchives:place': place,
     'workspaceArchives:replaceAll': restoreAll,
-    'workspaceArchives:discard': ({ id }) => rm(pathsOf(id).folder, { recursive: true, force: true }),
+    'workspaceArchives:discard': discard,
     'lostWorkspaces:scan': async () => {
       log.info('Scanning File System directory for lost workspaces')
       return (await Promise.all([storageRoot, FILE_SYSTEM_ROOT].map(scanLostWorkspaceFiles))).flat()

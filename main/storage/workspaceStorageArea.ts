@@ -44,7 +44,7 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
   }
 
   const replacement = createReplacement({ storageRoot, locations, databases, closeWorkspace, forgetWorkspace, log })
-  const archives = createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll: replacement.replaceAll, uploads, log })
+  const archives = createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll: replacement.replaceAll, uploads, areas, log })
   const files = createStorageFiles({
     locations,
     closeWorkspace,
@@ -89,7 +89,7 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
 
   const allHandlers = Object.entries<(caller: Caller, request: unknown) => unknown>({
     ...handlers,
-    ...Object.fromEntries(Object.entries(archives.handlers).map(([channel, handler]) => [channel, (_: Caller, request: unknown) => (handler as (request: unknown) => unknown)(request)])),
+    ...Object.fromEntries(Object.entries(archives.handlers).map(([channel, handler]) => [channel, (caller: Caller, request: never) => handler(request, caller)])),
   } as never)
 
   function register(channels: ChannelRegistry): void {

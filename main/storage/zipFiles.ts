@@ -64,7 +64,7 @@ function endRecords(count: number, offset: number, size: number): Buffer {
   return Buffer.concat([large, record([4, LARGE_END_LOCATOR], [4, 0], [8, offset + size], [4, 1]), end])
 }
 
-export async function writeZip(target: string, sources: ZipSource[]): Promise<void> {
+export async function writeZip(target: string, sources: ZipSource[], signal: AbortSignal): Promise<void> {
   const archive = await open(target, 'w')
   try {
     const entries: ZipEntry[] = []
@@ -90,7 +90,7 @@ export async function writeZip(target: string, sources: ZipSource[]): Promise<vo
       await pipeline(createReadStream(path, { highWaterMark: 1 << 18 }), measure, createDeflateRaw({ level: 4 }), async (packed) => {
         for await (const bytes of packed)
           await write(bytes as Uint8Array)
-      })
+      }, { signal })
       entry.packedSize = position - begin
       const header = fileHeader(entry, isLarge)
       await archive.write(header, 0, header.length, entry.offset)
@@ -178,7 +178,7 @@ function placeOf(folder: string, name: string): string {
 }
 
 /** Unpacks the files that are wanted. Links and the like become plain files. */
-export async function readZip(path: string, folder: string, isWanted: (name: string) => boolean = () => true): Promise<void> {
+export async function readZip(path: string, folder: string, { isWanted, signal }: { isWanted: (name: string) => boolean, signal: AbortSignal }): Promise<void> {
   const archive = await open(path, 'r')
   try {
     const files = (await readDirectory(archive)).filter(({ name }) => !name.endsWith('/') && isWanted(name))
@@ -200,7 +200,7 @@ export async function readZip(path: string, folder: string, isWanted: (name: str
       })
       await mkdir(dirname(target), { recursive: true, mode: 0o700 })
       const unpack = method === DEFLATED ? createInflateRaw() : new PassThrough()
-      await pipeline(packed, unpack, measure, createWriteStream(target, { flags: 'wx', mode: 0o600 })).catch((error: NodeJS.ErrnoException) => {
+      await pipeline(packed, unpack, measure, createWriteStream(target, { flags: 'wx', mode: 0o600 }), { signal }).catch((error: NodeJS.ErrnoException) => {
         throw error.code?.startsWith('Z_') ? damaged() : error
       })
       if (found !== crc || length !== size)

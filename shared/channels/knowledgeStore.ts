@@ -27,6 +27,8 @@ export interface KnowledgeStackChunkInput {
   overlapAfter?: number
   metadata?: Record<string, unknown>
   scrubbedChunk?: string
+  /** Stored together with its chunk, or neither is. */
+  vector?: Float32Array
 }
 
 export interface KnowledgeStackVectorInput { chunkId: string, vector: Float32Array }
@@ -56,6 +58,8 @@ export interface KnowledgeStackDocumentSummary {
   itemId: string
   documentType: string
   totalChunks: number
+  /** Its source was composed to its end. */
+  isWhole: boolean
   documentMetadata: Record<string, unknown>
   createdAt: Date
   updatedAt: Date

@@ -41,6 +41,7 @@ export async function startBridge({ uiFolder = join(import.meta.dirname, 'missin
       bridge.accept(request, socket, head)
     },
     acceptUpload: uploads.accept,
+    takeDownload: uploads.take,
   })
   return {
     channels,

@@ -1,11 +1,12 @@
 import type { LostWorkspaceFile, UnpackedFolder } from '#shared/channels/workspaceArchives.ts'
 import { execFileSync } from 'node:child_process'
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { compose, openKnowledge } from './knowledgeClient.ts'
 import { silentPage } from './silentPage.ts'
 
 let userDataPath: string
@@ -23,7 +24,7 @@ beforeEach(() => {
 function start(): void {
   const channels = createChannelRegistry()
   const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
-  const uploads = { expect: (receive: (bytes: AsyncIterable<Uint8Array>) => Promise<unknown>) => {
+  const uploads = { offer: (path: string) => path, expect: (receive: (bytes: AsyncIterable<Uint8Array>) => Promise<unknown>) => {
     send = bytes => receive((async function* () { yield bytes })())
     return 'address'
   } }
@@ -41,12 +42,7 @@ async function make(slug: string, text: string): Promise<void> {
   await call('workspaceStorage:fileWrite', { path: `workspaces/${slug}/attachments/a`, data: text })
 }
 
-async function pack(request = {}): Promise<Uint8Array> {
-  const size = await call('workspaceArchives:pack', { id: 'out', ...request })
-  const bytes = await call('workspaceArchives:read', { id: 'out', offset: 0 })
-  expect(bytes.length).toBe(size)
-  return bytes
-}
+const pack = async (request = {}): Promise<Uint8Array> => readFileSync(await call('workspaceArchives:pack', { id: 'out', ...request }))
 
 async function unpack(bytes: Uint8Array): Promise<UnpackedFolder[]> {
   await call('workspaceArchives:discard', { id: 'in' })
@@ -122,6 +118,38 @@ it('goes on with a restore that was cut off, and touches nothing again afterward
   await make('default', 'today')
   start()
   expect(await names('default')).toEqual(['old', 'today'])
+})
+
+it('takes the knowledge stacks of a workspace along, and brings them back to where they are searched', async () => {
+  const knowledge = openKnowledge()
+  const { call, userDataPath } = knowledge
+  const files = join(userDataPath, 'data.ks/files')
+  const search = (workspaceSlug: string) => knowledge.store('search', { workspaceSlug, searchType: 'hybrid', queryText: 'ferry', queryEmbedding: Float32Array.from([1, 0]), matchCount: 5 })
+  await call('workspaceStorage:dirCreate', { path: 'workspaces/work' })
+  await call('workspaceStorage:dbQuery', { dbPath: 'workspaces/work/vorn.cloud.db', sql: 'CREATE TABLE a (x)', method: 'run' })
+  await compose(knowledge, 'a', [['The ferry leaves at nine', [1, 0]]], { workspaceSlug: 'work' })
+  // Copied when the workspace had another name.
+  mkdirSync(join(files, 'former/s'), { recursive: true })
+  writeFileSync(join(files, 'former/s/page.md'), 'page')
+
+  await call('workspaceArchives:pack', { id: 'out' })
+  const unpack = async () => {
+    await call('workspaceArchives:discard', { id: 'in' })
+    cpSync(join(userDataPath, 'data/archives/out/archive.zip'), join(userDataPath, 'data/archives/in/archive.zip'))
+    await call('workspaceArchives:unpack', { id: 'in' })
+  }
+  await compose(knowledge, 'b', [['Another ferry', [1, 0]]], { workspaceSlug: 'work' })
+  await unpack()
+  await call('workspaceArchives:replaceAll', { id: 'in', folders: ['work'], keepsLocations: false })
+  expect(await search('work')).toMatchObject([{ chunkText: 'The ferry leaves at nine' }])
+
+  await call('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })
+  expect(existsSync(join(files, 'former/s'))).toBe(false)
+  await unpack()
+  await call('workspaceArchives:place', { id: 'in', folder: 'work', slug: 'copy' })
+  expect(await search('copy')).toMatchObject([{ chunkText: 'The ferry leaves at nine' }])
+  expect(readFileSync(join(files, 'former/s/page.md'), 'utf8')).toBe('page')
+  expect(readdirSync(join(userDataPath, 'data/workspaces/copy'))).toEqual(['vorn.cloud.db'])
 })
 
 it('refuses damaged archives and those that reach outside', async () => {

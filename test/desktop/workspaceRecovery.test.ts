@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -6,6 +7,7 @@ import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTexts, schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { exportAllData } from '#ui/data/workspaces/archives/allData.ts'
 import { fetchAllWorkspaces } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { openStoragePage } from './storagePage.ts'
@@ -76,4 +78,19 @@ it('touches nothing when a found database is damaged or too new', async () => {
   expect(await titles()).toEqual(['plans'])
   expect({ rows: await fetchAllWorkspaces(), folders: readdirSync(join(folder, 'data/workspaces')) }).toEqual(before)
   expect(readdirSync(join(folder, 'data/lost-found'))).toEqual([])
+})
+
+it('ends a backup that is stopped at once, and leaves nothing of it', async () => {
+  const data = join(folder, 'data')
+  mkdirSync(join(data, 'workspaces/default/attachments'), { recursive: true })
+  writeFileSync(join(data, 'workspaces/default/attachments/large'), Buffer.alloc(200 << 20, randomBytes(1 << 20)))
+  const stopper = new AbortController()
+  const exporting = exportAllData({ signal: stopper.signal })
+  await vi.waitFor(() => expect(readdirSync(data, { recursive: true }).join()).toContain('archive.zip'))
+  const begin = performance.now()
+  stopper.abort()
+  const exported = await exporting
+  expect(exported.isErr && exported.error.name).toBe('AbortError')
+  expect(performance.now() - begin).toBeLessThan(2000)
+  expect(readdirSync(join(data, 'archives'))).toEqual([])
 })

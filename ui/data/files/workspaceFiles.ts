@@ -1,6 +1,4 @@
-import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { FileContent, StorageEntry } from './opfsFiles.ts'
-import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { mediaTypeOf } from './mediaTypeOf.ts'
 import { copyNativeFile, readNativeFileBytes, writeNativeFileBytes } from './nativeFiles.ts'
@@ -78,8 +76,4 @@ export async function copyWorkspaceFile(sourcePath: string, destinationPath: str
     await copyNativeFile(sourcePath, destinationPath)
   else
     await writeWorkspaceFile(destinationPath, await readWorkspaceFile(sourcePath))
-}
-
-export function writeImportedAttachmentFile({ slug }: Pick<WorkspaceRow, 'slug'>, name: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
-  return writeWorkspaceFile(fullAttachmentPath(slug, name), bytes)
 }

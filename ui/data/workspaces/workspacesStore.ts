@@ -257,7 +257,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
     createWorkspaceOnly: (input: NewWorkspace) => create(input, false),
     updateWorkspace,
     relocateWorkspace,
-    importZippedWorkspaceFile: (file: Blob) => addFrom(() => importWorkspaceZip(file)),
+    importZippedWorkspaceFile: (file: Blob, signal?: AbortSignal) => addFrom(() => importWorkspaceZip(file, signal)),
     importWorkspaceFromRecoveredDb: (input: RecoveredWorkspace) => addFrom(() => recoverWorkspaceFromDbBytes(input)),
     restoreActiveWorkspaceFromRecoveredDb,
     migrateWorkspaceToNative,

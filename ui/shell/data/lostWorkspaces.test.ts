@@ -12,7 +12,6 @@ it('marks the newest file of each workspace, and never takes a list of workspace
     ['old', 'work', false, false],
     ['new', 'work', true, true],
     ['list', DEFAULT_VORN_WORKSPACE_ID, true, false],
-    ['list', 'work', false, false],
     ['gone', 'gone', false, false],
   ])
 })

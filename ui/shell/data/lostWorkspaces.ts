@@ -18,16 +18,19 @@ export interface LostWorkspaceEntry {
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
-/** The default workspace's database also lists all others; the data in it are its own alone. */
-const isOwnRow = (id: string, { workspaces }: FoundFile) => workspaces.length === 1 || id === DEFAULT_VORN_WORKSPACE_ID
+/** The default workspace's database also lists all others; the data in it are its own, and must not come back under their names. */
+function ownRows({ workspaces }: FoundFile): FoundFile['workspaces'] {
+  const own = workspaces.filter(({ id }) => id === DEFAULT_VORN_WORKSPACE_ID)
+  return own.length > 0 ? own : workspaces
+}
 
 export function listLostWorkspaces(files: FoundFile[], knownIds: string[], activeId?: string): LostWorkspaceEntry[] {
   const newest = new Map<string, FoundFile>()
-  const rows = files.flatMap(file => file.workspaces.flatMap(({ id, name, slug, colorIcon, extras }) => {
+  const rows = files.flatMap(file => ownRows(file).flatMap(({ id, name, slug, colorIcon, extras }) => {
     if (!isText(id) || !isText(name) || !isText(slug))
       return []
     const best = newest.get(id)
-    if (isOwnRow(id, file) && (!best || file.mtimeMs > best.mtimeMs))
+    if (!best || file.mtimeMs > best.mtimeMs)
       newest.set(id, file)
     return [{ file, workspace: { id, name, slug, colorIcon: parseWorkspaceJsonColumn<ColorIcon>(colorIcon), extras: parseWorkspaceJsonColumn<Record<string, unknown>>(extras) } }]
   }))

@@ -21,14 +21,17 @@ export function useDataOperations() {
   const { refresh } = useAppRefresh()
   const { confirmAction, confirmTyped } = useConfirmDialogs()
 
-  async function run<T>(operation: NonNullable<typeof running.value>, name: string, work: () => Promise<Outcome<T>>): Promise<Outcome<T>> {
+  async function run<T>(operation: NonNullable<typeof running.value>, name: string, work: (signal: AbortSignal) => Promise<Outcome<T>>): Promise<Outcome<T>> {
     running.value = operation
-    return runJob({ name }, work).finally(() => running.value = undefined)
+    return runJob({ name }, ({ signal }) => work(signal)).finally(() => running.value = undefined)
   }
 
   const succeed = (detail: string, life: number) => toast.add({ severity: 'success', summary: t('success'), detail, life })
 
   function fail(message: string, error: Error, metadata: Record<string, unknown> = {}): void {
+    // The person has stopped it.
+    if (error.name === 'AbortError')
+      return
     void notifications.exposeError({ message, metadata: { ...metadata, reason: error.message || 'Unknown reason' } })
     toast.add({ severity: 'error', summary: t('error'), detail: error.message ? `${message}: ${error.message}` : message, life: 15_000 })
   }
@@ -36,7 +39,7 @@ export function useDataOperations() {
   async function exportData(): Promise<boolean> {
     if (running.value)
       return false
-    const exported = await run('export', t('manageData.exportData'), exportAllData)
+    const exported = await run('export', t('manageData.exportData'), signal => exportAllData({ signal }))
     if (exported.isErr) {
       fail(t('manageData.exportErrorMessage.detail'), exported.error)
       return false
@@ -61,7 +64,7 @@ export function useDataOperations() {
   async function restore(file: File, keepsLocations: boolean): Promise<void> {
     if (running.value || !await mayLeavePage())
       return
-    const restored = await run('restore', t('manageData.restoreData'), () => importAllData({ zippedDataFile: file, keepCustomWorkspaceLocations: isRunningAsApp && keepsLocations }))
+    const restored = await run('restore', t('manageData.restoreData'), signal => importAllData({ zippedDataFile: file, keepCustomWorkspaceLocations: isRunningAsApp && keepsLocations, signal }))
     if (restored.isErr)
       return fail(t('manageData.importDataErrorMessage.detail'), restored.error, { source: 'manageData', kind: 'import', fileName: file.name })
     succeed(t('manageData.importDataSuccessMessage.detail'), 2000)

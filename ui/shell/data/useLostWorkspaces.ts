@@ -62,7 +62,16 @@ export function useLostWorkspaces() {
       await scan(() => scanOnDesktop(slugs(), answer.value.filePaths[0]))
   }
 
+  /** Stops as long as nothing has changed yet. */
+  async function load({ file }: LostWorkspaceEntry, signal: AbortSignal) {
+    const bytes = await file.loadBytes()
+    signal.throwIfAborted()
+    return bytes
+  }
+
   function fail(kind: 'import' | 'restore', summary: string, { file, workspace }: LostWorkspaceEntry, reason: Error): void {
+    if (reason.name === 'AbortError')
+      return
     const fileName = fileNameOf(file.path)
     const metadata = { source: 'lostAndFound', kind, filePath: file.path, fileName, workspaceId: workspace.id, workspaceName: workspace.name, workspaceSlug: workspace.slug }
     logError(summary, { ...metadata, error: reason })
@@ -75,8 +84,8 @@ export function useLostWorkspaces() {
     if (isBusy.value)
       return
     isBusy.value = true
-    const imported = await runJob({ name: t('setting.lostAndFound.importAsNewWorkspace') }, () =>
-      Result.from(async () => (await store.importWorkspaceFromRecoveredDb({ workspace: entry.workspace, dbBytes: await entry.file.loadBytes() })).unwrap()))
+    const imported = await runJob({ name: t('setting.lostAndFound.importAsNewWorkspace') }, ({ signal }) =>
+      Result.from(async () => (await store.importWorkspaceFromRecoveredDb({ workspace: entry.workspace, dbBytes: await load(entry, signal) })).unwrap()))
     isBusy.value = false
     if (imported.isErr)
       return fail('import', t('setting.lostAndFound.failedToImportRecoveredWorkspace'), entry, imported.error)
@@ -87,8 +96,8 @@ export function useLostWorkspaces() {
     if (isBusy.value || !await mayLeavePage())
       return
     isBusy.value = true
-    const restored = await runJob({ name: t('setting.lostAndFound.restore') }, () =>
-      Result.from(async () => (await store.restoreActiveWorkspaceFromRecoveredDb(await entry.file.loadBytes())).unwrap()))
+    const restored = await runJob({ name: t('setting.lostAndFound.restore') }, ({ signal }) =>
+      Result.from(async () => (await store.restoreActiveWorkspaceFromRecoveredDb(await load(entry, signal))).unwrap()))
     isBusy.value = false
     if (restored.isErr)
       return fail('restore', t('setting.lostAndFound.failedToRestoreWorkspace'), entry, restored.error)

@@ -12,9 +12,11 @@ export const isWorkspaceImportVisible = ref(false)
 export async function downloadWorkspace(workspace: WorkspaceRow): Promise<void> {
   const toast = useAppToast()
   const workspaceName = workspace.name
-  const exported = await runJob({ name: t('workspaces.exportWorkspace.title') }, () => exportWorkspace(workspace))
+  const exported = await runJob({ name: t('workspaces.exportWorkspace.title') }, ({ signal }) => exportWorkspace(workspace, signal))
   if (exported.isOk)
     return toast.add({ severity: 'success', summary: t('success'), detail: t('workspaces.exportWorkspace.successMessage.detail', { workspaceName, fileName: exported.value }), life: 3000 })
+  if (exported.error.name === 'AbortError')
+    return
   logError('Failed to export a workspace', exported.error)
   toast.add({ severity: 'error', summary: t('workspaces.exportWorkspace.errorMessage.detail', { workspaceName }), detail: exported.error.message, life: 15_000 })
 }

@@ -8,25 +8,31 @@ import { assertUsableDatabase } from './archivedDatabase.ts'
 import { archiveStorage } from './archiveStorage.ts'
 
 /** All workspaces as one archive, offered as a download. */
-export function exportAllData(): Promise<Result<string>> {
+export function exportAllData({ signal }: { signal?: AbortSignal } = {}): Promise<Result<string>> {
   return Result.from(async () => {
-    const archive = await archiveStorage().pack()
+    const archive = await archiveStorage().pack({ signal })
     downloadBlobAsFile(archive, `${VORN_BACKUP_FILE_NAME}_${new Date().toISOString().slice(0, 10)}.zip`)
     return 'Successfully exported all data'
   })
 }
 
-interface ImportOptions { zippedDataFile: Blob, keepCustomWorkspaceLocations?: boolean }
+interface ImportOptions {
+  zippedDataFile: Blob
+  keepCustomWorkspaceLocations?: boolean
+  /** Heard until the data are replaced, which happens as a whole. */
+  signal?: AbortSignal
+}
 
 /** Puts a backup in the place of all data. Everything in it is tested before anything that exists is touched. */
-export function importAllData({ zippedDataFile, keepCustomWorkspaceLocations = false }: ImportOptions): Promise<Result<string>> {
+export function importAllData({ zippedDataFile, keepCustomWorkspaceLocations = false, signal }: ImportOptions): Promise<Result<string>> {
   return Result.from(async () => {
-    const archive = await archiveStorage().open(zippedDataFile)
+    const archive = await archiveStorage().open(zippedDataFile, signal)
     try {
       const folders = archive.folders.flatMap(({ name, database }) => database ? [{ name, database }] : [])
       if (folders.length === 0)
         throw new Error('No valid workspace data (vorn.cloud.db) found in backup file')
       folders.forEach(({ name, database }) => assertUsableDatabase(database, name))
+      signal?.throwIfAborted()
       await replaceData(() => archive.replaceAll(folders.map(({ name }) => name), keepCustomWorkspaceLocations))
       return 'Successfully imported all data'
     }

@@ -15,11 +15,18 @@ export interface OpenedArchive {
   close: () => Promise<void>
 }
 
-/** How archives are made and read, in each of the two places where workspaces are kept. */
+export interface PackRequest {
+  /** All workspaces without it. */
+  slugs?: string[]
+  /** Further files by their paths in the archive. */
+  added?: Record<string, string>
+  signal?: AbortSignal
+}
+
+/** How archives are made and read, in each of the two places where workspaces are kept. An aborted signal leaves nothing behind. */
 export interface ArchiveStorage {
-  /** The named workspaces or all, with further files by their paths in the archive. */
-  pack: (slugs?: string[], added?: Record<string, string>) => Promise<Blob>
-  open: (archive: Blob) => Promise<OpenedArchive>
+  pack: (request: PackRequest) => Promise<Blob>
+  open: (archive: Blob, signal?: AbortSignal) => Promise<OpenedArchive>
   clear: () => Promise<void>
 }
 

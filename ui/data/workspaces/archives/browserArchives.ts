@@ -49,12 +49,13 @@ export async function describeBrowserDatabase(path: string): Promise<DatabaseDes
   }
 }
 
-async function open(archive: Blob): Promise<OpenedArchive> {
+async function open(archive: Blob, signal?: AbortSignal): Promise<OpenedArchive> {
   const folder = `_imported_${Date.now()}`
   const close = () => removeOpfsDirectory(folder).catch(error => logWarn('Failed to remove temporary restore data', folder, error))
   const place = (name: string, slug: string) => moveOpfsDirectory(`${folder}/${name}`, fullWorkspacePath(slug))
   try {
     await unzipToOpfsDirectory(archive, folder)
+    signal?.throwIfAborted()
     const names = (await readOpfsDirectory(folder).catch(() => [])).filter(({ kind }) => kind === 'directory').map(({ name }) => name)
     const folders = []
     for (const name of names) {
@@ -80,13 +81,17 @@ async function open(archive: Blob): Promise<OpenedArchive> {
 }
 
 export const browserArchives: ArchiveStorage = {
-  async pack(slugs, added = {}) {
+  async pack({ slugs, added = {}, signal }) {
     const files = Object.fromEntries(Object.entries(added).map(([path, text]) => [path, new TextEncoder().encode(text)]))
     for (const slug of slugs ?? await listBrowserWorkspaces()) {
-      for await (const { path, file } of readBrowserWorkspace(slug))
+      for await (const { path, file } of readBrowserWorkspace(slug)) {
+        signal?.throwIfAborted()
         files[`${slug}/${path}`] = new Uint8Array(await file.arrayBuffer())
+      }
     }
-    return packFiles(files)
+    const archive = await packFiles(files)
+    signal?.throwIfAborted()
+    return archive
   },
   open,
   clear: removeBrowserWorkspaces,

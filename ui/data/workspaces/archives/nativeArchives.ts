@@ -1,9 +1,8 @@
-import type { ArchiveStorage, OpenedArchive } from './archiveStorage.ts'
+import type { ArchiveStorage, OpenedArchive, PackRequest } from './archiveStorage.ts'
 import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logWarn } from '#ui/core/log/log.ts'
-import { normalizeNativeBinaryPayload } from '#ui/data/database/binaryPayload.ts'
 import { resolveWorkspaceStorageMode } from '#ui/data/database/openDatabaseBackend.ts'
 import { writeNativeFileBytes } from '#ui/data/files/nativeFiles.ts'
 import { listBrowserWorkspaces, readBrowserWorkspace, removeBrowserWorkspaces } from './browserArchives.ts'
@@ -14,10 +13,28 @@ async function discard(id: string): Promise<void> {
   await ask('workspaceArchives:discard', { id }).catch(error => logWarn('Failed to remove temporary restore data', id, error))
 }
 
-async function pack(slugs?: string[], added: Record<string, string> = {}): Promise<Blob> {
+/** Work on an archive that ends in the desktop process, too, when nobody wants its outcome any more. */
+async function inArchive<T>(work: (id: string) => Promise<T>, signal?: AbortSignal): Promise<T> {
   const id = generateId()
-  const add = (path: string, content: string | Blob) => writeNativeFileBytes(`archives/${id}/added/${path}`, content)
+  const stop = () => void discard(id)
+  signal?.addEventListener('abort', stop)
   try {
+    return await work(id)
+  }
+  catch (error) {
+    await discard(id)
+    // What broke because of it is no failure of its own.
+    signal?.throwIfAborted()
+    throw error
+  }
+  finally {
+    signal?.removeEventListener('abort', stop)
+  }
+}
+
+function pack({ slugs, added = {}, signal }: PackRequest): Promise<Blob> {
+  return inArchive(async (id) => {
+    const add = (path: string, content: string | Blob) => writeNativeFileBytes(`archives/${id}/added/${path}`, content)
     for (const [path, text] of Object.entries(added))
       await add(path, text)
     // Workspaces that were never taken over from the browser.
@@ -30,29 +47,24 @@ async function pack(slugs?: string[], added: Record<string, string> = {}): Promi
       for await (const { path, file } of readBrowserWorkspace(slug))
         await add(`${slug}/${path}`, file)
     }
-    const size = await ask('workspaceArchives:pack', { id, slugs: slugs?.filter(slug => !left.includes(slug)) })
-    const pieces: Blob[] = []
-    for (let offset = 0; offset < size; offset += pieces.at(-1)!.size) {
-      const piece = new Blob([normalizeNativeBinaryPayload(await ask('workspaceArchives:read', { id, offset }))])
-      if (piece.size === 0)
-        throw new Error('The archive ends too early')
-      pieces.push(piece)
-    }
-    return new Blob(pieces, { type: 'application/zip' })
-  }
-  finally {
+    const answer = await fetch(await ask('workspaceArchives:pack', { id, slugs: slugs?.filter(slug => !left.includes(slug)) }), { signal })
+    if (!answer.ok)
+      throw new Error(answer.statusText)
+    const archive = await answer.blob()
     await discard(id)
-  }
+    return archive
+  }, signal)
 }
 
-async function open(archive: Blob): Promise<OpenedArchive> {
-  const id = generateId()
-  try {
-    const answer = await fetch(await ask('workspaceArchives:upload', { id }), { method: 'PUT', body: archive })
+function open(archive: Blob, signal?: AbortSignal): Promise<OpenedArchive> {
+  return inArchive(async (id) => {
+    const answer = await fetch(await ask('workspaceArchives:upload', { id }), { method: 'PUT', body: archive, signal })
     if (!answer.ok)
       throw new Error(await answer.text())
+    const folders = await ask('workspaceArchives:unpack', { id })
+    signal?.throwIfAborted()
     return {
-      folders: await ask('workspaceArchives:unpack', { id }),
+      folders,
       async readText(folder, name) {
         const path = `archives/${id}/unpacked/${folder}/${name}`
         if (!await ask('workspaceStorage:exists', { path }))
@@ -67,11 +79,7 @@ async function open(archive: Blob): Promise<OpenedArchive> {
       },
       close: () => discard(id),
     }
-  }
-  catch (error) {
-    await discard(id)
-    throw error
-  }
+  }, signal)
 }
 
 /** Archives are packed and unpacked by the desktop process: the page only hands over the file. */

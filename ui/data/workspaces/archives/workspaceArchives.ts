@@ -12,11 +12,11 @@ import { assertUsableDatabase } from './archivedDatabase.ts'
 import { archiveStorage } from './archiveStorage.ts'
 
 /** One workspace as an archive, offered as a download. Its marker tells the import whose it is. */
-export function exportWorkspace(workspace: WorkspaceRow): Promise<Result<string>> {
+export function exportWorkspace(workspace: WorkspaceRow, signal?: AbortSignal): Promise<Result<string>> {
   return Result.from(async () => {
     const { id, name, slug } = workspace
-    const marker = await readWorkspaceMarker(slug) ? {} : { [`${slug}/${WORKSPACE_MARKER_FILE_NAME}`]: workspaceMarkerText(workspace) }
-    const archive = await archiveStorage().pack([slug], marker)
+    const added = await readWorkspaceMarker(slug) ? {} : { [`${slug}/${WORKSPACE_MARKER_FILE_NAME}`]: workspaceMarkerText(workspace) }
+    const archive = await archiveStorage().pack({ slugs: [slug], added, signal })
     const fileName = `${id === DEFAULT_VORN_WORKSPACE_ID ? slug : name}.workspace.zip`
     downloadBlobAsFile(archive, fileName)
     return fileName
@@ -24,9 +24,9 @@ export function exportWorkspace(workspace: WorkspaceRow): Promise<Result<string>
 }
 
 /** Adds the workspace of an archive to those that exist. */
-export async function importWorkspaceZip(file: Blob): Promise<Result<WorkspaceRow>> {
+export async function importWorkspaceZip(file: Blob, signal?: AbortSignal): Promise<Result<WorkspaceRow>> {
   try {
-    const archive = await archiveStorage().open(file)
+    const archive = await archiveStorage().open(file, signal)
     try {
       const folder = archive.folders.find(({ database }) => database) ?? archive.folders[0]
       if (!folder)
@@ -39,6 +39,7 @@ export async function importWorkspaceZip(file: Blob): Promise<Result<WorkspaceRo
 
       logInfo('Checking if workspace already exists...', marker.slug)
       const identity = await deriveIdentity(marker)
+      signal?.throwIfAborted()
       logInfo('Inserting workspace...')
       return await addWorkspace({ ...marker, ...identity, id: generateId() }, () => archive.place(folder.name, identity.slug))
     }
@@ -47,7 +48,8 @@ export async function importWorkspaceZip(file: Blob): Promise<Result<WorkspaceRo
     }
   }
   catch (error) {
-    logError('Failed to import workspace', error)
+    if (!signal?.aborted)
+      logError('Failed to import workspace', error)
     return Result.err(error)
   }
 }
