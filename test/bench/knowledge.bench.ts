@@ -43,9 +43,8 @@ export default async function (): Promise<BenchRow[]> {
   const written = await measure(async () => {
     for (let file = 0; file < FILES; file++) {
       const documentId = await call('knowledgeStackV2SqliteVec:upsertDocument', { ...stack, document: { itemId: `f${file}`, documentType: 'file' } })
-      const ids = Array.from({ length: CHUNKS_EACH }, (_, index) => `${String(file).padStart(6, '0')}-${crypto.randomUUID()}-${index}`)
-      await call('knowledgeStackV2SqliteVec:batchInsertChunks', { ...stack, documentId, chunks: ids.map((id, chunkOrder) => ({ id, chunkOrder, chunkText: texts[(file * 7 + chunkOrder) % 1000]! })) })
-      await call('knowledgeStackV2SqliteVec:batchInsertVectors', { ...stack, vectors: ids.map((chunkId, index) => ({ chunkId, vector: vectors[(file * 7 + index) % 1000]! })) })
+      const chunks = Array.from({ length: CHUNKS_EACH }, (_, chunkOrder) => ({ chunkOrder, chunkText: texts[(file * 7 + chunkOrder) % 1000]!, vector: vectors[(file * 7 + chunkOrder) % 1000]! }))
+      await call('knowledgeStackV2SqliteVec:batchInsertChunks', { ...stack, documentId, chunks })
     }
   })
 

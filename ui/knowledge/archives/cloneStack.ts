@@ -65,9 +65,9 @@ export function cloneStack(sourceId: string, { title, withChunks }: { title: str
       // Folders and projects remember what of them is composed.
       const owners = [...(source.folders ?? []).map(({ id: ownerId, path }) => ({ ownerId, path })), ...(source.conversationProjects ?? []).map(({ id: ownerId, projectId: path }) => ({ ownerId, path }))]
       for (const { ownerId, path } of owners) {
-        const { completed } = await readFolderManifest({ workspaceSlug, knowledgeStackId: sourceId, folderId: ownerId }, path)
-        const entries = Object.entries(completed).map(([member, entry]) => [member, { ...entry, itemId: renamed.get(entry.itemId) ?? entry.itemId }])
-        await writeFolderManifest({ workspaceSlug, knowledgeStackId: id, folderId: newIds.get(ownerId)! }, { folderPath: path, completed: Object.fromEntries(entries) })
+        const manifest = await readFolderManifest({ workspaceSlug, knowledgeStackId: sourceId, folderId: ownerId }, path)
+        const entries = Object.entries(manifest.completed).map(([member, entry]) => [member, { ...entry, itemId: renamed.get(entry.itemId) ?? entry.itemId }])
+        await writeFolderManifest({ workspaceSlug, knowledgeStackId: id, folderId: newIds.get(ownerId)! }, { ...manifest, completed: Object.fromEntries(entries) })
       }
     }
 

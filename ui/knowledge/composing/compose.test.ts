@@ -6,6 +6,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
+import { writeFolderManifest } from '../sources/folderFiles.ts'
 import { removeStackItems, setItemIgnored } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 
@@ -110,6 +111,22 @@ it('keeps what was finished when the program ends in the middle', async () => {
   await saveComposeProgress(stack.id, 'notes', [{ itemId: 'one', processingStatus: 'completed' }])
   await stack.store.load()
   expect(await fetchKnowledgeStackById(stack.id)).toMatchObject({ status: 'paused', notes: [{ processingStatus: 'completed' }] })
+})
+
+it('does not read the finished files of a folder again when the program was killed before it had noted them', async () => {
+  await writeFile(join(folder, 'times.txt'), 'The ferry leaves at nine every morning but Sunday.')
+  const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
+  const place = { workspaceSlug: 'default', knowledgeStackId: stack.id, folderId: 'f' }
+  const noteNothing = (begunAt: string) => writeFolderManifest(place, { folderPath: folder, begunAt, completed: {} })
+  await stack.compose()
+  embed.mockClear()
+  for (const [begunAt, isReadAgain] of [['2026-01-01T00:00:00Z', false], ['2999-01-01T00:00:00Z', true]] as const) {
+    await noteNothing(begunAt)
+    await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'f', itemType: 'folders' })
+    await stack.compose()
+    expect(embed.mock.calls.length > 0).toBe(isReadAgain)
+  }
+  expect(await stack.documents()).toEqual({ 'times.txt': 2 })
 })
 
 it('goes on finding what it found before while the model cannot be reached', async () => {

@@ -1,12 +1,9 @@
-import type { KnowledgeStackChunkInput } from '#shared/channels/knowledgeStore.ts'
 import type { TextPiece } from '#ui/context/reading/documentReader.ts'
 import type { KnowledgeStackComposeSettings } from '#ui/data/schema/knowledgeRecords.ts'
 import type { EmbeddingModelReference } from '../embedding/generateEmbeddings.ts'
 import type { AdvancedComposeSettings } from '../records/composeSettings.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
 import type { ChunkingMethod, TextChunk } from './chunkText.ts'
-import type { VectorBatchInserter } from './vectorBatchInserter.ts'
-import { generateId } from '#ui/core/generateId.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
@@ -31,8 +28,6 @@ export interface ComposeRun {
 export interface ItemComposeResult { totalChunks: number, availableChunks: number, skippedChunks: number, wordCount: number, characterCount: number, processingMs: number, embeddingMs: number }
 
 export interface ItemComposeOptions {
-  /** Of this item, which alone fails when its vectors cannot be written. */
-  vectors: VectorBatchInserter
   onProgress?: (progress: { progress: number, current?: number, total?: number }) => void
   /** All up to this page is stored. Comes with 0, or the page where it goes on, when the new chunks begin to take the place of earlier ones. */
   onPageStored?: (page: number) => void
@@ -59,7 +54,7 @@ async function findNextOrder(knowledgeStackId: string, itemId: string): Promise<
 }
 
 /** Reads one source, cuts it into chunks and stores them with their vectors, a batch at a time. */
-async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number, { vectors: storedVectors, onProgress, onPageStored, lastCompletedPage = 0 }: ItemComposeOptions): Promise<ItemComposeResult> {
+async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number, { onProgress, onPageStored, lastCompletedPage = 0 }: ItemComposeOptions): Promise<ItemComposeResult> {
   const { knowledgeStackId, signal, settings, advanced } = run
   const method: ChunkingMethod = settings.chunkingMethod ?? defaultComposeSettings.chunkingMethod
   const overlap = settings.chunkOverlapping ?? defaultComposeSettings.chunkOverlapping
@@ -95,13 +90,11 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
     if (missing >= 0)
       throw new Error(`Missing embedding for chunk at index ${missing}`)
     signal.throwIfAborted()
-    const rows = chunks.map((chunk, index): { row: KnowledgeStackChunkInput & { id: string }, vector: Float32Array } => ({ row: { ...chunk, id: generateId() }, vector: new Float32Array(vectors[index]!) }))
     if (!documentId)
       await replaceEarlier()
     documentId ??= await askStore('upsertDocument', { knowledgeStackId, document: { itemId: item.id, documentType: item.type, documentMetadata: buildItemDocumentMetadata(item), ignored: item.data.ignored ?? false } })
-    await askStore('batchInsertChunks', { knowledgeStackId, documentId, chunks: rows.map(({ row }) => row) })
-    await storedVectors.addMany(rows.map(({ row, vector }) => ({ chunkId: row.id, vector })))
-    result.availableChunks += rows.length
+    await askStore('batchInsertChunks', { knowledgeStackId, documentId, chunks: chunks.map((chunk, index) => ({ ...chunk, vector: new Float32Array(vectors[index]!) })) })
+    result.availableChunks += chunks.length
   }
 
   async function take(chunks: TextChunk[], metadata?: Record<string, unknown>): Promise<void> {
@@ -146,7 +139,6 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
       await take([chunker.end() ?? []].flat(), metadata)
       chunker = createStreamingChunker(method, chunkSize, overlap)
       await storePending()
-      await storedVectors.flush()
       onPageStored?.(pageNumber)
     }
   }
@@ -154,7 +146,6 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
   const text = whole.join('\n')
   await take(chunker ? [chunker.end() ?? []].flat() : text.trim() ? [{ chunkText: text, chunkOrder: 0, startIndex: 0, endIndex: text.length, originalStartIndex: 0, originalEndIndex: text.length, overlapBefore: 0, overlapAfter: 0 }] : [])
   await storePending()
-  await storedVectors.flush()
   result.processingMs = performance.now() - begin
   if (documentId) {
     const { totalChunks, availableChunks, skippedChunks, wordCount: words, characterCount: characters, processingMs, embeddingMs: embeddingChunksMs } = result
@@ -179,7 +170,6 @@ export async function composeItem(run: ComposeRun, item: ComposeItem, options: I
         throw error
       logWarn('[ks2] embedding context length hit; retrying with smaller chunk size', { knowledgeStackId: run.knowledgeStackId, itemId: item.id, chunkSize, nextChunkSize: smaller })
       run.chunkSizeCap = Math.min(smaller, run.chunkSizeCap ?? smaller)
-      await options.vectors.flush().catch(() => {})
       // A PDF that is resumed begins anew, too: its first pages had the larger size.
       options = { ...options, lastCompletedPage: 0 }
     }

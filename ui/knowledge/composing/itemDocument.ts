@@ -1,3 +1,4 @@
+import type { KnowledgeStackDocumentSummary } from '#shared/channels/knowledgeStore.ts'
 import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
 import { askStore } from '../retrieval/askStore.ts'
@@ -28,12 +29,15 @@ export function buildItemDocumentMetadata(item: ComposeItem): Record<string, unk
   }
 }
 
-/** The ids under which a store keeps what was made from these items: a folder has a document for each file, a project one for each conversation. */
-export async function findDocumentsOfItems(knowledgeStackId: string, items: readonly (KnowledgeStackItem & { path?: string })[]): Promise<string[]> {
+/** What a store keeps of these items: a folder has a document for each file, a project one for each conversation. */
+export async function listDocumentsOfItems(knowledgeStackId: string, items: readonly (KnowledgeStackItem & { path?: string })[]): Promise<KnowledgeStackDocumentSummary[]> {
   if (items.length === 0)
     return []
   const ids = new Set(items.map(({ id }) => id))
   const paths = new Set(items.flatMap(({ path }) => path ?? []))
   const documents = await askStore('getKnowledgeStackDocuments', { knowledgeStackId })
-  return documents.filter(({ itemId, documentMetadata }) => ids.has(itemId.split('::')[0]!) || paths.has(documentMetadata.sourceFolder as string)).map(({ itemId }) => itemId)
+  return documents.filter(({ itemId, documentMetadata }) => ids.has(itemId.split('::')[0]!) || paths.has(documentMetadata.sourceFolder as string))
 }
+
+/** The ids under which it keeps them. */
+export const findDocumentsOfItems = async (...of: Parameters<typeof listDocumentsOfItems>): Promise<string[]> => (await listDocumentsOfItems(...of)).map(({ itemId }) => itemId)

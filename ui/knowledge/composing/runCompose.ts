@@ -17,13 +17,12 @@ import { applyComposeProgressRows, changeKnowledgeStack, deleteComposeProgress, 
 import { buildProcessingError, nameOfItem } from '../records/processingErrors.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { hashOfSplitOrder } from '../sources/conversationSources.ts'
-import { findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
+import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
 import { readLinkedPage } from '../sources/linkSources.ts'
 import { fetchStackFileInfo, resolveFileSourcePath, writeCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
 import { composeItem, deleteItemChunks } from './composeItem.ts'
-import { findDocumentsOfItems } from './itemDocument.ts'
+import { findDocumentsOfItems, listDocumentsOfItems } from './itemDocument.ts'
 import { listProjectMembers } from './projectMembers.ts'
-import { createVectorBatchInserter } from './vectorBatchInserter.ts'
 
 export type InterruptStatus = 'paused' | 'aborted'
 
@@ -42,7 +41,7 @@ const PAUSE_AFTER_FILES = 5
 const STORE_FOLDER = 'data.ks/dbs'
 const MANIFEST_EVERY_MS = 2000
 /** While some wait for the model, others are read and stored. */
-const MEMBERS_AT_ONCE = 4
+const FILES_AT_ONCE = 4
 const HOPELESS = /disk is full|ENOSPC|Failed to set up transformers cache|model provider is missing|not support embeddings/
 
 /** All items that follow would fail alike: the stack needs a new index, the disk has no room, the model or its key does not serve. */
@@ -95,6 +94,22 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
 
   /** Another workspace is open now: nothing of this run belongs there. */
   const isOver = () => abortSignal.aborted || pauseReason !== undefined || !isInWorkspace()
+
+  /** Several take from one queue, until it is empty or the run is over. */
+  async function workThrough<T>(items: readonly T[], work: (item: T) => Promise<void>, atOnce = FILES_AT_ONCE): Promise<void> {
+    const queue = items.values()
+    const ends = await Promise.allSettled(Array.from({ length: atOnce }, async () => {
+      for (const item of queue) {
+        if (isOver())
+          break
+        await work(item)
+      }
+    }))
+    for (const end of ends) {
+      if (end.status === 'rejected')
+        throw end.reason
+    }
+  }
 
   async function makeStore(received: number): Promise<void> {
     await askStore('createDb', { knowledgeStackId, vectorDimensions: received })
@@ -177,20 +192,15 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
   }
 
   /** What an earlier run stored stays until there is something to put in its place. */
-  async function composeFresh(item: ComposeItem, options: Omit<ItemComposeOptions, 'vectors'> = {}): Promise<ItemComposeResult> {
+  async function composeFresh(item: ComposeItem, options: ItemComposeOptions = {}): Promise<ItemComposeResult> {
     const itemId = item.id
     const { lastCompletedPage } = options
     let isReplaced = false
-    const vectors = createVectorBatchInserter({
-      insertMany: vectors => askStore('batchInsertVectors', { knowledgeStackId, vectors }),
-      insertOne: vector => askStore('insertVector', { knowledgeStackId, vector }),
-    })
     if (lastCompletedPage)
       await askStore('deleteChunksByItemIdFromPage', { knowledgeStackId, itemId, pageNumber: lastCompletedPage + 1 })
     try {
       const result = await composeItem(run, item, {
         ...options,
-        vectors,
         onPageStored(page) {
           isReplaced = true
           options.onPageStored?.(page)
@@ -203,12 +213,18 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
       return result
     }
     catch (error) {
-      await vectors.flush().catch(failure => logWarn('[ks2] flush after a failure failed', failure))
       const isResumable = item.type === 'file' && /pdf$/i.test(item.data.type || item.data.name)
       if (isReplaced && !isResumable)
         await deleteItemChunks(knowledgeStackId, [itemId]).catch(failure => logWarn('[ks2] clean-up after a failure failed', failure))
       throw error
     }
+  }
+
+  /** Copies do not always come along with a workspace. What has lost its own is read from its source again. */
+  async function withoutLostCopy(item: QueuedItem): Promise<QueuedItem> {
+    const { storagePath: path } = item as KnowledgeStackFile
+    const isLost = path && (await Result.from(() => fetchStackFileInfo({ path, loadMode: 'static', name: nameOfItem(item) }))).isErr
+    return isLost ? { ...item, storagePath: undefined } as QueuedItem : item
   }
 
   /** Reads a page once and keeps its text with the stack. */
@@ -263,10 +279,13 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
   async function composeMembers<Member extends KnowledgeStackFile>(owner: KnowledgeStackFolderItem | KnowledgeStackProject, ownerPath: string, members: Member[], toItem: (member: Member) => ComposeItem): Promise<void> {
     const place = { workspaceSlug: workspaceSlug!, knowledgeStackId, folderId: owner.id }
     const manifest = await readFolderManifest(place, ownerPath)
+    const documents = await listDocumentsOfItems(knowledgeStackId, [owner])
+    addFinished(manifest, members, documents)
     const { toCompose, removed } = planFolder(manifest, members)
     const known = new Set(members.map(({ id }) => id))
-    await deleteItemChunks(knowledgeStackId, (await findDocumentsOfItems(knowledgeStackId, [owner])).filter(id => !known.has(id)))
+    await deleteItemChunks(knowledgeStackId, documents.flatMap(({ itemId }) => known.has(itemId) ? [] : itemId))
     removed.forEach(path => delete manifest.completed[path])
+    await writeFolderManifest(place, manifest)
     const failedFiles: FileFailure[] = []
     let done = members.length - toCompose.length
     let nextWrite = Date.now() + MANIFEST_EVERY_MS
@@ -307,19 +326,7 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
       }
     }
 
-    const queue = toCompose.values()
-    const ends = await Promise.allSettled(Array.from({ length: MEMBERS_AT_ONCE }, async () => {
-      for (const member of queue) {
-        if (isOver())
-          break
-        await composeMember(member)
-      }
-    }))
-    await writeFolderManifest(place, manifest)
-    for (const end of ends) {
-      if (end.status === 'rejected')
-        throw end.reason
-    }
+    await workThrough(toCompose, composeMember).finally(() => writeFolderManifest(place, manifest))
     abortSignal.throwIfAborted()
     if (failedFiles.length)
       throw Object.assign(new Error(`${failedFiles.length} of ${members.length} sources could not be composed.`), { failedFiles })
@@ -359,28 +366,27 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
     }
   }
 
-  async function composeList(list: ItemList): Promise<void> {
-    for (const item of queuedItemsOf(stack, list)) {
-      if (isOver())
+  /** The other kinds are few, or hold many sources themselves. */
+  const composeList = (list: ItemList) => workThrough(queuedItemsOf(stack, list), item => composeSource(list, item), list === 'files' ? FILES_AT_ONCE : 1)
+
+  async function composeSource(list: ItemList, item: QueuedItem): Promise<void> {
+    const name = nameOfItem(item)
+    logDebug(`[ks2] compose ${list} start`, { knowledgeStackId, itemId: item.id, name })
+    tell(item.id, 'processing', 0, { message: name })
+    try {
+      await composeByKind(list, await withoutLostCopy(item))
+      await note(list, { itemId: item.id, processingStatus: 'completed' })
+      tell(item.id, 'completed', 100)
+    }
+    catch (error) {
+      if (abortSignal.aborted || !isInWorkspace())
         return
-      const name = nameOfItem(item)
-      logDebug(`[ks2] compose ${list} start`, { knowledgeStackId, itemId: item.id, name })
-      tell(item.id, 'processing', 0, { message: name })
-      try {
-        await composeByKind(list, item)
-        await note(list, { itemId: item.id, processingStatus: 'completed' })
-        tell(item.id, 'completed', 100)
-      }
-      catch (error) {
-        if (abortSignal.aborted || !isInWorkspace())
-          return
-        logError(`[ks2] compose ${list} failed`, { knowledgeStackId, itemId: item.id, name }, error)
-        const { failedFiles } = error as { failedFiles?: FileFailure[] }
-        const details = failedFiles ? buildProcessingError(item.id, 'folder', 'compose folder', error) : recordFailure(error, { id: item.id, type: SINGLE_TYPES[list] ?? list, name })
-        errors.set(item.id, failedFiles ? { ...details, message: `${details.message} ${failedFiles[0]!.message}`, context: { ...details.context, failedFiles } } : details)
-        await note(list, { itemId: item.id, processingStatus: 'error', checkpointPage: checkpoints.get(item.id) }, true)
-        tell(item.id, 'error', 0, { message: details.message })
-      }
+      logError(`[ks2] compose ${list} failed`, { knowledgeStackId, itemId: item.id, name }, error)
+      const { failedFiles } = error as { failedFiles?: FileFailure[] }
+      const details = failedFiles ? buildProcessingError(item.id, 'folder', 'compose folder', error) : recordFailure(error, { id: item.id, type: SINGLE_TYPES[list] ?? list, name })
+      errors.set(item.id, failedFiles ? { ...details, message: `${details.message} ${failedFiles[0]!.message}`, context: { ...details.context, failedFiles } } : details)
+      await note(list, { itemId: item.id, processingStatus: 'error', checkpointPage: checkpoints.get(item.id) }, true)
+      tell(item.id, 'error', 0, { message: details.message })
     }
   }
 

@@ -5,15 +5,15 @@ import { countFailedItems } from '../records/processingErrors.ts'
 
 /** What a stack needs next. Texts: `knowledgeStack.compose.<phase>`. */
 export interface ComposeState {
-  phase: 'empty' | 'composing' | 'paused' | 'rebuild' | 'queued' | 'ready' | 'nothingFound' | 'classic'
+  phase: 'empty' | 'composing' | 'paused' | 'rebuild' | 'queued' | 'failed' | 'ready' | 'nothingFound' | 'classic'
   queued: number
   failed: number
   chunks: number
 }
 
 export function composeStateOf(stack: KnowledgeStackRow, liveStatus?: KnowledgeStackStatus): ComposeState {
-  const queued = itemsOf(stack).filter(item => needsProcessing(item) && item.watchMode !== 'ignore').length
-  const figures = { queued, failed: countFailedItems(stack), chunks: countSearchableChunks(stack) }
+  const waiting = itemsOf(stack).filter(item => needsProcessing(item) && item.watchMode !== 'ignore')
+  const figures = { queued: waiting.length, failed: countFailedItems(stack), chunks: countSearchableChunks(stack) }
   const phase = (): ComposeState['phase'] => {
     const state = getKnowledgeStackIndexState(stack)
     if (liveStatus === 'processing')
@@ -24,8 +24,12 @@ export function composeStateOf(stack: KnowledgeStackRow, liveStatus?: KnowledgeS
       return 'empty'
     if (needsEmbeddingIndexRebuild(stack) && stack.vectorInfo)
       return 'rebuild'
-    if (queued > 0)
-      return stack.status === 'paused' || stack.status === 'aborted' ? 'paused' : 'queued'
+    if (waiting.length > 0) {
+      if (stack.status === 'paused' || stack.status === 'aborted')
+        return 'paused'
+      // Those are composed again from the list of failures.
+      return waiting.every(({ processingStatus }) => processingStatus === 'error') ? 'failed' : 'queued'
+    }
     return figures.chunks > 0 ? 'ready' : 'nothingFound'
   }
   return { phase: phase(), ...figures }

@@ -7,7 +7,7 @@ export const DEFAULT_EMBEDDING_MODEL_ID = 'Xenova/all-MiniLM-L6-v2'
 const ADVANCED_DEFAULTS = {
   /** From this size on a text is read in pieces. */
   sentenceStreamingThresholdBytes: 1024 * 1024,
-  persistEveryItems: 10,
+  persistEveryItems: 1,
   persistEveryMs: 2000,
   chunkInsertBatchSize: 64,
 } as const

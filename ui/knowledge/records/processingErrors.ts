@@ -1,6 +1,8 @@
 import type { KnowledgeStackFolderItem, KnowledgeStackItem, KnowledgeStackProcessingError } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList } from './knowledgeStacks.ts'
+import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { isTransientEmbeddingTransportError } from '../embedding/transportErrors.ts'
 import { ITEM_LISTS } from './knowledgeStacks.ts'
 
@@ -22,7 +24,7 @@ const TYPES: Record<ItemList, string> = { files: 'file', folders: 'folder', note
 
 export function buildProcessingError(itemId: string, itemType: string, stage: string, thrown: unknown): KnowledgeStackProcessingError {
   const error = thrown instanceof Error ? thrown : new Error(String(thrown))
-  const original = error.message || 'Unknown processing error'
+  const original = error instanceof UnreadableFile ? t(`attachments.unreadable.${error.reason}`) : error.message || 'Unknown processing error'
   const isUnreachable = isTransientEmbeddingTransportError(error)
   return {
     message: isUnreachable ? `The embedding service could not be reached. (${original})` : original,

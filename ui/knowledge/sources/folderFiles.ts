@@ -1,4 +1,5 @@
 import type { FolderContentsNode } from '#shared/channels/knowledgeSources.ts'
+import type { KnowledgeStackDocumentSummary } from '#shared/channels/knowledgeStore.ts'
 import type { KnowledgeStackFile, KnowledgeStackFolderItem } from '#ui/data/schema/knowledgeRecords.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { tryParseJson } from '#ui/core/json.ts'
@@ -11,6 +12,8 @@ interface StackFolder { workspaceSlug: string, knowledgeStackId: string, folderI
 /** What of a folder is in the store: each file as it was when its chunks were made. */
 export interface FolderManifest {
   folderPath: string
+  /** What the store got earlier does not count. */
+  begunAt: string
   completed: Record<string, { itemId: string, size: number, modifiedAt: string, lastCompletedPage?: number }>
 }
 
@@ -55,7 +58,17 @@ export async function readFolderManifest(of: StackFolder, folderPath: string): P
     logWarn('[ks2] folder manifest read failed', answer.message)
   const manifest = answer.error ? undefined : tryParseJson(answer.content) as FolderManifest | undefined
   // One of another place says nothing about this one.
-  return manifest?.folderPath === folderPath && manifest.completed ? manifest : { folderPath, completed: {} }
+  return { folderPath, begunAt: new Date().toISOString(), completed: {}, ...manifest?.folderPath === folderPath && manifest }
+}
+
+/** A manifest is written every few seconds. What was finished since, before the program was killed, is known to the store alone. */
+export function addFinished({ begunAt, completed }: FolderManifest, members: readonly KnowledgeStackFile[], documents: readonly KnowledgeStackDocumentSummary[]): void {
+  const finished = new Map(documents.filter(({ isWhole, createdAt }) => isWhole && createdAt.getTime() > Date.parse(begunAt)).map(({ itemId, documentMetadata }) => [itemId, documentMetadata]))
+  for (const { id: itemId, path, size = 0, lastModifiedAt } of members) {
+    const source = finished.get(itemId)
+    if (lastModifiedAt && lastModifiedAt === (source?.lastModifiedAt ?? source?.lastActivityAt))
+      completed[path] = { itemId, size, modifiedAt: lastModifiedAt }
+  }
 }
 
 export async function writeFolderManifest(of: StackFolder, manifest: FolderManifest): Promise<void> {

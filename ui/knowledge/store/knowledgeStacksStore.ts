@@ -29,6 +29,9 @@ import { markStackItemForReprocessing } from './itemActions.ts'
 import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
 import { buildKnowledgeStackTree } from './stackTree.ts'
 
+/** Nobody reads faster, and each time the page is drawn anew. */
+const SHOW_EVERY_MS = 500
+
 const EMPTY_LISTS = { files: [], folders: [], notes: [], youTubeLinks: [], webLinks: [], conversations: [], conversationProjects: [], obsidianVaults: [] }
 
 /** A stack that is being edited; a new one has no id yet. */
@@ -385,6 +388,7 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
     processing.resetItemsForProcessing({ itemIds: queue, knowledgeStackId })
     processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: 'processing' })
     const readProgress = createRunMeter(queue.length)
+    let nextShow = 0
     const composed = await Result.from(() => runJob({ name: stack.title }, async ({ signal, report }) => {
       // The job list and a new page stop it gently: it can go on from here.
       signal.addEventListener('abort', () => processing.getInterruptStatus(knowledgeStackId) || processing.pauseProcessing({ knowledgeStackId }))
@@ -393,8 +397,13 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
         abortSignal,
         getInterruptStatus: () => processing.getInterruptStatus(knowledgeStackId),
         onProgress(update) {
-          processing.updateItemStatus(update)
           const run = readProgress(update)
+          const isDue = Date.now() >= nextShow
+          if (isDue || processing.getItemStatus(update.itemId)?.status !== update.status)
+            processing.updateItemStatus(update)
+          if (!isDue)
+            return
+          nextShow = Date.now() + SHOW_EVERY_MS
           processing.runs.set(knowledgeStackId, run)
           report({ progress: run.progress, detail: run.detail })
         },
@@ -406,6 +415,8 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
       applyUpdatedStack(composed.value, true)
     }
     else {
+      // Nothing goes on with its sources: they are as they are stored.
+      processing.clearItemsByKnowledgeStackId(knowledgeStackId)
       logError('[ks2] compose failed', composed.error)
       errorMessage.value = composed.error.message
       void notifications.exposeException({ error: composed.error, message: 'Knowledge Stack v2 compose failed', options: { metadata: { action: 'compose', knowledgeStackId, title: stack.title } } })

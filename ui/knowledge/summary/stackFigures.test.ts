@@ -11,8 +11,11 @@ it('adds up what the kinds of sources gave, the largest first', () => {
   expect(totalFigures(kinds)).toEqual({ count: 3, totalChunks: 12, availableChunks: 11, skippedChunks: 1 })
 })
 
-it('leaves out stages that took no time', () => {
-  expect(timingSegments({ loadingItemsMs: 5, databaseWriteMs: 0, composingStackMs: 7 }).map(({ value }) => value)).toEqual([5, 7])
+it.each([
+  ['leaves out stages that took no time', { loadingItemsMs: 5, databaseWriteMs: 0, composingStackMs: 7 }, [5, 7]],
+  ['shares out the time in which sources were read side by side', { loadingItemsMs: 30, embeddingChunksMs: 10, totalMs: 20 }, [15, 5]],
+])('%s', (_, timings, values) => {
+  expect(timingSegments(timings).map(({ value }) => value)).toEqual(values)
 })
 
 it.each([

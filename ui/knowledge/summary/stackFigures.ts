@@ -36,9 +36,12 @@ const STAGES = {
   composingStackMs: 'bg-slate-400',
 }
 
+/** Several sources are read at once, so their times together may be more than the whole: each stage gets its share of that. */
 export function timingSegments(timings: Record<string, number> = {}) {
+  const sum = Object.keys(STAGES).reduce((sum, stage) => sum + (timings[stage] ?? 0), 0)
+  const scale = Math.min(1, (timings.totalMs || sum) / sum)
   return Object.entries(STAGES)
-    .map(([stage, fillClass]) => ({ label: t(`knowledgeStack.summary.stages.${stage}`), value: timings[stage] ?? 0, fillClass }))
+    .map(([stage, fillClass]) => ({ label: t(`knowledgeStack.summary.stages.${stage}`), value: (timings[stage] ?? 0) * scale, fillClass }))
     .filter(({ value }) => value > 0)
 }
 
