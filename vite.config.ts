@@ -10,11 +10,18 @@ const isolation = {
   'Cross-Origin-Embedder-Policy': 'credentialless',
 }
 
+/** Zod says in fifty languages what nobody reads: its messages are for the log. They would be a tenth of the first script. */
+const zodInEnglish = {
+  name: 'zod-in-english',
+  load: (id: string) => id.endsWith('/zod/v4/locales/index.js') ? 'export { default as en } from "./en.js"' : undefined,
+}
+
 const projectRoot = fileURLToPath(new URL('.', import.meta.url))
 
 export default defineConfig({
   root: 'ui',
   plugins: [
+    zodInEnglish,
     vue(),
     ui({
       root: projectRoot,
