@@ -1,4 +1,4 @@
-import { Packr } from 'msgpackr'
+import { addExtension, Packr } from 'msgpackr'
 
 /** What the page sends: requests await an answer under their id, messages do not. */
 export type PageFrame
@@ -15,6 +15,27 @@ export const BRIDGE_SOCKET_PATH = '/desktop-bridge'
 /** Larger frames travel in pieces of this size, after a text message with their length. */
 export const PIECE_SIZE = 1 << 20
 
+/** Of the extension in the packer's format that holds a packed value; the byte before its length and type. */
+const [PACKED_TYPE, EXTENSION] = [80, 0xC9]
+
+/**
+ * A value whose bytes are ready: threads pack what is large, so that the loop only passes it on.
+ * As the last part of a frame it goes without a copy. Who receives the frame gets the value itself.
+ */
+export class PackedValue {
+  readonly bytes: Uint8Array<ArrayBuffer>
+  constructor(bytes: Uint8Array<ArrayBuffer>) {
+    this.bytes = bytes
+  }
+}
+
+/** In memory of its own, which can be moved to another thread. */
+export const packValue = (value: unknown): Uint8Array<ArrayBuffer> => new Uint8Array(new Packr({ moreTypes: true }).pack(value))
+
+export const unpackValue = (bytes: Uint8Array): unknown => new Packr({ moreTypes: true, copyBuffers: true }).unpack(bytes)
+
+addExtension({ Class: PackedValue, type: PACKED_TYPE, pack: ({ bytes }: PackedValue) => bytes as never, unpack: unpackValue })
+
 /** In Node the packer writes texts with what only a `Buffer` can do. */
 const newPackerMemory = () => 'Buffer' in globalThis ? globalThis.Buffer.allocUnsafeSlow(8192) : new Uint8Array(8192)
 
@@ -30,16 +51,37 @@ export function createFrameCodec<Sent extends unknown[], Received extends unknow
   const packr = new Packr({ moreTypes: true, copyBuffers: copyBytes })
   let arriving: { bytes: Uint8Array, filled: number } | undefined
 
+  function sendInPieces(...parts: Uint8Array<ArrayBuffer>[]): void {
+    sendMessage(String(parts.reduce((sum, { length }) => sum + length, 0)))
+    for (const bytes of parts) {
+      for (let start = 0; start < bytes.length; start += PIECE_SIZE)
+        sendMessage(bytes.subarray(start, start + PIECE_SIZE))
+    }
+  }
+
+  /** What stands before the bytes of the packed value at the end of a frame. */
+  function startOfFrame(frame: Sent, { bytes }: PackedValue): Uint8Array<ArrayBuffer> {
+    const withoutValue = packr.pack([...frame.slice(0, -1), null])
+    const start = new Uint8Array(withoutValue.length + 5)
+    start.set(withoutValue)
+    const view = new DataView(start.buffer)
+    view.setUint8(withoutValue.length - 1, EXTENSION)
+    view.setUint32(withoutValue.length, bytes.length)
+    view.setUint8(withoutValue.length + 4, PACKED_TYPE)
+    return start
+  }
+
   return {
     send(frame: Sent) {
+      const value = frame.at(-1)
+      if (value instanceof PackedValue)
+        return sendInPieces(startOfFrame(frame, value), value.bytes)
       const bytes = packr.pack(frame) as Uint8Array<ArrayBuffer>
       if (bytes.length <= PIECE_SIZE)
         return sendMessage(bytes)
       // The packer would go on writing small frames behind a large one and so keep it in memory.
       packr.useBuffer(newPackerMemory())
-      sendMessage(String(bytes.length))
-      for (let start = 0; start < bytes.length; start += PIECE_SIZE)
-        sendMessage(bytes.subarray(start, start + PIECE_SIZE))
+      sendInPieces(bytes)
     },
     /** The frame that this message completes, if it does. */
     receive(message: string | Uint8Array): Received | undefined {

@@ -1,3 +1,4 @@
+import type { PackedValue } from '#shared/bridgeFrames.ts'
 import type { EventChannel, Events, MessageArgs, MessageChannel, RequestAnswer, RequestArgs, RequestChannel } from '#shared/channels/channels.ts'
 
 /** The page that sent a request or a message. */
@@ -12,7 +13,7 @@ export interface Caller {
 
 type Awaitable<T> = T | Promise<T>
 
-export type RequestHandler<C extends RequestChannel> = (...args: RequestArgs<C>) => Awaitable<RequestAnswer<C>>
+export type RequestHandler<C extends RequestChannel> = (...args: RequestArgs<C>) => Awaitable<RequestAnswer<C> | PackedValue>
 /** Handlers by channel, for an area that registers many at once. */
 export type RequestHandlers = { [C in RequestChannel]?: RequestHandler<C> }
 
@@ -23,7 +24,7 @@ export type RequestHandlers = { [C in RequestChannel]?: RequestHandler<C> }
 export interface ChannelRegistry {
   handle: <C extends RequestChannel>(channel: C, handler: RequestHandler<C>) => void
   /** The same for handlers that must know which page asks. */
-  handleFrom: <C extends RequestChannel>(channel: C, handler: (caller: Caller, ...args: RequestArgs<C>) => Awaitable<RequestAnswer<C>>) => void
+  handleFrom: <C extends RequestChannel>(channel: C, handler: (caller: Caller, ...args: RequestArgs<C>) => Awaitable<RequestAnswer<C> | PackedValue>) => void
   listen: <C extends MessageChannel>(channel: C, listener: (...args: MessageArgs<C>) => void) => void
   removeHandler: (channel: RequestChannel) => void
   removeListeners: (channel: MessageChannel) => void

@@ -3,6 +3,7 @@ import type { ThreadService, ThreadSurroundings } from '../threads/threadService
 import { accessSync, constants, readFileSync, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { packValue } from '#shared/bridgeFrames.ts'
 import { createConnectionPool } from './connectionPool.ts'
 import { runBatch, runStatement } from './statements.ts'
 import { createTransactionTurns } from './transactionTurns.ts'
@@ -10,9 +11,12 @@ import { createTransactionTurns } from './transactionTurns.ts'
 /** An answer, and whether a transaction is open after it. */
 interface Settled<T> { result: T, isInTransaction: boolean }
 
+/** Many rows are packed here already for their way to the page. */
+export type ThreadResult = NativeStatementResult | { packed: Uint8Array<ArrayBuffer> }
+
 /** What the thread does with database files. Pages are known by a number. */
 export interface DatabaseFunctions {
-  query: (path: string, page: number, statement: NativeStatement) => Settled<NativeStatementResult>
+  query: (path: string, page: number, statement: NativeStatement) => Settled<ThreadResult>
   batch: (path: string, page: number, statements: NativeStatement[]) => Settled<NativeStatementResult[]>
   /** The whole database, also while it is in use. */
   read: (path: string) => Uint8Array
@@ -24,6 +28,9 @@ export interface DatabaseFunctions {
 
 /** Another program may hold the file for a moment, as backups do. */
 const LOCKED_MS = 5000
+const PACKED_FROM_ROWS = 200
+
+const packMany = (result: NativeStatementResult): ThreadResult => (result.rows?.length ?? 0) < PACKED_FROM_ROWS ? result : { packed: packValue(result) }
 
 export function createService({ log }: ThreadSurroundings): ThreadService<DatabaseFunctions> {
   const pool = createConnectionPool(openDatabase)
@@ -67,7 +74,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Databa
   }
 
   return {
-    query: (path, page, statement) => run(path, page, statement.isInTransaction ?? false, db => runStatement(db, statement)),
+    query: (path, page, statement) => run(path, page, statement.isInTransaction ?? false, db => packMany(runStatement(db, statement))),
     batch: (path, page, statements) => run(path, page, false, db => runBatch(db, statements)),
     read(path) {
       try {

@@ -1,11 +1,12 @@
 import type { NativeDbInfo, NativeStatement, NativeStatementResult } from '#shared/channels/workspaceStorage.ts'
 import type { Caller } from '../shell/channelRegistry.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
-import type { DatabaseFunctions } from './databaseService.ts'
+import type { DatabaseFunctions, ThreadResult } from './databaseService.ts'
 import { randomUUID } from 'node:crypto'
 import { chmodSync, mkdirSync } from 'node:fs'
 import { mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
+import { PackedValue } from '#shared/bridgeFrames.ts'
 import { createThread } from '../threads/thread.ts'
 import { createQuickReads } from './quickReads.ts'
 import { slugOfPath } from './storagePaths.ts'
@@ -30,6 +31,8 @@ interface OpenDatabase {
 export type Databases = ReturnType<typeof createDatabases>
 
 const COMPANIONS = ['-wal', '-shm', '-journal']
+
+const receive = (result: ThreadResult) => 'packed' in result ? new PackedValue(result.packed) : result
 
 const isRead = (sql: string) => /^\s*select\b/i.test(sql) || (/^\s*with\b/i.test(sql) && !/\b(?:insert|update|delete|replace)\b/i.test(sql))
 
@@ -84,11 +87,11 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
     }
   }
 
-  function query(caller: Caller, logicalPath: string, statement: NativeStatement): NativeStatementResult | Promise<NativeStatementResult> {
+  function query(caller: Caller, logicalPath: string, statement: NativeStatement): NativeStatementResult | Promise<NativeStatementResult | PackedValue> {
     const database = find(logicalPath)
     const reads = isRead(statement.sql)
     const quick = reads && database.isAtRest && database.writes === 0 ? quickReads.answer(database.path, statement) : undefined
-    return quick ?? settle(database, !reads, threadOf(logicalPath).ask('query', database.path, numberOf(caller), statement))
+    return quick ?? settle(database, !reads, threadOf(logicalPath).ask('query', database.path, numberOf(caller), statement)).then(receive)
   }
 
   function batch(caller: Caller, logicalPath: string, statements: NativeStatement[]): Promise<NativeStatementResult[]> {

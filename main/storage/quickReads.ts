@@ -24,7 +24,8 @@ export function createQuickReads() {
     if (texts.size > KNOWN_TEXTS)
       texts.clear()
     const steps = db.prepare(`EXPLAIN QUERY PLAN ${sql}`).all()
-    const findsByIndex = steps.every(({ detail }) => !/^SCAN\b/.test(String(detail)))
+    // What is sorted is read as a whole before its first row comes.
+    const findsByIndex = steps.every(({ detail }) => !/^SCAN\b|TEMP B-TREE/.test(String(detail)))
     texts.set(sql, findsByIndex)
     return findsByIndex
   }
@@ -34,11 +35,14 @@ export function createQuickReads() {
       const db = pool.get(path)
       if (!isQuick(db, statement.sql))
         return undefined
-      const start = performance.now()
-      const result = runStatement(db, statement)
-      if (performance.now() - start > QUICK_MS)
-        known.get(db)?.set(statement.sql, false)
-      return result
+      const deadline = performance.now() + QUICK_MS
+      try {
+        return runStatement(db, statement, deadline)
+      }
+      finally {
+        if (performance.now() > deadline)
+          known.get(db)?.set(statement.sql, false)
+      }
     }
     catch {
       // The thread asks again, with more patience, and says what is wrong.

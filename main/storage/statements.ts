@@ -41,12 +41,12 @@ function keep(db: DatabaseSync, sql: string, prepared: PreparedStatement): void 
     kept.delete(kept.keys().next().value!)
 }
 
-/** Runs one statement and answers its rows as arrays of column values. */
-export function runStatement(db: DatabaseSync, { sql, params, method = 'all' }: NativeStatement): NativeStatementResult {
+/** Runs one statement and answers its rows as arrays of column values. Reading fails when it goes on after `deadline`. */
+export function runStatement(db: DatabaseSync, { sql, params, method = 'all' }: NativeStatement, deadline?: number): NativeStatementResult {
   const values = Array.isArray(params) ? params.map(toInputValue) : []
   const kept = preparedStatements.get(db)?.get(sql)
   if (kept)
-    return runPrepared(kept, values, method)
+    return runPrepared(kept, values, method, deadline)
 
   const statement = prepare(db, String(sql ?? ''))
   if (!statement)
@@ -61,17 +61,28 @@ export function runStatement(db: DatabaseSync, { sql, params, method = 'all' }: 
   const prepared = { statement, returnsData: statement.columns().length > 0 }
   if (canBeKept(sql))
     keep(db, sql, prepared)
-  return runPrepared(prepared, values, method)
+  return runPrepared(prepared, values, method, deadline)
 }
 
-function runPrepared({ statement, returnsData }: PreparedStatement, values: SQLInputValue[], method: StatementMethod): NativeStatementResult {
+function readUntil(deadline: number, rows: Iterable<unknown>): unknown[] {
+  const read = []
+  for (const row of rows) {
+    read.push(row)
+    if (performance.now() > deadline)
+      throw new Error('There was more to read than the time allowed')
+  }
+  return read
+}
+
+function runPrepared({ statement, returnsData }: PreparedStatement, values: SQLInputValue[], method: StatementMethod, deadline?: number): NativeStatementResult {
   if (method === 'run')
     return execute(statement, values)
   if (!returnsData && method === 'get')
     throw new Error('This statement does not return data')
   if (!returnsData)
     return execute(statement, values)
-  return { rows: (method === 'get' ? statement.get(...values) : statement.all(...values)) as unknown as SqlValue[] | SqlValue[][] | undefined }
+  const readAll = () => deadline === undefined ? statement.all(...values) : readUntil(deadline, statement.iterate(...values))
+  return { rows: (method === 'get' ? statement.get(...values) : readAll()) as unknown as SqlValue[] | SqlValue[][] | undefined }
 }
 
 /** SQLite prepares the first statement of a text and leaves the rest unread. */

@@ -1,3 +1,4 @@
+import type { PackedValue } from '#shared/bridgeFrames.ts'
 import type { WorkspaceStorageRequests } from '#shared/channels/workspaceStorage.ts'
 import type { Caller, ChannelRegistry, DesktopArea } from '../shell/channelRegistry.ts'
 import type { Uploads } from '../shell/uploads.ts'
@@ -22,7 +23,7 @@ interface WorkspaceStorageOptions {
   areas?: () => DesktopArea[]
 }
 
-type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...args: Parameters<WorkspaceStorageRequests[C]>) => ReturnType<WorkspaceStorageRequests[C]> | Promise<ReturnType<WorkspaceStorageRequests[C]>> }
+type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...args: Parameters<WorkspaceStorageRequests[C]>) => ReturnType<WorkspaceStorageRequests[C]> | Promise<ReturnType<WorkspaceStorageRequests[C]> | PackedValue> }
 
 const done = { success: true } as const
 

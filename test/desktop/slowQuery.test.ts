@@ -29,6 +29,11 @@ it('keeps quick questions, and writes to other databases, from waiting for a slo
   expect(await slow).toEqual([[10_000_000]])
   expect(rounds).toBeGreaterThan(20)
 
+  // Many rows come packed by the thread.
+  const rows = await query('work', 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000) SELECT i, NULL, hex(zeroblob(500)) FROM n')
+  expect(rows).toHaveLength(3000)
+  expect(rows[2999]).toEqual([3000, null, '0'.repeat(1000)])
+
   page.close()
   program.kill('SIGTERM')
   expect(await once(program, 'exit')).toEqual([0, null])

@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { PackedValue, unpackValue } from '#shared/bridgeFrames.ts'
 import { silentPage } from './silentPage.ts'
 
 /** Gives this process the desktop's workspace storage on a fresh folder, as a page has it. Answers the folder. */
@@ -12,6 +13,7 @@ export function openStoragePage(): string {
   const channels = createChannelRegistry()
   createWorkspaceStorageArea({ userDataPath, log: console }).register(channels)
   const page = silentPage()
-  globalThis.desktopApi = { sendAndReceive: async (channel: string, ...args: unknown[]) => structuredClone(await channels.answer(page, channel, args)) } as DesktopApi
+  const pass = (value: unknown) => value instanceof PackedValue ? unpackValue(value.bytes) : structuredClone(value)
+  globalThis.desktopApi = { sendAndReceive: async (channel: string, ...args: unknown[]) => pass(await channels.answer(page, channel, args)) } as DesktopApi
   return userDataPath
 }

@@ -1,24 +1,16 @@
-import type { DesktopApi } from '#shared/desktopApi.ts'
-import { mkdtempSync, readdirSync } from 'node:fs'
-import { homedir } from 'node:os'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
-import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
 import { getActiveWorkspaceDbHandle, getMasterWorkspaceDb, getWorkspaceDb, isWorkspaceDbHandleCurrent, moveWorkspaceDatabase, openMasterDatabase, openWorkspaceClient, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTexts, schemaSettings, schemaWorkspaces } from '#ui/data/schema/schema.ts'
-import { silentPage } from './silentPage.ts'
+import { openStoragePage } from './storagePage.ts'
 
 let userDataPath: string
 
 beforeEach(() => {
   for (const level of ['debug', 'info'] as const)
     vi.spyOn(console, level).mockImplementation(() => {})
-  userDataPath = mkdtempSync(join(homedir(), 'workspaces-'))
-  const channels = createChannelRegistry()
-  createWorkspaceStorageArea({ userDataPath, log: console }).register(channels)
-  const page = silentPage()
-  globalThis.desktopApi = { sendAndReceive: async (channel: string, ...args: unknown[]) => structuredClone(await channels.answer(page, channel, args)) } as DesktopApi
+  userDataPath = openStoragePage()
 })
 afterEach(() => void (globalThis.desktopApi = undefined))
 
