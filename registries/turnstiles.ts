@@ -23,10 +23,11 @@ export const builtInTurnstiles: RegistryTurnstile[] = [
   },
   {
     name: 'Polish Until It Holds',
-    description: 'Improves the last reply up to four times, and stops when nothing is left to mend',
+    description: 'Answers, improves the answer up to four times, and stops when nothing is left to mend',
     category: 'Quality',
     colorIcon: { name: 'tabler:sparkles' },
     entries: [
+      { prompt: '{{task!}}' },
       { isMeta: true, type: 'loopStart', loopId: 'polish', maxIterations: 4, exitCondition: { target: 'assistant', kind: 'startsWith', pattern: 'NOTHING LEFT', caseSensitive: true } },
       { prompt: 'Round {{loop.iteration}}: check your last answer for mistakes, gaps and claims without grounds. If you find any that matter, answer with the corrected version in full. If not, begin with the words NOTHING LEFT and repeat the answer.' },
       { isMeta: true, type: 'loopEnd', loopId: 'polish' },

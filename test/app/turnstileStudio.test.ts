@@ -32,6 +32,11 @@ it('keeps turnstiles in folders, shares them and runs them in a chat', async () 
   await item('Review').waitFor()
   expect(new URL(page.url()).pathname).toMatch(/^\/turnstiles\/(?!new)/)
 
+  // The keyboard reaches what a step offers.
+  await page.getByRole('list', { name: 'Entries' }).getByRole('button', { name: 'Review this' }).focus()
+  await page.keyboard.press('Tab')
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Insert Entry')
+
   // Changes at a folder leave the page as it is, with what was typed.
   await name.fill('Review twice')
   await choose('Misc', 'Edit Folder')

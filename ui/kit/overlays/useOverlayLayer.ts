@@ -1,5 +1,6 @@
 import { onScopeDispose, ref, watch } from 'vue'
 import { useOverlayStack } from '#ui/core/overlayStack.ts'
+import { menuOpener } from '../menus/menuOpener.ts'
 
 interface OverlayLayerOptions {
   name: string
@@ -20,8 +21,7 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
     handle = undefined
   }
 
-  /** The button of the menu that the overlay was opened from; the menu's entry is gone when the overlay closes. */
-  let menuButton: HTMLElement | null = null
+  let opener: HTMLElement | null = null
 
   watch(isOpen, (open) => {
     leave()
@@ -29,7 +29,7 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
       return
     opening.value++
     handle = registerOverlay({ name, type })
-    menuButton = document.getElementById(document.activeElement?.closest('[role="menu"]')?.getAttribute('aria-labelledby') ?? '')
+    opener = menuOpener()
   }, { immediate: true })
   onScopeDispose(leave)
 
@@ -52,10 +52,10 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
         ;(field ?? overlay).focus()
       },
       onCloseAutoFocus(event: Event) {
-        if (!menuButton?.isConnected)
+        if (!opener?.isConnected)
           return
         event.preventDefault()
-        menuButton.focus()
+        opener.focus()
       },
     },
   }

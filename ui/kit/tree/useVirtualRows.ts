@@ -1,6 +1,6 @@
 import type { MaybeRef, Ref } from 'vue'
 import { useElementSize, useEventListener, useRafFn, useTimeoutFn } from '@vueuse/core'
-import { computed, ref, unref } from 'vue'
+import { computed, nextTick, ref, unref } from 'vue'
 
 const OVERSCAN = 8
 const REST = 100
@@ -10,6 +10,13 @@ export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Re
   const scrollTop = ref(0)
   const { height } = useElementSize(container)
   useEventListener(container, 'scroll', readPosition, { passive: true })
+
+  // A row that is scrolled away would take the keyboard with it. The list must be focusable.
+  useEventListener(container, 'focusout', async ({ target }) => {
+    await nextTick()
+    if (document.activeElement === document.body && !(target as Node).isConnected)
+      container.value?.focus({ preventScroll: true })
+  })
 
   // Where nothing in view can be kept, the spare rows wait until the list rests: that halves the work of a frame.
   const isJumping = ref(true)

@@ -23,6 +23,7 @@ export function useTurnstileVariables() {
     missingRequiredVariables,
     setVariable,
     getVariable: (name: string): string | undefined => variables.get(toVariableName(name)),
+    forgetVariable: (name = ''): void => void variables.delete(name),
     hasVariable: (name: string): boolean => variables.has(toVariableName(name)),
     getAllVariables,
     setUserInputVariables(values: PromptVariableValues): void {

@@ -10,7 +10,7 @@ const unsavedDraft = z.object({ title: z.string(), text: z.string(), tags: z.str
 /** What is typed and not saved outlives a reload: it is there again when the prompt opens, on the version it was typed for. */
 export function useUnsavedText({ id, draft, version, versions, isLoaded, isDirty, showVersion }: PromptEditor): void {
   const workspaces = useWorkspacesStore()
-  const key = computed(() => `prompt-text:${id.value ?? `new:${workspaces.activeWorkspace?.slug}`}`)
+  const key = computed(() => `prompt-text:${id.value ?? `new:${workspaces.shownWorkspace?.slug}`}`)
   const unsaved = computed(() => isDirty.value ? JSON.stringify({ ...draft, versionId: version.value?.id }) : undefined)
 
   function restore(): void {

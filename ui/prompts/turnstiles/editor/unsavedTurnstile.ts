@@ -10,7 +10,7 @@ const storedText = z.looseObject({ name: z.string(), entries: z.looseObject({}).
 /** Keeps what is written and not saved beyond a reload. What waits from before is restored first. */
 export function keepUnsavedTurnstile(id: () => string | undefined, unsavedText: () => string | undefined, restore: (unsaved: EditableTurnstile) => void): void {
   const workspaces = useWorkspacesStore()
-  const key = computed(() => `turnstile:${id() ?? `new:${workspaces.activeWorkspace?.slug}`}`)
+  const key = computed(() => `turnstile:${id() ?? `new:${workspaces.shownWorkspace?.slug}`}`)
   const { data: unsaved } = storedText.safeParse(tryParseJson(useDraft(() => key.value).value))
   if (unsaved)
     restore(unsaved as unknown as EditableTurnstile)

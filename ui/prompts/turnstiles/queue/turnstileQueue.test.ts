@@ -141,6 +141,16 @@ describe('a queue of steps', () => {
     expect([sent, statuses(), queue.pendingCheckpoint.value]).toEqual([expected, states, undefined])
   })
 
+  it('asks anew in each round of a loop, and hands the last answer on until then', async () => {
+    const { queue, send, sent } = openQueue([loop('loopStart', 'L', { maxIterations: 2 }), say('Before: {{answer:none}}'), { isMeta: true, type: 'checkpoint', promptForVariables: ['answer'] }, say('After: {{answer:none}}'), loop('loopEnd', 'L')])
+    await queue.startRunning(send)
+    queue.variables.setVariable('answer', 'yes')
+    await queue.resolveCheckpointContinue(send)
+    expect(queue.variables.getAllVariables()).toEqual({})
+    await queue.resolveCheckpointContinue(send)
+    expect(sent).toEqual(['Before: none', 'After: yes', 'Before: yes', 'After: none'])
+  })
+
   it('pauses behind a checkpoint that wants it, and asks no more for a step that was left out', async () => {
     const { queue, send, sent } = openQueue([{ isMeta: true, type: 'checkpoint', pauseAfter: true }, say('{{name!}}'), say('b')])
     await queue.startRunning(send)

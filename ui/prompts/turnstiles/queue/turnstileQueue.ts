@@ -15,6 +15,7 @@ import { matchTextCondition } from '../../steps/conditions.ts'
 import { useTurnstileDelay } from '../../steps/delay.ts'
 import { useTurnstileLoopStack } from '../../steps/loops.ts'
 import { useTurnstileOutputCapture } from '../../steps/outputCapture.ts'
+import { parsePromptVariable } from '../../steps/promptVariables.ts'
 import { useTurnstileVariables } from '../../steps/runVariables.ts'
 
 export interface QueuedStep {
@@ -96,6 +97,8 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
   const isResting = computed(() => state.value === 'idle' && !steps.value.some(({ status }) => status === 'running'))
   /** A loop of an earlier run does nothing more. */
   let runNumber = 0
+  /** The checkpoints that were answered in this pass. */
+  const answered = new Set<QueuedStep['id']>()
 
   function halt(next: 'idle' | 'paused'): void {
     runNumber++
@@ -230,6 +233,9 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
         return !isRepeated
       }
       case 'checkpoint':
+        // In a loop it asks anew; until now, the steps before it could use the last answer.
+        if (answered.delete(step.id))
+          entry.promptForVariables?.forEach(text => variables.forgetVariable(parsePromptVariable(text)?.name))
         checkpoint.value = step
         state.value = 'checkpoint'
         return false
@@ -266,6 +272,7 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
 
   function beginPass(): void {
     steps.value.forEach(resetStep)
+    answered.clear()
     const typed = variables.userInputVariables.value
     variables.clearVariables()
     variables.setUserInputVariables(typed)
@@ -338,6 +345,7 @@ export function createTurnstileQueue({ untilFree, findPersona, findObstacle }: S
       return logWarn('No pending checkpoint to resolve')
     step.status = 'completedWithSuccess'
     checkpoint.value = undefined
+    answered.add(step.id)
     leave?.(step)
     await run(send, step)
   }
