@@ -12,6 +12,9 @@ interface NetworkBridgeOptions {
   log: Pick<DesktopLogger, 'error'>
 }
 
+const GATHER_MS = 5
+const MOST_GATHERED = 256 * 1024
+
 /** Carries out the page's HTTP requests and streams the answers back. */
 export function createNetworkBridgeArea({ uploads = createUploads(), log }: NetworkBridgeOptions): DesktopArea {
   const controllers = new Map<string, AbortController>()
@@ -67,15 +70,34 @@ export function createNetworkBridgeArea({ uploads = createUploads(), log }: Netw
 
   async function stream(caller: Caller, requestId: string, response: Response) {
     const channels = createDesktopNetworkResponseChannels(requestId)
+    // A reply shows as it grows. Of anything else, what comes close together goes together: few messages cost the page less.
+    const isLive = /event-?stream/i.test(response.headers.get('content-type') ?? '')
+    let gathered: Uint8Array[] = []
+    let size = 0
+    let timer: NodeJS.Timeout | undefined
+    function flush(): void {
+      clearTimeout(timer)
+      timer = undefined
+      if (size > 0)
+        caller.send(channels.chunk, { chunk: gathered.length === 1 ? gathered[0]! : Buffer.concat(gathered, size) })
+      gathered = []
+      size = 0
+    }
     try {
       for await (const piece of response.body ?? []) {
-        if (piece.length > 0)
-          caller.send(channels.chunk, { chunk: piece })
+        gathered.push(piece)
+        size += piece.length
+        if (isLive || size >= MOST_GATHERED)
+          flush()
+        else
+          timer ??= setTimeout(flush, GATHER_MS)
         await caller.drained()
       }
+      flush()
       caller.send(channels.done, {})
     }
     catch (error) {
+      flush()
       caller.send(channels.error, { message: describeFailure(error) })
     }
     finally {

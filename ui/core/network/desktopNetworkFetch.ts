@@ -13,6 +13,15 @@ const STATUSES_WITHOUT_BODY = [204, 205, 304]
 
 const abortError = ({ reason }: AbortSignal) => reason instanceof Error ? reason : new DOMException('The request was aborted.', 'AbortError')
 
+/** Bytes that fit into a message, or else a blob: the browser sends it beside the page, but making it takes longer than a small text does. */
+async function readBody(request: Request, text?: string): Promise<Uint8Array | Blob> {
+  // No character takes more than three bytes.
+  if (text !== undefined && text.length * 3 <= MAX_MESSAGE)
+    return new TextEncoder().encode(text)
+  const blob = text === undefined ? await request.blob() : new Blob([text])
+  return blob.size > MAX_MESSAGE ? blob : new Uint8Array(await blob.arrayBuffer())
+}
+
 /** A `fetch` whose requests the desktop process makes: free of the browser's cross-origin rules, with the system's proxy. */
 export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'desktop-network' }: DesktopNetworkFetchOptions): typeof fetch {
   async function upload(requestId: string, body: Blob, signal: AbortSignal): Promise<void> {
@@ -74,10 +83,8 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
     })
 
     try {
-      // The browser sends a blob beside the page, bytes would hold it up.
-      const requestBody = text === undefined ? await request.blob() : new Blob([text])
-      const isUploaded = requestBody.size > MAX_MESSAGE
-      if (isUploaded)
+      const requestBody = await readBody(request, text)
+      if (requestBody instanceof Blob)
         await upload(requestId, requestBody, signal)
       signal.throwIfAborted()
       const { status, statusText, headers } = await desktopApi.sendAndReceive(DESKTOP_NETWORK_CHANNELS.REQUEST, {
@@ -85,7 +92,7 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
         url: request.url,
         method: request.method,
         headers: Object.fromEntries(request.headers),
-        ...(requestBody.size > 0 && !isUploaded && { body: new Uint8Array(await requestBody.arrayBuffer()) }),
+        ...(requestBody instanceof Uint8Array && requestBody.length > 0 && { body: requestBody }),
       })
       return new Response(STATUSES_WITHOUT_BODY.includes(status) ? null : stream, { status, statusText, headers })
     }

@@ -5,6 +5,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { reasonForRebuild } from '../records/indexState.ts'
 import { fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
 import { writeFolderManifest } from '../sources/folderFiles.ts'
 import { removeStackItems, setItemIgnored } from '../store/itemActions.ts'
@@ -141,7 +142,9 @@ it('goes on finding what it found before while the model cannot be reached', asy
 it('stops before it has tried everything when the model gives vectors of another length', async () => {
   const stack = await makeStack({ notes: ['one', 'two', 'three'].map(id => note(id, `Note ${id} tells of the ferry.`)) })
   embed.mockImplementation(async (texts: string[]) => texts.map(text => text.includes('one') ? [1, 0] : [1, 0, 0]))
-  expect(await stack.compose()).toMatchObject({ status: 'paused', notes: [{ processingStatus: 'completed' }, { processingStatus: 'error' }, { processingStatus: 'paused' }] })
+  const paused = await stack.compose()
+  expect(paused).toMatchObject({ status: 'paused', notes: [{ processingStatus: 'completed' }, { processingStatus: 'error' }, { processingStatus: 'paused' }] })
+  expect(reasonForRebuild(paused)).toBe('otherVectors')
   embed.mockImplementation(async (texts: string[]) => texts.map(() => [1, 0, 0]))
   expect(await stack.compose()).toMatchObject({ status: 'completed', vectorInfo: { dimensions: 3, totalFiles: 3 } })
 })

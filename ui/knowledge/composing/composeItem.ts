@@ -46,6 +46,14 @@ export async function deleteItemChunks(knowledgeStackId: string, itemIds: string
     throw deleted.error
 }
 
+/** The constructor and `set` take thirty times as long for a list. */
+function toVector(numbers: number[]): Float32Array {
+  const vector = new Float32Array(numbers.length)
+  for (let place = 0; place < numbers.length; place++)
+    vector[place] = numbers[place]!
+  return vector
+}
+
 /** Chunks of a document may have been deleted one by one, so their number does not tell it. */
 async function findNextOrder(knowledgeStackId: string, itemId: string): Promise<number> {
   const count = await askStore('getChunkCountForItemId', { knowledgeStackId, itemId })
@@ -93,7 +101,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
     if (!documentId)
       await replaceEarlier()
     documentId ??= await askStore('upsertDocument', { knowledgeStackId, document: { itemId: item.id, documentType: item.type, documentMetadata: buildItemDocumentMetadata(item), ignored: item.data.ignored ?? false } })
-    await askStore('batchInsertChunks', { knowledgeStackId, documentId, chunks: chunks.map((chunk, index) => ({ ...chunk, vector: new Float32Array(vectors[index]!) })) })
+    await askStore('batchInsertChunks', { knowledgeStackId, documentId, chunks: chunks.map((chunk, index) => ({ ...chunk, vector: toVector(vectors[index]!) })) })
     result.availableChunks += chunks.length
   }
 

@@ -20,14 +20,19 @@ const isProtected = ({ extras }: KnowledgeStackRow) => isSet(extras?.hasProtecte
 
 export const DIMENSION_MISMATCH = 'Embedding dimension mismatch for compose run.'
 
-export function needsEmbeddingIndexRebuild({ extras, vectorInfo, composeSettings }: KnowledgeStackRow): boolean {
+/** Why a stack's index no longer serves, if so. */
+export function reasonForRebuild({ extras, vectorInfo, composeSettings }: KnowledgeStackRow): 'otherModel' | 'otherVectors' | 'lostIndex' | undefined {
   const { message } = (extras?.processingError as { lastError?: { message?: unknown } } | undefined)?.lastError ?? {}
+  const { embeddingModel: id, embeddingProviderId: providerId } = vectorInfo ?? {}
   const model = composeSettings?.embeddingModel
-  return isSet(extras?.embeddingIndexNeedsRebuild)
-    || (typeof message === 'string' && message.startsWith(DIMENSION_MISMATCH))
-    || (!!vectorInfo?.embeddingModel && vectorInfo.embeddingModel !== model?.id)
-    || (!!vectorInfo?.embeddingProviderId && vectorInfo.embeddingProviderId !== model?.providerId)
+  if ((id && id !== model?.id) || (providerId && providerId !== model?.providerId))
+    return 'otherModel'
+  if (typeof message === 'string' && message.startsWith(DIMENSION_MISMATCH))
+    return 'otherVectors'
+  return isSet(extras?.embeddingIndexNeedsRebuild) ? 'lostIndex' : undefined
 }
+
+export const needsEmbeddingIndexRebuild = (stack: KnowledgeStackRow): boolean => reasonForRebuild(stack) !== undefined
 
 export function countSearchableChunks({ vectorInfo, extras, composeStats }: KnowledgeStackRow): number {
   if (isCount(vectorInfo?.totalChunks))

@@ -59,8 +59,8 @@ export async function startBackgroundWatch(): Promise<void> {
 
   async function composeNow(stackId: string): Promise<void> {
     timers.delete(stackId)
-    // Locked keys would fail every source.
-    await until(() => lock.isWorkspaceLocked).toBe(false)
+    // Locked keys would fail every source, and during a transition nothing may be written.
+    await until(() => lock.isWorkspaceLocked || workspaces.workspaceDbTransitionInProgress).toBe(false)
     // A run that goes on now began after the change and has it in its queue.
     if (!isInWorkspace() || store.whenComposed(stackId) || processing.getKnowledgeStackStatus(stackId) === 'paused')
       return

@@ -5,16 +5,29 @@ const ERROR_BODY = /^\s*\{\s*"error"\s*:\s*["{]/
 
 /** Some servers report what they cannot do with a success, and a wrong address often leads to a web page. */
 async function withTrueStatus(response: Response): Promise<Response> {
-  const type = response.headers.get('Content-Type') ?? ''
-  const isPage = /^text\/html\b/i.test(type)
-  if (response.status !== 200 || !(isPage || /^application\/json\b/i.test(type)))
+  const { status, headers, body } = response
+  const type = headers.get('Content-Type') ?? ''
+  if (status === 200 && /^text\/html\b/i.test(type))
+    return new Response(body, { status: 404, headers })
+  if (status !== 200 || !body || !/^application\/json\b/i.test(type))
     return response
   // Only the beginning: behind a proxy this may be a stream.
-  const copy = response.clone().body?.getReader()
-  const beginning = await copy?.read()
-  void copy?.cancel()
-  const hasFailed = isPage || ERROR_BODY.test(new TextDecoder().decode(beginning?.value))
-  return hasFailed ? new Response(response.body, { status: 404, headers: response.headers }) : response
+  const reader = body.getReader()
+  const beginning = await reader.read()
+  const hasFailed = ERROR_BODY.test(new TextDecoder().decode(beginning.value?.subarray(0, 4096)))
+  let next: typeof beginning | undefined = beginning
+  const whole = new ReadableStream<Uint8Array<ArrayBuffer>>({
+    async pull(controller) {
+      const { done, value } = next ?? await reader.read()
+      next = undefined
+      if (done)
+        controller.close()
+      else
+        controller.enqueue(value)
+    },
+    cancel: reason => reader.cancel(reason),
+  })
+  return new Response(whole, { status: hasFailed ? 404 : 200, headers })
 }
 
 /** Carries parameters past the adapters, which know only their own; it never leaves the program. */
