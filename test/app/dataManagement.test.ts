@@ -6,6 +6,7 @@ import { makeHome, startProgram } from './startProgram.ts'
 import { fillWorkspace } from './storedWorkspace.ts'
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+const composer = (page: Page) => page.getByPlaceholder('Write a message')
 
 async function open(home: string, path: string): Promise<Page> {
   const { page, quit } = await startProgram({ home })
@@ -26,7 +27,9 @@ it('backs up all data, clears them, and has them again after a restore', async (
   onTestFinished(remove)
   await fillWorkspace(home, ({ addConversation }) => addConversation({ id: 'talk', title: 'Talk of the town', model: 'm', chats: { a: [{ id: 'm1', text: 'Hello' }] } }))
 
-  const page = await open(home, '/settings/data')
+  const page = await open(home, '/')
+  await composer(page).fill('Not sent yet')
+  await page.goto(new URL('/settings/data', page.url()).href)
   const restartDialog = page.getByRole('dialog', { name: 'Restart Required' })
   const backup = await download(page, home, () => press(page, 'Export Data'))
   expect(backup).toMatch(/vorn-backup_\d{4}-\d\d-\d\d\.zip$/)
@@ -38,7 +41,7 @@ it('backs up all data, clears them, and has them again after a restore', async (
   await press(page, 'Export Data')
 
   await page.goto(new URL('/', page.url()).href)
-  await page.waitForSelector('aside')
+  expect(await composer(page).inputValue()).toBe('')
   expect(await page.getByText('Talk of the town').count()).toBe(0)
   await page.goto(new URL('/settings/data', page.url()).href)
   await page.locator('input[type=file]').first().setInputFiles(backup)
@@ -56,7 +59,8 @@ it('takes a workspace to an archive and back, and finds a database that was lost
   await fillWorkspace(home, ({ addConversation }) => addConversation({ id: 'talk', title: 'Talk', model: 'm', chats: { a: [{ id: 'm1', text: 'Hello' }] } }))
   const data = join(home, '.config/ZideZarezi/data')
   cpSync(join(data, 'workspaces/default/vorn.cloud.db'), join(data, 'old.db'))
-  const page = await open(home, '/c/t/talk')
+  const page = await open(home, '/')
+  await composer(page).fill('For Home alone')
   const menu = page.getByRole('button', { name: 'Home', exact: true })
   const item = (name: string) => page.getByRole('menuitem', { name, exact: true })
   await menu.click()
@@ -70,6 +74,7 @@ it('takes a workspace to an archive and back, and finds a database that was lost
   await press(page, 'Start Importing')
   await press(page, 'Switch to Workspace')
   await page.getByRole('button', { name: /^Home-\d+$/ }).waitFor()
+  await expect.poll(() => composer(page).inputValue()).toBe('')
   await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
   await page.getByText('Hello').first().waitFor()
 

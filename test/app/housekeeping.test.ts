@@ -15,7 +15,7 @@ beforeAll(async () => {
   await fillWorkspace(home.home, ({ addProvider, addConversation }) => {
     addProvider(`${provider.address}/v1`, ['m-ok', 'm-slow'])
     addConversation({ id: 'short', title: 'Short talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'First question' }, { id: 'a2', parent: 'a1', text: 'First answer' }] } })
-    addConversation({ id: 'slow', title: 'Slow talk', model: 'm-slow', chats: { b: [{ id: 'b1', text: 'Begin' }, { id: 'b2', parent: 'b1', text: 'Begun' }] } })
+    addConversation({ id: 'slow', title: 'Slow talk', model: 'm-slow', chats: { b: [{ id: 'b1', text: 'Begin' }, { id: 'b2', parent: 'b1', text: 'Begun' }], d: [{ id: 'd1', text: 'Begin' }, { id: 'd2', parent: 'd1', text: 'Begun' }] } })
     addConversation({ id: 'left', title: 'Left talk', model: 'm-slow', chats: { c: [{ id: 'c1', text: 'Begin' }, { id: 'c2', parent: 'c1', text: 'Begun' }] } })
   })
   program = await startProgram({ home: home.home })
@@ -31,11 +31,14 @@ const dialog = () => program.page.getByRole('dialog')
 const open = (path: string) => program.page.goto(new URL(path, program.page.url()).href)
 const talk = (title: string) => sidebar().getByRole('treeitem', { name: title })
 
-async function ask(conversationId: string): Promise<void> {
+async function ask(conversationId: string, chats = 1): Promise<void> {
   await open(`/c/t/${conversationId}`)
-  await program.page.getByPlaceholder('Write a message').fill('Go on')
-  await program.page.keyboard.press('Enter')
-  await program.page.getByText(/One word after/).waitFor()
+  for (let index = 0; index < chats; index++) {
+    const composer = program.page.getByPlaceholder('Write a message').nth(index)
+    await composer.fill('Go on')
+    await composer.press('Enter')
+  }
+  await program.page.getByText(/One word after/).nth(chats - 1).waitFor()
 }
 
 async function chooseFromWorkspaceMenu(workspace: string, entry: string): Promise<void> {
@@ -56,7 +59,7 @@ it('deletes the first message, and the answer stays', async () => {
   expect(await page.getByText('First question').count()).toBe(0)
 })
 
-it('asks before a new page cuts a reply, and stops the reply of a conversation that is deleted', async () => {
+it('asks before a new page cuts a reply, and stops the replies of a conversation that is deleted', async () => {
   const { page } = program
   await ask('left')
   await sidebar().getByRole('button', { name: 'Home', exact: true }).click()
@@ -69,7 +72,7 @@ it('asks before a new page cuts a reply, and stops the reply of a conversation t
   await page.getByText(/One word after the other, and a long/).waitFor()
   await dialog().getByRole('button', { name: 'Cancel' }).click()
 
-  await ask('slow')
+  await ask('slow', 2)
   await talk('Slow talk').last().click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Delete', exact: true }).click()
   await dialog().getByText('Slow talk').waitFor()

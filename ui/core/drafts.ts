@@ -90,3 +90,10 @@ function forgetOldDrafts(kept = MAX_DRAFTS): void {
     .filter(({ changedAt }, index) => index >= kept || changedAt < Date.now() - MAX_AGE)
     .forEach(({ name }) => localStorage.removeItem(name))
 }
+
+/** When all data are cleared, what was not saved yet goes with them. */
+export function forgetAllDrafts(): void {
+  drafts.forEach(draft => draft.value = undefined)
+  unwritten.clear()
+  forgetOldDrafts(0)
+}

@@ -14,6 +14,7 @@ export interface Job {
   /** A reply that grows is seen where it grows: no row in the list of jobs. */
   readonly isQuiet: boolean
   readonly leaving: 'ask' | 'stop'
+  readonly writesInto: readonly string[]
   /** Ends it; what has arrived is kept. Resolves when it has ended. */
   cancel: () => Promise<void>
 }
@@ -23,6 +24,8 @@ interface JobOptions {
   isQuiet?: boolean
   /** When the page has to go: ask the user first, or end the job, which goes on by itself the next time. */
   leaving?: 'ask' | 'stop'
+  /** The conversation and the split that hold what it stores. They go only after it has ended. */
+  writesInto?: readonly string[]
 }
 
 export interface JobControl {
@@ -46,7 +49,7 @@ export const dismissJob = (id: string): void => void jobs.delete(id)
  * it goes on while the user is elsewhere, and is never cut without a word.
  * The work ends soon after its signal is aborted and stores what it has; its outcome goes to the caller.
  */
-export async function runJob<T>({ name, isQuiet = false, leaving = 'ask' }: JobOptions, work: (control: JobControl) => Promise<T>): Promise<T> {
+export async function runJob<T>({ name, isQuiet = false, leaving = 'ask', writesInto = [] }: JobOptions, work: (control: JobControl) => Promise<T>): Promise<T> {
   const id = generateId()
   const controller = new AbortController()
   const ended = Promise.withResolvers<void>()
@@ -59,7 +62,7 @@ export async function runJob<T>({ name, isQuiet = false, leaving = 'ask' }: JobO
     controller.abort()
     return ended.promise
   }
-  jobs.set(id, { id, name, state: 'running', isQuiet, leaving, cancel })
+  jobs.set(id, { id, name, state: 'running', isQuiet, leaving, writesInto, cancel })
   try {
     const outcome = await work({ signal: controller.signal, report: change })
     jobs.delete(id)
@@ -80,18 +83,24 @@ export async function runJob<T>({ name, isQuiet = false, leaving = 'ask' }: JobO
 /** The desktop process waits for the page a little longer than this, so that other open work is still stored. */
 const LONGEST_END_MS = 3000
 
-/** Ends all that runs, also what begins meanwhile; each job stores what it has. One that does not end is left behind. */
-export async function stopAllJobs(): Promise<void> {
+/** Ends what runs, also what begins meanwhile; each job stores what it has. One that does not end is left behind. */
+async function stopJobs(isMeant: (job: Job) => boolean): Promise<void> {
+  const meant = () => runningJobs.value.filter(isMeant)
   const limit = Promise.withResolvers<'over'>()
   const timer = setTimeout(() => limit.resolve('over'), LONGEST_END_MS)
-  while (runningJobs.value.length > 0) {
-    if (await Promise.race([Promise.all(runningJobs.value.map(job => job.cancel())), limit.promise]) !== 'over')
+  while (meant().length > 0) {
+    if (await Promise.race([Promise.all(meant().map(job => job.cancel())), limit.promise]) !== 'over')
       continue
-    logError('Jobs did not end when they were stopped', runningJobs.value.map(({ name }) => name))
+    logError('Jobs did not end when they were stopped', meant().map(({ name }) => name))
     break
   }
   clearTimeout(timer)
 }
+
+export const stopAllJobs = (): Promise<void> => stopJobs(() => true)
+
+/** For who takes away or copies a conversation or a split: afterwards all is stored that was to be written there. */
+export const stopJobsWritingInto = (isMeant: (id: string) => boolean): Promise<void> => stopJobs(({ writesInto }) => writesInto.some(isMeant))
 
 /** Set while the user is asked whether running jobs may be stopped; the program's dialog answers it. */
 export const leaveRequest = shallowRef<{ answer: (mayLeave: boolean) => void }>()

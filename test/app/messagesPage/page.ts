@@ -1,4 +1,4 @@
-import type { MessageActionTarget, MessageRenderingAction } from '#ui/chat/tasks/messageRenderingActions.ts'
+import type { MessageActionTarget, MessageRenderingAction } from '#ui/chat/messageActions/messageRenderingActions.ts'
 import type { ActiveLineagePath, MessageNode } from '#ui/chat/tree/messageNode.ts'
 import UApp from '@nuxt/ui/components/App.vue'
 import { useToast } from '@nuxt/ui/composables'

@@ -21,7 +21,7 @@ export function useStoredPrompt(splitId: string): void {
       return undefined
     if (!isTransient)
       return `prompt:${splitId}`
-    return split === session.visibleSplits[0] ? `prompt:new:${workspaces.activeWorkspace?.slug}` : undefined
+    return split === session.visibleSplits[0] ? `prompt:new:${workspaces.shownWorkspace?.slug}` : undefined
   }
 
   watch([key, prompt], ([now, text], [before]) => {

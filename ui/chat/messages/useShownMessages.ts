@@ -1,4 +1,4 @@
-import type { MessageRenderingAction } from '#ui/chat/tasks/messageRenderingActions.ts'
+import type { MessageRenderingAction } from '#ui/chat/messageActions/messageRenderingActions.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { computed } from 'vue'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'

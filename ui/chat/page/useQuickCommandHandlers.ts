@@ -1,7 +1,7 @@
+import type { useMessageActions } from '#ui/chat/messageActions/useMessageActions.ts'
 import type { QuickCommandAction, QuickCommandContext } from '#ui/chat/quickCommands/quickCommand.ts'
 import type { useEditedBranches } from '#ui/chat/send/editedBranches.ts'
 import type { SplitSending } from '#ui/chat/send/useSplitSending.ts'
-import type { useMessageActions } from '#ui/chat/tasks/useMessageActions.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { computed, onScopeDispose } from 'vue'
 import { askInNewSplit } from '#ui/chat/messages/actions/askInNewSplit.ts'

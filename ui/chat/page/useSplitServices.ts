@@ -1,6 +1,6 @@
+import type { useMessageActions } from '#ui/chat/messageActions/useMessageActions.ts'
 import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { SplitSending } from '#ui/chat/send/useSplitSending.ts'
-import type { useMessageActions } from '#ui/chat/tasks/useMessageActions.ts'
 import { useEventBus } from '@vueuse/core'
 import { onScopeDispose, provide } from 'vue'
 import { useEditedBranches } from '#ui/chat/send/editedBranches.ts'

@@ -65,7 +65,7 @@ async function nameConversation({ conversationId, chatSplitId, messages, modelIn
 export async function generateConversationTitle(request: TitleRequest): Promise<void> {
   const end = endOf(request)
   try {
-    await runJob({ name: t('conversation.naming'), isQuiet: true, leaving: 'stop' }, ({ signal }) => nameConversation(request, AbortSignal.any([signal, end.signal])))
+    await runJob({ name: t('conversation.naming'), isQuiet: true, leaving: 'stop', writesInto: [request.conversationId, request.chatSplitId] }, ({ signal }) => nameConversation(request, AbortSignal.any([signal, end.signal])))
   }
   catch (error) {
     logError('Failed to generate title', error)

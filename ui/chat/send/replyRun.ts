@@ -60,8 +60,9 @@ export function useReplyRun(ids: SplitIds, stopSignal: () => AbortSignal) {
     const responseBag: ResponseBag = { ...context.responseBag }
     const writer = createReplyWriter({ ...ids, node: context.streamingNode, found: responseBag, modelParams: mergedParams(modelInfo), previousMetrics })
     /** The split is free as soon as the model is done; the row may follow. */
-    const freeSplit = () => setSplitStreamingFlag({ ...ids, isStreaming: false })
-    setSplitStreamingFlag({ ...ids, isStreaming: true })
+    const freeSplit = () => isNoted = setSplitStreamingFlag({ ...ids, isStreaming: false })
+    let isNoted: Promise<void> | undefined
+    void setSplitStreamingFlag({ ...ids, isStreaming: true })
     const stopModel = () => streaming.streamingMessage.value?.stop?.()
     try {
       const { messages, extraContext } = await runRequestMiddlewares({
@@ -102,12 +103,13 @@ export function useReplyRun(ids: SplitIds, stopSignal: () => AbortSignal) {
     finally {
       signal.removeEventListener('abort', stopModel)
       releaseLeftSplit()
+      await isNoted
     }
   }
 
   return {
     /** Answers the context with everything that was gathered on the way. What has arrived is stored, also when the page has to go. */
-    run: (reply: ReplyRun): Promise<Result<ReplyContext>> => runJob({ name: t('message.writingReply'), isQuiet: true }, ({ signal }) => {
+    run: (reply: ReplyRun): Promise<Result<ReplyContext>> => runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: Object.values(ids) }, ({ signal }) => {
       latest = AbortSignal.any([signal, stopSignal()])
       return answer(reply, latest)
     }),

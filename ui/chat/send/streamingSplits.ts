@@ -8,13 +8,14 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 /** The messages that are being generated now. */
 export const streamingMessageIds = reactive(new Set<string>())
 
-const writes = new Map<string, Promise<unknown>>()
+const writes = new Map<string, Promise<void>>()
 
 /**
  * The one place that says whether a split answers. Tells the sidebar and the stored conversation which of its splits answer.
  * The list in memory is the truth; the writes follow it one by one, so that splits that begin together do not lose each other.
+ * Resolves when it is stored.
  */
-export function setSplitStreamingFlag({ chatSplitId, conversationId, isStreaming }: { chatSplitId: string, conversationId: string, isStreaming: boolean }): void {
+export async function setSplitStreamingFlag({ chatSplitId, conversationId, isStreaming }: { chatSplitId: string, conversationId: string, isStreaming: boolean }): Promise<void> {
   useStreamingFlag(chatSplitId).value = isStreaming
   const projects = useConversationTextProjectsStore()
   const { activeConversation } = useActiveTextConversationSession()
@@ -32,5 +33,7 @@ export function setSplitStreamingFlag({ chatSplitId, conversationId, isStreaming
       logError('Failed to save which splits are streaming', saved.error)
   })
   writes.set(conversationId, write)
-  void write.then(() => writes.get(conversationId) === write && writes.delete(conversationId))
+  await write
+  if (writes.get(conversationId) === write)
+    writes.delete(conversationId)
 }

@@ -346,7 +346,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
         prompt.value = prompt.value.slice(request.prompt.length)
       const leafId = leafNode.value?.id
       // One job from the prompt to the last answer: the page does not go in between without a word.
-      void runJob({ name: t('message.writingReply'), isQuiet: true }, async ({ signal: leaving }) => {
+      void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: [conversationId, chatSplitId] }, async ({ signal: leaving }) => {
         leaving.addEventListener('abort', stopStreaming)
         await dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } })
         // Nothing was written and no model asked: the text must not be lost as well.
@@ -397,6 +397,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   }, { flush: 'sync' })
 
   onScopeDispose(onDeleted('attachment', tree.removeAttachmentIdsFromTree))
+  onScopeDispose(onDeleted('split', ids => ids.includes(chatSplitId) && stopStreaming()))
   onScopeDispose(useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => {
     if (!splitIds || splitIds.includes(chatSplitId))
       stopStreaming()

@@ -14,6 +14,7 @@ import { flagsOfKind, isPlainKind, kindOfFlags, kindOfHandoff, kindOfMnemonic, k
 import { getFeatureChatHandoff, ONBOARDING_PERSONA_HANDOFF_STORAGE_KEY, takeFeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { stopJobsWritingInto } from '#ui/core/jobs.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logDebug, logError, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -335,6 +336,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     const split = findSplit(id)
     stopReplies([id])
     await replaceSplits(availableSplits.value.filter(other => other.id !== id))
+    await stopJobsWritingInto(other => other === id)
     if (split && !split.renderingProps.isTransient)
       await deleteConversationTextChatSplits([id])
     if (split?.agentSessionId) {

@@ -1,13 +1,14 @@
 import type { ConversationTextProjectRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { NewProject } from './projectRows.ts'
 import type { ConversationNode, ConversationTreeNode, ProjectNode } from './projectTree.ts'
-import { until, useEventBus } from '@vueuse/core'
+import { useEventBus } from '@vueuse/core'
 import { and, eq, isNull } from 'drizzle-orm'
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { stopJobsWritingInto } from '#ui/core/jobs.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { Result } from '#ui/core/result.ts'
@@ -21,8 +22,6 @@ import { changeTreeNode, collectTreeLineage, findTreeNode, isTreeNodeBelow } fro
 import { inheritOptions } from './inheritedOptions.ts'
 import { createConversationTextProject, deleteLiveConversationsOfProject, deleteProjectSubtree, ensureProject, fetchConversationTextProject, updateProjectRow } from './projectRows.ts'
 import { conversationNode, fetchConversationTextProjectsTree, isRootProject, projectNode, withConversation } from './projectTree.ts'
-
-const REPLY_ENDS_WITHIN_MS = 5000
 
 /** The tree of projects and conversations, in the database and on screen alike. */
 export const useConversationTextProjectsStore = defineStore('conversationTextProjectsStore', () => {
@@ -133,11 +132,10 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
 
   /** What a reply has still to write would be lost with the conversation that it was asked in. */
   async function stopReplies(isStopped: (conversationId: string) => boolean): Promise<void> {
-    const growing = () => Object.keys(streamingSplitIds.value).filter(isStopped).flatMap(id => streamingSplitIds.value[id] ?? [])
-    if (growing().length === 0)
-      return
-    useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds: growing() })
-    await until(() => growing().length).toBe(0, { timeout: REPLY_ENDS_WITHIN_MS })
+    const growing = Object.keys(streamingSplitIds.value).filter(isStopped).flatMap(id => streamingSplitIds.value[id] ?? [])
+    if (growing.length > 0)
+      useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds: growing })
+    await stopJobsWritingInto(isStopped)
   }
 
   /** Answers whether the conversation on screen went with it. */

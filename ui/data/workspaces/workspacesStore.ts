@@ -35,6 +35,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
   const lockedSwitchFrom = useSessionStorage<string | null>('workspaces.lockedSwitchFrom', null)
 
   const activeWorkspace = computed(() => find(activeId.value))
+  const shownId = computed<string | undefined>(before => before ?? activeId.value)
   const workspaceDbTransitionInProgress = computed(() => transitions.value > 0)
 
   function find(id?: string): WorkspaceRow | undefined {
@@ -245,6 +246,8 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
 
   return {
     activeWorkspace,
+    /** The one that the screens are of: they stand for a moment after a switch, until the page begins anew. */
+    shownWorkspace: computed(() => find(shownId.value)),
     workspaces,
     workspaceDbEpoch,
     workspaceDbTransitionInProgress,
