@@ -31,6 +31,7 @@ const STORE_OPERATIONS = [
   'closeDb',
   'deleteDatabase',
   'upsertDocument',
+  'replaceDocument',
   'insertChunk',
   'batchInsertChunks',
   'insertVector',

@@ -95,6 +95,16 @@ export function deleteDocuments(db: DatabaseSync, condition: string, ...params: 
   })
 }
 
+/** Search finds what was there before until the new document is in its place. */
+export function replaceDocument(db: DatabaseSync, stackId: string, document: KnowledgeStackDocumentInput, chunks: KnowledgeStackChunkInput[]): string {
+  return inTransaction(db, () => {
+    deleteDocuments(db, 'knowledgeStackId = ? AND itemId = ?', stackId, document.itemId)
+    const id = upsertDocument(db, stackId, document)
+    insertChunks(db, stackId, id, chunks)
+    return id
+  })
+}
+
 export function updateDocument(db: DatabaseSync, stackId: string, itemId: string, change: { ignored: boolean } | { analytics: KnowledgeStackDocumentAnalytics }): void {
   const [column, value] = 'ignored' in change ? ['ignored', Number(Boolean(change.ignored))] : ['analytics', JSON.stringify(change.analytics ?? {})]
   const { changes } = db.prepare(`UPDATE knowledgeStackDocuments SET ${column} = ?, updatedAt = CURRENT_TIMESTAMP WHERE knowledgeStackId = ? AND itemId = ?`).run(value!, stackId, itemId)

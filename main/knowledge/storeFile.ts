@@ -85,7 +85,10 @@ function settleDimensions(db: DatabaseSync, requested: unknown, log: ThreadLog):
   return wanted
 }
 
+/** All of the work or nothing of it; within another transaction, together with that one. */
 export function inTransaction<T>(db: DatabaseSync, work: () => T): T {
+  if (db.isTransaction)
+    return work()
   db.exec('BEGIN IMMEDIATE')
   try {
     const result = work()

@@ -6,7 +6,7 @@ import { dirname, join, sep } from 'node:path'
 import { v7 as newId } from 'uuid'
 import { createConnectionPool } from '../storage/connectionPool.ts'
 import { knowledgeFolders } from './knowledgeFolders.ts'
-import { deleteChunks, deleteDocuments, findDocument, findDocumentsOfItems, forgetPaths, getChunk, getDocument, insertChunks, insertVectors, listDocuments, listItemsOfFolder, updateDocument, updateItemIds, updateStackId, upsertDocument } from './storeDocuments.ts'
+import { deleteChunks, deleteDocuments, findDocument, findDocumentsOfItems, forgetPaths, getChunk, getDocument, insertChunks, insertVectors, listDocuments, listItemsOfFolder, replaceDocument, updateDocument, updateItemIds, updateStackId, upsertDocument } from './storeDocuments.ts'
 import { copyStore, inTransaction, openStore, removeStore } from './storeFile.ts'
 import { searchStore } from './storeSearch.ts'
 import { getChunkStats, getPiiAnalytics, getStackAnalytics, listChunks, listDocumentsOfChunks, listStitchableFiles, listStitchableItems } from './storeViews.ts'
@@ -94,6 +94,7 @@ export function createService({ settings, log }: ThreadSurroundings<{ userDataPa
     },
 
     'knowledgeStackV2SqliteVec:upsertDocument': request => upsertDocument(storeOf(request), request.knowledgeStackId, request.document),
+    'knowledgeStackV2SqliteVec:replaceDocument': request => replaceDocument(storeOf(request), request.knowledgeStackId, request.document, request.chunks),
     'knowledgeStackV2SqliteVec:insertChunk': function (request) {
       const db = storeOf(request)
       const id = newId()

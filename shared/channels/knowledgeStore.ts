@@ -155,6 +155,8 @@ export interface KnowledgeStoreRequests {
   'knowledgeStackV2SqliteVec:deleteDatabase': (request: StoreRequest) => void
 
   'knowledgeStackV2SqliteVec:upsertDocument': Answers<{ document: KnowledgeStackDocumentInput }, string>
+  /** Puts a document and its first chunks in the place of all that the store has of the item: both or neither. Answers its id. */
+  'knowledgeStackV2SqliteVec:replaceDocument': Answers<{ document: KnowledgeStackDocumentInput, chunks: KnowledgeStackChunkInput[] }, string>
   'knowledgeStackV2SqliteVec:insertChunk': Answers<{ document: KnowledgeStackDocumentInput, chunk: KnowledgeStackChunkInput }, string>
   'knowledgeStackV2SqliteVec:batchInsertChunks': Answers<{ documentId: string, chunks: KnowledgeStackChunkInput[] }, void>
   'knowledgeStackV2SqliteVec:insertVector': Answers<{ vector: KnowledgeStackVectorInput }, void>

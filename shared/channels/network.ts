@@ -11,7 +11,7 @@ export interface DesktopNetworkRequest {
   /** Lower-case names. An entry `_cache` gives the cache mode. */
   headers: Record<string, string>
   /** The whole body; absent when there is none, or when it was uploaded. */
-  body?: Uint8Array
+  body?: string | Uint8Array
 }
 
 export interface DesktopNetworkResponseMeta {

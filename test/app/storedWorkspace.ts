@@ -84,15 +84,17 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
   }
 }
 
-/** Lets the program make its files in a new home, and fills them. */
-export async function fillWorkspace(home: string, write: (writer: WorkspaceWriter) => void): Promise<void> {
+/** Lets the program make its files in a new home, and fills them. Answers where the workspace's database is. */
+export async function fillWorkspace(home: string, write: (writer: WorkspaceWriter) => void): Promise<string> {
   const { page, quit } = await startProgram({ home })
   await page.waitForSelector('aside')
   const { appData } = await page.evaluate(() => desktopApi!.get('getWhoAmI'))
   await quit()
-  const db = new DatabaseSync(join(appData.dataPath!, 'data', 'workspaces', 'default', 'vorn.cloud.db'))
+  const path = join(appData.dataPath!, 'data', 'workspaces', 'default', 'vorn.cloud.db')
+  const db = new DatabaseSync(path)
   db.exec('BEGIN')
   write(writerFor(db))
   db.exec('COMMIT')
   db.close()
+  return path
 }

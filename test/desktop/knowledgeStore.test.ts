@@ -90,6 +90,7 @@ describe('documents and chunks', () => {
     const chunks = [{ chunkText: 'two', chunkOrder: 1 }, { chunkText: 'three', chunkOrder: 0 }]
     await expect(store('batchInsertChunks', { documentId, chunks })).rejects.toThrow('UNIQUE')
     await expect(store('batchInsertChunks', { documentId, chunks: [{ chunkText: 'two', chunkOrder: 1, vector: new Float32Array(3) }] })).rejects.toThrow(/dimension/i)
+    await expect(store('replaceDocument', { document: { itemId: 'a', documentType: 'file' }, chunks: [{ chunkText: 'two', chunkOrder: 0, vector: new Float32Array(3) }] })).rejects.toThrow(/dimension/i)
     await expect(store('batchInsertVectors', { vectors: [{ chunkId: 'a-0', vector: Float32Array.from([0, 5]) }, { chunkId: 'a-0', vector: new Float32Array(1) }] })).rejects.toThrow()
     expect(await store('getChunkCountForItemId', { itemId: 'a' })).toBe(1)
     expect(await find('keyword', 'two')).toEqual([])

@@ -26,7 +26,7 @@ describe('requests through the desktop process', () => {
     const desktop = playDesktop((request, emit) => {
       emit('chunk', { chunk: new TextEncoder().encode('early ') })
       setTimeout(() => {
-        emit('chunk', { chunk: request.body })
+        emit('chunk', { chunk: new TextEncoder().encode(request.body) })
         emit('done', {})
       })
       return ok

@@ -13,11 +13,11 @@ const STATUSES_WITHOUT_BODY = [204, 205, 304]
 
 const abortError = ({ reason }: AbortSignal) => reason instanceof Error ? reason : new DOMException('The request was aborted.', 'AbortError')
 
-/** Bytes that fit into a message, or else a blob: the browser sends it beside the page, but making it takes longer than a small text does. */
-async function readBody(request: Request, text?: string): Promise<Uint8Array | Blob> {
+/** What fits into a message, or else a blob: the browser sends it beside the page, but making it takes longer than a small text does. */
+async function readBody(request: Request, text?: string): Promise<string | Uint8Array | Blob> {
   // No character takes more than three bytes.
   if (text !== undefined && text.length * 3 <= MAX_MESSAGE)
-    return new TextEncoder().encode(text)
+    return text
   const blob = text === undefined ? await request.blob() : new Blob([text])
   return blob.size > MAX_MESSAGE ? blob : new Uint8Array(await blob.arrayBuffer())
 }
@@ -92,7 +92,7 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
         url: request.url,
         method: request.method,
         headers: Object.fromEntries(request.headers),
-        ...(requestBody instanceof Uint8Array && requestBody.length > 0 && { body: requestBody }),
+        ...(!(requestBody instanceof Blob) && requestBody.length > 0 && { body: requestBody }),
       })
       return new Response(STATUSES_WITHOUT_BODY.includes(status) ? null : stream, { status, statusText, headers })
     }

@@ -1,3 +1,4 @@
+import type { KnowledgeStackChunkInput } from '#shared/channels/knowledgeStore.ts'
 import type { TextPiece } from '#ui/context/reading/documentReader.ts'
 import type { KnowledgeStackComposeSettings } from '#ui/data/schema/knowledgeRecords.ts'
 import type { EmbeddingModelReference } from '../embedding/generateEmbeddings.ts'
@@ -19,6 +20,8 @@ export interface ComposeRun {
   settings: KnowledgeStackComposeSettings
   advanced: AdvancedComposeSettings
   signal: AbortSignal
+  /** Waits until the model has time for one more request. */
+  takeEmbeddingTurn: <T>(ask: () => Promise<T>) => Promise<T>
   /** Makes the store with the first vector, and holds all others to its length. */
   ensureStore: (dimensions: number) => Promise<void>
   /** Found out during the run: longer chunks do not fit the model. */
@@ -29,7 +32,7 @@ export interface ItemComposeResult { totalChunks: number, availableChunks: numbe
 
 export interface ItemComposeOptions {
   onProgress?: (progress: { progress: number, current?: number, total?: number }) => void
-  /** All up to this page is stored. Comes with 0, or the page where it goes on, when the new chunks begin to take the place of earlier ones. */
+  /** All up to this page is stored. Comes with 0 when the new chunks have begun to take the place of earlier ones. */
   onPageStored?: (page: number) => void
   lastCompletedPage?: number
 }
@@ -77,11 +80,16 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
   let progress = 0
   let isInsideWord = false
 
-  /** As late as this: while the model cannot be reached, search goes on finding what it found before. */
-  async function replaceEarlier(): Promise<void> {
-    if (!lastCompletedPage)
-      await deleteItemChunks(knowledgeStackId, [item.id])
-    onPageStored?.(lastCompletedPage)
+  /** The first chunks take the place of earlier ones as late as this: while the model cannot be reached, search goes on finding those. */
+  async function store(chunks: KnowledgeStackChunkInput[]): Promise<void> {
+    const document = { itemId: item.id, documentType: item.type, documentMetadata: buildItemDocumentMetadata(item), ignored: item.data.ignored ?? false }
+    if (!documentId && !lastCompletedPage) {
+      documentId = await askStore('replaceDocument', { knowledgeStackId, document, chunks })
+      onPageStored?.(0)
+      return
+    }
+    documentId ??= await askStore('upsertDocument', { knowledgeStackId, document })
+    await askStore('batchInsertChunks', { knowledgeStackId, documentId, chunks })
   }
 
   async function storePending(): Promise<void> {
@@ -90,18 +98,19 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
     if (chunks.length === 0)
       return
     signal.throwIfAborted()
-    const before = performance.now()
-    const vectors = await generateEmbeddings(chunks.map(({ chunkText }) => chunkText), model, signal)
-    result.embeddingMs += performance.now() - before
+    const vectors = await run.takeEmbeddingTurn(async () => {
+      signal.throwIfAborted()
+      const before = performance.now()
+      const answer = await generateEmbeddings(chunks.map(({ chunkText }) => chunkText), model, signal)
+      result.embeddingMs += performance.now() - before
+      return answer
+    })
     await run.ensureStore(vectors[0]?.length ?? 0)
     const missing = chunks.findIndex((_, index) => !vectors[index]?.length)
     if (missing >= 0)
       throw new Error(`Missing embedding for chunk at index ${missing}`)
     signal.throwIfAborted()
-    if (!documentId)
-      await replaceEarlier()
-    documentId ??= await askStore('upsertDocument', { knowledgeStackId, document: { itemId: item.id, documentType: item.type, documentMetadata: buildItemDocumentMetadata(item), ignored: item.data.ignored ?? false } })
-    await askStore('batchInsertChunks', { knowledgeStackId, documentId, chunks: chunks.map((chunk, index) => ({ ...chunk, vector: toVector(vectors[index]!) })) })
+    await store(chunks.map((chunk, index) => ({ ...chunk, vector: toVector(vectors[index]!) })))
     result.availableChunks += chunks.length
   }
 
@@ -159,8 +168,9 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
     const { totalChunks, availableChunks, skippedChunks, wordCount: words, characterCount: characters, processingMs, embeddingMs: embeddingChunksMs } = result
     await askStore('updateDocumentAnalytics', { knowledgeStackId, itemId: item.id, analytics: { counts: { words, characters, totalChunks, availableChunks, skippedChunks }, timings: { processingMs, embeddingChunksMs } } })
   }
-  else {
-    await replaceEarlier()
+  else if (!lastCompletedPage) {
+    await deleteItemChunks(knowledgeStackId, [item.id])
+    onPageStored?.(0)
   }
   return result
 }

@@ -4,6 +4,7 @@ import type { ItemList, ItemProgress } from '../records/knowledgeStacks.ts'
 import type { FileFailure } from '../records/processingErrors.ts'
 import type { ComposeItem, ComposeItemType } from '../sources/readItem.ts'
 import type { ComposeRun, ItemComposeOptions, ItemComposeResult } from './composeItem.ts'
+import pLimit from 'p-limit'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { Result } from '#ui/core/result.ts'
@@ -41,7 +42,9 @@ const PAUSE_AFTER_FILES = 5
 const STORE_FOLDER = 'data.ks/dbs'
 const MANIFEST_EVERY_MS = 2000
 /** While some wait for the model, others are read and stored. */
-const FILES_AT_ONCE = 4
+const FILES_AT_ONCE = 8
+/** More would only wait for each other in a server on this machine. */
+const EMBEDDED_AT_ONCE = 4
 const HOPELESS = /disk is full|ENOSPC|Failed to set up transformers cache|model provider is missing|not support embeddings/
 
 /** All items that follow would fail alike: the stack needs a new index, the disk has no room, the model or its key does not serve. */
@@ -125,6 +128,7 @@ export async function runKnowledgeStackCompose(request: ComposeRequest): Promise
     settings,
     advanced,
     signal: abortSignal,
+    takeEmbeddingTurn: pLimit(EMBEDDED_AT_ONCE),
     async ensureStore(received) {
       if (!received)
         throw new Error('Failed to detect embedding dimensions')

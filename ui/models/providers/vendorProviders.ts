@@ -70,11 +70,12 @@ async function withThinkTags(provider: VendorProvider): Promise<VendorProvider> 
 }
 
 async function openAICompatible(connection: Connection, baseURL = requireEndpoint(connection)): Promise<VendorProvider> {
-  const [{ createOpenAICompatible }, { createOpenAICompatibleChatProvider }] = await Promise.all([import('@ai-sdk/openai-compatible'), import('./openAICompatibleChatProvider.ts')])
+  const [{ createOpenAICompatible }, { createOpenAICompatibleChatProvider }, { createOpenAICompatibleEmbeddingModel }] = await Promise.all([import('@ai-sdk/openai-compatible'), import('./openAICompatibleChatProvider.ts'), import('../adapters/openAICompatibleEmbeddingModel.ts')])
   const { apiKey, headers, fetch } = connection
   // Calls carry their options under the provider's name.
   const settings = { name: 'openai', baseURL, apiKey, headers, fetch, includeUsage: true }
-  return withThinkTags(createOpenAICompatibleChatProvider(createOpenAICompatible(settings), settings))
+  const embeddingModel = (modelId: string) => createOpenAICompatibleEmbeddingModel(modelId, { baseURL, headers: { ...apiKey && { Authorization: `Bearer ${apiKey}` }, ...headers }, fetch })
+  return withThinkTags({ ...createOpenAICompatibleChatProvider(createOpenAICompatible(settings), settings), embeddingModel })
 }
 
 const localEngine = (connection: Connection) => openAICompatible(connection, withPath(requireEndpoint(connection), '/v1'))
