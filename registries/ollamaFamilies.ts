@@ -8,6 +8,7 @@ export const ollamaFamilies: Record<string, string> = {
   'embeddinggemma': 'embedding',
   'gemma2': 'text',
   'gemma3': 'text vision',
+  'gemma4': 'text vision',
   'gpt-oss': 'text tools thinking',
   'llama3.1': 'text tools',
   'llama3.2': 'text tools',

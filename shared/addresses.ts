@@ -11,6 +11,10 @@ const addresses = {
   accountApi: 'https://account.zidezarezi.example/api',
   /** The handbook that the Help menu opens. */
   documentation: 'https://docs.zidezarezi.example',
+  /** The maker's own web site. */
+  website: 'https://zidezarezi.example',
+  /** The maker in social media; the last part is the handle. */
+  socialProfile: 'https://social.zidezarezi.example/@zidezarezi',
   /** Where one gets the server product. */
   halyx: 'https://halyx.zidezarezi.example',
   /** The program in a browser. */

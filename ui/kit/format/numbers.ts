@@ -1,6 +1,11 @@
 const compact = new Intl.NumberFormat('en', { notation: 'compact' })
 const dollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD', maximumFractionDigits: 2 })
 const grouped = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
+/** Prices of tokens go down to fractions of a cent. */
+const fineDollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD', maximumFractionDigits: 4 })
+
+/** "$0.075" for a million tokens, from the dollars for one. */
+export const costPerTokenToMillions = (cost: number): string => fineDollars.format(cost * 1e6)
 
 export const formatDecimal = (value: number, decimals = 2): string => value.toFixed(decimals)
 

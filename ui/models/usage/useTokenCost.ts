@@ -14,6 +14,9 @@ const PRICE_KEY_PREFIXES: Record<string, string> = {
   deepseek: 'deepseek/',
 }
 
+/** Under which name the prices list a vendor's model. */
+export const priceKeyOf = (vendorId: string, modelId: string): string => `${PRICE_KEY_PREFIXES[vendorId] ?? ''}${modelId}`
+
 interface TokenCostRequest {
   /** The vendor's id. */
   providerType: string
@@ -39,7 +42,7 @@ export function useTokenCost() {
   function findPrice(providerType: string, modelId: string | undefined): TokenPrice | undefined {
     if (!modelId)
       return undefined
-    const current = prices.getModelPrice(`${PRICE_KEY_PREFIXES[providerType] ?? ''}${modelId}`)
+    const current = prices.getModelPrice(priceKeyOf(providerType, modelId))
     return current
       ? { input: current.input_cost_per_token ?? 0, output: current.output_cost_per_token ?? 0, cacheRead: current.cache_read_input_token_cost, cacheWrite: current.cache_creation_input_token_cost }
       : findListPrice(providerType, modelId)

@@ -1,5 +1,5 @@
 import type { EChartsCoreOption } from 'echarts/core'
-import type { ChartTheme } from './chartTheme.ts'
+import type { ChartTheme } from '#ui/kit/charts/chartTheme.ts'
 import { useDateFormats } from '#ui/kit/format/dateTime.ts'
 
 /** What a chart tells of a series under the pointer. */

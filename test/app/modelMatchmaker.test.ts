@@ -1,0 +1,50 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { makeHome, startProgram } from './startProgram.ts'
+
+it('ranks models by the weights that one sets, and keeps these under a name', async () => {
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  const { page, pageErrors, quit } = await startProgram({ home, env: { ZIDEZAREZI_ADDRESS_WEBSITE: 'https://maker.test/' } })
+  onTestFinished(quit)
+  await page.waitForURL(/\/c\/t\/new/)
+  const title = await page.title()
+
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox', { name: 'Command Palette' }).waitFor()
+  await page.keyboard.type('model matchmaker')
+  await page.keyboard.press('Enter')
+  await page.waitForURL(/\/model-matchmaker/)
+  const names = () => page.getByRole('rowheader').allTextContents()
+  await expect.poll(async () => (await names()).length).toBeGreaterThan(30)
+  const general = await names()
+
+  // Nothing but costs: what is cheap comes first, however little it can do.
+  const weight = (name: string) => page.getByRole('slider', { name })
+  await page.getByRole('button', { name: 'Local', exact: true }).press('Space')
+  await weight('Input Tokens Savings').press('End')
+  await weight('GOAT').press('Home')
+  await expect.poll(async () => (await names())[0]).not.toBe(general[0])
+  const byCost = await names()
+
+  const openMenu = () => page.getByRole('button', { name: 'More actions' }).click()
+  await openMenu()
+  await page.getByRole('menuitem', { name: 'Save As Preset...' }).click()
+  await page.getByRole('textbox', { name: 'Name' }).fill('Cheap')
+  await page.keyboard.press('Enter')
+  await page.getByText('Strengths preset saved.', { exact: true }).waitFor()
+
+  await page.reload()
+  await expect.poll(names).toEqual(general)
+  await openMenu()
+  await page.getByRole('menuitem', { name: 'Presets' }).click()
+  await page.getByRole('menuitem', { name: 'Cheap' }).click()
+  await expect.poll(async () => (await names())[0]).toBe(byCost[0])
+
+  const canonical = page.locator('link[rel=canonical]')
+  expect(await canonical.getAttribute('href')).toBe('https://maker.test/model-matchmaker')
+  expect(await page.getByRole('link', { name: 'Test and compare' }).getAttribute('href')).toBe('https://maker.test?utm_source=matchmaker')
+  await page.goBack()
+  await expect.poll(() => canonical.count()).toBe(0)
+  expect(await page.title()).toBe(title)
+  expect(pageErrors).toEqual([])
+})
