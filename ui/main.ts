@@ -7,6 +7,7 @@ import App from './App.vue'
 import { provideRendering } from './chat/render/provideRendering.ts'
 import { enterProgram, listenForSuccessors } from './core/activePage.ts'
 import { useAppearanceStore } from './core/appearance/appearanceStore.ts'
+import { openDraftsOf } from './core/drafts.ts'
 import { i18n } from './core/i18n/i18n.ts'
 import { useLocalePacks } from './core/i18n/useLocalePacks.ts'
 import { logError } from './core/log/log.ts'
@@ -50,7 +51,9 @@ async function start(): Promise<void> {
 
   // What the first paint needs lies on this machine: the open workspace's settings, and with them look and language.
   await openMasterDatabase()
-  await useWorkspacesStore().ensureLoaded()
+  const workspaces = useWorkspacesStore()
+  await workspaces.ensureLoaded()
+  openDraftsOf(workspaces.activeWorkspace?.id ?? '')
   const settings = useSettingsStore()
   await settings.ensureLoaded()
   await useLocalePacks().showLocaleAtHand(settings.locale)

@@ -9,7 +9,8 @@ export function createArchivedFolders({ userDataPath }: { userDataPath: string }
   const folders = knowledgeFolders(userDataPath)
 
   return {
-    foldersOfWorkspace(slug: string): Record<string, string> {
+    foldersOfWorkspace(slug: string, root = userDataPath): Record<string, string> {
+      const folders = knowledgeFolders(root)
       const composed = namesIn(folders.stores(slug)).filter(name => name.endsWith('.db')).map(name => name.slice(0, -'.db'.length))
       // Copied files lie under the name that their workspace had when they were copied.
       const files = namesIn(folders.files).flatMap(owner => namesIn(`${folders.files}/${owner}`)

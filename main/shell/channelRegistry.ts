@@ -45,8 +45,8 @@ export interface DesktopArea {
   renameWorkspace?: (slug: string, newSlug: string) => Promise<void>
   /** Deletes the same, once the workspace is gone. */
   forgetWorkspace?: (slug: string) => Promise<void>
-  /** What the area keeps elsewhere of a workspace goes into its archives: folders, by their names there. */
-  foldersOfWorkspace?: (slug: string) => Record<string, string>
+  /** What the area keeps elsewhere of a workspace goes into its archives: folders, by their names there. Also those of another installation. */
+  foldersOfWorkspace?: (slug: string, userDataPath?: string) => Record<string, string>
   /** Where a folder of an archive belongs; nothing when it is not the area's. */
   placeOfFolder?: (slug: string, name: string) => string | undefined
   /** Ends what the area started; a failure does not hold up the quit. */

@@ -31,6 +31,6 @@ it('reads the file that lies there now, and makes none in place of one that went
   expect(pool.get(path).prepare('SELECT name FROM names').get()).toEqual({ name: other })
   renameSync(path, other)
   vi.advanceTimersByTime(60_000)
-  expect(() => pool.get(path)).toThrow('removed while it was in use')
+  expect(() => pool.get(path)).toThrow('no longer there')
   vi.useRealTimers()
 })

@@ -10,7 +10,7 @@ const fileIdOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.in
  * Opens a database at its first use and closes it when nobody has asked for a while: an open file keeps its disk from being ejected.
  * SQLite itself would go on with a file that was deleted or replaced, and make a new one after a pause.
  */
-export function createConnectionPool(open: (path: string) => DatabaseSync) {
+export function createConnectionPool(open: (path: string) => DatabaseSync, beforeClose = (_db: DatabaseSync, _path: string): void => {}) {
   const connections = new Map<string, { db: DatabaseSync, usedAt: number }>()
   const files = new Map<string, { id: number | undefined, checkedAt: number }>()
   let timer: NodeJS.Timeout | undefined
@@ -21,7 +21,7 @@ export function createConnectionPool(open: (path: string) => DatabaseSync) {
       return connect(path)
     const id = known && fileIdOf(path)
     if (known?.id !== undefined && id === undefined)
-      throw new Error(`The database was removed while it was in use: ${path}`)
+      throw new Error(`The database is no longer there: ${path}`)
     if (id !== known?.id)
       disconnect(path)
     const db = connect(path)
@@ -40,7 +40,10 @@ export function createConnectionPool(open: (path: string) => DatabaseSync) {
   function disconnect(path: string): void {
     const connection = connections.get(path)
     connections.delete(path)
-    connection?.db.close()
+    if (!connection)
+      return
+    beforeClose(connection.db, path)
+    connection.db.close()
   }
 
   /** Whatever lies there the next time is right. */

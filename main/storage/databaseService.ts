@@ -33,7 +33,8 @@ const PACKED_FROM_ROWS = 200
 const packMany = (result: NativeStatementResult): ThreadResult => (result.rows?.length ?? 0) < PACKED_FROM_ROWS ? result : { packed: packValue(result) }
 
 export function createService({ log }: ThreadSurroundings): ThreadService<DatabaseFunctions> {
-  const pool = createConnectionPool(openDatabase)
+  // While others have the file open, closing alone would leave the last changes beside it, where a copy of the file misses them.
+  const pool = createConnectionPool(openDatabase, foldWriteAheadLog)
   const turns = createTransactionTurns({ log })
 
   function openDatabase(path: string): DatabaseSync {

@@ -8,10 +8,11 @@ import type { createReplacement, IncomingWorkspace, Move } from './replacement.t
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { existsSync } from 'node:fs'
 import { access, constants, cp, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { dirname, join, resolve, sep } from 'node:path'
+import { basename, dirname, join, resolve, sep } from 'node:path'
 import { createThread } from '../threads/thread.ts'
 import { ELSEWHERE } from './archiveService.ts'
 import { unfinishedPath } from './relocation.ts'
+import { DATABASE_FILE_NAME } from './storageFiles.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 
 interface WorkspaceArchivesOptions {
@@ -156,11 +157,44 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     return [...allowedRoots].some(root => wanted === root || wanted.startsWith(root.endsWith(sep) ? root : root + sep))
   }
 
+  function assertScanned(path: string): void {
+    if (!path || !isUnderAllowedRoot(path))
+      throw new Error('Invalid workspace file path')
+  }
+
   async function scanLostWorkspaceFiles(folder: string) {
     if (!await stat(folder).then(found => found.isDirectory(), () => false))
       return []
     allowedRoots.add(comparable(folder))
     return thread.ask('scan', resolve(folder), databases.openPaths())
+  }
+
+  async function readLostFile({ path }: { path: string }): Promise<Uint8Array> {
+    assertScanned(path)
+    return databases.readFile(path)
+  }
+
+  async function copySurroundings({ path, slug }: { path: string, slug: string }): Promise<void> {
+    assertScanned(path)
+    // Also one that was put aside. Any other name tells that the file was copied away alone.
+    if (!basename(path).startsWith(DATABASE_FILE_NAME))
+      return
+    const folder = dirname(path)
+    const copies = [{ from: join(folder, 'attachments'), to: join(locations.folderOf(normalizeWorkspaceSlug(slug)), 'attachments') }]
+    // "<user data>/data/workspaces/<slug>", here or on an older disk.
+    const [lostSlug, lostUserData] = [basename(folder), resolve(folder, '../../..')]
+    for (const area of areas()) {
+      await area.releaseWorkspace?.(lostSlug)
+      for (const [name, from] of Object.entries(area.foldersOfWorkspace?.(lostSlug, lostUserData) ?? {})) {
+        const to = area.placeOfFolder?.(slug, name)
+        if (to)
+          copies.push({ from, to })
+      }
+    }
+    for (const { from, to } of copies) {
+      if (from !== to && existsSync(from))
+        await cp(from, to, { recursive: true, force: false })
+    }
   }
 
   const handlers: { [C in keyof WorkspaceArchiveRequests]: (request: Parameters<WorkspaceArchiveRequests[C]>[0], caller: Caller) => unknown } = {
@@ -180,11 +214,8 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
       log.info('Scanning custom directory for lost workspaces', root)
       return scanLostWorkspaceFiles(root)
     },
-    'lostWorkspaces:readFile': ({ path }) => {
-      if (!path || !isUnderAllowedRoot(path))
-        throw new Error('Invalid workspace file path')
-      return databases.readFile(path)
-    },
+    'lostWorkspaces:readFile': readLostFile,
+    'lostWorkspaces:copySurroundings': copySurroundings,
   }
 
   return { handlers, stop: thread.stop, /** What the end of the process left. */ removeUnfinished: () => rm(root, { recursive: true, force: true }) }

@@ -39,4 +39,6 @@ export interface WorkspaceArchiveRequests {
   'lostWorkspaces:scanCustom': (request: { root: string }) => LostWorkspaceFile[]
   /** Only below a folder that was scanned. */
   'lostWorkspaces:readFile': (request: { path: string }) => Uint8Array
+  /** Copies what lies around a found database and belongs to it into a workspace; nothing that is there is replaced. */
+  'lostWorkspaces:copySurroundings': (request: { path: string, slug: string }) => void
 }

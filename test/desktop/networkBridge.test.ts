@@ -27,8 +27,12 @@ const server = createServer(async (request, response) => {
   if (request.url === '/endless')
     return void pipeline(endlessBody, response).catch(() => {})
   response.writeHead(404, { 'X-Method': request.method!, 'X-Key': request.headers['x-key'] ?? '' })
-  response.write(Buffer.concat(await request.toArray()))
-  await wait(50)
+  const body = Buffer.concat(await request.toArray())
+  const known = page.events.length
+  response.write(body)
+  // However busy the machine is: the rest comes once the first piece has arrived.
+  if (body.length > 0)
+    await vi.waitFor(() => expect(page.events.length).toBeGreaterThan(known), 5000).catch(() => {})
   response.end(' second')
 })
 

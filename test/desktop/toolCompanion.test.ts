@@ -113,7 +113,8 @@ describe('the tools area with its companion server', () => {
 
   it('takes another port when its own is taken', async () => {
     const other = createServer().listen(11932, '127.0.0.1')
-    await Promise.race([once(other, 'listening'), once(other, 'error')])
+    // It fails where a running program has the port already.
+    await once(other, 'listening').catch(() => {})
     const { data: { port, localUrl } } = await become()
     expect(port).not.toBe((other.address() as AddressInfo | null)?.port ?? 11932)
     expect((await post(`${localUrl}/whoAmI`)).status).toBe(200)

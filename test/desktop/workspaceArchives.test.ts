@@ -152,6 +152,22 @@ it('takes the knowledge stacks of a workspace along, and brings them back to whe
   expect(readdirSync(join(userDataPath, 'data/workspaces/copy'))).toEqual(['vorn.cloud.db'])
 })
 
+it('brings attachments and knowledge stacks along with a database that is found on an older disk', async () => {
+  const older = openKnowledge()
+  await older.call('workspaceStorage:fileWrite', { path: 'workspaces/work/attachments/a', data: 'letter' })
+  await older.call('workspaceStorage:dbQuery', { dbPath: 'workspaces/work/vorn.cloud.db', sql: 'CREATE TABLE a (x)', method: 'run' })
+  await compose(older, 'a', [['The ferry leaves at nine', [1, 0]]], { workspaceSlug: 'work' })
+  await older.stop()
+
+  const { call, store, userDataPath } = openKnowledge()
+  const request = { path: join(older.userDataPath, 'data/workspaces/work/vorn.cloud.db'), slug: 'found' }
+  await expect(call('lostWorkspaces:copySurroundings', request)).rejects.toThrow('Invalid workspace file path')
+  await call('lostWorkspaces:scanCustom', { root: older.userDataPath })
+  await call('lostWorkspaces:copySurroundings', request)
+  expect(readFileSync(join(userDataPath, 'data/workspaces/found/attachments/a'), 'utf8')).toBe('letter')
+  expect(await store('search', { workspaceSlug: 'found', searchType: 'hybrid', queryText: 'ferry', queryEmbedding: Float32Array.from([1, 0]), matchCount: 5 })).toMatchObject([{ chunkText: 'The ferry leaves at nine' }])
+})
+
 it('refuses damaged archives and those that reach outside', async () => {
   await make('default', 'a text that is long enough '.repeat(50))
   const archive = await pack()

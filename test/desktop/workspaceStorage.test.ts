@@ -154,7 +154,7 @@ it('fails instead of writing to a file that was removed, and makes no new one', 
   const folder = join(userDataPath, 'data')
   renameSync(folder, `${folder}-away`)
   await sleep(1100)
-  await expect(query('INSERT INTO a VALUES (1)')).rejects.toThrow('removed while it was in use')
+  await expect(query('INSERT INTO a VALUES (1)')).rejects.toThrow('no longer there')
   expect(existsSync(folder)).toBe(false)
   renameSync(`${folder}-away`, folder)
   await query('INSERT INTO a VALUES (2)')

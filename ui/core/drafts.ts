@@ -18,6 +18,12 @@ const drafts = new Map<string, Ref<string | undefined>>()
 const unwritten = new Set<string>()
 let writing: ReturnType<typeof setTimeout> | undefined
 let isReady = false
+let ownPrefix = PREFIX
+
+/** Before any draft is used. A workspace made of another one's archive has rows with the same ids, but not the same drafts. */
+export function openDraftsOf(workspaceId: string): void {
+  ownPrefix = `${PREFIX}${workspaceId}:`
+}
 
 /**
  * Text that is written but not yet sent or saved. It outlives its component and a reload; setting undefined forgets it.
@@ -37,7 +43,7 @@ export function useDraft(key: () => string): Ref<string | undefined> {
 
 function draftOf(key: string): Ref<string | undefined> {
   if (!drafts.has(key))
-    drafts.set(key, shallowRef(readStored(PREFIX + key)?.text))
+    drafts.set(key, shallowRef(readStored(ownPrefix + key)?.text))
   return drafts.get(key)!
 }
 
@@ -59,9 +65,9 @@ function writeDrafts(): void {
   for (const key of unwritten) {
     const text = drafts.get(key)?.value
     if (text === undefined)
-      localStorage.removeItem(PREFIX + key)
+      localStorage.removeItem(ownPrefix + key)
     else
-      store(PREFIX + key, JSON.stringify({ text, changedAt: Date.now() }))
+      store(ownPrefix + key, JSON.stringify({ text, changedAt: Date.now() }))
   }
   unwritten.clear()
 }

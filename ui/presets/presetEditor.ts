@@ -16,7 +16,6 @@ import { useAppToast } from '#ui/core/toast.ts'
 import { findMissingParts, withoutParts } from '#ui/data/splitPresets/missingParts.ts'
 import { cloneSplitPresetTemplate, normalizeSplitPresetTemplates, removeSplitPresetTemplate } from '#ui/data/splitPresets/presetTemplates.ts'
 import { splitPresetRecord } from '#ui/data/splitPresets/splitPresets.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { alignSharedValues, changeTemplate } from './sharedValues.ts'
 import { useSplitPresetsStore } from './splitPresetsStore.ts'
@@ -37,7 +36,6 @@ const keptContent = z.object({ name: z.string(), templates: splitPresetRecord.sh
 export const usePresetEditor = defineScopedStore((formId) => {
   const store = useSplitPresetsStore()
   const registry = useLanguageModelsRegistryStore()
-  const workspaces = useWorkspacesStore()
   const scope = getCurrentScope()!
 
   const presetId = formId === NEW ? undefined : formId.slice(FORM.length)
@@ -58,7 +56,7 @@ export const usePresetEditor = defineScopedStore((formId) => {
   const isDuplicate = computed(() => current.value.name !== preset.value?.name && store.splitPresets.some(other => other.id !== presetId && other.name === current.value.name))
   const canSave = computed(() => (isDirty.value || !presetId) && current.value.name !== '' && !isDuplicate.value && templates.value.length > 0)
 
-  const unsaved = useDraft(() => `splitPreset:${presetId ?? `new:${workspaces.activeWorkspace?.slug}`}`)
+  const unsaved = useDraft(() => `splitPreset:${presetId ?? 'new'}`)
   watch([isDirty, current], () => isLoaded.value && (unsaved.value = isDirty.value ? JSON.stringify(current.value) : undefined))
 
   /** Under this id the composer's pickers choose for a template. */

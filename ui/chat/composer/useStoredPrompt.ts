@@ -2,7 +2,6 @@ import { watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
 /**
  * Keeps what is written in a split's composer until it is sent, also while another workspace is open.
@@ -10,7 +9,6 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
  */
 export function useStoredPrompt(splitId: string): void {
   const session = useActiveTextConversationSession()
-  const workspaces = useWorkspacesStore()
   const prompt = useSplitPrompt(splitId)
 
   function key(): string | undefined {
@@ -21,7 +19,7 @@ export function useStoredPrompt(splitId: string): void {
       return undefined
     if (!isTransient)
       return `prompt:${splitId}`
-    return split === session.visibleSplits[0] ? `prompt:new:${workspaces.shownWorkspace?.slug}` : undefined
+    return split === session.visibleSplits[0] ? 'prompt:new' : undefined
   }
 
   watch([key, prompt], ([now, text], [before]) => {

@@ -35,6 +35,12 @@ describe('conversations', () => {
     expect(saved.map(({ id, agentId }) => [id, agentId])).toEqual([['s', 'stored'], ['u', 'new']])
   })
 
+  it('show all their messages, though a column of one is unreadable', async () => {
+    await saveNewConversationTextMessages([message('m'), message('n', { extras: { branchLabel: 'Short' } })])
+    await db.run(sql`UPDATE conversationTextMessages SET modelInfo = 'undefined', attachments = '[{' WHERE id = 'm'`)
+    expect(await fetchChatSplitMessages('s')).toMatchObject([{ id: 'm', modelInfo: null, attachments: null }, { id: 'n', extras: { branchLabel: 'Short' } }])
+  })
+
   it('lay new extras over the stored ones, and replace the value of a key whole', async () => {
     const announced = vi.fn()
     const stop = useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).on(announced)

@@ -4,6 +4,7 @@ import { tryParseJson } from '#ui/core/json.ts'
 import { ARCHIVE_VERSION } from './exportRecords.ts'
 import { isPlainFileName } from './fileNames.ts'
 import { importedMessage } from './importedMessage.ts'
+import { separateAttachmentFiles } from './separateAttachmentFiles.ts'
 import { unpackArchive } from './unpackArchive.ts'
 
 /** Why a file does not become a conversation. Messages: "project.importConversation.unreadable.<reason>". */
@@ -80,18 +81,24 @@ function readArchive(archive: Uint8Array): ReadConversation {
 const MAX_TEXT = 2 ** 29 - 24
 const MAX_BYTES = 2 ** 31 - 1
 
+function assertReadable({ size }: Blob, limit: number): void {
+  if (size > limit)
+    throw new UnreadableConversation('The conversation file is too large', 'tooLarge')
+}
+
 /** Reads an exported conversation, archive or JSON. Its work grows with the file, so the page leaves it to a worker. */
 export async function readConversationFile(file: File): Promise<ReadConversation> {
-  const isArchive = /\.vornconv$/i.test(file.name)
-  if (file.size > (isArchive ? MAX_BYTES : MAX_TEXT))
-    throw new UnreadableConversation('The conversation file is too large', 'tooLarge')
   try {
-    if (isArchive)
+    if (/\.vornconv$/i.test(file.name)) {
+      assertReadable(file, MAX_BYTES)
       return readArchive(new Uint8Array(await file.arrayBuffer()))
-    const document = tryParseJson(await file.text()) as ConversationExport | null
+    }
+    const { json, files } = await separateAttachmentFiles(file)
+    assertReadable(json, MAX_TEXT)
+    const document = tryParseJson(await json.text()) as ConversationExport | null
     if (!document)
       throw new UnreadableConversation('Invalid conversation file', 'unknown')
-    return readDocument(document, new Map())
+    return readDocument(document, files)
   }
   catch (error) {
     throw asUnreadable(error)

@@ -30,10 +30,10 @@ const cleanUpTriggers = [
   END`,
 ]
 
-/** Old builds wrote the word "undefined" where a column was meant to be empty. One such row keeps the whole list from being read. */
+/** Old builds wrote the word "undefined" where a column was meant to be empty. SQL that looks into the JSON fails at one such row. */
 const emptyUndefinedTexts = [schemaConversationTexts, schemaConversationTextChatSplits, schemaConversationTextProjects].map((table) => {
   const { name, columns } = getTableConfig(table)
-  const names = columns.filter(({ dataType }) => dataType === 'json').map(column => column.name)
+  const names = columns.filter(({ dataType }) => dataType === 'custom').map(column => column.name)
   return `UPDATE ${name} SET ${names.map(column => `${column} = nullif(${column}, 'undefined')`).join()} WHERE 'undefined' IN (${names.join()})`
 })
 

@@ -36,7 +36,7 @@ it('carries a persona with its versions, tags and files into another workspace, 
   expect(stored.name).not.toBe('Ann')
   expect((await listPersonaVersions(stored.id)).unwrap().map(({ versionNumber, changelog }) => [versionNumber, changelog])).toEqual([[4, null], [2, 'Second'], [1, null]])
   const inForce = (await resolvePersonaVersion(stored)).unwrap()
-  expect(inForce.systemPrompt.text).toBe('v2')
+  expect([inForce.name, inForce.systemPrompt.text]).toEqual([stored.name, 'v2'])
   expect(inForce.partialSelectableAttachments).toEqual([{ id: (await fetchAllAttachments()).unwrap()[0]!.id, isSelected: true }])
   expect((await fetchPersonaTagNames()).unwrap().get(stored.id)).toEqual(['work'])
   expect(storedFiles.size).toBe(1)

@@ -102,7 +102,7 @@ export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slu
           // Its own versions take the place of the first one that every new persona has.
           (await setActivePersonaVersion(row.id, null)).unwrap()
           await personaVersions.deleteById(row.activeVersionId!)
-          ;(await importPersonaVersions(row.id, versions.map(version => ({ ...here(version), versionNumber: version.versionNumber, changelog: version.changelog, tags: version.tags })), activeVersionNumber ?? undefined)).unwrap()
+          ;(await importPersonaVersions(row.id, versions.map(version => ({ ...here(version), name: version.name === persona.name ? name : version.name, versionNumber: version.versionNumber, changelog: version.changelog, tags: version.tags })), activeVersionNumber ?? undefined)).unwrap()
         }
       }
       catch (error) {

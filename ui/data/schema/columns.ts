@@ -1,12 +1,21 @@
+import type { SQLiteTextJsonBuilderInitial } from 'drizzle-orm/sqlite-core'
 import type { ColorIcon } from './selections.ts'
 import { sql } from 'drizzle-orm'
-import { integer, text } from 'drizzle-orm/sqlite-core'
+import { customType, integer, text } from 'drizzle-orm/sqlite-core'
 import { generateId } from '#ui/core/generateId.ts'
+import { parseWorkspaceJsonColumn } from '#ui/data/database/parseWorkspaceJsonColumn.ts'
 
 /** The columns that most tables share. */
 export const id = () => text().primaryKey().$defaultFn(generateId)
+/** Old files hold texts such as "undefined"; one of them must not hide the whole table. */
+const jsonText = customType<{ data: unknown, driverData: string }>({
+  dataType: () => 'text',
+  toDriver: value => JSON.stringify(value),
+  fromDriver: value => value === 'undefined' ? null : parseWorkspaceJsonColumn(value),
+})
+
 /** Structured values, kept as JSON text. */
-export const json = <T>() => text({ mode: 'json' }).$type<T>()
+export const json = <T>() => (jsonText() as unknown as SQLiteTextJsonBuilderInitial<''>).$type<T>()
 export const boolean = () => integer({ mode: 'boolean' })
 /** "2026-01-31 12:00:00" in UTC, so that times compare as text. */
 export const time = () => text()

@@ -35,7 +35,6 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
   const lockedSwitchFrom = useSessionStorage<string | null>('workspaces.lockedSwitchFrom', null)
 
   const activeWorkspace = computed(() => find(activeId.value))
-  const shownId = computed<string | undefined>(before => before ?? activeId.value)
   const workspaceDbTransitionInProgress = computed(() => transitions.value > 0)
 
   function find(id?: string): WorkspaceRow | undefined {
@@ -234,8 +233,8 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
   }
 
   /** The screens must begin anew afterwards. */
-  const restoreActiveWorkspaceFromRecoveredDb = (bytes: Uint8Array<ArrayBuffer>): Promise<Result<void>> =>
-    inTurn(() => inTransition(() => Result.from(() => restoreOpenDatabase(bytes))))
+  const restoreActiveWorkspaceFromRecoveredDb = (bytes: Uint8Array<ArrayBuffer>, path?: string): Promise<Result<void>> =>
+    inTurn(() => inTransition(() => Result.from(() => restoreOpenDatabase(bytes, { path, slug: activeWorkspace.value!.slug }))))
 
   function migrateWorkspaceToNative(id: string, options?: { storageParentPath?: string }) {
     return inTurn(async () => {
@@ -246,8 +245,6 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
 
   return {
     activeWorkspace,
-    /** The one that the screens are of: they stand for a moment after a switch, until the page begins anew. */
-    shownWorkspace: computed(() => find(shownId.value)),
     workspaces,
     workspaceDbEpoch,
     workspaceDbTransitionInProgress,

@@ -85,7 +85,7 @@ export function useLostWorkspaces() {
       return
     isBusy.value = true
     const imported = await runJob({ name: t('setting.lostAndFound.importAsNewWorkspace') }, ({ signal }) =>
-      Result.from(async () => (await store.importWorkspaceFromRecoveredDb({ workspace: entry.workspace, dbBytes: await load(entry, signal) })).unwrap()))
+      Result.from(async () => (await store.importWorkspaceFromRecoveredDb({ workspace: entry.workspace, dbBytes: await load(entry, signal), path: entry.file.path })).unwrap()))
     isBusy.value = false
     if (imported.isErr)
       return fail('import', t('setting.lostAndFound.failedToImportRecoveredWorkspace'), entry, imported.error)
@@ -97,7 +97,7 @@ export function useLostWorkspaces() {
       return
     isBusy.value = true
     const restored = await runJob({ name: t('setting.lostAndFound.restore') }, ({ signal }) =>
-      Result.from(async () => (await store.restoreActiveWorkspaceFromRecoveredDb(await load(entry, signal))).unwrap()))
+      Result.from(async () => (await store.restoreActiveWorkspaceFromRecoveredDb(await load(entry, signal), entry.file.path)).unwrap()))
     isBusy.value = false
     if (restored.isErr)
       return fail('restore', t('setting.lostAndFound.failedToRestoreWorkspace'), entry, restored.error)

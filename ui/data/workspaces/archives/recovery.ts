@@ -1,9 +1,11 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
 import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logDebug, logError, logInfo, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { isNativeWorkspaceStorageAvailable } from '#ui/data/database/nativeDatabase.ts'
 import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
 import { getActiveWorkspaceDbHandle, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { addWorkspace } from '../workspaceOperations.ts'
@@ -14,6 +16,8 @@ import { deriveIdentity } from './workspaceArchives.ts'
 export interface RecoveredWorkspace {
   workspace: Pick<WorkspaceRow, 'id' | 'name' | 'slug' | 'colorIcon' | 'extras'>
   dbBytes: Uint8Array<ArrayBuffer>
+  /** Where the desktop process has found it. */
+  path?: string
 }
 
 const SCRATCH_PATH = 'lost-found/inspection.db'
@@ -36,8 +40,14 @@ async function tryDatabase(bytes: Uint8Array<ArrayBuffer>, name: string): Promis
   }
 }
 
+/** Attachments and knowledge stacks lie beside the database. */
+async function copySurroundings(path: string | undefined, slug: string): Promise<void> {
+  if (path && isNativeWorkspaceStorageAvailable())
+    await requireDesktopApi().sendAndReceive('lostWorkspaces:copySurroundings', { path, slug })
+}
+
 /** Makes a new workspace of a database file that was found. */
-export async function recoverWorkspaceFromDbBytes({ workspace, dbBytes }: RecoveredWorkspace): Promise<Result<WorkspaceRow>> {
+export async function recoverWorkspaceFromDbBytes({ workspace, dbBytes, path }: RecoveredWorkspace): Promise<Result<WorkspaceRow>> {
   const details = { workspaceId: workspace.id, workspaceSlug: workspace.slug, byteLength: dbBytes.byteLength }
   logInfo('Recovering workspace from database bytes', details)
   try {
@@ -47,6 +57,7 @@ export async function recoverWorkspaceFromDbBytes({ workspace, dbBytes }: Recove
     const added = await addWorkspace({ ...workspace, ...identity, id }, async () => {
       const client = new WorkspaceDatabaseClient(fullWorkspaceDbPath(identity.slug))
       await client.overwriteDatabaseFile(dbBytes).finally(() => client.dispose().catch(error => logWarn('Failed to dispose recovered workspace db client', error)))
+      await copySurroundings(path, identity.slug)
     })
     return Result.ok(added.unwrap())
   }
@@ -57,8 +68,9 @@ export async function recoverWorkspaceFromDbBytes({ workspace, dbBytes }: Recove
 }
 
 /** Puts a found database in the place of the open one, which comes back when the new one does not open. */
-export async function restoreOpenDatabase(bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+export async function restoreOpenDatabase(bytes: Uint8Array<ArrayBuffer>, { path, slug }: { path?: string, slug: string }): Promise<void> {
   await tryDatabase(bytes, '')
+  await copySurroundings(path, slug)
   const { client } = getActiveWorkspaceDbHandle()
   const previous = await client.getDatabaseFile()
   try {

@@ -15,7 +15,6 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { contentOf, createPersonaVersion, deletePersonaVersion, listPersonaVersions, setActivePersonaVersion, updatePersonaVersionContent } from '#ui/data/personas/personaVersions.ts'
 import { fetchPersonaTagNames, setPersonaTags } from '#ui/data/tags/tags.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { invalidateTagFilters } from '#ui/kit/search/tagSource.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
 import { tellDone, tellError } from '../../toasts.ts'
@@ -34,7 +33,6 @@ const keptDraft = z.object({ versionId: z.string().optional(), draft: z.looseObj
  */
 export const usePersonaEditor = defineScopedStore((formId) => {
   const store = usePersonasStore()
-  const workspaces = useWorkspacesStore()
   const { attachmentsStore } = useSplitAttachmentsStore(formId)
 
   const id = formId === NEW ? undefined : formId.slice(FORM.length)
@@ -55,7 +53,7 @@ export const usePersonaEditor = defineScopedStore((formId) => {
   /** Puts a content into the form and its pickers. */
   const write = usePickedContext(formId, draft)
 
-  const unsaved = useDraft(() => id ? `persona:${id}` : `persona:new:${workspaces.activeWorkspace?.slug}`)
+  const unsaved = useDraft(() => `persona:${id ?? 'new'}`)
   watch([isDirty, draft, version], () => {
     if (isLoaded.value && !isCreated.value)
       unsaved.value = isDirty.value ? JSON.stringify({ versionId: version.value?.id, draft: draft.value }) : undefined

@@ -5,7 +5,6 @@ import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord, tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useCrewsStore } from '../../library/crewsStore.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
 import { tellDone, tellError } from '../../toasts.ts'
@@ -19,7 +18,6 @@ const emptyCrew = (): CrewDraft => ({ name: '', description: null, colorIcon: nu
 export function useCrewEditor(crewId?: string) {
   const store = useCrewsStore()
   const personas = usePersonasStore()
-  const workspaces = useWorkspacesStore()
   const crew = computed(() => crewId ? store.findCrewById(crewId) : undefined)
   const draft = ref(emptyCrew())
   const stored = shallowRef(emptyCrew())
@@ -29,11 +27,11 @@ export function useCrewEditor(crewId?: string) {
   const isGone = computed(() => isLoaded.value && crewId !== undefined && !crew.value)
   const isDirty = computed(() => isLoaded.value && !isGone.value && JSON.stringify(draft.value) !== JSON.stringify(stored.value))
 
-  const unsaved = useDraft(() => crewId ? `crew:${crewId}` : `crew:new:${workspaces.activeWorkspace?.slug}`)
+  const unsaved = useDraft(() => `crew:${crewId ?? 'new'}`)
   watch([isDirty, draft], () => isLoaded.value && (unsaved.value = isDirty.value ? JSON.stringify(draft.value) : undefined), { deep: true })
 
   async function load(): Promise<void> {
-    hasFailed.value = !await store.loadCrews()
+    hasFailed.value = !(await Promise.all([store.loadCrews(), personas.loadPersonas()])).every(Boolean)
     if (hasFailed.value)
       return
     if (crew.value) {

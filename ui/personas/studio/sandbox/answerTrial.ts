@@ -6,7 +6,7 @@ import { useTimeoutFn } from '@vueuse/core'
 import { generateContextShieldSummary } from '#ui/chat/messageActions/contextShieldSummary.ts'
 import { collectStreamingData } from '#ui/chat/send/collectStreamingData.ts'
 import { buildModelContext } from '#ui/chat/send/modelContext.ts'
-import { extrasOfPersona, personaContextOf } from '#ui/chat/send/personaSettings.ts'
+import { extrasOfPersona, messageWindowOf, personaContextOf } from '#ui/chat/send/personaSettings.ts'
 import { endingOf } from '#ui/chat/send/replyWriter.ts'
 import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
@@ -74,7 +74,7 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
 
     const personaContext = personaContextOf(persona)
     const context = buildModelContext({
-      extras: { ...extras, personaContext, contextMessageWindowCount: personaContext.contextMessagesCount || extras.contextMessageWindowCount },
+      extras: { ...extras, personaContext, contextMessageWindowCount: messageWindowOf(personaContext) ?? extras.contextMessageWindowCount },
       modelInfo,
       split: useLanguageModelInfoStore(chatId).languageModelInfo,
       streamingNode: reply,

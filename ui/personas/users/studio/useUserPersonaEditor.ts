@@ -6,7 +6,6 @@ import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { listUserPersonaVersions } from '#ui/data/personas/userPersonas.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { usePersonaFoldersStore } from '../../library/personaFoldersStore.ts'
 import { tellDone, tellError } from '../../toasts.ts'
 import { toMemory, toMemoryDraft } from '../memories/memoryRecords.ts'
@@ -54,7 +53,6 @@ interface EditorOptions {
 export function useUserPersonaEditor({ userPersonaId, folderId, onCreated }: EditorOptions) {
   const store = useUserPersonasStore()
   const folders = usePersonaFoldersStore()
-  const slug = useWorkspacesStore().activeWorkspace?.slug
 
   const id = ref(userPersonaId)
   const persona = computed(() => id.value ? store.findLoaded(id.value) : undefined)
@@ -85,7 +83,7 @@ export function useUserPersonaEditor({ userPersonaId, folderId, onCreated }: Edi
   }
 
   /** What is typed and not saved outlives a reload. */
-  const unsaved = useDraft(() => `user-persona:${id.value ?? `new:${slug}`}`)
+  const unsaved = useDraft(() => `user-persona:${id.value ?? 'new'}`)
   watch(() => isDirty.value ? JSON.stringify({ stored: stored.value, form: form.value }) : undefined, text => unsaved.value = text)
 
   /** Answers false when there is none with this id. */

@@ -3,14 +3,12 @@ import { computed, watch } from 'vue'
 import { z } from 'zod'
 import { useDraft } from '#ui/core/drafts.ts'
 import { tryParseJson } from '#ui/core/json.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
 const unsavedDraft = z.object({ title: z.string(), text: z.string(), tags: z.string().array().optional(), versionId: z.string().optional() })
 
 /** What is typed and not saved outlives a reload: it is there again when the prompt opens, on the version it was typed for. */
 export function useUnsavedText({ id, draft, version, versions, isLoaded, isDirty, showVersion }: PromptEditor): void {
-  const workspaces = useWorkspacesStore()
-  const key = computed(() => `prompt-text:${id.value ?? `new:${workspaces.shownWorkspace?.slug}`}`)
+  const key = computed(() => `prompt-text:${id.value ?? 'new'}`)
   const unsaved = computed(() => isDirty.value ? JSON.stringify({ ...draft, versionId: version.value?.id }) : undefined)
 
   function restore(): void {

@@ -1,0 +1,21 @@
+import { copyFileSync, mkdtempSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { expect, it, vi } from 'vitest'
+import { createService } from './databaseService.ts'
+
+it('leaves a whole file when nobody uses it any more, though another connection still reads it', async () => {
+  vi.useFakeTimers()
+  const path = join(mkdtempSync(join(homedir(), 'service-')), 'a.db')
+  const service = createService({ log: console } as never)
+  await service.query(path, 1, { sql: 'CREATE TABLE names (name)', method: 'run' })
+  const reader = new DatabaseSync(path, { readOnly: true })
+  reader.prepare('SELECT * FROM names').all()
+  await service.query(path, 1, { sql: `INSERT INTO names VALUES ('last')`, method: 'run' })
+  vi.advanceTimersByTime(20_000)
+  copyFileSync(path, `${path}.copy`)
+  expect(new DatabaseSync(`${path}.copy`).prepare('SELECT name FROM names').all()).toEqual([{ name: 'last' }])
+  reader.close()
+  vi.useRealTimers()
+})
