@@ -61,7 +61,8 @@ export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, n
       // Asked once before it is known what the path is, and again after.
       const ignored = (path: string, facts?: Stats) => {
         const below = relative(folder, path).split(sep).join('/')
-        return below !== '' && !below.startsWith('../') && isIgnored(below, facts?.isDirectory() ?? false)
+        // When the folder goes away, the one that holds it is asked about, too.
+        return below !== '' && !/^\.\.(?:\/|$)/.test(below) && isIgnored(below, facts?.isDirectory() ?? false)
       }
       const begin = () => start('folder', knowledgeStackId, folderId, () => {
         const watcher = watch(folder, { ...OPTIONS, ignored })

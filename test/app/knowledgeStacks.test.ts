@@ -35,6 +35,10 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByPlaceholder('Title').fill('Pier')
   await page.getByPlaceholder('What models should know').fill('The pier lies in the north of the town, behind the old harbour.')
   await page.getByRole('button', { name: 'Add', exact: true }).click()
+  await page.getByText('Pier', { exact: true }).waitFor()
+  // What is begun and not saved outlives it.
+  await page.reload()
+  await page.getByText('Pier', { exact: true }).waitFor()
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByText('Ready to compose').waitFor()
 

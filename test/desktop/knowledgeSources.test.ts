@@ -168,6 +168,16 @@ describe('watches', () => {
     expect(eventsOf('knowledgeStackV2:folderChanged')).toHaveLength(2)
   })
 
+  it('take a folder that goes away for no error', async () => {
+    const filePath = put('away/a.md', 'old')
+    const { call, eventsOf } = knowledge
+    await call('knowledgeStackV2:startFolderWatch', { knowledgeStackId: 's', folderId: 'd', folderPath: join(folder, 'away'), ignoreRules: '*.tmp' })
+    await sleep(300)
+    renameSync(join(folder, 'away'), join(folder, 'elsewhere'))
+    await vi.waitFor(() => expect(eventsOf('knowledgeStackV2:folderChanged')).toMatchObject([{ filePath, changeType: 'deleted' }]), { timeout: 5000 })
+    expect(eventsOf('knowledgeStackV2:folderWatchError')).toEqual([])
+  })
+
   it('tell once of a file that is written or deleted', async () => {
     const filePath = put('a.txt', 'old')
     const { call, eventsOf } = knowledge

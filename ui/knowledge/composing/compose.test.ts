@@ -6,7 +6,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { reasonForRebuild } from '../records/indexState.ts'
-import { fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
+import { fetchKnowledgeStackById, saveComposeProgress, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { writeFolderManifest } from '../sources/folderFiles.ts'
 import { removeStackItems, setItemIgnored } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
@@ -67,7 +67,7 @@ it('composes files, a folder and notes, and afterwards only what has changed', a
 
   const search = () => desktop.store('search', { knowledgeStackId: stack.id, workspaceSlug: 'default', searchType: 'keyword', queryText: 'weather', matchCount: 5 })
   expect(await search()).toHaveLength(1)
-  await setItemIgnored(stack.id, 'f', 'folders', true)
+  await setItemIgnored(stack.id, ['f'], 'folders', true)
   expect(await search()).toEqual([])
 
   await removeStackItems(stack.id, 'folders', ['f'])
@@ -106,12 +106,21 @@ it('cuts smaller chunks for a model that finds them too long', async () => {
 })
 
 it('keeps what was finished when the program ends in the middle', async () => {
-  const stack = await makeStack({ notes: [note('one', 'Note one tells of the ferry and its crew.')] })
-  const { saveComposeProgress, updateKnowledgeStack } = await import('../records/knowledgeStacks.ts')
-  await updateKnowledgeStack(stack.id, { status: 'processing' })
-  await saveComposeProgress(stack.id, 'notes', [{ itemId: 'one', processingStatus: 'completed' }])
-  await stack.store.load()
-  expect(await fetchKnowledgeStackById(stack.id)).toMatchObject({ status: 'paused', notes: [{ processingStatus: 'completed' }] })
+  const notes = [note('one', 'Note one tells of the ferry and its crew.')]
+  const stack = await makeStack({ notes })
+  const { vectorInfo } = await stack.compose()
+  const cutOff = async () => {
+    await updateKnowledgeStack(stack.id, { status: 'processing', notes, vectorInfo: { ...vectorInfo!, totalChunks: 0 } })
+    await saveComposeProgress(stack.id, 'notes', [{ itemId: 'one', processingStatus: 'completed' }])
+  }
+  embed.mockClear()
+  // A run that broke by itself is found again by the next one.
+  for (const goOn of [stack.store.load, stack.compose]) {
+    await cutOff()
+    await goOn()
+    expect(await fetchKnowledgeStackById(stack.id)).toMatchObject({ status: 'paused', notes: [{ processingStatus: 'completed' }], vectorInfo })
+  }
+  expect(embed).not.toHaveBeenCalled()
 })
 
 it('does not read the finished files of a folder again when the program was killed before it had noted them', async () => {
@@ -120,9 +129,10 @@ it('does not read the finished files of a folder again when the program was kill
   const place = { workspaceSlug: 'default', knowledgeStackId: stack.id, folderId: 'f' }
   const noteNothing = (begunAt: string) => writeFolderManifest(place, { folderPath: folder, begunAt, completed: {} })
   await stack.compose()
+  const [finished] = await desktop.store('getKnowledgeStackDocuments', { knowledgeStackId: stack.id, workspaceSlug: 'default' })
   embed.mockClear()
-  for (const [begunAt, isReadAgain] of [['2026-01-01T00:00:00Z', false], ['2999-01-01T00:00:00Z', true]] as const) {
-    await noteNothing(begunAt)
+  for (const [msLater, isReadAgain] of [[999, false], [1000, true]] as const) {
+    await noteNothing(new Date(finished!.createdAt.getTime() + msLater).toISOString())
     await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'f', itemType: 'folders' })
     await stack.compose()
     expect(embed.mock.calls.length > 0).toBe(isReadAgain)
@@ -149,9 +159,20 @@ it('stops before it has tried everything when the model gives vectors of another
   expect(await stack.compose()).toMatchObject({ status: 'completed', vectorInfo: { dimensions: 3, totalFiles: 3 } })
 })
 
+it('reads everything again when the index was lost', async () => {
+  const stack = await makeStack({ notes: ['one', 'two'].map(id => note(id, `Note ${id} tells of the ferry.`)) })
+  await stack.compose()
+  await desktop.store('deleteDatabase', { knowledgeStackId: stack.id, workspaceSlug: 'default' })
+  await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'two', itemType: 'notes' })
+  await stack.compose()
+  expect(await stack.documents()).toEqual({ one: 1, two: 1 })
+})
+
 it('leaves what the user does with the sources meanwhile as it is', async () => {
-  const stack = await makeStack({ notes: ['marked', 'kept', 'removed'].map(id => note(id, `Note ${id} tells of the ferry.`)) })
+  const stack = await makeStack({ notes: ['marked', 'ignored', 'kept', 'removed'].map(id => note(id, `Note ${id} tells of the ferry.`)) })
   embed.mockImplementation(async (texts: string[]) => {
+    if (texts.join('').includes('ignored'))
+      await setItemIgnored(stack.id, ['ignored'], 'notes', true)
     if (texts.join('').includes('kept')) {
       await removeStackItems(stack.id, 'notes', ['removed'])
       await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'marked', itemType: 'notes' })
@@ -159,8 +180,10 @@ it('leaves what the user does with the sources meanwhile as it is', async () => 
     return texts.map(() => [1, 0])
   })
   const { notes } = await stack.compose()
-  expect(notes?.map(({ id, processingStatus }) => [id, processingStatus])).toEqual([['marked', 'needsReprocessing'], ['kept', 'completed']])
-  expect(Object.keys(await stack.documents())).toEqual(['kept', 'marked'])
+  expect(notes?.map(({ id, processingStatus }) => [id, processingStatus])).toEqual([['marked', 'needsReprocessing'], ['ignored', 'completed'], ['kept', 'completed']])
+  expect(Object.keys(await stack.documents())).toEqual(['ignored', 'kept', 'marked'])
+  const found = await desktop.store('search', { knowledgeStackId: stack.id, workspaceSlug: 'default', searchType: 'keyword', queryText: 'ferry', matchCount: 5 })
+  expect(found).toHaveLength(2)
 })
 
 it('leaves nothing of a stack that is deleted while it is composed', async () => {

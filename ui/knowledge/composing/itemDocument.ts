@@ -41,3 +41,9 @@ export async function listDocumentsOfItems(knowledgeStackId: string, items: read
 
 /** The ids under which it keeps them. */
 export const findDocumentsOfItems = async (...of: Parameters<typeof listDocumentsOfItems>): Promise<string[]> => (await listDocumentsOfItems(...of)).map(({ itemId }) => itemId)
+
+/** Search leaves them out at once, or finds them again; their chunks stay. */
+export async function storeIgnored(knowledgeStackId: string, items: readonly KnowledgeStackItem[], ignored: boolean): Promise<void> {
+  const documents = await findDocumentsOfItems(knowledgeStackId, items)
+  await Promise.all(documents.map(itemId => askStore('updateDocumentIgnored', { knowledgeStackId, itemId, ignored })))
+}

@@ -1,4 +1,4 @@
-import type { ItemStatusUpdate } from './runCompose.ts'
+import type { ItemStatusUpdate } from './stackRun.ts'
 
 export interface RunProgress { /** From 0 to 1. */ progress: number, /** Missing until it can be known. */ msLeft?: number, /** What is being read. */ detail?: string }
 

@@ -2,6 +2,7 @@ import type { EmbeddingModelV4 } from '@ai-sdk/provider'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { describeModelError } from '#ui/models/call/describeModelError.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID } from '../records/composeSettings.ts'
@@ -102,8 +103,10 @@ async function embedByProvider(texts: string[], { id, providerId }: EmbeddingMod
       return await withTimeLimit(texts, signal, async abortSignal => (await embedMany({ model, values: texts, maxRetries: 0, abortSignal })).embeddings)
     }
     catch (error) {
-      if (signal?.aborted || !isTransientEmbeddingTransportError(error))
+      if (signal?.aborted)
         throw error
+      if (!isTransientEmbeddingTransportError(error))
+        throw describeModelError(error)
       // Who has waited for a silent server once need not wait again.
       const isExhausted = attempt >= RETRY_DELAYS.length || readEmbeddingTransportTags(error)?.embeddingTransportRetryExhausted === true
       tagEmbeddingTransportError(error as Error, { embeddingTransportTransient: true, ...isExhausted && { embeddingTransportRetryExhausted: true }, embeddingTransportRetryAttempts: attempt, embeddingTransportAttemptCount: attempt + 1 })

@@ -1,7 +1,7 @@
 import type { KnowledgeStackFile } from '#ui/data/schema/knowledgeRecords.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
-import type { KnowledgeStackForm } from '../store/knowledgeStacksStore.ts'
+import type { KnowledgeStackForm } from '../store/stacksState.ts'
 import type { UpdateMode } from './sourceKinds.ts'
 import type { SourceItem, useStackSources } from './useStackSources.ts'
 import { ref } from 'vue'
@@ -9,8 +9,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { changeLoadMode } from '../sources/fileLoadMode.ts'
-import { setItemIgnored, setItemLock, setItemWatchMode, unlockItem } from '../store/itemActions.ts'
-import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { markStackItemsForReprocessing, setItemIgnored, setItemLock, setItemWatchMode, unlockItem } from '../store/itemActions.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 import { isLocked } from './itemStatus.ts'
 import { isWatchable } from './sourceKinds.ts'
@@ -27,7 +26,6 @@ interface SourceMenuOptions {
 
 /** What can be done with one source of a stack, or with several of a kind at once. */
 export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks }: SourceMenuOptions) {
-  const store = useKnowledgeStackV2Store()
   const processing = useKnowledgeStackV2ProcessingStore()
   const { take } = useStackActions()
   const { confirmAction } = useConfirmDialogs()
@@ -36,17 +34,11 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
   /** Percent of the copies that are being made, by item. */
   const copying = ref<Record<string, number>>({})
 
-  /** Each change reads the stack anew, so they go one after the other. */
-  async function each(items: SourceItem[], run: (stackId: string, item: SourceItem) => Parameters<typeof take>[0]): Promise<void> {
-    for (const item of items) {
-      if (await take(run(stack().id!, item)))
-        processing.clearItemStatus(item.id)
-    }
-  }
-
-  async function composeAgain(items: SourceItem[]): Promise<void> {
-    for (const { id: itemId } of items)
-      await take(store.markItemForReprocessing({ knowledgeStackId: stack().id!, itemId, itemType: kind }))
+  /** What a run has said of them holds no longer. */
+  async function change(items: SourceItem[], run: (stackId: string, itemIds: string[]) => Parameters<typeof take>[0]): Promise<void> {
+    const ids = items.map(({ id }) => id)
+    if (await take(run(stack().id!, ids)))
+      ids.forEach(processing.clearItemStatus)
   }
 
   const lockForGood = (items: SourceItem[]) => confirmAction({
@@ -54,7 +46,7 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
     message: t('knowledgeStack.lockForGood.message'),
     acceptLabel: t('knowledgeStack.lockForGood.label'),
     acceptSeverity: 'danger',
-    onConfirm: () => each(items, (id, item) => setItemLock(id, item.id, kind, 'lockedPermanent')),
+    onConfirm: () => change(items, (id, itemIds) => setItemLock(id, itemIds, kind, 'lockedPermanent')),
   })
 
   const remove = (items: SourceItem[]) => confirmAction({
@@ -73,9 +65,9 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
       return
     }
     if (kind !== 'files')
-      return each(changed, (id, item) => setItemWatchMode(id, item.id, kind, mode as never))
-    await each(changed.filter(({ loadMode = 'dynamic' }) => loadMode !== mode), (id, item) =>
-      changeLoadMode(id, item as KnowledgeStackFile, mode as never, percent => copying.value = { ...copying.value, [item.id]: percent }))
+      return change(changed, (id, itemIds) => setItemWatchMode(id, itemIds, kind, mode as never))
+    for (const item of changed.filter(({ loadMode = 'dynamic' }) => loadMode !== mode))
+      await change([item], id => changeLoadMode(id, item as KnowledgeStackFile, mode as never, percent => copying.value = { ...copying.value, [item.id]: percent }))
     copying.value = {}
   }
 
@@ -92,13 +84,13 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
       { label: t('knowledgeStack.item.edit'), icon: 'tabler:pencil', visible: kind === 'notes' && !!only && !isLocked(only), command: () => void editNote(only!) },
       { label: t('knowledgeStack.item.view'), icon: 'tabler:file-text', visible: isReadable, command: () => void view(only!) },
       { label: t('knowledgeStack.item.chunks'), icon: 'tabler:layout-list', visible: isReadable && (only!.processingStatus === 'completed' || isLocked(only!)), command: () => void showChunks(only!) },
-      { label: t('knowledgeStack.item.composeAgain'), icon: 'tabler:refresh-dot', visible: isSaved, disabled: free.length === 0, command: () => void composeAgain(free) },
+      { label: t('knowledgeStack.item.composeAgain'), icon: 'tabler:refresh-dot', visible: isSaved, disabled: free.length === 0, command: () => void change(free, (id, itemIds) => markStackItemsForReprocessing(id, itemIds, kind)) },
       { label: t('knowledgeStack.item.mode'), icon: 'tabler:refresh', visible: kind === 'files' || isWatchable(kind), disabled: changeable.length === 0, command: () => { modeOf.value = changeable } },
       { separator: true, visible: isSaved },
-      { label: t(isIgnored ? 'knowledgeStack.item.include' : 'knowledgeStack.item.ignore'), icon: isIgnored ? 'tabler:eye' : 'tabler:eye-off', visible: isSaved, command: () => void each(items, (id, item) => setItemIgnored(id, item.id, kind, !isIgnored)) },
+      { label: t(isIgnored ? 'knowledgeStack.item.include' : 'knowledgeStack.item.ignore'), icon: isIgnored ? 'tabler:eye' : 'tabler:eye-off', visible: isSaved, command: () => void change(items, (id, itemIds) => setItemIgnored(id, itemIds, kind, !isIgnored)) },
       free.length || !temporary.length
-        ? { label: t('knowledgeStack.item.lock'), icon: 'tabler:lock', visible: isSaved, disabled: free.length === 0, command: () => void each(free, (id, item) => setItemLock(id, item.id, kind, 'lockedTemporary')) }
-        : { label: t('knowledgeStack.item.unlock'), icon: 'tabler:lock-open', visible: isSaved, command: () => void each(temporary, (id, item) => unlockItem(id, item.id, kind)) },
+        ? { label: t('knowledgeStack.item.lock'), icon: 'tabler:lock', visible: isSaved, disabled: free.length === 0, command: () => void change(free, (id, itemIds) => setItemLock(id, itemIds, kind, 'lockedTemporary')) }
+        : { label: t('knowledgeStack.item.unlock'), icon: 'tabler:lock-open', visible: isSaved, command: () => void change(temporary, (id, itemIds) => unlockItem(id, itemIds, kind)) },
       { label: t('knowledgeStack.item.lockForGood'), icon: 'tabler:lock-off', visible: isSaved, disabled: changeable.length === 0, command: () => void lockForGood(changeable) },
       { separator: true },
       { label: t('knowledgeStack.item.remove'), icon: 'tabler:trash', color: 'error', command: () => void remove(items) },

@@ -2,6 +2,7 @@ import type { Result } from '#ui/core/result.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 
@@ -24,6 +25,13 @@ export function useStackActions() {
       else
         tellFailure(outcome.error)
       return outcome.isOk
+    },
+
+    /** Shows what has been written beside the store: chunks that are gone, an index that was found missing. */
+    async refresh(id: string): Promise<void> {
+      const stored = await fetchKnowledgeStackById(id)
+      if (stored)
+        store.applyUpdatedStack(stored, true)
     },
 
     /** A run that failed stands in the list of jobs; one that could not begin is told here. */

@@ -1,6 +1,6 @@
 import type { KnowledgeStackItem, KnowledgeStackLoadMode, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
-import type { KnowledgeStackForm } from '../store/knowledgeStacksStore.ts'
+import type { KnowledgeStackForm } from '../store/stacksState.ts'
 import { computed } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
@@ -45,17 +45,18 @@ export function useStackSources(kind: () => ItemList, stack: () => KnowledgeStac
   return {
     items: computed(() => (stack()[kind()] ?? []) as SourceItem[]),
 
-    async add(sources: object[], list = kind()): Promise<void> {
+    async add(sources: object[], list = kind()): Promise<boolean> {
       let duplicates: SourceItem[] = []
       if (sources.length === 0)
-        return
-      await change(list, (items) => {
+        return true
+      const isStored = await change(list, (items) => {
         const merged = mergeSources(list, items, sources as SourceItem[])
         duplicates = merged.duplicates
         return merged.items
       })
       if (duplicates.length)
         useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.add.duplicate'), detail: duplicates.slice(0, 3).map(nameOfItem).join(', '), life: 2500 })
+      return isStored
     },
 
     edit: (id: string, changes: Partial<SourceItem>) => change(kind(), items => items.map(item => item.id === id ? { ...item, ...changes } : item)),

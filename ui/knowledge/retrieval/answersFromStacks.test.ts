@@ -109,7 +109,7 @@ it('lets nothing out that is not scrubbed, neither to the model nor to the reran
     overrideAddresses({})
     await jina.stop()
   })
-  const { send } = await openKnowingChat({ Crew: ['Ann steers the ferry.', 'Bob cooks.'] }, { querySettingsMode: 'custom', enablePiiScrubbing: true, rerankModel: 'jina-reranker-v3', similarityThreshold: 0 })
+  const { send, split } = await openKnowingChat({ Crew: ['Ann steers the ferry.', 'Bob cooks.'] }, { querySettingsMode: 'custom', enablePiiScrubbing: true, rerankModel: 'jina-reranker-v3', similarityThreshold: 0 })
   vi.spyOn(useJinaApiKeysStore(), 'getValidKey').mockReturnValue('key')
   const unscrubbed = await send('Who steers?')
   expect(unscrubbed.records).toEqual([])
@@ -124,6 +124,11 @@ it('lets nothing out that is not scrubbed, neither to the model nor to the reran
   const asked = world.chatRequests().length
   await send('And who steers?')
   expect(world.chatRequests()).toHaveLength(asked + 1)
+
+  // As a persona sends that has a stack and no settings of its own.
+  await split.submitAndSync({ prompt: 'Who cooks?', extras: { knowledgeStacksContext: { knowledgeStacksInfo: { knowledgeStackIds: ['Crew'], querySettingsMode: 'inherit' } } } })
+  await world.untilIdle(split)
+  expect(lastPrompt()).toContain('You said: Bob cooks.')
 })
 
 it('gives the model tools that search, of which it cannot switch off the scrubbing', async () => {

@@ -30,5 +30,7 @@ export async function resolveEffectiveKnowledgeStacksInfo(info?: KnowledgeStacks
     return { ...fillQuerySettingsDefaults(info), knowledgeStackIds, querySettingsMode }
   const stacks = await fetchKnowledgeStacksByIds(knowledgeStackIds)
   const lenderId = knowledgeStackIds.findLast(id => stacks.some(stack => stack.id === id))
-  return { ...fillQuerySettingsDefaults(stacks.find(({ id }) => id === lenderId)?.querySettings), knowledgeStackIds, querySettingsMode }
+  // Scrubbed is what any of them wants scrubbed: the settings of one stack must not let out the personal data of another.
+  const enablePiiScrubbing = stacks.some(({ querySettings }) => querySettings?.enablePiiScrubbing)
+  return { ...fillQuerySettingsDefaults(stacks.find(({ id }) => id === lenderId)?.querySettings), enablePiiScrubbing, knowledgeStackIds, querySettingsMode }
 }

@@ -52,6 +52,11 @@ const isPiiFailure = (error: Error) => error.message.includes('PII scrubbing')
 export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUpdate, modelInfo, signal, ...context }: StacksQuery): Promise<StacksQueryResult> {
   const { numberOfChunks, similarityThreshold, searchType, synthesizePrompt, enablePiiScrubbing, fullContentContextLimit, rerankModel } = settings
   signal.throwIfAborted()
+  const rows = await fetchKnowledgeStacksByIds(settings.knowledgeStackIds)
+  const stacks = settings.knowledgeStackIds.flatMap(id => rows.find(row => row.id === id) ?? [])
+  // A chat keeps the ids of deleted stacks: for them no model needs to be asked.
+  if (stacks.length === 0)
+    return { chunks: [], totalChunksRetrieved: 0, searchQuery: query, fullContentDocumentReferences: [] }
 
   function failScrubbing(error: Error, searchQuery: string): StacksQueryResult {
     logError('Nothing from knowledge stacks goes along, since PII scrubbing failed', error)
@@ -79,8 +84,6 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
   }
 
   onWaitingMessageUpdate?.('waitingMessage.queryingKnowledgeStack')
-  const rows = await fetchKnowledgeStacksByIds(settings.knowledgeStackIds)
-  const stacks = settings.knowledgeStackIds.flatMap(id => rows.find(row => row.id === id) ?? [])
   const found: FoundChunk[] = []
   const vectors = new Map<string, Promise<number[]>>()
   for (const stack of stacks) {

@@ -1,7 +1,7 @@
 import type { KnowledgeStackDocumentSummary, StitchableItem } from '#shared/channels/knowledgeStore.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { fetchKnowledgeStackById, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { askStore, isMissingStore } from './askStore.ts'
 
 interface OfStack { knowledgeStackId: string }
@@ -41,18 +41,12 @@ export async function updateKnowledgeStackDocumentIgnored(request: OfStack & { i
 
 /** The stack's figures no longer hold; the next compose counts anew. */
 async function markKnowledgeStackChunksInvalid({ knowledgeStackId, reason, deletedCount }: OfStack & { reason: string, deletedCount: number }): Promise<void> {
-  const marked = await Result.from(async () => {
-    const stack = await fetchKnowledgeStackById(knowledgeStackId)
-    if (!stack)
-      return logWarn('[ks2] chunks mark invalid skipped: stack not found', { knowledgeStackId })
-    const { extras, vectorInfo } = stack
-    await updateKnowledgeStack(knowledgeStackId, {
-      extras: { ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: reason },
-      ...vectorInfo?.totalChunks !== undefined && { vectorInfo: { ...vectorInfo, totalChunks: Math.max(0, vectorInfo.totalChunks - deletedCount) } },
-    })
-  })
-  if (marked.isErr)
-    logWarn('[ks2] chunks mark invalid failed', { knowledgeStackId, error: marked.error })
+  const marked = await Result.from(() => changeKnowledgeStack(knowledgeStackId, ({ extras, vectorInfo }) => ({
+    extras: { ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: reason },
+    ...vectorInfo?.totalChunks !== undefined && { vectorInfo: { ...vectorInfo, totalChunks: Math.max(0, vectorInfo.totalChunks - deletedCount) } },
+  })))
+  if (marked.isErr || !marked.value)
+    logWarn('[ks2] chunks mark invalid failed', { knowledgeStackId, error: marked.isErr ? marked.error : 'stack not found' })
 }
 
 /** Answers how many there were. */

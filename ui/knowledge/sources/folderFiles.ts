@@ -63,7 +63,9 @@ export async function readFolderManifest(of: StackFolder, folderPath: string): P
 
 /** A manifest is written every few seconds. What was finished since, before the program was killed, is known to the store alone. */
 export function addFinished({ begunAt, completed }: FolderManifest, members: readonly KnowledgeStackFile[], documents: readonly KnowledgeStackDocumentSummary[]): void {
-  const finished = new Map(documents.filter(({ isWhole, createdAt }) => isWhole && createdAt.getTime() > Date.parse(begunAt)).map(({ itemId, documentMetadata }) => [itemId, documentMetadata]))
+  // The store knows the time by the second, and a hundred files may be finished in one.
+  const begun = new Date(begunAt).setMilliseconds(0)
+  const finished = new Map(documents.filter(({ isWhole, createdAt }) => isWhole && createdAt.getTime() >= begun).map(({ itemId, documentMetadata }) => [itemId, documentMetadata]))
   for (const { id: itemId, path, size = 0, lastModifiedAt } of members) {
     const source = finished.get(itemId)
     if (lastModifiedAt && lastModifiedAt === (source?.lastModifiedAt ?? source?.lastActivityAt))

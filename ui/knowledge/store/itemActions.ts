@@ -4,9 +4,8 @@ import type { ItemList, KnowledgeStackChanges } from '../records/knowledgeStacks
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { deleteItemChunks } from '../composing/composeItem.ts'
-import { findDocumentsOfItems } from '../composing/itemDocument.ts'
+import { findDocumentsOfItems, listDocumentsOfItems, storeIgnored } from '../composing/itemDocument.ts'
 import { changeKnowledgeStack, withStatus } from '../records/knowledgeStacks.ts'
-import { askStore } from '../retrieval/askStore.ts'
 import { deleteCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
 
 const staleStats = (extras: KnowledgeStackRow['extras'], reason: string) => ({ ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: reason })
@@ -19,57 +18,64 @@ async function write(id: string, change: Parameters<typeof changeKnowledgeStack>
 }
 
 /** Folders may also be named by their path. */
-function changeItem(stack: KnowledgeStackRow, list: ItemList, itemId: string, change: (item: KnowledgeStackItem) => KnowledgeStackItem): KnowledgeStackChanges {
+function isMeantBy(itemIds: readonly string[], list: ItemList): (item: KnowledgeStackItem) => boolean {
+  const ids = new Set(itemIds)
+  return item => ids.has(item.id) || (list === 'folders' && ids.has((item as KnowledgeStackFolderItem).path))
+}
+
+/** All in one, since each change writes the whole list. */
+function changeItems(stack: KnowledgeStackRow, list: ItemList, itemIds: readonly string[], change: (item: KnowledgeStackItem) => KnowledgeStackItem): KnowledgeStackChanges {
   const items = (stack[list] ?? []) as KnowledgeStackItem[]
-  const isMeant = (item: KnowledgeStackItem) => item.id === itemId || (list === 'folders' && (item as KnowledgeStackFolderItem).path === itemId)
+  const isMeant = isMeantBy(itemIds, list)
   if (!items.some(isMeant))
-    throw new Error(`Item not found: ${itemId}`)
+    throw new Error(`Item not found: ${itemIds.join(', ')}`)
   return { [list]: items.map(item => isMeant(item) ? change(item) : item) }
 }
 
-const onItem = (id: string, list: ItemList, itemId: string, change: (item: KnowledgeStackItem) => KnowledgeStackItem) => Result.from(() => write(id, stack => changeItem(stack, list, itemId, change)))
+const onItems = (id: string, list: ItemList, itemIds: readonly string[], change: (item: KnowledgeStackItem) => KnowledgeStackItem) => Result.from(() => write(id, stack => changeItems(stack, list, itemIds, change)))
 
 export const updateKnowledgeStackItems = (id: string, changes: KnowledgeStackChanges): Promise<Result<KnowledgeStackRow>> => Result.from(() => write(id, () => changes))
 
-export function markStackItemForReprocessing(id: string, itemId: string, list: ItemList): Promise<Result<KnowledgeStackRow>> {
+export function markStackItemsForReprocessing(id: string, itemIds: readonly string[], list: ItemList): Promise<Result<KnowledgeStackRow>> {
   return Result.from(() => write(id, stack => ({
     // The pages of a PDF that are stored already may have changed, too.
-    ...changeItem(stack, list, itemId, item => ({ ...withStatus(item, 'needsReprocessing'), checkpointPage: undefined })),
+    ...changeItems(stack, list, itemIds, item => ({ ...withStatus(item, 'needsReprocessing'), checkpointPage: undefined })),
     status: 'needsReprocessing',
-    extras: staleStats(stack.extras, `Item marked for reprocessing: ${itemId}`),
+    extras: staleStats(stack.extras, `Item marked for reprocessing: ${itemIds.join(', ')}`),
   })))
 }
 
-export function setItemLock(id: string, itemId: string, list: ItemList, status: KnowledgeStackItemStatus): Promise<Result<KnowledgeStackRow>> {
-  return onItem(id, list, itemId, (item) => {
+export function setItemLock(id: string, itemIds: readonly string[], list: ItemList, status: KnowledgeStackItemStatus): Promise<Result<KnowledgeStackRow>> {
+  return onItems(id, list, itemIds, (item) => {
     if (item.processingStatus === 'lockedPermanent' && status !== 'lockedPermanent')
       throw new Error('Cannot modify permanently locked items')
     return withStatus(item, status)
   })
 }
 
-export function unlockItem(id: string, itemId: string, list: ItemList): Promise<Result<KnowledgeStackRow>> {
-  return onItem(id, list, itemId, (item) => {
-    if (item.processingStatus === 'lockedPermanent')
-      throw new Error('Cannot unlock permanently locked items')
-    return withStatus(item, 'completed')
-  })
+export function unlockItem(id: string, itemIds: readonly string[], list: ItemList): Promise<Result<KnowledgeStackRow>> {
+  return Result.from(() => write(id, async (stack) => {
+    // One that was locked before anything read it still waits for that.
+    const documents = await listDocumentsOfItems(id, stack[list]?.filter(isMeantBy(itemIds, list)) ?? [])
+    const sources = new Set(documents.flatMap(({ itemId, documentMetadata }) => [itemId.split('::')[0], documentMetadata.sourceFolder]))
+    return changeItems(stack, list, itemIds, (item) => {
+      if (item.processingStatus === 'lockedPermanent')
+        throw new Error('Cannot unlock permanently locked items')
+      return withStatus(item, sources.has(item.id) || sources.has((item as KnowledgeStackFolderItem).path ?? item.id) ? 'completed' : 'pending')
+    })
+  }))
 }
 
-/** Search leaves it out at once; its chunks stay. */
-export async function setItemIgnored(id: string, itemId: string, list: ItemList, ignored: boolean): Promise<Result<KnowledgeStackRow>> {
-  const changed = await onItem(id, list, itemId, item => ({ ...item, ignored }))
-  const item = changed.isOk && changed.value[list]?.find(item => item.id === itemId)
-  const stored = await Result.from(async () => {
-    for (const document of item ? await findDocumentsOfItems(id, [item]) : [])
-      await askStore('updateDocumentIgnored', { knowledgeStackId: id, itemId: document, ignored })
-  })
+export async function setItemIgnored(id: string, itemIds: readonly string[], list: ItemList, ignored: boolean): Promise<Result<KnowledgeStackRow>> {
+  const changed = await onItems(id, list, itemIds, item => ({ ...item, ignored }))
+  const items = changed.isOk ? changed.value[list]?.filter(isMeantBy(itemIds, list)) ?? [] : []
+  const stored = await Result.from(() => storeIgnored(id, items, ignored))
   if (stored.isErr)
     logError('[ks2] update ignored in vector store failed', stored.error)
   return changed
 }
 
-export const setItemWatchMode = (id: string, itemId: string, list: ItemList, watchMode: KnowledgeStackWatchMode): Promise<Result<KnowledgeStackRow>> => onItem(id, list, itemId, item => ({ ...item, watchMode }) as KnowledgeStackItem)
+export const setItemWatchMode = (id: string, itemIds: readonly string[], list: ItemList, watchMode: KnowledgeStackWatchMode): Promise<Result<KnowledgeStackRow>> => onItems(id, list, itemIds, item => ({ ...item, watchMode }) as KnowledgeStackItem)
 
 const REASONS: Record<ItemList, string> = {
   files: 'Files',

@@ -1,6 +1,7 @@
 import type { KnowledgeStackItemStatus, KnowledgeStackStatus } from '#ui/data/schema/knowledgeRecords.ts'
-import type { InterruptStatus, ItemStatusUpdate } from '../composing/runCompose.ts'
+import type { InterruptStatus } from '../composing/endRun.ts'
 import type { RunProgress } from '../composing/runMeter.ts'
+import type { ItemStatusUpdate } from '../composing/stackRun.ts'
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
 

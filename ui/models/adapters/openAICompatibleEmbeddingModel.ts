@@ -21,7 +21,7 @@ const readAnswer: ResponseHandler<Answer> = async ({ response, url, requestBodyV
       return { value }
   }
   catch {}
-  throw new APICallError({ message: 'Invalid JSON response', statusCode: response.status, responseBody: text.slice(0, 1000), url, requestBodyValues })
+  throw new APICallError({ message: 'The server did not answer with embeddings', statusCode: response.status, responseBody: text.slice(0, 1000), url, requestBodyValues })
 }
 
 export function createOpenAICompatibleEmbeddingModel(modelId: string, { baseURL, headers, fetch }: EmbeddingSettings): EmbeddingModelV4 {

@@ -42,9 +42,12 @@ export function findExplanation(answer: unknown): string | undefined {
   return [body?.error?.message, body?.error, body?.message, body?.detail, reasonsIn(body?.detail)].map(textIn).find(text => text !== undefined)
 }
 
+/** A short answer in plain words says more than the name of its status. */
+const plainTextOf = (body: string | undefined) => body && body.length <= 300 && !/^\s*[<{[]/.test(body) ? textIn(body) : undefined
+
 function describeRefusal({ statusCode, responseBody, responseHeaders, message: ownMessage, cause }: APICallError): string {
   // Without a word of the provider the adapters repeat the name of the status.
-  const message = cause ? ownMessage : findExplanation(tryParseJson(responseBody)) ?? ownMessage
+  const message = cause ? ownMessage : findExplanation(tryParseJson(responseBody)) ?? plainTextOf(responseBody) ?? ownMessage
   const said = withFullStop(message)
   if (statusCode === 401 || statusCode === 403)
     return t('modelCall.refused', { said })

@@ -1,7 +1,8 @@
+import type { ProviderV4 } from '@ai-sdk/provider'
 import type { StandIn } from '#test/world/standIn.ts'
 import type { ProviderRecord } from '../records/providerRecord.ts'
 import type { RegistryModel } from './languageModelProvider.ts'
-import { generateText, tool } from 'ai'
+import { embed, generateText, tool } from 'ai'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { z } from 'zod'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
@@ -45,6 +46,13 @@ describe('a provider made of its record', () => {
     const provider = (await buildLanguageModelProvider(record({ providerId, extras: { inferenceEndpoint: `${server.address}/v1/?region=eu&token=t` } }))).unwrap()
     await expect(generateText({ model: provider.metadata.coreLanguageModel('m'), prompt: 'Hi', maxRetries: 0 })).rejects.toThrow()
     expect(server.requests.at(-1)).toMatchObject({ path, headers: { authorization: 'Bearer t' } })
+  })
+
+  it('asks LM Studio for embeddings where it has them', async () => {
+    server = await startOpenAICompatible()
+    const provider = (await buildLanguageModelProvider(record({ providerId: 'lmStudio', extras: { inferenceEndpoint: `${server.address}/api/v1` } }))).unwrap()
+    const { embeddingModel } = provider.metadata.coreInferenceProvider() as ProviderV4
+    expect((await embed({ model: embeddingModel('text-embed-1'), value: 'Hi' })).embedding).toHaveLength(32)
   })
 
   it('asks Azure through the interface that each model needs', async () => {

@@ -69,12 +69,12 @@ async function withThinkTags(provider: VendorProvider): Promise<VendorProvider> 
   return { ...provider, languageModel }
 }
 
-async function openAICompatible(connection: Connection, baseURL = requireEndpoint(connection)): Promise<VendorProvider> {
+async function openAICompatible(connection: Connection, baseURL = requireEndpoint(connection), embeddingURL = baseURL): Promise<VendorProvider> {
   const [{ createOpenAICompatible }, { createOpenAICompatibleChatProvider }, { createOpenAICompatibleEmbeddingModel }] = await Promise.all([import('@ai-sdk/openai-compatible'), import('./openAICompatibleChatProvider.ts'), import('../adapters/openAICompatibleEmbeddingModel.ts')])
   const { apiKey, headers, fetch } = connection
   // Calls carry their options under the provider's name.
   const settings = { name: 'openai', baseURL, apiKey, headers, fetch, includeUsage: true }
-  const embeddingModel = (modelId: string) => createOpenAICompatibleEmbeddingModel(modelId, { baseURL, headers: { ...apiKey && { Authorization: `Bearer ${apiKey}` }, ...headers }, fetch })
+  const embeddingModel = (modelId: string) => createOpenAICompatibleEmbeddingModel(modelId, { baseURL: embeddingURL, headers: { ...apiKey && { Authorization: `Bearer ${apiKey}` }, ...headers }, fetch })
   return withThinkTags({ ...createOpenAICompatibleChatProvider(createOpenAICompatible(settings), settings), embeddingModel })
 }
 
@@ -82,7 +82,9 @@ const localEngine = (connection: Connection) => openAICompatible(connection, wit
 
 async function lmStudio(connection: Connection): Promise<VendorProvider> {
   const [{ createLmStudioChatFetch }, converters] = await Promise.all([import('../adapters/lmStudioFetch.ts'), import('./lmStudioConversion.ts')])
-  return openAICompatible({ ...connection, fetch: createLmStudioChatFetch({ fetchFn: connection.fetch, ...converters }) }, withPath(requireEndpoint(connection), '/api/v1'))
+  const address = withPath(requireEndpoint(connection), '/api/v1')
+  // Its own interface has no embeddings.
+  return openAICompatible({ ...connection, fetch: createLmStudioChatFetch({ fetchFn: connection.fetch, ...converters }) }, address, address.replace(/\/api\/v1$/, '/v1'))
 }
 
 async function ollama(connection: Connection): Promise<VendorProvider> {

@@ -1,0 +1,33 @@
+import type { ComposeItem } from '../sources/readItem.ts'
+import type { ItemComposeOptions } from './composeItem.ts'
+import type { StackRun } from './stackRun.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { askStore } from '../retrieval/askStore.ts'
+import { composeItem, deleteItemChunks } from './composeItem.ts'
+
+/** What an earlier run stored stays until there is something to put in its place. */
+export async function composeFresh(run: StackRun, item: ComposeItem, options: ItemComposeOptions = {}): Promise<void> {
+  const { knowledgeStackId, timings, failures } = run
+  const { lastCompletedPage } = options
+  let isReplaced = false
+  if (lastCompletedPage)
+    await askStore('deleteChunksByItemIdFromPage', { knowledgeStackId, itemId: item.id, pageNumber: lastCompletedPage + 1 })
+  try {
+    const result = await composeItem(run, item, {
+      ...options,
+      onPageStored(page) {
+        isReplaced = true
+        options.onPageStored?.(page)
+      },
+    })
+    timings.embeddingChunksMs += result.embeddingMs
+    timings.processingMs += result.processingMs
+    failures.recordSuccess()
+  }
+  catch (error) {
+    const isResumable = item.type === 'file' && /pdf$/i.test(item.data.type || item.data.name)
+    if (isReplaced && !isResumable)
+      await deleteItemChunks(knowledgeStackId, [item.id]).catch(failure => logWarn('[ks2] clean-up after a failure failed', failure))
+    throw error
+  }
+}

@@ -1,0 +1,94 @@
+import type { KnowledgeStackFile, KnowledgeStackFolderItem, KnowledgeStackProject } from '#ui/data/schema/knowledgeRecords.ts'
+import type { FileFailure } from '../records/processingErrors.ts'
+import type { ComposeItem } from '../sources/readItem.ts'
+import type { StackRun } from './stackRun.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
+import { composeFresh } from './composeFresh.ts'
+import { deleteItemChunks } from './composeItem.ts'
+import { findDocumentsOfItems, listDocumentsOfItems } from './itemDocument.ts'
+import { listProjectMembers } from './projectMembers.ts'
+import { FILES_AT_ONCE, workThrough } from './stackRun.ts'
+
+const MANIFEST_EVERY_MS = 2000
+
+/** Brings the store to what a folder or project holds now; the manifest remembers each source that is done. */
+async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, owner: KnowledgeStackFolderItem | KnowledgeStackProject, ownerPath: string, members: Member[], toItem: (member: Member) => ComposeItem): Promise<void> {
+  const { knowledgeStackId, workspaceSlug, signal, failures } = run
+  const place = { workspaceSlug, knowledgeStackId, folderId: owner.id }
+  const manifest = await readFolderManifest(place, ownerPath)
+  const documents = await listDocumentsOfItems(knowledgeStackId, [owner])
+  addFinished(manifest, members, documents)
+  const { toCompose, removed } = planFolder(manifest, members)
+  const known = new Set(members.map(({ id }) => id))
+  await deleteItemChunks(knowledgeStackId, documents.flatMap(({ itemId }) => known.has(itemId) ? [] : itemId))
+  removed.forEach(path => delete manifest.completed[path])
+  await writeFolderManifest(place, manifest)
+  const failedFiles: FileFailure[] = []
+  let done = members.length - toCompose.length
+  let nextWrite = Date.now() + MANIFEST_EVERY_MS
+
+  async function composeMember(member: Member): Promise<void> {
+    run.tell(owner.id, 'processing', Math.min(99, Math.round(done / members.length * 100)), { message: member.name, current: done, total: members.length })
+    const entry = { itemId: member.id, size: member.size ?? 0, modifiedAt: member.lastModifiedAt! }
+    const before = manifest.completed[member.path]
+    const item = toItem(member)
+    try {
+      await composeFresh(run, item, {
+        lastCompletedPage: before?.size === entry.size && before.modifiedAt === entry.modifiedAt ? before.lastCompletedPage : undefined,
+        onPageStored(lastCompletedPage) {
+          if (lastCompletedPage)
+            manifest.completed[member.path] = { ...entry, lastCompletedPage }
+          else
+            delete manifest.completed[member.path]
+        },
+      })
+      manifest.completed[member.path] = entry
+      done++
+    }
+    catch (error) {
+      if (signal.aborted)
+        return
+      logError('[ks2] compose folder file failed', member.path, error)
+      const { message, timestamp, context } = failures.record(error, { id: member.id, type: item.type, name: member.name })
+      failedFiles.push({ path: member.path, name: member.name, message, timestamp, context })
+      if (!manifest.completed[member.path]?.lastCompletedPage)
+        delete manifest.completed[member.path]
+    }
+    await writeManifestWhenDue()
+  }
+
+  async function writeManifestWhenDue(): Promise<void> {
+    const begin = Date.now()
+    if (begin < nextWrite)
+      return
+    nextWrite = Infinity
+    await writeFolderManifest(place, manifest)
+    // That of a huge folder takes its time, and must not take all of it.
+    nextWrite = Date.now() + Math.max(MANIFEST_EVERY_MS, 20 * (Date.now() - begin))
+  }
+
+  await workThrough(run, toCompose, FILES_AT_ONCE, composeMember).finally(() => writeFolderManifest(place, manifest))
+  signal.throwIfAborted()
+  if (failedFiles.length)
+    throw Object.assign(new Error(`${failedFiles.length} of ${members.length} sources could not be composed.`), { failedFiles })
+  if (run.isOver())
+    throw new Error(failures.getPauseReason() ?? 'Another workspace is open')
+}
+
+export async function composeFolder(run: StackRun, folder: KnowledgeStackFolderItem): Promise<void> {
+  const files = await listFolderFileItems(run.knowledgeStackId, folder, await findIgnoreRules(run.stack.folderId))
+  await composeMembers(run, folder, folder.path, files, file => ({ id: file.id, type: 'file', data: { ...file, ignored: folder.ignored }, processingStatus: file.processingStatus }))
+}
+
+export async function composeProject(run: StackRun, project: KnowledgeStackProject): Promise<void> {
+  const members = await listProjectMembers(project)
+  if (!members) {
+    await deleteItemChunks(run.knowledgeStackId, await findDocumentsOfItems(run.knowledgeStackId, [project]))
+    throw new Error('The project no longer exists')
+  }
+  await composeMembers(run, project, project.projectId, members, ({ id, processingStatus, conversation }) => {
+    const { id: conversationId, title, projectId, projectName, lastActivityAt } = conversation
+    return { id, type: 'conversation', processingStatus, data: { id, processingStatus, conversationId, title, projectId, projectName, lastActivityAt, ignored: project.ignored } }
+  })
+}

@@ -1,0 +1,61 @@
+import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackItem, KnowledgeStackWebLink } from '#ui/data/schema/knowledgeRecords.ts'
+import type { ComposeItem } from '../sources/readItem.ts'
+import type { StackRun } from './stackRun.ts'
+import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
+import { updateStackItems } from '../records/knowledgeStacks.ts'
+import { nameOfItem } from '../records/processingErrors.ts'
+import { hashOfSplitOrder } from '../sources/conversationSources.ts'
+import { readLinkedPage } from '../sources/linkSources.ts'
+import { fetchStackFileInfo, resolveFileSourcePath, writeCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
+import { composeFresh } from './composeFresh.ts'
+import { deleteItemChunks } from './composeItem.ts'
+
+export async function composeFile(run: StackRun, file: KnowledgeStackFile): Promise<void> {
+  const { id, name, loadMode, lastModifiedAt, processingStatus } = file
+  const { checkpoints, notes, readSources, tell } = run
+  const info = await fetchStackFileInfo({ ...resolveFileSourcePath(file), name })
+  const modifiedAt = new Date(info.mtimeMs ?? Date.now()).toISOString()
+  const isChanged = loadMode !== 'static' && lastModifiedAt !== undefined && lastModifiedAt !== modifiedAt
+  checkpoints.set(id, isChanged ? 0 : file.checkpointPage ?? 0)
+  await composeFresh(run, { id, type: 'file', data: file, processingStatus }, {
+    lastCompletedPage: checkpoints.get(id),
+    onProgress: progress => tell(id, 'processing', progress.progress, { ...progress, message: name }),
+    onPageStored(checkpointPage) {
+      checkpoints.set(id, checkpointPage)
+      if (checkpointPage || file.checkpointPage)
+        void notes.note('files', { itemId: id, processingStatus: 'processing', checkpointPage })
+    },
+  })
+  checkpoints.delete(id)
+  readSources.set(id, { size: info.size, lastModifiedAt: modifiedAt })
+}
+
+export async function composeConversation(run: StackRun, item: KnowledgeStackConversation): Promise<void> {
+  const conversation = (await fetchConversationTextById(item.conversationId)).unwrap()
+  if (!conversation) {
+    await deleteItemChunks(run.knowledgeStackId, [item.id])
+    throw new Error('Conversation not found')
+  }
+  const now = { title: conversation.title ?? item.title, lastActivityAt: conversation.lastActivityAt, chatSplitsOrderHash: hashOfSplitOrder(conversation.chatSplitsOrder) }
+  await composeFresh(run, { id: item.id, type: 'conversation', data: { ...item, ...now }, processingStatus: item.processingStatus })
+  run.readSources.set(item.id, now)
+}
+
+/** Reads a page once and keeps its text with the stack. */
+async function cacheWebLink({ knowledgeStackId, workspaceSlug, signal }: StackRun, link: KnowledgeStackWebLink): Promise<KnowledgeStackWebLink> {
+  if (link.storagePath)
+    return link
+  const { data } = await readLinkedPage(link, signal)
+  const storagePath = (await writeCachedKnowledgeStackFile({ knowledgeStackId, workspaceSlug, fileId: link.id, fileName: 'page.md', content: data.content })).unwrap()
+  const cached = { ...link, title: link.title?.trim() || data.title, description: link.description?.trim() || data.description, storagePath }
+  await updateStackItems(knowledgeStackId, 'webLinks', item => item.id === link.id ? { ...item, title: cached.title, description: cached.description, storagePath } as KnowledgeStackItem : item)
+  return cached
+}
+
+/** A note, a video or a web page. */
+export async function composeText(run: StackRun, type: 'note' | 'youTubeLink' | 'webLink', item: KnowledgeStackItem): Promise<void> {
+  const data = type === 'webLink' ? await cacheWebLink(run, item as KnowledgeStackWebLink) : item
+  await composeFresh(run, { id: item.id, type, data, processingStatus: item.processingStatus } as ComposeItem, {
+    onProgress: progress => run.tell(item.id, 'processing', progress.progress, { ...progress, message: nameOfItem(item) }),
+  })
+}

@@ -1,0 +1,86 @@
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import type { QueuedItem } from './queuedItems.ts'
+import type { StackRun } from './stackRun.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { itemsOf } from '../records/indexState.ts'
+import { applyComposeProgressRows, changeKnowledgeStack, deleteComposeProgress, fetchComposeProgress, fetchKnowledgeStackById, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
+import { askStore } from '../retrieval/askStore.ts'
+import { deleteItemChunks } from './composeItem.ts'
+import { findDocumentsOfItems, storeIgnored } from './itemDocument.ts'
+import { isQueued } from './queuedItems.ts'
+
+export type InterruptStatus = 'paused' | 'aborted'
+
+/** What the user has removed or ignored meanwhile was read all the same, and would go on being found. */
+async function hideUnwantedItems({ knowledgeStackId, stack }: StackRun): Promise<void> {
+  const stored = await fetchKnowledgeStackById(knowledgeStackId)
+  if (!stored)
+    return
+  const now = new Map(itemsOf(stored).map(item => [item.id, item]))
+  const before = new Map(itemsOf(stack).map(item => [item.id, item]))
+  const removed = [...before.values()].filter(({ id }) => !now.has(id))
+  await deleteItemChunks(knowledgeStackId, await findDocumentsOfItems(knowledgeStackId, removed))
+  const changed = [...now.values()].filter(({ id, ignored }) => Boolean(ignored) !== Boolean(before.get(id)?.ignored))
+  for (const ignored of [true, false])
+    await storeIgnored(knowledgeStackId, changed.filter(item => Boolean(item.ignored) === ignored), ignored)
+}
+
+/** What can be found in a stack now. */
+export async function countStored(knowledgeStackId: string): Promise<{ totalChunks: number, totalFiles: number }> {
+  const documents = await askStore('getKnowledgeStackDocuments', { knowledgeStackId })
+  return { totalChunks: documents.reduce((sum, { totalChunks }) => sum + totalChunks, 0), totalFiles: documents.length }
+}
+
+async function readTotals(knowledgeStackId: string) {
+  const [counts, analytics] = await Promise.all([countStored(knowledgeStackId), askStore('getKnowledgeStackAnalytics', { knowledgeStackId })])
+  return { counts, analytics }
+}
+
+/** Writes into the stack what its run has done; nothing when it is gone. What the user changed in the lists during the run stays as it is. */
+export async function endRun(run: StackRun, interruptedAs: InterruptStatus | undefined): Promise<KnowledgeStackRow | null> {
+  const { knowledgeStackId, failures, timings } = run
+  await run.notes.save()
+  if (!run.isInWorkspace())
+    throw new Error('Another workspace is open')
+  await hideUnwantedItems(run)
+  const totals = (await Result.from(() => readTotals(knowledgeStackId))).unwrap(found => found, (error) => {
+    logWarn('[ks2] failed to read persisted vector stats', error)
+    return undefined
+  })
+  const totalMs = performance.now() - run.begunAt
+  const pauseReason = failures.getPauseReason()
+  const interrupt = interruptedAs ?? (pauseReason ? 'paused' : undefined)
+
+  function settle(item: QueuedItem): QueuedItem {
+    if (item.processingStatus === 'error' && failures.ofItems.has(item.id))
+      return { ...item, error: failures.ofItems.get(item.id) }
+    return interrupt && isQueued(item) && item.processingStatus !== 'error' ? withStatus(item, interrupt) : { ...item, ...run.readSources.get(item.id) }
+  }
+
+  function describeLastFailure() {
+    const last = failures.getLast()
+    return last && { processingError: { lastError: { message: last.error.message, timestamp: last.error.timestamp, itemType: last.source.type, itemId: last.source.id, itemName: last.source.name }, processingDurationMs: totalMs } }
+  }
+
+  const row = await changeKnowledgeStack(knowledgeStackId, async (stored) => {
+    const merged = applyComposeProgressRows(stored, await fetchComposeProgress(knowledgeStackId))
+    const { composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, processingError, embeddingIndexNeedsRebuild, ks2ComposeResume, ks2ComposePauseReason, ...extras } = stored.extras ?? {}
+    return {
+      ...Object.fromEntries(ITEM_LISTS.map(list => [list, (merged[list] ?? []).map(settle)])),
+      status: interrupt ?? (failures.ofItems.size ? 'completedWithErrors' : 'completed'),
+      vectorInfo: stored.vectorInfo && { ...stored.vectorInfo, ...totals?.counts },
+      composeStats: totals?.analytics
+        ? { ...totals.analytics, breakdown: totals.analytics.breakdown as Record<string, never>, timings: { ...totals.analytics.timings, ...timings, totalMs } }
+        : stored.composeStats,
+      extras: {
+        ...extras,
+        ...describeLastFailure(),
+        ...interrupt && { ks2ComposeResume: { interruptedAt: new Date().toISOString(), status: interrupt } },
+        ...pauseReason && { ks2ComposePauseReason: pauseReason },
+      },
+    }
+  })
+  await deleteComposeProgress(knowledgeStackId)
+  return row
+}

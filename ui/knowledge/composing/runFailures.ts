@@ -1,0 +1,74 @@
+import type { KnowledgeStackProcessingError } from '#ui/data/schema/knowledgeRecords.ts'
+import { logDebug } from '#ui/core/log/log.ts'
+import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { createEmbeddingTransportFailurePolicy } from '../embedding/transportErrors.ts'
+import { DIMENSION_MISMATCH } from '../records/indexState.ts'
+import { buildProcessingError } from '../records/processingErrors.ts'
+
+/** Files in a row that could not reach the model: the next thousand would not either. */
+const PAUSE_AFTER_FILES = 5
+const HOPELESS = /disk is full|ENOSPC|Failed to set up transformers cache|model provider is missing|not support embeddings/
+
+/** All items that follow would fail alike: the stack needs a new index, the disk has no room, the model or its key does not serve. */
+function isHopeless(error: unknown): boolean {
+  const { message = '', statusCode = 0 } = error as Partial<Error> & { statusCode?: number }
+  return message.startsWith(DIMENSION_MISMATCH) || HOPELESS.test(message) || statusCode === 401 || statusCode === 403
+}
+
+export interface FailedSource { id: string, type: string, name: string }
+
+/** What failures mean for a run: most are only marked, some warn the user, some pause it. */
+export function createRunFailures(knowledgeStackId: string) {
+  const policy = createEmbeddingTransportFailurePolicy()
+  let last: { error: KnowledgeStackProcessingError, source: FailedSource } | undefined
+  let pauseReason: string | undefined
+  let failedFilesInRow = 0
+
+  function pause(message: string, metadata: Record<string, unknown>): void {
+    pauseReason = message
+    useNotificationLogger().exposeError({ message, metadata })
+  }
+
+  return {
+    /** Of the stack's own items, by their ids. */
+    ofItems: new Map<string, KnowledgeStackProcessingError>(),
+    getLast: () => last,
+    /** Why the run does not go on, if so. */
+    getPauseReason: () => pauseReason,
+
+    recordSuccess(): void {
+      policy.recordSuccess()
+      failedFilesInRow = 0
+    },
+
+    record(thrown: unknown, source: FailedSource): KnowledgeStackProcessingError {
+      const error = buildProcessingError(source.id, source.type, `compose ${source.type}`, thrown)
+      last = { error, source }
+      const { isTransient, action, warningReason, snapshot } = policy.recordFailure(thrown)
+      if (isTransient)
+        error.context = { ...error.context, extraContext: { embeddingTransportFailure: { ...snapshot, action, warningReason } } }
+      if (source.type === 'file')
+        failedFilesInRow = isTransient ? failedFilesInRow + 1 : 0
+      const place = { knowledgeStackId, itemId: source.id, itemName: source.name }
+      const metadata = { action: 'composeEmbeddingTransportFailure', ...place, ...snapshot }
+      // Those that were on their way at that time fail as well.
+      if (pauseReason !== undefined) {
+        logDebug('[ks2] failed after the pause', source.name)
+      }
+      else if (isHopeless(thrown)) {
+        pause(error.message, place)
+      }
+      else if (failedFilesInRow >= PAUSE_AFTER_FILES) {
+        pause(`Compose paused after ${failedFilesInRow} consecutive files failed due to embedding transport issues. Restore the embedding service/provider and resume compose.`, metadata)
+      }
+      else if (action === 'pause') {
+        pause(`Compose paused after ${snapshot.consecutiveFailures} consecutive embedding transport failures. Fix the embedding service/provider and resume compose.`, metadata)
+      }
+      else if (action === 'warn') {
+        const what = warningReason === 'total' ? `${snapshot.totalFailures} total embedding transport failures` : `${snapshot.consecutiveFailures} consecutive embedding transport failures`
+        useNotificationLogger().exposeWarn({ message: `Embedding processing appears unstable (${what}). Compose will keep retrying and continue past failed items for now.`, metadata })
+      }
+      return error
+    },
+  }
+}

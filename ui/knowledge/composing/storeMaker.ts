@@ -1,0 +1,34 @@
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import type { EmbeddingModelReference } from '../embedding/generateEmbeddings.ts'
+import type { ComposeRun } from './composeItem.ts'
+import { DIMENSION_MISMATCH } from '../records/indexState.ts'
+import { fetchKnowledgeStackById, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { askStore } from '../retrieval/askStore.ts'
+
+const STORE_FOLDER = 'data.ks/dbs'
+
+/** Makes the store with the first vector, and holds all others to its length. */
+export function createStoreMaker({ id: knowledgeStackId, vectorInfo }: KnowledgeStackRow, workspaceSlug: string, model: EmbeddingModelReference): ComposeRun['ensureStore'] {
+  let dimensions = vectorInfo?.dimensions
+  let store: Promise<void> | undefined
+
+  async function makeStore(received: number): Promise<void> {
+    await askStore('createDb', { knowledgeStackId, vectorDimensions: received })
+    const current = await fetchKnowledgeStackById(knowledgeStackId)
+    if (current && current.vectorInfo?.dimensions !== received)
+      await updateKnowledgeStack(knowledgeStackId, { vectorInfo: { totalChunks: 0, totalFiles: 0, embeddingModel: model.id, embeddingProviderId: model.providerId, ...current.vectorInfo, source: 'desktop', path: `${STORE_FOLDER}/${workspaceSlug}/${knowledgeStackId}.db`, dimensions: received } })
+  }
+
+  return async (received) => {
+    if (!received)
+      throw new Error('Failed to detect embedding dimensions')
+    dimensions ??= received
+    if (received !== dimensions)
+      throw new Error(`${DIMENSION_MISMATCH} Expected ${dimensions} dimensions but received ${received}. The embedding model output changed during compose or does not match the existing vector database.`)
+    store ??= makeStore(received)
+    await store.catch((error) => {
+      store = undefined
+      throw error
+    })
+  }
+}

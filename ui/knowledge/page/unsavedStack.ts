@@ -1,0 +1,24 @@
+import type { KnowledgeStackForm } from '../store/stacksState.ts'
+import { watch } from 'vue'
+import { z } from 'zod'
+import { useDraft } from '#ui/core/drafts.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { ITEM_LISTS } from '../records/knowledgeStacks.ts'
+import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+
+const storedForm = z.looseObject({ title: z.string() })
+
+/** Whether something would be lost with a new stack. */
+export const isBegun = (form: KnowledgeStackForm | null): form is KnowledgeStackForm => Boolean(form && (form.title || form.text || ITEM_LISTS.some(list => form[list]?.length)))
+
+/** Keeps a new stack that is not saved beyond a reload. What waits from before is there again. */
+export function keepUnsavedStack(): void {
+  const store = useKnowledgeStackV2Store()
+  const unsaved = useDraft(() => 'knowledge-stack')
+  const { data: kept } = storedForm.safeParse(tryParseJson(unsaved.value))
+  if (kept && !store.isNewDraft) {
+    store.currentForm = kept as unknown as KnowledgeStackForm
+    store.isNewDraft = true
+  }
+  watch(() => store.isNewDraft && isBegun(store.currentForm) ? JSON.stringify(store.currentForm) : undefined, text => unsaved.value = text)
+}

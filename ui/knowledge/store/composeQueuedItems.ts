@@ -1,0 +1,76 @@
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import type { ItemStatusUpdate } from '../composing/stackRun.ts'
+import type { StacksState } from './stacksState.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { logDebug, logError } from '#ui/core/log/log.ts'
+import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { Result } from '#ui/core/result.ts'
+import { queuedItemsOf } from '../composing/queuedItems.ts'
+import { runKnowledgeStackCompose } from '../composing/runCompose.ts'
+import { createRunMeter } from '../composing/runMeter.ts'
+import { getKnowledgeStackIndexState } from '../records/indexState.ts'
+import { ITEM_LISTS } from '../records/knowledgeStacks.ts'
+import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
+
+/** Nobody reads faster, and each time the page is drawn anew. */
+const SHOW_EVERY_MS = 500
+
+function answerEmptyQueue(stack: KnowledgeStackRow): Result<KnowledgeStackRow> {
+  const state = getKnowledgeStackIndexState(stack)
+  if (state === 'sourceUnavailable')
+    return Result.err(new Error('This stack cannot be rebuilt because its protected source content is unavailable. Install or import a Next Gen version instead.'))
+  if (state === 'needsIndex')
+    return Result.err(new Error('This stack still needs an index, but no items are queued for processing. Rebuild the index and try again.'))
+  logDebug('[ks2] compose skipped (no items need processing)', { id: stack.id })
+  return Result.ok(stack)
+}
+
+/** Runs as a job: it goes on while the user is elsewhere in the program. */
+function runAsJob({ id: knowledgeStackId, title }: KnowledgeStackRow, itemCount: number, abortSignal: AbortSignal): Promise<KnowledgeStackRow> {
+  const processing = useKnowledgeStackV2ProcessingStore()
+  const readProgress = createRunMeter(itemCount)
+  let nextShow = 0
+  return runJob({ name: title }, async ({ signal, report }) => {
+    // The job list and a new page stop it gently: it can go on from here.
+    signal.addEventListener('abort', () => processing.getInterruptStatus(knowledgeStackId) || processing.pauseProcessing({ knowledgeStackId }))
+
+    function onProgress(update: ItemStatusUpdate): void {
+      const run = readProgress(update)
+      const isDue = Date.now() >= nextShow
+      if (isDue || processing.getItemStatus(update.itemId)?.status !== update.status)
+        processing.updateItemStatus(update)
+      if (!isDue)
+        return
+      nextShow = Date.now() + SHOW_EVERY_MS
+      processing.runs.set(knowledgeStackId, run)
+      report({ progress: run.progress, detail: run.detail })
+    }
+
+    return (await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus: () => processing.getInterruptStatus(knowledgeStackId), onProgress })).unwrap()
+  })
+}
+
+/** Composes what the stack has queued, and shows how far it is and how it ended. */
+export async function composeQueuedItems({ applyUpdatedStack, errorMessage }: StacksState, stack: KnowledgeStackRow, abortSignal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
+  const processing = useKnowledgeStackV2ProcessingStore()
+  const knowledgeStackId = stack.id
+  const queue = ITEM_LISTS.flatMap(list => queuedItemsOf(stack, list).map(({ id }) => id))
+  if (queue.length === 0)
+    return answerEmptyQueue(stack)
+  processing.clearCompletedItems(knowledgeStackId)
+  processing.resetItemsForProcessing({ itemIds: queue, knowledgeStackId })
+  processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: 'processing' })
+  const composed = await Result.from(() => runAsJob(stack, queue.length, abortSignal))
+  processing.runs.delete(knowledgeStackId)
+  processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: composed.isOk ? composed.value.status : 'error' })
+  if (composed.isOk) {
+    applyUpdatedStack(composed.value, true)
+    return composed
+  }
+  // Nothing goes on with its sources: they are as they are stored.
+  processing.clearItemsByKnowledgeStackId(knowledgeStackId)
+  logError('[ks2] compose failed', composed.error)
+  errorMessage.value = composed.error.message
+  void useNotificationLogger().exposeException({ error: composed.error, message: 'Knowledge Stack v2 compose failed', options: { metadata: { action: 'compose', knowledgeStackId, title: stack.title } } })
+  return composed
+}

@@ -1,0 +1,33 @@
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { getKnowledgeStackIndexState, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
+import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
+import { askStore } from '../retrieval/askStore.ts'
+import { deleteFolderManifest } from '../sources/folderFiles.ts'
+import { writeStack } from './writeStack.ts'
+
+/** Everything is read again at the next compose; with another model the index is made anew. */
+export async function forceCompose(id: string): Promise<KnowledgeStackRow> {
+  const stack = await fetchKnowledgeStackById(id)
+  const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
+  if (!stack)
+    throw new Error('Knowledge Stack not found')
+  const isRebuild = needsEmbeddingIndexRebuild(stack)
+  if (isRebuild && getKnowledgeStackIndexState(stack) === 'sourceUnavailable')
+    throw new Error('The embedding model cannot be changed because this stack contains protected content whose source is unavailable. Keep its original embedding model.')
+  if (isRebuild) {
+    // Written first, so that a rebuild that is cut off is found again.
+    await writeStack(stack.id, { status: 'needsReprocessing', extras: { ...stack.extras, embeddingIndexNeedsRebuild: true } }, 'Knowledge Stack not found')
+    await askStore('deleteDatabase', { knowledgeStackId: stack.id })
+  }
+  for (const { id } of workspaceSlug ? [...stack.folders ?? [], ...stack.conversationProjects ?? []] : [])
+    await deleteFolderManifest({ workspaceSlug: workspaceSlug!, knowledgeStackId: stack.id, folderId: id })
+  const row = await changeKnowledgeStack(stack.id, (current) => {
+    const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => item.processingStatus.startsWith('locked') && !isRebuild ? item : { ...withStatus(item, 'needsReprocessing'), checkpointPage: undefined })]))
+    const { embeddingIndexNeedsRebuild, processingError, ks2ComposeResume, ks2ComposePauseReason, ...extras } = current.extras ?? {}
+    return { ...lists, status: 'needsReprocessing', extras: { ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: 'Force compose' }, ...isRebuild && { vectorInfo: null, composeStats: null } }
+  })
+  if (!row)
+    throw new Error('Knowledge Stack not found')
+  return row
+}

@@ -1,0 +1,26 @@
+import type { KnowledgeStackComposeProgressRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { countStored } from '../composing/endRun.ts'
+import { applyComposeProgressRows, changeKnowledgeStack, deleteComposeProgress, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
+
+/** A compose that no longer runs was cut off: what it had finished counts. */
+export async function recoverInterruptedCompose(stack: KnowledgeStackRow, progress: KnowledgeStackComposeProgressRow[]): Promise<KnowledgeStackRow> {
+  if (stack.status !== 'processing' && progress.length === 0)
+    return stack
+  const stored = await Result.from(async () => {
+    const counts = await countStored(stack.id).catch(() => undefined)
+    const row = await changeKnowledgeStack(stack.id, (current) => {
+      const merged = applyComposeProgressRows(current, progress)
+      const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (merged[list] ?? []).map(item => item.processingStatus === 'processing' ? withStatus(item, 'paused') : item)]))
+      // Without the new number no chat could search it before the next compose has ended.
+      const vectorInfo = current.vectorInfo && { ...current.vectorInfo, ...counts?.totalFiles && counts }
+      return { ...lists, vectorInfo, status: current.status === 'processing' ? 'paused' : current.status }
+    })
+    await deleteComposeProgress(stack.id)
+    return row
+  })
+  if (stored.isErr)
+    logWarn('[ks2] recover interrupted compose failed', { knowledgeStackId: stack.id, error: stored.error })
+  return stored.unwrap(row => row ?? stack, () => stack)
+}
