@@ -101,6 +101,11 @@ describe('what cannot be drawn', () => {
     expect(await page.locator('body > :not(#app, script)').count()).toBe(0)
     expect(await page.locator('.prose .math-error').textContent()).toContain('\\frac{a')
   })
+
+  it('is no error where a reply was stopped within a diagram', async () => {
+    await show('<b>Look:</b>\n\n1. ```mermaid\n   graph LR\n     A --> B[')
+    expect(await page.locator('.prose pre').textContent()).toMatch(/A --> B\[$/)
+  })
 })
 
 describe('a growing reply', () => {

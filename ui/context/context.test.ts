@@ -93,6 +93,20 @@ describe('attachments of a split', () => {
     expect([await selected(splitId), await selected(neighbour)]).toEqual([[false], [true]])
     closeReader()
   })
+
+  it('keep their order, whichever is ready first, in a neighbour too', async () => {
+    const [slow, quick] = ['https://a.org/slow', 'https://a.org/quick']
+    const isRead = Promise.withResolvers<void>()
+    const closeReader = openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: url => (url === slow ? isRead.promise : Promise.resolve()).then(() => page(url)) }] })
+    const { splitId, session } = await world.openNewChat()
+    const stores = [splitId, (await session.addNewSplit()).id].map(id => useSplitAttachmentsStore(id).attachmentsStore)
+    void stores[0]!.attachLinks([slow, quick])
+    const names = () => stores.map(({ all }) => all.map(({ name }) => name))
+    await vi.waitFor(() => expect(names()).toEqual([[quick], [quick]]))
+    isRead.resolve()
+    await vi.waitFor(() => expect(names()).toEqual([[slow, quick], [slow, quick]]))
+    closeReader()
+  })
 })
 
 it('packs each kind in its own way, and pictures that were stored as documents as pictures', async () => {

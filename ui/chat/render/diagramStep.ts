@@ -7,9 +7,19 @@ import { codeOfPre } from './codeBlocks.ts'
 import { addClass, hasClass } from './elementClasses.ts'
 import { renderingText } from './renderingTexts.ts'
 
+const FENCE = /^\s*(`{3,}|~{3,})/
+
+/** A reply that was stopped may end within its diagram. */
+function isCutOff({ position }: Element, text: string): boolean {
+  const source = text.slice(position?.start.offset, position?.end.offset)
+  const fence = FENCE.exec(source)?.[1]
+  return fence !== undefined && !source.slice(fence.length).trimEnd().endsWith(fence)
+}
+
 /** Draws diagrams. One that cannot be read shows its text, marked as broken; the others are drawn all the same. */
 export function diagramStep() {
-  return async (tree: Root, { data }: VFile): Promise<void> => {
+  return async (tree: Root, file: VFile): Promise<void> => {
+    const { data } = file
     const { isStreaming, isDark, fontFamily } = data.render!
     if (isStreaming)
       return
@@ -30,6 +40,8 @@ export function diagramStep() {
         parent.children[parent.children.indexOf(pre)] = element('div', { className: ['diagram'], role: 'figure', ariaLabel: name }, await drawDiagram(diagram, { isDark, fontFamily }))
       }
       catch (error) {
+        if (isCutOff(pre, String(file)))
+          continue
         data.brokenDiagrams?.push({ diagram, reason: error instanceof Error ? error.message : String(error) })
         addClass(pre, 'relative')
         pre.children.push(element('span', { className: ['mermaid-error-badge'] }, renderingText('diagramError')))

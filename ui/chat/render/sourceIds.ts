@@ -14,7 +14,7 @@ const SOURCES = new RegExp(`"sourceIds(?:Used)?"${ARRAY}`, 'gi')
 const MEDIA = new RegExp(String.raw`(?:vorn_media_ids|"vornMediaIds")${ARRAY}|\[\[vorn_media:([^\]\n]*)\]\]`, 'gi')
 const DOCUMENTS = new RegExp(String.raw`(?:vorn_document_ids|"vornDocumentIds")${ARRAY}|\[\[vorn_docs:([^\]\n]*)\]\]`, 'gi')
 
-const readIds = (list = '') => list.split(',').map(id => id.replace(/^[\s[\]"'`*]+|[\s[\]"'`*]+$/g, '')).filter(Boolean)
+const readIds = (list = '') => list.split(/[,\n]/).map(id => id.replace(/^[\s[\]"'`*-]+|[\s[\]"'`*]+$/g, '')).filter(Boolean)
 const findIds = (text: string, pattern: RegExp) => [...text.matchAll(pattern)].flatMap(([, ...lists]) => lists.flatMap(readIds))
 
 export function extractMessageSourceIds(text: string | undefined | null): MessageSourceIds {

@@ -22,7 +22,7 @@ it('shows no part of a marker while it is written', () => {
 })
 
 it('reads which sources a reply names, each once', () => {
-  const text = 'Answer.\n- **SOURCE_IDS_USED: [att_1, "att_2"]**\nVORN_MEDIA_IDS: [img_1]\n[[vorn_docs:d1]]\n[sources_used]\na\n[/sources_used]'
-  expect(extractMessageSourceIds(text)).toEqual({ sourceIds: ['a', 'att_1', 'att_2', 'img_1', 'd1'], mediaIds: ['img_1'], documentIds: ['d1'] })
+  const text = 'Answer.\n- **SOURCE_IDS_USED: [att_1, "att_2"]**\nVORN_MEDIA_IDS: [img_1]\n[[vorn_docs:d1]]\n[sources_used]\n- a\n- b\n[/sources_used]'
+  expect(extractMessageSourceIds(text)).toEqual({ sourceIds: ['a', 'b', 'att_1', 'att_2', 'img_1', 'd1'], mediaIds: ['img_1'], documentIds: ['d1'] })
   expect(stripSourceMarkersFromText(text)).toBe('Answer.')
 })

@@ -13,7 +13,7 @@ import { limitScopedMessageNodes, selectScopedNodes } from './scopedMessages.ts'
 import { composeSystemPromptText } from './systemPromptText.ts'
 import './requestSteps.ts'
 
-interface LineageMessages extends Pick<ExtraContext, 'nodeIdsToIgnore' | 'promptContext' | 'crewContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'> {
+interface LineageMessages extends Pick<ExtraContext, 'nodeIdsToIgnore' | 'promptContext' | 'crewContext' | 'personaContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'> {
   lineageMessageNodes: readonly MessageNode[]
   /** System texts that the collectors gathered. */
   messages?: ModelMessage[]

@@ -1,5 +1,5 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import type { CrewContext } from './requestContext.ts'
+import type { ExtraContext } from './requestContext.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 
@@ -12,13 +12,17 @@ function findInflectionNode(lineage: readonly MessageNode[], turn: readonly Mess
 }
 
 /** Isolated replies stay with the persona that wrote them, and a prompt that a crew wrote to itself counts for its own reply only. */
-export function selectScopedNodes({ lineageMessageNodes, nodeIdsToIgnore = [], crewContext }: { lineageMessageNodes: readonly MessageNode[], nodeIdsToIgnore?: string[], crewContext?: CrewContext }) {
+export function selectScopedNodes({ lineageMessageNodes, nodeIdsToIgnore = [], crewContext, personaContext }: { lineageMessageNodes: readonly MessageNode[] } & Pick<ExtraContext, 'nodeIdsToIgnore' | 'crewContext' | 'personaContext'>) {
   const lineage = lineageMessageNodes.filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE)
   // The question that is answered, and the reply to it when that goes on.
   const turn = lineage.slice(lineage.at(-1)?.role === ASSISTANT_ROLE && lineage.at(-2)?.role === USER_ROLE ? -2 : -1)
   const inflectionNode = findInflectionNode(lineage, turn)
   const start = inflectionNode ? lineage.indexOf(inflectionNode) + 1 : 0
-  const isOwn = (node?: MessageNode) => crewContext !== undefined && node?.extras?.personaContext?.id === crewContext.personaId
+  const isOwn = (node?: MessageNode) => {
+    const writer = node?.extras?.personaContext
+    // Outside of crews the user may have isolated the others.
+    return crewContext ? writer?.id === crewContext.personaId : writer?.isolateResponse === true && writer.id === personaContext?.id
+  }
 
   const nodes = lineage.filter((node, index) => {
     if (index < start || nodeIdsToIgnore.includes(node.id))

@@ -83,8 +83,9 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const knowledgeStacksInfo = {
     ...ownStacks,
     ...givenStacks,
-    // Settings that are given for this send count also where the split follows its stacks.
-    querySettingsMode: resolveKnowledgeStacksQuerySettingsMode(givenStacks ?? ownStacks),
+    // Settings count, whoever has them: a persona that follows its stacks does not undo those of the chat.
+    querySettingsMode: [givenStacks, ownStacks].some(info => resolveKnowledgeStacksQuerySettingsMode(info) === 'custom') ? 'custom' : 'inherit',
+    enablePiiScrubbing: givenStacks?.enablePiiScrubbing || ownStacks?.enablePiiScrubbing,
     knowledgeStackIds: [...new Set([...givenStacks?.knowledgeStackIds ?? [], ...ownStacks?.knowledgeStackIds ?? []])],
   } as KnowledgeStacksInfo
 

@@ -51,15 +51,11 @@ export function buildModelContext({ extras = {}, modelInfo, split, ...nodes }: M
   }
 }
 
-const isIndependentCrew = ({ crewContext }: ExtraContext) => crewContext?.contextMode === 'independent'
-
-/** What a persona of an independent crew is asked and answers stays out of the others' context. */
-export function visibilityOfUserMessage(extras: ExtraContext): MessageVisibility {
-  const { runAsAutoResponder, hideAndIsolateSystemPrompt } = extras.personaContext ?? {}
-  return isIndependentCrew(extras) && (runAsAutoResponder || hideAndIsolateSystemPrompt) ? 'isolatedContextHidden' : null
+/** In an independent crew all keep to themselves. A persona that speaks alone does so where it is set to. */
+function keepsToItself({ crewContext, personaContext }: ExtraContext, isSetTo = false): boolean {
+  return crewContext ? crewContext.contextMode === 'independent' && (personaContext?.runAsAutoResponder || isSetTo) : isSetTo
 }
 
-export function visibilityOfReply(extras: ExtraContext): MessageVisibility {
-  const { runAsAutoResponder, isolateResponse } = extras.personaContext ?? {}
-  return isIndependentCrew(extras) && (runAsAutoResponder || isolateResponse) ? 'isolatedContext' : null
-}
+/** What is asked and answered there stays out of the others' context. */
+export const visibilityOfUserMessage = (extras: ExtraContext): MessageVisibility => keepsToItself(extras, extras.personaContext?.hideAndIsolateSystemPrompt) ? 'isolatedContextHidden' : null
+export const visibilityOfReply = (extras: ExtraContext): MessageVisibility => keepsToItself(extras, extras.personaContext?.isolateResponse) ? 'isolatedContext' : null

@@ -59,6 +59,13 @@ it('answers as the active persona, with its own model, examples and text', async
   await world.untilIdle(split)
   expect(world.chatRequests()[1].messages[0]).toEqual({ role: 'system', content: 'Be brief.\n\nYou are Ada.' })
 
+  // So many earlier messages, also when it answers once more.
+  ada.extras = { contextMessagesCount: 2 }
+  await split.submitAndSync({ prompt: 'Third' })
+  await world.untilIdle(split)
+  await useEditedBranches(split).resendMessage(split.tree.findNodeInTree((await fetchChatSplitMessages(splitId)).at(-2)!.id)!)
+  expect(world.chatRequests().slice(2).map(({ messages }) => messages.slice(3).map(({ content }: { content: string }) => content))).toEqual(Array.from({ length: 2 }, () => ['Again', 'You said: Again', 'Third']))
+
   // Another persona does not inherit it. What the user has written stays.
   await useSplitChoices(splitId).choose('personaInfo', { id: 'Bob' })
   await vi.waitFor(() => expect(useChatSplitOptions(splitId).currentSystemPrompt).toMatchObject({ text: 'Be brief.' }))
@@ -70,7 +77,9 @@ it('lets an automatic persona answer once after the reply', async () => {
   await split.submitAndSync({ prompt: 'Hello' })
   await vi.waitFor(async () => expect(await fetchChatSplitMessages(splitId)).toHaveLength(4), { timeout: 5000 })
   await world.untilIdle(split)
-  expect(world.chatRequests()).toHaveLength(2)
+  expect(world.chatRequests().map(({ messages }) => messages[0].content)).toEqual(['Hello', 'You are Critic.'])
+  // Its text is for its own answers.
+  expect(useChatSplitOptions(splitId).currentSystemPrompt?.text).toBeFalsy()
 
   // The next prompt is quicker than the automatic answer, which comes after its reply then.
   await split.submitAndSync({ prompt: 'And?' })
@@ -82,6 +91,19 @@ it('lets an automatic persona answer once after the reply', async () => {
   }, { flush: 'sync' })
   await vi.waitFor(async () => expect(await fetchChatSplitMessages(splitId)).toHaveLength(12), { timeout: 5000 })
   await world.untilIdle(split)
+})
+
+it('keeps what a persona is told and says to itself, where the persona is set to', async () => {
+  const { split, splitId, sendAsPersona } = await openChat()
+  const ada = persona('Ada', { extras: { isolateResponse: true, hideAndIsolateSystemPrompt: true } })
+  await sendAsPersona({ persona: ada, prompt: 'Hello' })
+  await sendAsPersona({ persona: ada, prompt: '' })
+  await split.submitAndSync({ prompt: 'And you?' })
+  await world.untilIdle(split)
+  const [, ofAda, ofOthers] = world.chatRequests().map(({ messages }) => JSON.stringify(messages))
+  expect(ofAda).toContain('You said: Hello')
+  expect(ofOthers).not.toContain('You said')
+  expect((await fetchChatSplitMessages(splitId)).map(({ visibility }) => visibility)).toEqual([null, 'isolatedContext', 'isolatedContextHidden', 'isolatedContext', null, null])
 })
 
 it('lets the mentioned members of a crew answer one after the other, each from its own role', async () => {

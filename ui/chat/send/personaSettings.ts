@@ -16,6 +16,9 @@ export function personaContextOf({ id, name, extras }: PersonaRow, changes: Part
   return { id, name, contextMessagesCount: Number(extras?.contextMessagesCount) || 0, isolateResponse: extras?.isolateResponse === true || undefined, ...changes }
 }
 
+/** How many messages it gets: so many earlier ones, and what it is asked. */
+export const messageWindowOf = ({ contextMessagesCount }: PersonaContext): number | undefined => contextMessagesCount ? contextMessagesCount + 1 : undefined
+
 /** A persona's text with the split's own. One that is already in it is not added again. */
 export function mergeSystemPrompts(own: string, { text, mode = 'append' }: SystemPrompt): string {
   if (mode === 'replace' || !own.trim())

@@ -6,7 +6,7 @@ import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { mergeSystemPrompts } from './personaSettings.ts'
 
-/** A persona joins its text to the split's system prompt. The split's own comes back when another persona, or none, is chosen. */
+/** A persona joins its text to the split's system prompt. The split's own comes back when another persona, or none, is chosen, or when it only comments from now on. */
 export const usePromptBeforePersona = defineScopedStore((splitId) => {
   const session = useActiveTextConversationSession()
   const options = useChatSplitOptions(splitId)
@@ -25,7 +25,7 @@ export const usePromptBeforePersona = defineScopedStore((splitId) => {
       options.updateCurrentSystemPrompt([start!.trim(), end.trim()].filter(Boolean).join('\n\n') || before.text)
     void remember()
   }
-  watch(() => choices.chosen.personaInfo?.id, part)
+  watch([() => choices.chosen.personaInfo?.id, () => choices.chosen.personaInfo?.isAutoResponder], part)
 
   return {
     /** Answers the split's own prompt as the persona finds it. */

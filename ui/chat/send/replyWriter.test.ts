@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest'
-import { citedIds } from './citedIds.ts'
 import { toolCallRecords } from './replyWriter.ts'
 
 it('stores each call with the use of the same tool that belongs to it', () => {
@@ -11,9 +10,4 @@ it('stores each call with the use of the same tool that belongs to it', () => {
     { toolCallId: 'c', toolsetName: 'Files' },
     { toolCallId: 'd', toolUsed: 'own', toolsetName: undefined },
   ])
-})
-
-it('finds the sources that a reply names, and no other ids', () => {
-  const [a, b, c, d] = ['a', 'b', 'c', 'd'].map(letter => `${letter.repeat(8)}-0000-7000-8000-000000000000`)
-  expect(citedIds(`See ${d}.\n[sources_used]\n${a}\n[/sources_used]\nSource IDs: [${a}, ${b}]\n[[vorn_media:${c}]]`)).toEqual([a, c, b])
 })

@@ -4,6 +4,7 @@ import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { ResponseMetrics, ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
 import type { StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpdate.ts'
+import { extractMessageSourceIds } from '#ui/chat/render/sourceIds.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
@@ -14,7 +15,6 @@ import { updateConversationTextMessage } from '#ui/data/conversations/messages.t
 import { saveConversationTextMessageKnowledgeStackChunks, saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { readRetrievalMetadata, toKnowledgeStackRetrieval } from '#ui/models/adapters/citations.ts'
 import { isFinalStreamStatus } from '#ui/models/call/streamingMessageUpdate.ts'
-import { citedIds } from './citedIds.ts'
 import { mergeAttachments } from './mergeAttachments.ts'
 import { storeReply } from './storeReply.ts'
 import { streamingMessageIds } from './streamingSplits.ts'
@@ -108,7 +108,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
 
   /** Pictures that the model made or looked at hang under its reply. */
   async function addMedia(files: ReplyUpdate['files'] = []): Promise<void> {
-    const media = { conversationId, chatSplitId, messageId: node.id, files, readIds: found.attachments?.readIds ?? [], citedIds: citedIds(getMessageContentText(content)) }
+    const media = { conversationId, chatSplitId, messageId: node.id, files, readIds: found.attachments?.readIds ?? [], citedIds: extractMessageSourceIds(getMessageContentText(content)).sourceIds }
     if (files.length + media.readIds.length + media.citedIds.length === 0)
       return
     const added = await answerOf('attachmentsOfReply')?.(media)

@@ -15,7 +15,7 @@ import { runJob } from '#ui/core/jobs.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { answerOf } from '#ui/core/room.ts'
-import { applyPersonaSendSettings, buildCrewSystemPrompt, extrasOfPersona, personaContextOf } from './personaSettings.ts'
+import { applyPersonaSendSettings, buildCrewSystemPrompt, extrasOfPersona, messageWindowOf, personaContextOf } from './personaSettings.ts'
 import { usePromptBeforePersona } from './promptBeforePersona.ts'
 import { isAborted, reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
 import './personaAnswers.ts'
@@ -88,8 +88,8 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, extrasOfPersona(persona, ownPrompt, extras), model)
     if (collected.isErr)
       return fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', metadata, collected.error)
-    // Who answers one step of a turnstile leaves the split as it was.
-    if (!extras.crewContext && !turnstileLifecycle)
+    // Who answers one step of a turnstile, or comments on what the split's own model says, leaves the split as it was.
+    if (!extras.crewContext && !turnstileLifecycle && !persona.isAutoResponder)
       promptBeforePersona.join(systemPrompt)
 
     await shieldLeaf(persona, 'before')
@@ -99,7 +99,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     })
     const request = await showFewShots(persona, collected.value)
     const isSent = await split.sendMessageToAssistant({
-      generatorContext: { ...request, extras: { ...request.extras, personaContext, contextMessageWindowCount: personaContext.contextMessagesCount || request.extras.contextMessageWindowCount } },
+      generatorContext: { ...request, extras: { ...request.extras, personaContext, contextMessageWindowCount: messageWindowOf(personaContext) ?? request.extras.contextMessageWindowCount } },
       turnstileLifecycle,
     })
     await nextTick()
@@ -206,7 +206,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     if (crew || !active || active.id !== written?.id)
       return undefined
     const personaContext = personaContextOf(active, { runAsAutoResponder: written.runAsAutoResponder })
-    return { modelInfo: ownModel(active), extras: { ...extrasOfPersona(active, promptBeforePersona.ownPromptFor(active.systemPrompt)), personaContext } }
+    return { modelInfo: ownModel(active), extras: { ...extrasOfPersona(active, promptBeforePersona.ownPromptFor(active.systemPrompt)), personaContext, contextMessageWindowCount: messageWindowOf(personaContext) } }
   }
 
   async function findSpeaker(): Promise<{ hasText: boolean, hasModel: boolean }> {

@@ -89,6 +89,8 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   const { current: stopSignal, stop: stopStreaming } = createStopSignal(() => !isBusy.value)
   const replies = useSplitReplies({ chatSplitId, conversationId }, stopSignal)
   const isInitializing = ref(false)
+  /** There may be messages: the last attempt to read them failed. */
+  const isUnreadable = ref(false)
   /** The end of the branch that the user follows: what comes next is written below it. */
   const leafNode = computed(() => tree.recursivelyFindLeafNode())
   const personas = shallowRef<PersonaAnswers>()
@@ -147,20 +149,25 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
   async function loadTree(reason: string): Promise<void> {
     logDebug('Initializing chat split', reason)
     await choices.untilLoaded()
+    // They may read much: what was said shows before they are ready.
+    const opened = isLoaded || openInRooms()
     const [loaded, found] = await Promise.all([
       options.loadChatSplit({ projectId: session.activeConversation.projectId, initialAttrs: findSplit() }),
       findConversationTextChatSplitWithMessagesById(chatSplitId),
-      isLoaded || openInRooms(),
     ])
     if (!isCurrent())
       return
+    isUnreadable.value = loaded.isErr || found.isErr
     if (loaded.isErr)
       return logError('Failed to load chat split', loaded.error)
+    if (found.isErr)
+      return logError('Failed to load the messages of a chat split', found.error)
     const { modelInfo, systemPrompt } = loaded.value
     tree.loadMessageTree(
-      { modelInfo, systemPrompt, conversationTextChatSplit: found.isOk ? found.value : null },
+      { modelInfo, systemPrompt, conversationTextChatSplit: found.value },
       { activeMessageId: pendingChatNavigation()?.chatMessageToScrollTo },
     )
+    await opened
     isLoaded = true
   }
 
@@ -412,6 +419,7 @@ export const useSplitSending = defineScopedStore((chatSplitId) => {
     leafNode,
     personas,
     isInitializing,
+    isUnreadable,
     isStreaming,
     /** The split takes no prompt now. */
     isBusy,

@@ -17,6 +17,14 @@ export const SPLIT_CHOICES = ['attachments', 'rtdInfo', 'toolsetsInfo', 'knowled
 /** What the rooms let the user choose for one split. Each has a column in the split's row. */
 export type SplitChoices = Pick<Required<SplitAttributes>, typeof SPLIT_CHOICES[number]>
 
+/** The list with one more, before those that follow it in an order of ids. */
+export function withAttachment(list: readonly AttachmentReference[], added: AttachmentReference, order: readonly string[]): AttachmentReference[] {
+  const others = list.filter(({ id }) => id !== added.id)
+  const following = order.slice(order.indexOf(added.id) + 1)
+  const place = others.findIndex(({ id }) => following.includes(id))
+  return others.toSpliced(place < 0 ? others.length : place, 0, added)
+}
+
 /** Only what has come and gone is told: each split keeps the files that it had before. */
 function announceAttachments(before: AttachmentReference[], after: AttachmentReference[], originId: string): void {
   const isIn = (list: AttachmentReference[]) => ({ id }: AttachmentReference) => list.some(other => other.id === id)
@@ -82,7 +90,10 @@ export const useSplitChoices = defineScopedStore((splitId) => {
   forget('liveContext', ids => chosen.liveContextsInfo?.liveContextIds.some(id => ids.includes(id)) && load('liveContextsInfo', { ...chosen.liveContextsInfo, liveContextIds: rest(chosen.liveContextsInfo.liveContextIds, ids) }))
 
   const hear = <T extends SyncMessage>(bus: EventBusKey<T>, take: (message: T) => unknown) => onScopeDispose(useEventBus(bus).on(message => takesOverFrom(splitId, message.originId) && take(message)))
-  hear(BUS_MESSAGES.SYNC_ATTACHMENTS, ({ attachments }) => load('attachments', [...(chosen.attachments ?? []).filter(({ id }) => !attachments.some(added => added.id === id)), ...attachments]))
+  hear(BUS_MESSAGES.SYNC_ATTACHMENTS, ({ attachments, originId }) => {
+    const order = session.availableSplits.find(({ id }) => id === originId)?.attachments?.map(({ id }) => id) ?? []
+    return load('attachments', attachments.reduce((list, added) => withAttachment(list, added, order), chosen.attachments ?? []))
+  })
   hear(BUS_MESSAGES.DETACH_ATTACHMENTS, ({ idsToDetach }) => load('attachments', (chosen.attachments ?? []).filter(({ id }) => !idsToDetach.includes(id))))
   hear(BUS_MESSAGES.SYNC_RTD, ({ rtdInfo }) => load('rtdInfo', rtdInfo as SplitChoices['rtdInfo']))
   hear(BUS_MESSAGES.SYNC_TOOLSETS, ({ toolsetsInfo }) => load('toolsetsInfo', toolsetsInfo as SplitChoices['toolsetsInfo']))

@@ -1,4 +1,5 @@
 import type { AttachmentHolder } from '#ui/data/attachments/attachmentHolders.ts'
+import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -6,6 +7,7 @@ import { Result } from '#ui/core/result.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import * as references from '#ui/data/conversations/attachmentReferences.ts'
 import { fetchConversationTextChatSplitById, findChatSplitsUsingAttachment } from '#ui/data/conversations/chatSplits.ts'
+import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 
 const MAX_NAME = 80
@@ -34,7 +36,10 @@ export const dataHolders: AttachmentHolder[] = [
       const messages = await references.fetchMessagesWithAttachment(attachmentId)
       return Promise.all(messages.map(async ({ id, content, chatSplitId }) => {
         const split = (await fetchConversationTextChatSplitById(chatSplitId)).unwrap(row => row, () => undefined)
-        return { id, name: getMessageContentText(content).slice(0, MAX_NAME), extras: { chatSplitId, conversationId: split?.conversationId } }
+        const text = stripSourceMarkersFromText(getMessageContentText(content)).trim()
+        // Files may have been sent without a word.
+        const name = text.slice(0, MAX_NAME) || (split && (await fetchConversationTextById(split.conversationId)).unwrap(row => row?.title, () => undefined))
+        return { id, name: name || t('conversation.untitled'), extras: { chatSplitId, conversationId: split?.conversationId } }
       }))
     },
     routeTo({ id, extras }) {

@@ -5,7 +5,7 @@ import { until } from '@vueuse/core'
 import { computed, onScopeDispose, shallowReactive, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
-import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useSplitChoices, withAttachment } from '#ui/chat/split/splitChoices.ts'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -70,33 +70,32 @@ const useOwnerStore = defineScopedStore((ownerId) => {
   /** One after the other, so that each finds what the one before has added. */
   const attach = (...item: Parameters<typeof addToChoice>) => lastAttached = lastAttached.catch(() => {}).then(() => addToChoice(...item))
 
-  const add = (references: readonly AttachmentReference[] | null | undefined, reference: AttachmentReference) => [...withoutIds(references ?? [], [reference.id]), reference]
-
   /** The user may have opened another conversation meanwhile: then it goes into the rows of this one, and a prompt that waits for it takes it along. */
-  async function addToChoice(row: AttachmentRow, isSelected: boolean, followers: string[]): Promise<void> {
+  async function addToChoice(row: AttachmentRow, isSelected: boolean, followers: string[], order: readonly string[]): Promise<void> {
     rows.set(row.id, row)
-    const reference = { id: row.id, isSelected }
+    const add = (references?: readonly AttachmentReference[] | null) => withAttachment(references ?? [], { id: row.id, isSelected }, order)
     const rowOf = async (splitId: string) => (await fetchConversationTextChatSplitById(splitId)).unwrap(split => split, () => undefined)
     const isOpen = useActiveTextConversationSession().availableSplits.some(({ id }) => id === ownerId)
     const left = isOpen ? undefined : await rowOf(ownerId)
     if (!left)
-      return void await useSplitChoices(ownerId).choose('attachments', add(useSplitChoices(ownerId).chosen.attachments, reference))
-    await choices.load('attachments', add(left.attachments, reference))
+      return void await useSplitChoices(ownerId).choose('attachments', add(useSplitChoices(ownerId).chosen.attachments))
+    await choices.load('attachments', add(left.attachments))
     for (const id of isSelected ? followers : []) {
       const follower = await rowOf(id)
       if (follower)
-        await updateConversationTextChatSplit(id, { attachments: add(follower.attachments, reference) })
+        await updateConversationTextChatSplit(id, { attachments: add(follower.attachments) })
     }
   }
 
-  /** Each arrives by itself as soon as it is ready; the list of jobs shows them all. */
+  /** Each arrives by itself as soon as it is ready, at the place that it has among them; the list of jobs shows them all. */
   async function take(items: Arrival[], isSelected: boolean): Promise<Result<AttachmentRow[]>> {
     const failed: FailedItem[] = []
     const followers = useActiveTextConversationSession().availableSplits.map(({ id }) => id).filter(id => takesOverFrom(id, ownerId))
+    const order: string[] = []
     const entries = items.map(({ load, ...item }) => ({ load, item, entry: arrivals.add(item) }))
     const attached = await runJob({ name: t('attachments.reading', {}, items.length), leaving: 'ask' }, async ({ signal: jobSignal, report }) => {
       let done = 0
-      const arrived = await Promise.all(entries.map(async ({ load, item, entry }): Promise<AttachmentRow[]> => {
+      const arrived = await Promise.all(entries.map(async ({ load, item, entry }, index): Promise<AttachmentRow[]> => {
         const signal = AbortSignal.any([jobSignal, entry.signal])
         try {
           const row = await load(signal, entry.report)
@@ -105,7 +104,8 @@ const useOwnerStore = defineScopedStore((ownerId) => {
           if (item.pictureUrl)
             row.type === 'image' ? pictureUrls.set(row.id, item.pictureUrl) : URL.revokeObjectURL(item.pictureUrl)
           entry.store(row.id)
-          await attach(row, isSelected, followers)
+          order[index] = row.id
+          await attach(row, isSelected, followers, order)
           entry.arrive()
           return [row]
         }

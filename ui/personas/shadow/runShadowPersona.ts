@@ -25,6 +25,7 @@ import { flattenMessageContentToText, getMessageContentText } from '#ui/data/bra
 import { findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
 import { hasDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { resolveEffectiveKnowledgeStacksInfo } from '#ui/knowledge/retrieval/querySettings.ts'
 import { isTransientModelError } from '#ui/models/oneShot/modelErrorMessages.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { endMcpSession } from '#ui/tools/servers/mcpCalls.ts'
@@ -57,8 +58,8 @@ async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_ME
   const lineage = [root]
   for (let next = root.children.at(-1); next; next = next.children.at(-1))
     lineage.push(next)
-  // What a crew tells its members is not said by the user.
-  const spokenNodes = lineage.filter(({ extras }) => !extras?.hiddenFromCrewContext)
+  // What a crew tells its members is not said by the user. What was looked up for a reply is not said either, and would leave no room for the rest.
+  const spokenNodes = lineage.filter(({ extras }) => !extras?.hiddenFromCrewContext).map(node => ({ ...node, rtdId: null, knowledgeStackChunksId: null }))
   const { messages } = await contextShieldScopedMessages({ lineageMessageNodes: spokenNodes, combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(), contextMessageWindowCount: contextMessagesPerSplit })
   const texts = messages.map(({ role, content }) => ({ role, content: (typeof content === 'string' ? content : flattenMessageContentToText(content as never)).trim() }) as ModelMessage & { content: string })
   const spoken = texts.filter(({ content }) => content)
@@ -87,7 +88,10 @@ async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNod
   const attachmentsPath = fullWorkspaceAttachmentsPath(workspaces.activeWorkspace!.slug)
   const attachments = persona.partialSelectableAttachments?.filter(({ isSelected }) => isSelected !== false) ?? []
   const { model, provider } = useLanguageModelsRegistryStore().findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId })
-  return applyPersonaSendSettings(persona, {
+  const stacks = persona.partialKnowledgeStacksInfo
+  // A whole conversation is no query: one is written from it.
+  const partialKnowledgeStacksInfo = stacks?.knowledgeStackIds.length ? { ...await resolveEffectiveKnowledgeStacksInfo(stacks), querySettingsMode: 'custom' as const, synthesizePrompt: true } : null
+  return applyPersonaSendSettings({ ...persona, partialKnowledgeStacksInfo }, {
     streamingNode,
     combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
     promptContext: { existingSystemPromptText: persona.systemPrompt.text },

@@ -1,8 +1,8 @@
 import type { ActiveLineagePath, MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { isHiddenMessage } from '#ui/chat/messages/useShownMessages.ts'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 
 const EXCERPT_LENGTH = 100
 
@@ -24,7 +24,7 @@ export function miniMapDots(root: MessageNode | null, path: ActiveLineagePath | 
 }
 
 /** The beginning of a message on one line. */
-export const excerptOf = ({ content }: MessageNode): string => getMessageContentText(content).slice(0, 4 * EXCERPT_LENGTH).replace(/\s+/g, ' ').trim().slice(0, EXCERPT_LENGTH)
+export const excerptOf = (node: MessageNode): string => readableMarkdown(node).slice(0, 4 * EXCERPT_LENGTH).replace(/\s+/g, ' ').trim().slice(0, EXCERPT_LENGTH)
 
 /** What the branches that begin at one message are called: by their own names, else U1, A2 and the like. */
 export const branchLabels = ({ children }: MessageNode): string[] => children.map(({ role, extras }, index) => extras?.branchLabel || `${role === USER_ROLE ? 'U' : 'A'}${index + 1}`)
