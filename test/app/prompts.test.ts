@@ -21,6 +21,8 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   }
 
   const composer = page.getByPlaceholder('Write a message')
+  // The composer is there before all that listens to it.
+  await page.waitForLoadState('networkidle')
   await composer.press('/')
   await page.getByRole('button', { name: 'Import Default Prompts' }).click()
   await pick('Commit Message')
@@ -45,4 +47,10 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await pick('Check a Claim')
   await fillIn('Cats can fly')
   await expect.poll(() => systemPrompt.inputValue()).toMatch(/^Claim: Cats can fly\n/)
+  await page.getByRole('button', { name: 'Insert a prompt' }).click()
+  await pick('Check a Claim')
+  await fillIn('Dogs too')
+  await expect.poll(() => systemPrompt.inputValue()).toContain('Claim: Dogs too\n')
+  await page.getByRole('dialog', { name: 'Insert a prompt' }).waitFor({ state: 'detached' })
+  expect(await systemPrompt.evaluate(field => field === document.activeElement)).toBe(true)
 })

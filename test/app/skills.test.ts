@@ -32,10 +32,19 @@ it('writes a skill and imports others, and coding agents find what is enabled', 
   await instructions.fill('# Second')
   await tree.getByRole('treeitem', { name: 'find-the-cause' }).click()
   await page.getByRole('dialog', { name: 'Unsaved Changes' }).getByRole('button', { name: 'Cancel' }).click()
-  expect(await instructions.inputValue()).toBe('# Second')
+  await page.reload()
+  await expect.poll(() => instructions.inputValue()).toBe('# Second')
   await page.keyboard.press('Control+s')
   await page.getByText('Skill updated.', { exact: true }).first().waitFor()
   expect(readFileSync(join(skills, 'new/SKILL.md'), 'utf8')).toBe('---\nname: new\ndescription: |-\n  Use when: "testing"\n---\n\n# Second\n')
+
+  // Nobody has to keep a copy.
+  await tree.getByRole('treeitem', { name: 'find-the-cause' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Clone' }).click()
+  await page.waitForURL('**/new?*from=find-the-cause-copy')
+  await page.getByRole('button', { name: 'Templates' }).click()
+  await page.getByRole('dialog', { name: 'Unsaved Changes' }).getByRole('button', { name: 'Discard' }).click()
+  await page.waitForURL(`${origin}/skills-studio/templates`)
 
   await page.getByRole('button', { name: 'Import from GitHub' }).click()
   await page.getByRole('textbox', { name: 'Repository' }).fill('acme/agent-skills')

@@ -12,6 +12,7 @@ import { fetchPromptsRegistry, importOOTBPrompts, installRegistryPrompts } from 
 import { deriveTitle } from './deriveTitle.ts'
 import { normalizeRegistryPrompt } from './promptCategories.ts'
 import { usePromptsLibraryStore } from './promptsLibraryStore.ts'
+import { useQuickPromptSave } from './useQuickPromptSave.ts'
 
 beforeEach(async () => {
   await openTestWorkspaceDb()
@@ -37,13 +38,23 @@ describe('the library', () => {
     expect(store.defaultFolderId).toBeNull()
   })
 
+  it('keeps quick prompts that begin alike, and one that is saved again only once', async () => {
+    const beginning = 'You are an experienced assistant who helps people'
+    for (const text of [`${beginning} to cook`, `${beginning} to write`, `${beginning} to cook`]) {
+      const { openDialog, save } = useQuickPromptSave(text)
+      await openDialog()
+      await save()
+    }
+    expect([...usePromptsLibraryStore().prompts.values()].map(({ text }) => text)).toEqual([`${beginning} to cook`, `${beginning} to write`])
+  })
+
   it('says that it could not be read, keeps what it knew and can be read again', async () => {
     const store = usePromptsLibraryStore()
     await store.savePrompts([{ title: 'A', text: '' }])
-    await getWorkspaceDb().update(schemaPromptsLibraryPrompts).set({ extras: sql`'no JSON'` })
+    await getWorkspaceDb().run(sql`ALTER TABLE ${schemaPromptsLibraryPrompts} RENAME TO elsewhere`)
     await store.reload()
     expect([store.hasFailed, shape()]).toEqual([true, [['Misc', 'A']]])
-    await getWorkspaceDb().update(schemaPromptsLibraryPrompts).set({ extras: null })
+    await getWorkspaceDb().run(sql`ALTER TABLE elsewhere RENAME TO ${schemaPromptsLibraryPrompts}`)
     await store.ensureLoaded()
     expect(store.hasFailed).toBe(false)
   })

@@ -1,6 +1,7 @@
 import type { MaybeRefOrGetter } from 'vue'
 import { computed, ref, toValue } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { usePromptStudioNotifications } from '../notifications.ts'
 import { deriveTitle } from './deriveTitle.ts'
 import { usePromptsLibraryStore } from './promptsLibraryStore.ts'
@@ -25,7 +26,9 @@ export function useQuickPromptSave(text: MaybeRefOrGetter<string>) {
       if (!hasText.value)
         return
       await store.ensureLoaded()
-      title.value = deriveTitle(toValue(text))
+      // Many instructions begin alike; only who writes the title of another prompt means to replace it.
+      const others = [...store.prompts.values()].filter(prompt => prompt.text !== toValue(text))
+      title.value = makeUniqueName(deriveTitle(toValue(text)), others.map(prompt => prompt.title))
       dialogVisible.value = true
     },
     async save(): Promise<void> {

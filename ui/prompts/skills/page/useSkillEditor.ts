@@ -1,6 +1,9 @@
-import { computed, reactive, ref } from 'vue'
+import { computed, reactive, ref, watch } from 'vue'
+import { z } from 'zod'
 import { readSkillInstructions } from '#shared/skills/skillMd.ts'
+import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { tryParseJson } from '#ui/core/json.ts'
 import { usePromptStudioNotifications } from '../../notifications.ts'
 import { askSkills } from '../store/askSkills.ts'
 import { useSkillsStore } from '../store/skillsStore.ts'
@@ -26,12 +29,16 @@ interface SkillEditorOptions {
 
 const copyOf = (draft: SkillDraft): SkillDraft => ({ ...draft, tags: [...draft.tags] })
 
-/** A skill while it is edited. */
+const keptDraft = z.object({ skillId: z.string(), description: z.string(), instructions: z.string(), tags: z.string().array(), copyOf: z.string().optional() })
+/** A skill may have any name, also "new". */
+const unsavedTextOf = (skillId?: string) => useDraft(() => skillId === undefined ? 'new-skill' : `skill:${skillId}`)
+
+/** A skill while it is edited. What is typed and not saved outlives a reload. */
 export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions) {
   const store = useSkillsStore()
   const notify = usePromptStudioNotifications()
 
-  const draft = reactive<SkillDraft>({ skillId: skillId ?? '', description: '', instructions: '', tags: [] })
+  const draft = reactive<SkillDraft>({ skillId: skillId ?? '', description: '', instructions: '', tags: [], copyOf: undefined })
   const stored = ref(copyOf(draft))
   const files = ref<string[]>([])
   const isLoaded = ref(false)
@@ -45,6 +52,9 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
   const descriptionFault = computed(() => checkSkillDescription(draft.description))
   const canSave = computed(() => isDirty.value && !nameFault.value && !descriptionFault.value && Boolean(draft.skillId.trim() && draft.description.trim()))
 
+  const unsaved = unsavedTextOf(skillId)
+  watch(() => isDirty.value ? JSON.stringify(draft) : undefined, text => isLoaded.value && (unsaved.value = text))
+
   async function load(): Promise<void> {
     if (!store.isLoaded)
       await store.loadSkills()
@@ -55,11 +65,11 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
       stored.value = copyOf(draft)
       files.value = paths
     }
-    else if (!skillId) {
-      Object.assign(draft, start)
-    }
     isLoaded.value = true
+    Object.assign(draft, start ?? keptDraft.safeParse(tryParseJson(unsaved.value)).data)
   }
+
+  const drop = (): void => void Object.assign(draft, copyOf(stored.value))
 
   /** Answers the skill's name once it is stored. One may go on typing meanwhile. */
   async function save(): Promise<string | undefined> {
@@ -73,6 +83,11 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
       (await store.fileSkill(skillId ?? name, { tags: written.tags })).unwrap(undefined, ({ message }) => notify.showError(message))
       stored.value = written
       notify.showSuccess(t(skillId ? 'skills.updated' : 'skills.created'))
+      // Its own page goes on with what was typed since.
+      if (!skillId && isDirty.value) {
+        unsavedTextOf(name).value = JSON.stringify({ ...draft, skillId: name, copyOf: undefined })
+        drop()
+      }
     }
     else {
       notify.showError(saved.error.message)
@@ -94,7 +109,7 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
     descriptionFault,
     load,
     save,
-    drop: () => void Object.assign(draft, copyOf(stored.value)),
+    drop,
   }
 }
 

@@ -40,12 +40,14 @@ it('gives chats the active version, else the newest, and shows its text in the l
   await editor.saveAsVersion(' ')
   editor.draft.text = 'v2'
   await editor.saveAsVersion('Second')
-  expect(editor.versions.value).toMatchObject([{ versionNumber: 2, changelog: 'Second' }, { versionNumber: 1, changelog: null }])
+  // The text from before the first version is not lost.
+  expect(editor.versions.value).toMatchObject([{ versionNumber: 3, changelog: 'Second' }, { versionNumber: 2, changelog: null }, { versionNumber: 1, text: 'row' }])
   expect([await resolvedText('p'), editor.prompt.value!.text]).toEqual(['v2', 'v2'])
   await editor.markActive(editor.versions.value[1]!.id)
   expect([await resolvedText('p'), editor.prompt.value!.text]).toEqual(['v1', 'v1'])
   await editor.deleteVersion(editor.versions.value[1]!)
   expect([editor.prompt.value!.activeVersionId, await resolvedText('p'), editor.prompt.value!.text]).toEqual([null, 'v2', 'v2'])
+  await editor.deleteVersion(editor.versions.value[0]!)
   await editor.deleteVersion(editor.versions.value[0]!)
   expect(editor.versions.value).toHaveLength(1)
 })

@@ -156,14 +156,21 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
 
   const save = (): Promise<boolean> => whileSaving(() => id.value ? update(id.value, takeDraft()) : create(takeDraft()))
 
+  /** Until its first version a prompt has its text alone, which would give way to that of the version. */
+  async function keepFirstText(promptId: string, newText: string): Promise<boolean> {
+    const { title = '', text = '' } = prompt.value ?? {}
+    return versions.value.length > 0 || !text.trim() || text === newText || (await versionStore.saveVersion({ promptId, title, text })).isOk
+  }
+
   const saveAsVersion = (changelog = ''): Promise<boolean> => whileSaving(async () => {
     const content = takeDraft()
     if (!id.value && !await create(content))
       return false
     const promptId = id.value!
     const { title, text } = content
-    const saved = await versionStore.saveVersion({ promptId, title, text, changelog: changelog.trim() || undefined })
-    if (saved.isErr) {
+    const isKept = await keepFirstText(promptId, text)
+    const saved = isKept ? await versionStore.saveVersion({ promptId, title, text, changelog: changelog.trim() || undefined }) : undefined
+    if (!saved?.isOk) {
       notify.versionSaveError()
       return false
     }

@@ -3,14 +3,12 @@ import { computed, watch } from 'vue'
 import { z } from 'zod'
 import { useDraft } from '#ui/core/drafts.ts'
 import { tryParseJson } from '#ui/core/json.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
 const storedText = z.looseObject({ name: z.string(), entries: z.looseObject({}).array() })
 
 /** Keeps what is written and not saved beyond a reload. What waits from before is restored first. */
 export function keepUnsavedTurnstile(id: () => string | undefined, unsavedText: () => string | undefined, restore: (unsaved: EditableTurnstile) => void): void {
-  const workspaces = useWorkspacesStore()
-  const key = computed(() => `turnstile:${id() ?? `new:${workspaces.shownWorkspace?.slug}`}`)
+  const key = computed(() => `turnstile:${id() ?? 'new'}`)
   const { data: unsaved } = storedText.safeParse(tryParseJson(useDraft(() => key.value).value))
   if (unsaved)
     restore(unsaved as unknown as EditableTurnstile)

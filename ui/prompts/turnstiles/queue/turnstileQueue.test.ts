@@ -1,6 +1,6 @@
 import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
-import type { QueuedStep, SendStep } from './turnstileQueue.ts'
+import type { QueuedStep, SendStep } from './queueState.ts'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { parseStepMarkers } from '../../steps/stepMarkers.ts'
 import { createTurnstileQueue } from './turnstileQueue.ts'

@@ -1,4 +1,4 @@
-import type { SendStep } from './turnstileQueue.ts'
+import type { SendStep } from './queueState.ts'
 import { computed, inject, ref } from 'vue'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'

@@ -1,0 +1,84 @@
+import type { RepoSkillEntry } from './gitHubSkills.ts'
+import { computed, ref, shallowRef } from 'vue'
+import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { usePromptStudioNotifications } from '../../notifications.ts'
+import { discoverRepoSkills, parseGitHubRepoInput } from './gitHubSkills.ts'
+import { showInstallCounts } from './installToast.ts'
+import { toSkillRepo, useSkillReposStore } from './skillReposStore.ts'
+
+/** A repository with skills: what it holds, what the user picks, and why some could not be installed. Whoever closes the panel in between finds it as it was. */
+export function useRepoImport() {
+  const repos = useSkillReposStore()
+  const { showError, showSuccess } = usePromptStudioNotifications()
+
+  const input = ref('')
+  const folderId = ref(DEFAULT_SKILL_ORPHANAGE_FOLDER_ID)
+  const isLoading = ref(false)
+  const error = ref<string>()
+  const repoId = ref<string>()
+  const entries = shallowRef<RepoSkillEntry[]>([])
+  const selected = ref(new Set<string>())
+  const failures = ref<Record<string, string>>({})
+  /** How many of the present import there are; nothing while none runs. */
+  const total = ref<number>()
+
+  const allSelected = computed({
+    get: () => selected.value.size === entries.value.length || (selected.value.size ? 'indeterminate' : false),
+    set: isOn => selected.value = new Set(isOn === true ? entries.value.map(({ repoSkillId }) => repoSkillId) : []),
+  })
+  function toggle(id: string): void {
+    if (total.value === undefined && !selected.value.delete(id))
+      selected.value.add(id)
+  }
+
+  async function preview(): Promise<void> {
+    if (!input.value.trim() || isLoading.value || total.value !== undefined)
+      return
+    entries.value = []
+    failures.value = {}
+    repoId.value = undefined
+    const parsed = parseGitHubRepoInput(input.value)
+    error.value = parsed ? undefined : t('skills.repos.invalid')
+    if (!parsed)
+      return
+    isLoading.value = true
+    const found = await discoverRepoSkills(toSkillRepo(parsed))
+    isLoading.value = false
+    error.value = found.error ?? (found.skills.length ? undefined : t('skills.repos.empty'))
+    repoId.value = found.repoId
+    entries.value = found.skills
+    allSelected.value = true
+  }
+
+  const canKeep = computed(() => entries.value.length > 0 && !repos.skillRepos.some(({ id }) => id === repoId.value))
+  async function keep(): Promise<void> {
+    (await repos.addSkillRepo(repoId.value!)).unwrap(repo => showSuccess(t('skills.import.kept', { repo })), ({ message }) => showError(message))
+  }
+
+  /** Answers whether nothing is left to install. */
+  async function install(): Promise<boolean> {
+    const chosen = entries.value.filter(({ repoSkillId }) => selected.value.has(repoSkillId))
+    if (!chosen.length || repos.isBulkInstallingRepoSkills)
+      return false
+    failures.value = {}
+    total.value = chosen.length
+    const counts = await repos.installRepoSkills(chosen, folderId.value).finally(() => total.value = undefined)
+    if (!counts)
+      return false
+    const { imported, reimported, skipped } = counts
+    failures.value = counts.failures
+    const done = chosen.slice(0, chosen.length - skipped).filter(({ repoSkillId }) => !counts.failures[repoSkillId])
+    done.forEach(({ repoSkillId }) => selected.value.delete(repoSkillId))
+    showInstallCounts(counts, [(imported > 0 || !reimported) && t('skills.import.imported', {}, imported), reimported > 0 && t('skills.import.reimported', {}, reimported)], t('skills.import.stopped'))
+    if (done.length < chosen.length)
+      return false
+    input.value = ''
+    entries.value = []
+    return true
+  }
+
+  return { input, folderId, isLoading, error, entries, selected, allSelected, failures, total, canKeep, toggle, preview, keep, install }
+}
+
+export type RepoImport = ReturnType<typeof useRepoImport>

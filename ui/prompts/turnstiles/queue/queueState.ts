@@ -1,0 +1,95 @@
+import type { SplitPersona } from '#ui/chat/send/personaAnswers.ts'
+import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
+import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
+import { computed, ref, shallowRef } from 'vue'
+import { useTurnstileDelay } from '../../steps/delay.ts'
+import { useTurnstileLoopStack } from '../../steps/loops.ts'
+import { useTurnstileOutputCapture } from '../../steps/outputCapture.ts'
+import { useTurnstileVariables } from '../../steps/runVariables.ts'
+
+export interface QueuedStep {
+  id: string
+  status: 'waiting' | 'running' | 'skipped' | 'completedWithSuccess' | 'completedWithErrors'
+  entry: TurnstileEntry
+  /** How often it was done in this pass. */
+  runs: number
+  /** How often it was tried again after a failure. */
+  attempts: number
+  /** The user has skipped it, so it stays skipped in the next pass. */
+  manuallySkipped: boolean
+  error?: string
+}
+
+export type ErrorHandling = 'stop' | 'retryOnce' | 'fallbackModel'
+
+/** Does one step in a conversation and answers the text that it left; throws when it failed. */
+export type SendStep = (step: TurnstileStep, lifecycle: TurnstileLifecycle) => Promise<string | undefined>
+
+/** What a queue needs of its split. */
+export interface Surroundings {
+  /** Resolves when the conversation can take a step. */
+  untilFree: () => Promise<unknown>
+  findPersona: (id: string) => Promise<SplitPersona | undefined>
+  /** Why a model cannot be asked, in words for the user. */
+  findObstacle: (model: ModelInfo | null | undefined) => string | undefined
+}
+
+export function resetStep(step: QueuedStep): void {
+  if (!step.manuallySkipped)
+    Object.assign(step, { status: 'waiting', runs: 0, attempts: 0, error: undefined })
+}
+
+/** A queue and how far its run is, as all that take part in it know it. */
+export function createQueueState(surroundings: Surroundings) {
+  const steps = ref<QueuedStep[]>([])
+  const state = ref<'idle' | 'running' | 'paused' | 'checkpoint'>('idle')
+  const isPausing = ref(false)
+  const waitingEntries = computed(() => steps.value.filter(({ status }) => status === 'waiting'))
+  const variables = useTurnstileVariables()
+  const loops = useTurnstileLoopStack()
+  const fillIn = (text: string) => variables.substituteVariables(text, loops.activeLoops.value)
+  const { captureOutput } = useTurnstileOutputCapture(variables.setVariable, fillIn)
+  let runNumber = 0
+
+  return {
+    ...surroundings,
+    steps,
+    state,
+    /** The step that runs is the last one for now. */
+    isPausing,
+    waitingEntries,
+    waitingAfter: (step: QueuedStep) => steps.value.slice(steps.value.indexOf(step) + 1).filter(({ status }) => status === 'waiting'),
+    /** The one that waits for its answer. */
+    checkpoint: ref<QueuedStep>(),
+    /** The checkpoints that were answered in this pass. */
+    answered: new Set<QueuedStep['id']>(),
+    onErrorDefault: ref<ErrorHandling>('stop'),
+    fallbackModelInfoDefault: shallowRef<ModelInfo | null>(),
+    /** What the split had chosen when the user pressed Run or Continue. */
+    defaultModel: shallowRef<ModelInfo | null>(),
+    currentRounds: ref(0),
+    roundsToRun: ref(1),
+    variables,
+    loops,
+    fillIn,
+    captureOutput,
+    delay: useTurnstileDelay(),
+
+    /** Answers how the run knows that it is still the current one. An earlier run does nothing more. */
+    beginRun(): () => boolean {
+      const own = ++runNumber
+      state.value = 'running'
+      isPausing.value = false
+      return () => own === runNumber
+    },
+    halt(next: 'idle' | 'paused'): void {
+      runNumber++
+      isPausing.value = false
+      state.value = next === 'paused' && waitingEntries.value.length ? 'paused' : 'idle'
+    },
+  }
+}
+
+export type QueueState = ReturnType<typeof createQueueState>

@@ -1,0 +1,91 @@
+import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
+import type { QueuedStep, QueueState, SendStep } from './queueState.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { attemptStep } from './attemptStep.ts'
+import { forgetLeftLoops } from './queueLoops.ts'
+import { resetStep } from './queueState.ts'
+
+/** All steps wait again, and what earlier ones have left is forgotten. */
+export function beginPass({ steps, answered, variables }: QueueState): void {
+  steps.value.forEach(resetStep)
+  answered.clear()
+  const typed = variables.userInputVariables.value
+  variables.clearVariables()
+  variables.setUserInputVariables(typed)
+}
+
+/** Whether the user has to be asked before the step. */
+function lacksValues({ variables }: QueueState, { entry }: QueuedStep): boolean {
+  variables.missingRequiredVariables.value = entry.isMeta ? [] : variables.getMissingRequiredVariablesForEntry(entry)
+  return variables.missingRequiredVariables.value.length > 0
+}
+
+/** The step that wanted to know may be gone; the next run asks again for what it needs. */
+export const stopAsking = ({ variables }: QueueState): void => void (variables.missingRequiredVariables.value = [])
+
+/** What a step wants before the next one begins. */
+async function rest({ delay, isPausing }: QueueState, { delayInSeconds, pauseAfter }: TurnstileEntry, isCurrent: () => boolean): Promise<void> {
+  if (isCurrent() && delayInSeconds)
+    await delay.executeDelay(delayInSeconds)
+  if (isCurrent() && pauseAfter)
+    isPausing.value = true
+}
+
+async function runSteps(queue: QueueState, send: SendStep, left?: QueuedStep): Promise<void> {
+  const { waitingEntries, currentRounds, roundsToRun } = queue
+  const isCurrent = queue.beginRun()
+  if (left)
+    await rest(queue, left.entry, isCurrent)
+  while (isCurrent()) {
+    const step = waitingEntries.value[0]
+    if (!step) {
+      currentRounds.value++
+      if (currentRounds.value >= roundsToRun.value)
+        return queue.halt('idle')
+      beginPass(queue)
+      continue
+    }
+    forgetLeftLoops(queue)
+    if (queue.isPausing.value || lacksValues(queue, step))
+      return queue.halt('paused')
+    const isOver = await attemptStep(queue, step, send, isCurrent)
+    if (queue.checkpoint.value)
+      return
+    if (isOver)
+      await rest(queue, step.entry, isCurrent)
+  }
+}
+
+/** A reply that is on its way comes to its end, and nothing follows it. */
+export function stopQueue(queue: QueueState): void {
+  const { checkpoint, delay } = queue
+  delay.skipDelay()
+  if (checkpoint.value)
+    checkpoint.value.status = 'waiting'
+  checkpoint.value = undefined
+  stopAsking(queue)
+  queue.halt('idle')
+}
+
+/** With a step, the run goes on behind it: a checkpoint that was left. */
+export function runQueue(queue: QueueState, send: SendStep, left?: QueuedStep): Promise<void> {
+  // Also between two steps, when no reply is on its way, the page must not go without a word.
+  return runJob({ name: t('turnstile.title'), isQuiet: true }, ({ signal }) => {
+    signal.addEventListener('abort', () => stopQueue(queue))
+    return runSteps(queue, send, left)
+  })
+}
+
+/** The checkpoint has its answer; `leave` may skip steps behind it. */
+export async function leaveCheckpoint(queue: QueueState, send: SendStep, leave?: (step: QueuedStep) => void): Promise<void> {
+  const step = queue.checkpoint.value
+  if (!step)
+    return logWarn('No pending checkpoint to resolve')
+  step.status = 'completedWithSuccess'
+  queue.checkpoint.value = undefined
+  queue.answered.add(step.id)
+  leave?.(step)
+  await runQueue(queue, send, step)
+}

@@ -1,0 +1,62 @@
+import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
+import type { ErrorHandling, QueuedStep, QueueState, SendStep } from './queueState.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { copyRecord } from '#ui/core/json.ts'
+
+/** Why a step cannot begin. What goes wrong later is told by the split. */
+export class ObstacleError extends Error {}
+
+export const errorHandlingOf = ({ onErrorDefault }: QueueState, entry: TurnstileEntry): ErrorHandling => ('onError' in entry && entry.onError) || onErrorDefault.value
+
+function modelOf({ fallbackModelInfoDefault, defaultModel }: QueueState, entry: TurnstileEntry, isFallback: boolean): ModelInfo | null | undefined {
+  const { partialModelInfo, fallbackModelInfo } = 'partialModelInfo' in entry || 'fallbackModelInfo' in entry ? entry : {}
+  return (isFallback ? fallbackModelInfo : partialModelInfo) ?? fallbackModelInfoDefault.value ?? defaultModel.value
+}
+
+async function requestOf(queue: QueueState, { entry, attempts }: QueuedStep): Promise<TurnstileStep> {
+  if (entry.isMeta)
+    return { isMeta: true, type: entry.type }
+  const prompt = queue.fillIn(entry.prompt ?? '')
+  if (entry.personaId === undefined) {
+    const model = modelOf(queue, entry, attempts > 0 && errorHandlingOf(queue, entry) === 'fallbackModel')
+    const obstacle = 'sendAsRole' in entry && entry.sendAsRole ? undefined : queue.findObstacle(model)
+    if (obstacle)
+      throw new ObstacleError(obstacle)
+    return { snapshotArgs: { ...copyRecord(entry), prompt, partialModelInfo: model } }
+  }
+  const persona = await queue.findPersona(entry.personaId)
+  if (!persona)
+    throw new ObstacleError(t('turnstile.personaGone'))
+  return { persona, prompt }
+}
+
+/** Answers whether it was done as often as it should be. */
+export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: SendStep, isCurrent: () => boolean): Promise<boolean> {
+  const { steps, variables } = queue
+  const { entry } = step
+  const repeat = 'repeat' in entry ? entry.repeat ?? 1 : 1
+  while (step.runs < repeat) {
+    const request = await requestOf(queue, step)
+    // Last, so that nobody else takes the conversation in between.
+    await queue.untilFree()
+    if (!isCurrent())
+      return false
+    let isStopped = false
+    const output = await send(request, { onStopped: () => (isStopped = true) })
+    // Without an output, the user has stopped it before it began.
+    if (output !== undefined || !isStopped)
+      step.runs++
+    // The queue may have been emptied meanwhile.
+    if (steps.value.includes(step)) {
+      variables.trackLastMessages(request.snapshotArgs?.sendAsRole ? undefined : request.snapshotArgs?.prompt ?? request.prompt, output)
+      queue.captureOutput(entry, output ?? '')
+    }
+    if (isStopped && isCurrent())
+      queue.isPausing.value = true
+    if (isStopped)
+      break
+  }
+  return step.runs >= repeat
+}

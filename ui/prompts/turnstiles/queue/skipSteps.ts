@@ -1,0 +1,22 @@
+import type { QueuedStep, QueueState } from './queueState.ts'
+import { logInfo, logWarn } from '#ui/core/log/log.ts'
+
+function skipSteps(doomed: QueuedStep[]): void {
+  doomed.forEach(step => (step.status = 'skipped'))
+  logInfo(`Skipped ${doomed.length} entries`)
+}
+
+/** Leaves out the next steps that still wait. */
+export function skipNext(queue: QueueState, from: QueuedStep, count: number): void {
+  skipSteps(queue.waitingAfter(from).slice(0, count))
+}
+
+/** Leaves out what still waits before the step with a label. Leads forward only. */
+export function jumpToLabel({ steps }: QueueState, from: QueuedStep, label?: string): void {
+  const start = steps.value.indexOf(from) + 1
+  const target = label ? steps.value.findIndex(({ entry }, index) => index >= start && entry.label === label) : -1
+  if (target < 0)
+    logWarn(label ? `Label '${label}' not found in queue` : 'No gotoLabel specified for gotoLabel action')
+  else
+    skipSteps(steps.value.slice(start, target).filter(({ status }) => status === 'waiting'))
+}
