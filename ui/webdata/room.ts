@@ -51,7 +51,8 @@ export const webdata: Room = {
     order: 20,
     title: 'message.context.webResults',
     icon: 'tabler:world-search',
-    referenceOf: ({ rtdId }) => rtdId,
+    // Prompt and reply name the same search. It shows once: two lists would soon contradict each other.
+    referenceOf: ({ rtdId, children }) => children.some(reply => reply.rtdId === rtdId) ? undefined : rtdId,
     load: ({ rtdId }) => storedSearches.getRTDById(rtdId!),
     list: () => import('./message/RTDResultsPanel.vue'),
     needsAttention: (run: ConversationTextMessageRTDRow) => !run.sources?.length,

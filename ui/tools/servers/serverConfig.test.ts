@@ -14,3 +14,7 @@ it('keeps a key that the tool has where a toolset leaves it blank', () => {
   const tool = { toolId: 'a', config: { command: 'npx', env: { KEY: 'secret', LANG: 'de' } } }
   expect(toServerConfig(tool, { env: { KEY: '', LANG: 'en' } }).serverConfig).toEqual({ toolId: 'a', command: 'npx', args: [], env: { KEY: 'secret', LANG: 'en' } })
 })
+
+it('leaves it to the server to fail when a stored tool is damaged', () => {
+  expect(toServerConfig({ toolId: 'a', config: null as never })).toEqual({ serverConfig: { toolId: 'a', command: undefined, args: [], env: {} }, missingKeys: [] })
+})

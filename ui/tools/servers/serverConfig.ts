@@ -35,7 +35,8 @@ export function combineToolArgs(values: Record<string, string> | null | undefine
 export function toServerConfig(tool: ToolServer, parameters?: ToolParameters | null): { serverConfig: NamedServerConfig, missingKeys: string[] } {
   if (isHttpTool(tool.config))
     return { serverConfig: buildHttpServerConfig(tool), missingKeys: [] }
-  const { command, args, env } = tool.config
+  // A damaged row must not cost a prompt its other tools; the server's start tells what is missing.
+  const { command, args, env }: McpServerConfig = tool.config ?? {}
   const { combinedArgs, missingKeys } = combineToolArgs(parameters?.args, args, parameters?.customArgs)
   // An empty value was never filled in: it must not hide the one that the tool itself has.
   const ownEnv = Object.entries(parameters?.env ?? {}).filter(([name, value]) => value !== '' || !env?.[name])

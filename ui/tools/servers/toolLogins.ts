@@ -84,7 +84,7 @@ export function oauthReset(config: NamedServerConfig): Promise<Result<OAuthAnswe
 /** For deleted tools. A login belongs to the address, which another tool may still use. */
 export async function forgetLogins(deleted: readonly ToolServer[], remaining: readonly ToolServer[]): Promise<void> {
   await Promise.all(deleted.map(async (tool) => {
-    if (isRunningAsApp && isHttpTool(tool.config) && !remaining.some(({ config }) => config.url === tool.config.url))
+    if (isRunningAsApp && isHttpTool(tool.config) && !remaining.some(({ config }) => config?.url === tool.config.url))
       await oauthReset(buildHttpServerConfig(tool))
     delete oauthStates[tool.toolId]
   }))
@@ -134,7 +134,10 @@ export function oauthCheck(config: NamedServerConfig): Promise<Result<OAuthCheck
   })
 }
 
+/** Whoever takes long in the browser, or looks back in between, may still finish a login that counts as "incomplete" by then. */
+export const mayLoginEnd = (toolId: string): boolean => ['in_flight', 'incomplete'].includes(oauthStates[toolId]?.state ?? '')
+
 /** A login ends in the browser, and nothing tells the page: it asks when the user comes back. */
 export async function checkOpenLogins(tools: { toolId: string, config: NamedServerConfig | Omit<NamedServerConfig, 'toolId'> }[]): Promise<void> {
-  await Promise.all(tools.filter(({ toolId }) => oauthStates[toolId]?.state === 'in_flight').map(({ toolId, config }) => oauthCheck({ ...config, toolId })))
+  await Promise.all(tools.filter(({ toolId }) => mayLoginEnd(toolId)).map(({ toolId, config }) => oauthCheck({ ...config, toolId })))
 }

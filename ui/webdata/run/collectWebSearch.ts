@@ -16,7 +16,8 @@ import { searchingReplies } from './searchingReplies.ts'
 /** As much as the card of a citation shows; the whole text is in the search's own record. */
 const CITED_LENGTH = 600
 
-const toCitationSource = ({ id, url, title, siteName, snippet }: RTDSource) => ({ id, url, title, siteName, snippet: snippet?.slice(0, CITED_LENGTH) })
+/** Most services name no site, and a whole title would tear the sentence apart that cites it. */
+const toCitationSource = ({ id, url, title, siteName, domain, snippet }: RTDSource) => ({ id, url, title, siteName: siteName || domain, snippet: snippet?.slice(0, CITED_LENGTH) })
 
 /** For another reply to the same prompt: it rests on what was found before, unless it searches anew, and hears nothing of a search that failed. */
 async function recallSearch(context: MiddlewareContext): Promise<MiddlewareContext> {

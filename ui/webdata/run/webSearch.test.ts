@@ -45,7 +45,7 @@ it('searches before the reply, hands the sources to the model and names them in 
   expect(service.requests.map(({ body }) => body.query)).toEqual(['quokka diet'])
   expect(runs).toMatchObject([{ synthesizedQuery: 'quokka diet', provider: 'tavily', sources: [{ title: 'Page 1 on quokka diet' }, {}] }])
   expect([prompt!.rtdId, reply!.rtdId]).toEqual([runs[0]!.id, runs[0]!.id])
-  expect(reply!.extras?.sources).toMatchObject([{ url: runs[0]!.sources![0]!.url }, {}])
+  expect(reply!.extras?.sources).toMatchObject([{ url: runs[0]!.sources![0]!.url, siteName: 'site1.invalid' }, {}])
   const requests = world.chatRequests()
   expect(requests).toHaveLength(1)
   expect(requests[0].messages.at(-1).content).toContain('## SOURCE 1:\nWhat page 1 says of quokka diet.')

@@ -1,0 +1,44 @@
+import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js'
+import type { CallbackPage } from './loginListener.ts'
+import type { LoginRecords } from './loginRecords.ts'
+import type { Access } from './serverAccess.ts'
+import { auth } from '@modelcontextprotocol/sdk/client/auth.js'
+import { failed } from './loginListener.ts'
+import { markPending } from './loginRecords.ts'
+import { askForAccess } from './serverAccess.ts'
+import { serverFetch } from './serverFetch.ts'
+
+export type Completion = { kind: 'authorized' } | { kind: 'redirect' | 'denied' | 'unverified', message: string }
+
+interface LoginDetails { endpoint: string, records: LoginRecords, resourceMetadataUrl?: URL }
+
+/** Exchanges the code with which the user's browser comes back, and sees whether the server takes the login. */
+export async function completeLogin(provider: OAuthClientProvider, { endpoint, records, code, resourceMetadataUrl }: LoginDetails & { code: string }): Promise<Completion> {
+  await auth(provider, { serverUrl: endpoint, authorizationCode: code, resourceMetadataUrl, fetchFn: serverFetch })
+  const access = await askForAccess(endpoint, records)
+  if (access.kind === 'authorized')
+    return { kind: 'authorized' }
+  if (access.kind === 'denied')
+    return { kind: 'denied', message: 'The login succeeded, but the service denied this account access to its tools. Check that the account has this access or the plan that it needs.' }
+  if (access.kind === 'indeterminate')
+    return { kind: 'unverified', message: 'Authorization completed, but MCP access could not be verified yet. Return to the app and try the tool once to confirm access.' }
+  return await askForMore(provider, { endpoint, records, access, resourceMetadataUrl }) === 'REDIRECT'
+    ? { kind: 'redirect', message: 'Additional permissions are required. Continue the new authorization step in your browser.' }
+    : { kind: 'authorized' }
+}
+
+/** Begins another login, for the permissions that this one misses. */
+export async function askForMore(provider: OAuthClientProvider, { endpoint, records, access, resourceMetadataUrl }: LoginDetails & { access: Extract<Access, { kind: 'needsScope' }> }) {
+  await records.remove('tokens', 'tokens_meta')
+  await markPending(records)
+  return auth(provider, { serverUrl: endpoint, scope: access.scope, resourceMetadataUrl: access.resourceMetadataUrl ?? resourceMetadataUrl, fetchFn: serverFetch })
+}
+
+export function callbackPage(result: Completion): CallbackPage {
+  switch (result.kind) {
+    case 'authorized': return { status: 200, title: 'Authorization complete.', message: 'You may close this window.' }
+    case 'redirect': return { status: 200, title: 'Additional authorization required.', message: result.message }
+    case 'denied': return failed(403, result.message)
+    case 'unverified': return { status: 202, title: 'Authorization completed, but access could not be verified yet.', message: result.message }
+  }
+}

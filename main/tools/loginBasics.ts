@@ -1,0 +1,32 @@
+import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { SecureStore } from '../shell/secrets/secureStore.ts'
+import type { Completion } from './completeLogin.ts'
+import type { LoginListener } from './loginListener.ts'
+import type { LoginRecords } from './loginRecords.ts'
+
+export const loginTimes = {
+  /** So long after its start a login counts as running. */
+  pending: 30_000,
+  verify: 8000,
+  /** For each answer that a login needs before the browser opens. */
+  begin: 20_000,
+}
+
+export interface LoginProvider extends OAuthClientProvider {
+  /** The server asked for a login. */
+  isWanted: () => boolean
+  complete: (code: string) => Promise<Completion>
+}
+
+/** What the logins of all servers share. */
+export interface LoginBasics {
+  secrets: SecureStore
+  /** Shows a web address in the user's browser. */
+  openLink: (address: string) => void
+  log: DesktopLogger
+  times: typeof loginTimes
+  /** By server: the login that was begun last. It knows its own verifier, whatever happens to the stored one. */
+  running: Map<string, LoginProvider>
+  listenFor: (endpoint: string, records: LoginRecords) => Promise<LoginListener>
+}

@@ -1,0 +1,53 @@
+import type { SessionServerConfig } from '#shared/channels/tools.ts'
+import type { LoginBasics } from './loginBasics.ts'
+import { askForMore } from './completeLogin.ts'
+import { describeError } from './connectServer.ts'
+import { createLoginProvider, isAutomaticLogin } from './loginProvider.ts'
+import { endpointOf, isPending, readFlow, recordsOf } from './loginRecords.ts'
+import { askForAccess } from './serverAccess.ts'
+
+/** What a session needs to log in to a server; nothing where no login is to be sought. */
+export async function loginForSession(basics: LoginBasics, config: SessionServerConfig) {
+  const { secrets, log, times, running } = basics
+  const type = config.auth?.type
+  const hasHeader = Object.keys(config.headers ?? {}).some(name => name.toLowerCase() === 'authorization')
+  if (type === 'none' || type === 'bearer' || (hasHeader && type !== 'oauth') || !URL.canParse(config.url ?? ''))
+    return undefined
+
+  const endpoint = endpointOf(config)
+  const records = recordsOf(secrets, endpoint)
+  if (!await records.get('tokens')) {
+    if (isPending(await readFlow(records), times.pending))
+      throw Object.assign(new Error('The login in your browser is not finished yet'), { needsLogin: true })
+    if (isAutomaticLogin(config) && await records.get('client'))
+      await records.remove('client', 'pkce', 'lastAuthUrl', 'flow')
+  }
+  const provider = createLoginProvider(basics, config)
+
+  return {
+    provider,
+    /** Nothing when the login was not the reason. */
+    async explainFailure(message: string): Promise<string | undefined> {
+      if (message.includes('Server returned 403 after trying upscoping'))
+        await recover()
+      if (!provider.isWanted())
+        return undefined
+      return running.get(endpoint) === provider
+        ? 'The server wants a login. Complete it in your browser, then try again.'
+        : `The server wants a login: ${message}`
+    },
+  }
+
+  async function recover() {
+    try {
+      const access = await askForAccess(endpoint, records)
+      if (access.kind !== 'needsScope')
+        return
+      await askForMore(provider, { endpoint, records, access })
+      log.info('Restarted OAuth authorization with broader scope for tool %s', config.toolId)
+    }
+    catch (error) {
+      log.warn('Failed to restart insufficient-scope OAuth flow for tool %s: %s', config.toolId, describeError(error))
+    }
+  }
+}
