@@ -17,6 +17,8 @@ it('ranks models by the weights that one sets, and keeps these under a name', as
   const names = () => page.getByRole('rowheader').allTextContents()
   await expect.poll(async () => (await names()).length).toBeGreaterThan(30)
   const general = await names()
+  const colors = await page.getByRole('meter').evaluateAll(dials => dials.map(dial => getComputedStyle(dial.lastElementChild!).stroke))
+  expect(colors).not.toContain('none')
 
   // Nothing but costs: what is cheap comes first, however little it can do.
   const weight = (name: string) => page.getByRole('slider', { name })
@@ -26,8 +28,8 @@ it('ranks models by the weights that one sets, and keeps these under a name', as
   await expect.poll(async () => (await names())[0]).not.toBe(general[0])
   const byCost = await names()
 
-  const openMenu = () => page.getByRole('button', { name: 'More actions' }).click()
-  await openMenu()
+  const more = page.getByRole('button', { name: 'More actions' })
+  await more.click()
   await page.getByRole('menuitem', { name: 'Save As Preset...' }).click()
   await page.getByRole('textbox', { name: 'Name' }).fill('Cheap')
   await page.keyboard.press('Enter')
@@ -35,10 +37,29 @@ it('ranks models by the weights that one sets, and keeps these under a name', as
 
   await page.reload()
   await expect.poll(names).toEqual(general)
-  await openMenu()
+  await more.click()
   await page.getByRole('menuitem', { name: 'Presets' }).click()
   await page.getByRole('menuitem', { name: 'Cheap' }).click()
   await expect.poll(async () => (await names())[0]).toBe(byCost[0])
+
+  // The question takes the menu's place, and gives the keyboard back to its button.
+  const hasFocus = () => more.evaluate(button => button === document.activeElement)
+  const openPresets = async () => {
+    for (const key of ['Enter', 'End', 'ArrowRight'])
+      await page.keyboard.press(key)
+    await page.getByRole('menuitem', { name: 'Cheap' }).waitFor()
+  }
+  await more.focus()
+  await openPresets()
+  await page.keyboard.press('Escape')
+  await expect.poll(hasFocus).toBe(true)
+  await openPresets()
+  await page.keyboard.press('Delete')
+  await page.getByRole('dialog', { name: 'Delete Preset' }).waitFor()
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0)
+  await page.keyboard.press('Enter')
+  await page.getByText('Strengths preset deleted.', { exact: true }).waitFor()
+  await expect.poll(hasFocus).toBe(true)
 
   const canonical = page.locator('link[rel=canonical]')
   expect(await canonical.getAttribute('href')).toBe('https://maker.test/model-matchmaker')

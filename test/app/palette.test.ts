@@ -25,6 +25,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
     await page.keyboard.type(text)
   }
   const write = page.getByPlaceholder('Write a message').first()
+  const hasFocus = (field: typeof write) => field.evaluate(element => element === document.activeElement)
   await write.click()
   await open('quokk')
   await palette.getByRole('option', { name: 'Animals' }).waitFor()
@@ -36,11 +37,20 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await open('edit conversation title')
   await page.keyboard.press('Enter')
   const title = page.getByRole('textbox', { name: 'Title' })
-  await expect.poll(() => title.evaluate(field => field === document.activeElement)).toBe(true)
+  await expect.poll(() => hasFocus(title)).toBe(true)
   await page.keyboard.type('Marsupials')
   await page.keyboard.press('Enter')
   await page.getByRole('treeitem', { name: 'Marsupials', selected: true }).waitFor()
   await title.waitFor({ state: 'detached' })
+
+  // What it opens has the keyboard, and gives it back to where one wrote.
+  await write.click()
+  await open('new workspace')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => hasFocus(page.getByLabel('Workspace Name'))).toBe(true)
+  await palette.waitFor({ state: 'detached' })
+  await page.keyboard.press('Escape')
+  await expect.poll(() => hasFocus(write)).toBe(true)
 
   // A choice shows on the window while it is selected, and goes with the palette.
   const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'))

@@ -1,4 +1,15 @@
-/** The colour of a score, from the worst tenth to the best. */
-const BANDS = ['red-600', 'red-400', 'orange-600', 'orange-400', 'amber-400', 'amber-600', 'teal-400', 'teal-600', 'green-400', 'green-600']
+/** The colour of a score, from the worst tenth to the best. Only names that stand here in full get into the styles. */
+const BANDS = [
+  '--color-red-600',
+  '--color-red-400',
+  '--color-orange-600',
+  '--color-orange-400',
+  '--color-amber-400',
+  '--color-amber-600',
+  '--color-teal-400',
+  '--color-teal-600',
+  '--color-green-400',
+  '--color-green-600',
+]
 
-export const gaugeColor = (score: number): string => `var(--color-${BANDS[Math.max(0, Math.ceil(score / 10) - 1)] ?? BANDS.at(-1)})`
+export const gaugeColor = (score: number): string => `var(${BANDS[Math.max(0, Math.ceil(score / 10) - 1)] ?? BANDS.at(-1)})`

@@ -40,7 +40,8 @@ export function useHashHighlight(region: Ref<HTMLElement | undefined | null>, ha
         frame = performance.now() < deadline ? requestAnimationFrame(look) : 0
         return
       }
-      marked.scrollIntoView({ behavior: 'smooth', block: 'center' })
+      // Of what is higher than the page, one wants to see the beginning.
+      marked.scrollIntoView({ behavior: 'smooth', block: marked.offsetHeight > region.value!.clientHeight ? 'start' : 'center' })
       marked.setAttribute(ACTIVE, 'true')
       timer = setTimeout(end, HIGHLIGHT_TIME)
     })

@@ -66,8 +66,8 @@ export function useBookmarkActions() {
         return false
       if (!found.value) {
         toast.add({ severity: 'info', summary: t('done'), detail: t('bookmarkItem.deletedInfoMessage.detail', { item: nameOf(kind) }), life: 5000 })
-        // The conversation of a deleted message is still worth a look.
-        if (kind !== 'conversationTextMessage')
+        // The conversation of a deleted message is still worth a look, unless it is gone as well.
+        if (kind !== 'conversationTextMessage' || !conversationId || !(await fetchConversationTextById(conversationId)).unwrap(Boolean, () => false))
           return false
       }
       const cid = kind === 'conversation' ? row.entityId : conversationId
