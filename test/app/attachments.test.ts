@@ -110,7 +110,9 @@ it('gives the files of a project to the conversation that is open', async () => 
   await page.getByText('Project updated', { exact: true }).waitFor()
 
   await box.fill('Who comes first?')
-  await box.press('Enter')
+  // The drawer still fades, and must not take the keyboard back.
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+  await page.keyboard.press('Enter')
   await page.getByText('You said:').waitFor()
   expect(JSON.stringify(messagesWith('Who comes first?'))).toContain('Ducks come first')
 })

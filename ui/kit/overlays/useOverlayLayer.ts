@@ -52,6 +52,10 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
         ;(field ?? overlay).focus()
       },
       onCloseAutoFocus(event: Event) {
+        // Whoever writes elsewhere by now, while the overlay was still fading, goes on there.
+        const focused = document.activeElement
+        if (focused && focused !== document.body && !(event.target as Element).contains(focused))
+          return event.preventDefault()
         if (!opener?.isConnected)
           return
         event.preventDefault()
