@@ -1,9 +1,8 @@
 import type { ModelMatchmakerStrengthPresetRow } from '#ui/data/schema/schema.ts'
 import type { StrengthWeight } from './strengths.ts'
-import { desc, eq, getTableColumns, sql } from 'drizzle-orm'
+import { desc, eq, sql } from 'drizzle-orm'
 import { createInsertSchema } from 'drizzle-zod'
 import { z } from 'zod'
-import { tryParseJson } from '#ui/core/json.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -14,12 +13,11 @@ export interface StrengthPresetInput { name: string, payload: { gravity: Strengt
 
 const presetInsert = createInsertSchema(table, { payload: z.object({ gravity: z.object({ key: z.string(), value: z.number() }).array() }).nullable() })
 
-/** Newest first. A payload that cannot be read is that preset's loss alone. */
+/** Newest first. */
 export function fetchModelMatchmakerStrengthPresets(): Promise<Result<ModelMatchmakerStrengthPresetRow[]>> {
   return Result.from(async () => {
-    const { payload, ...columns } = getTableColumns(table)
-    const rows = await getWorkspaceDb().select({ ...columns, payload: sql<string | null>`${payload}` }).from(table).orderBy(desc(table.createdAt), desc(sql`rowid`))
-    return rows.map(row => ({ ...row, payload: { gravity: readGravity((tryParseJson(row.payload ?? '') as { gravity?: unknown } | null)?.gravity) } }))
+    const rows = await getWorkspaceDb().select().from(table).orderBy(desc(table.createdAt), desc(sql`rowid`))
+    return rows.map(row => ({ ...row, payload: { gravity: readGravity(row.payload?.gravity) } }))
   })
 }
 
@@ -41,9 +39,9 @@ export async function saveModelMatchmakerStrengthPreset(preset: StrengthPresetIn
   })
 }
 
-export function deleteModelMatchmakerStrengthPreset(id: string): Promise<Result<{ id: string, name: string }>> {
+export function deleteModelMatchmakerStrengthPreset(id: string): Promise<Result<ModelMatchmakerStrengthPresetRow>> {
   return Result.from(async () => {
-    const [deleted] = await getWorkspaceDb().delete(table).where(eq(table.id, id)).returning({ id: table.id, name: table.name })
+    const [deleted] = await getWorkspaceDb().delete(table).where(eq(table.id, id)).returning()
     if (!deleted)
       throw new Error('Failed to delete model matchmaker strength preset')
     return deleted
