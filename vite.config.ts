@@ -25,7 +25,8 @@ export default defineConfig({
     vue(),
     ui({
       root: projectRoot,
-      ui: kit,
+      // Its type knows none of our own colors.
+      ui: kit as object,
       autoImport: false,
       colorMode: false,
       icon: { clientBundle: { scan: { globInclude: ['ui/**/*.{vue,ts}'] } } },

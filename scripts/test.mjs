@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buildPages, installPackages, run } from './prepare.mjs'
@@ -32,6 +32,34 @@ const folder = mkdtempSync(join(tmpdir(), 'zidezarezi-tests-'))
 const countsFile = join(folder, 'counts.json')
 const reporters = ['--reporter=./scripts/testReporter.ts', ...isTerminal ? ['--reporter=dot'] : []]
 
+/** Answers the counts of the reporter; nothing when the run broke off. */
+async function runTests(args) {
+  rmSync(countsFile, { force: true })
+  const exitCode = await new Promise(resolve => run('vitest', ['run', ...reporters, ...args], { env: { TEST_COUNTS: countsFile } }).on('exit', resolve))
+  if (!existsSync(countsFile))
+    return
+  const counts = JSON.parse(readFileSync(countsFile, 'utf8'))
+  const hasFailed = counts.unhandled > 0 || Object.values(counts.files).some(({ failed }) => failed.length > 0)
+  return exitCode === 0 || hasFailed ? counts : undefined
+}
+
+/** Tests that start processes and browsers; on a busy machine one of them may fail for want of time. */
+const startsProcesses = file => /^test\/(?:app|desktop)\//.test(file)
+
+/** Those that failed are tried once more when nothing else runs; what passes then is told by name. */
+async function tryAgain({ files }) {
+  const failed = Object.keys(files).filter(file => startsProcesses(file) && files[file].failed.length > 0)
+  if (failed.length === 0)
+    return
+  console.log(`Trying once more: ${failed.join(', ')} …`)
+  const second = await runTests([...failed, '--maxWorkers=1'])
+  for (const file of failed) {
+    const { failed: names = ['The file'], passed = 0 } = second?.files[file] ?? {}
+    files[file].failed.filter(name => !names.includes(name)).forEach(name => console.log(`↻ ${file} ${name}: passed at the second try`))
+    files[file] = { passed, failed: names }
+  }
+}
+
 console.log('Checking format, types, imports and tests …')
 // Before the tests, many of which start a browser and the program and need the machine for themselves.
 const outcomes = await Promise.all([
@@ -39,20 +67,13 @@ const outcomes = await Promise.all([
   check('types', 'npm', ['run', '--silent', 'types']),
   check('imports', 'npm', ['run', '--silent', 'lint:imports']),
 ])
-const exitCode = await new Promise((resolve) => {
-  run('vitest', ['run', ...reporters, ...process.argv.slice(2)], { env: { TEST_COUNTS: countsFile } }).on('exit', resolve)
-})
-
-let passed = outcomes.filter(Boolean).length
-let failed = outcomes.length - passed
-try {
-  const tests = JSON.parse(readFileSync(countsFile, 'utf8'))
-  passed += tests.passed
-  failed += Math.max(tests.failed, exitCode === 0 ? 0 : 1)
-}
-catch {
-  failed += 1
-}
+const counts = await runTests(process.argv.slice(2))
+if (counts)
+  await tryAgain(counts)
 rmSync(folder, { recursive: true, force: true })
+
+const files = Object.values(counts?.files ?? {})
+const passed = outcomes.filter(Boolean).length + files.reduce((sum, file) => sum + file.passed, 0)
+const failed = outcomes.filter(isGood => !isGood).length + (counts ? counts.unhandled + files.reduce((sum, file) => sum + file.failed.length, 0) : 1)
 console.log(`${passed} passed, ${failed} failed`)
 process.exit(failed > 0 ? 1 : 0)

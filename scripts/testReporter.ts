@@ -13,6 +13,13 @@ function describeFailure(module: TestModule, name: string, errors: readonly Test
   return `✗ ${relative(process.cwd(), module.moduleId)}${line ? `:${line}` : ''} ${name}: ${reason}`
 }
 
+/** What `npm test` counts, and tries once more, by file. */
+export interface TestCounts {
+  files: Record<string, { passed: number, failed: string[] }>
+  /** Errors that no test had asked for. */
+  unhandled: number
+}
+
 /** Writes the counts for `npm test` and, where nobody watches a terminal, one line for each failed test. */
 export default class TestReporter implements Reporter {
   onTestCaseResult(test: TestCase): void {
@@ -22,23 +29,21 @@ export default class TestReporter implements Reporter {
   }
 
   onTestRunEnd(modules: readonly TestModule[], unhandledErrors: readonly TestError[]): void {
-    let passed = 0
-    let failed = unhandledErrors.length
+    const counts: TestCounts = { files: {}, unhandled: unhandledErrors.length }
     for (const module of modules) {
-      for (const test of module.children.allTests()) {
-        const { state } = test.result()
-        passed += state === 'passed' ? 1 : 0
-        failed += state === 'failed' ? 1 : 0
-      }
+      const tests = [...module.children.allTests()]
+      const withState = (wanted: string) => tests.filter(test => test.result().state === wanted)
+      const failed = withState('failed').map(({ fullName }) => fullName)
       // A file that breaks off before its tests counts as one of them.
       if (module.errors().length > 0) {
-        failed++
+        failed.push('The file')
         console.log(describeFailure(module, 'The file', module.errors()))
       }
+      counts.files[relative(process.cwd(), module.moduleId).replaceAll('\\', '/')] = { passed: withState('passed').length, failed }
     }
     for (const { message } of unhandledErrors)
       console.log(`✗ Outside of any test: ${stripVTControlCharacters(message).split('\n', 1)[0]}`)
     if (process.env.TEST_COUNTS)
-      writeFileSync(process.env.TEST_COUNTS, JSON.stringify({ passed, failed }))
+      writeFileSync(process.env.TEST_COUNTS, JSON.stringify(counts))
   }
 }

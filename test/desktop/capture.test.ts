@@ -1,4 +1,4 @@
-import type { CaptureSource, ScreenAccess, ScreenCapture, ScreenImage } from '#main/host/host.ts'
+import type { CaptureSource, ScreenCapture, ScreenImage } from '#main/host/host.ts'
 import type { CaptureAnswer, CaptureRequest } from '#shared/channels/capture.ts'
 import { chmod, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -26,15 +26,19 @@ function imageOf(name: string, width = 20, height = 10): ScreenImage {
 }
 const sourceOf = (id: string, { label = '', isPrimary = false, width = 20 } = {}): CaptureSource => ({ id, label, isPrimary, capture: async () => imageOf(id, width) })
 
-function openArea({ isMac = false, ...given }: Partial<ScreenCapture> & { isMac?: boolean } = {}) {
+function openArea({ isMac = false, sources, access, ...given }: Partial<ScreenCapture> & { isMac?: boolean } = {}) {
   const channels = createChannelRegistry()
   const screens = {
-    sources: vi.fn(async (kind: string) => kind === 'window' ? [sourceOf('w1', { label: ' Letter ' }), sourceOf('w2')] : [sourceOf('7'), sourceOf('8', { label: 'Wall', isPrimary: true })]),
-    access: vi.fn(async (): Promise<ScreenAccess | undefined> => isMac ? 'granted' : undefined),
+    sources: vi.fn<ScreenCapture['sources']>(async kind => kind === 'window' ? [sourceOf('w1', { label: ' Letter ' }), sourceOf('w2')] : [sourceOf('7'), sourceOf('8', { label: 'Wall', isPrimary: true })]),
+    access: vi.fn<ScreenCapture['access']>(async () => isMac ? 'granted' : undefined),
     openAccessSettings: vi.fn(async () => {}),
     chooseRegion: vi.fn(async () => ({ x: 1, y: 2, width: 3, height: 4 })),
     ...given,
   }
+  if (sources)
+    screens.sources.mockImplementation(sources)
+  if (access)
+    screens.access.mockImplementation(access)
   createCaptureArea({ screens, isMac, log }).register(channels)
   return {
     screens,

@@ -59,7 +59,7 @@ it('takes the public model where its own server has none, and no damaged file', 
     oid: hashOf('sha1', `blob ${content.length}\0`, content),
     ...path.endsWith('.onnx') && { lfs: { oid: hashOf('sha256', content) } },
   }))
-  const served = { ...Object.fromEntries(Object.entries(files).map(([path, content]) => [`/owner/tiny/resolve/main/${path}`, content])), '/api/models/owner/tiny/tree/main': JSON.stringify(tree) }
+  const served: Record<string, Uint8Array | string> = { ...Object.fromEntries(Object.entries(files).map(([path, content]) => [`/owner/tiny/resolve/main/${path}`, content])), '/api/models/owner/tiny/tree/main': JSON.stringify(tree) }
   const model = '/owner/tiny/resolve/main/onnx/model.onnx'
   const whole = served[model]!
   served[model] = whole.slice(1)

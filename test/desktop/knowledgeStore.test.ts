@@ -167,13 +167,13 @@ describe('the file of a store', () => {
     await compose(knowledge, 'b', [['ferry', [1, 0]]], { workspaceSlug: 'other' })
     await store('deleteKnowledgeStackData', { workspaceSlug: 'other' })
     await compose(knowledge, 'a', [['ferry', [1, 0]]], { stack: 't' })
-    const copy = await knowledge.call('knowledgeStackV2:writeCachedFile', { knowledgeStackId: 't', workspaceSlug: 'w', fileId: 'a', fileName: 'page.md', content: 'ferry' })
+    const copy = await knowledge.call('knowledgeStackV2:writeCachedFile', { knowledgeStackId: 't', workspaceSlug: 'w', fileId: 'a', fileName: 'page.md', content: 'ferry' }) as { storagePath: string }
     await knowledge.call('workspaceStorage:pathMove', { sourcePath: 'workspaces/w', destinationPath: 'workspaces/renamed' })
     expect(await find('keyword', 'ferry', { workspaceSlug: 'renamed' })).toEqual(['a-0'])
-    expect(existsSync(copy.storagePath!)).toBe(true)
+    expect(existsSync(copy.storagePath)).toBe(true)
     await knowledge.call('workspaceStorage:fileDelete', { path: 'workspaces/renamed', recursive: true })
     expect(existsSync(fileOf('s', 'renamed'))).toBe(false)
-    expect(existsSync(copy.storagePath!)).toBe(false)
+    expect(existsSync(copy.storagePath)).toBe(false)
     expect(existsSync(fileOf('s', 'other'))).toBe(true)
   })
 

@@ -123,7 +123,7 @@ describe('workspaces', () => {
       if (channel === 'workspaceStorage:pathMove')
         throw new Error('EBUSY')
       return sendAndReceive(channel, ...args)
-    }) as typeof sendAndReceive
+    }) as unknown as typeof sendAndReceive
     expect((await store.updateWorkspace(stuck.id, { name: 'Moved' })).isErr).toBe(true)
     globalThis.desktopApi!.sendAndReceive = sendAndReceive
     expect(store.activeWorkspace).toMatchObject({ name: 'Stuck', slug: 'stuck' })
@@ -139,7 +139,7 @@ describe('workspaces', () => {
       if (args[0].dbPath?.includes(gone.slug))
         throw new Error('The disk is unplugged')
       return sendAndReceive(channel, ...args as never)
-    }) as typeof sendAndReceive
+    }) as unknown as typeof sendAndReceive
     setActivePinia(createPinia())
     await useWorkspacesStore().ensureLoaded()
     globalThis.desktopApi!.sendAndReceive = sendAndReceive

@@ -1,9 +1,9 @@
 import type { Toast } from '@nuxt/ui/composables'
 import { beforeEach, expect, it } from 'vitest'
-import { ref } from 'vue'
+import { shallowRef } from 'vue'
 import { provideToasts, useAppToast } from './toast.ts'
 
-const toasts = ref<Toast[]>([])
+const toasts = shallowRef<Toast[]>([])
 
 beforeEach(() => provideToasts({
   toasts,

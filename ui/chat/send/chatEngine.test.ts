@@ -265,7 +265,7 @@ it('goes on writing a reply whose conversation was left', async () => {
 it.each(['request step', 'tool'])('ends at once when it is stopped during a slow %s', async (kind) => {
   const { split, splitId } = await world.openNewChat('m-tool')
   const heard = vi.fn()
-  const started = vi.fn((signal: AbortSignal) => new Promise<never>(() => signal.addEventListener('abort', heard)))
+  const started = vi.fn((signal: AbortSignal) => new Promise<MiddlewareContext>(() => signal.addEventListener('abort', heard)))
   const look = tool({ inputSchema: z.object({}), execute: (_, { abortSignal }) => started(abortSignal!) })
   const collect = (context: MiddlewareContext) => kind === 'tool' ? withTools(context, { look }) : started(context.signal)
   onTestFinished(openRoomForTest({ requestSteps: [{ id: 'slow', order: 1, collect }] }))

@@ -97,10 +97,10 @@ describe('files that cannot be read say why', () => {
   /** Its list names the same 45 MB ten times. */
   const bomb = () => {
     const archive = Buffer.from(zipSync({ 'word/document.xml': new Uint8Array(45 * 1024 * 1024) }))
-    const list = archive.subarray(archive.lastIndexOf('PK\x01\x02', undefined, 'latin1'), -22)
+    const list = archive.subarray(archive.lastIndexOf('PK\x01\x02', archive.length, 'latin1'), -22)
     const end = archive.subarray(-22)
     end.writeUInt16LE(10, 8)
-    return Buffer.concat([archive.subarray(0, -22 - list.length), ...Array.from({ length: 10 }).fill(list), end])
+    return Buffer.concat([archive.subarray(0, -22 - list.length), ...Array.from<Uint8Array>({ length: 10 }).fill(list), end])
   }
   it.each([
     ['damaged', async () => fileOf('a.pdf', (await makePdf(1)).slice(0, 200))],

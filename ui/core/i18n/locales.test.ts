@@ -40,7 +40,7 @@ describe('languages', () => {
 
   it('takes the base text for one that is broken', async () => {
     // Outside of the built program the library only warns.
-    vi.spyOn(i18n.global, 'rt').mockImplementation((text) => {
+    vi.spyOn(i18n.global as { rt: (text: unknown) => string }, 'rt').mockImplementation((text) => {
       if (String(text).includes('{'))
         throw new SyntaxError('Unterminated closing brace')
       return ''

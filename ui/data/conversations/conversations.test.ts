@@ -71,7 +71,7 @@ describe('conversations', () => {
   })
 
   it('are archived by their last use, to which coming back and old messages with times of another form count', async () => {
-    const lastActivity = async () => (await fetchConversationTextById('c')).unwrap()?.lastActivityAt
+    const lastActivity = async () => (await fetchConversationTextById('c')).unwrap()!.lastActivityAt!
     await saveNewConversationTextMessages([message('m', { updatedAt: '2026-01-01T10:00:00.000Z' })])
     expect(await lastActivity()).toBe('2026-01-01 10:00:00')
     await unarchiveConversationTexts(['c'])

@@ -168,7 +168,7 @@ it('writes and reads a chat that is deeper than the call stack', () => {
 async function addFileAndBookmark(text: string): Promise<void> {
   const db = getWorkspaceDb()
   stored.set(fullAttachmentPath('default', 'report.pdf'), text)
-  await db.insert(schemaAttachments).values({ id: 'a', type: 'pdf', name: 'Report', fileId: 'report.pdf' })
+  await db.insert(schemaAttachments).values({ id: 'a', type: 'document', name: 'Report', fileId: 'report.pdf' })
   await db.update(schemaConversationTextMessages).set({ attachments: [{ id: 'a', isSelected: true }], extras: { isBookmarked: true } }).where(eq(schemaConversationTextMessages.id, '3'))
   await db.insert(schemaBookmarkedEntites).values({ entity: 'conversationTextMessage', entityId: '3', content: 'Reply', extras: { conversationId: 'c' } })
 }

@@ -61,6 +61,6 @@ it.each([
   ['one without the attached file', packed({ turnstiles: [{ name: 'Bad', entries: [{ prompt: 'x', partialSelectableAttachments: [{ id: 'a' }] }] }] }), Error],
   ['one of a newer version', packed({ version: 9, turnstiles: [good] }), NewerArchiveError],
 ])('imports nothing from %s', async (_, bytes, kind) => {
-  expect((await importTurnstilesZip(new Blob([bytes as Uint8Array<ArrayBuffer>]), workspace)).error).toBeInstanceOf(kind)
+  expect(await importTurnstilesZip(new Blob([bytes as Uint8Array<ArrayBuffer>]), workspace)).toMatchObject({ error: expect.any(kind) })
   expect(await listed()).toEqual([])
 })

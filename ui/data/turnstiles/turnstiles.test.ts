@@ -22,7 +22,7 @@ describe('conditions of older versions', () => {
   ])('%j', async (given, expected) => {
     const added = await addTurnstile({ name: 'T', entries: [choice(given)] })
     if (typeof expected === 'string')
-      expect(added.error?.message).toBe(expected)
+      expect(added).toMatchObject({ error: { message: expected } })
     else
       expect(added.unwrap().entries[0]).toEqual(choice(expected))
   })

@@ -1,4 +1,5 @@
 import type { ModelStrengths } from '#registries/modelStrengths.ts'
+import type { ModelPrices } from '#ui/models/assets/useModelPrices.ts'
 import type { MatchmakerModel } from './matchmakerModels.ts'
 import type { StrengthWeight } from './strengths.ts'
 import { sql } from 'drizzle-orm'
@@ -32,7 +33,7 @@ describe('the catalogue', () => {
 describe('the model list', () => {
   const remote = (id: string): ModelStrengths => ({ model: id, provider: 'P', strengths: '50', remote: { vendorId: 'openai', id } })
   const price = (input: number, cost: number) => ({ max_input_tokens: input, max_output_tokens: 10, input_cost_per_token: cost, output_cost_per_token: 0 })
-  const extrasOf = (prices: Record<string, object>) => Object.fromEntries(buildMatchmakerModelList(prices, Object.keys(prices).map(remote)).map(({ model, extras }) => [model, extras]))
+  const extrasOf = (prices: ModelPrices) => Object.fromEntries(buildMatchmakerModelList(prices, Object.keys(prices).map(remote)).map(({ model, extras }) => [model, extras]))
 
   it('measures each model against the largest and the dearest', () => {
     expect(extrasOf({ a: price(100, 4), b: price(50, 1) })).toMatchObject({
@@ -96,7 +97,7 @@ describe('presets', () => {
     for (const [name, value] of [['old', 5], ['new', 10], ['old', 15]] as const)
       expect(await store.saveModelMatchmakerStrengthPreset({ name, payload: { gravity: weights(value) } })).toMatchObject({ isOk: true })
     expect(list()).toEqual([['new', 10], ['old', 15]])
-    const [{ id }] = store.modelMatchmakerStrengthPresets as [{ id: string }]
+    const [{ id }] = store.modelMatchmakerStrengthPresets as { id: string }[] as [{ id: string }]
     expect(await store.deleteModelMatchmakerStrengthPreset(id)).toMatchObject({ isOk: true })
     expect(await store.deleteModelMatchmakerStrengthPreset(id)).toMatchObject({ isErr: true })
     expect(await store.saveModelMatchmakerStrengthPreset({ name: 'odd', payload: { gravity: 'all' } as never })).toMatchObject({ isErr: true })

@@ -1,5 +1,6 @@
 import type { LanguageModelV4, LanguageModelV4Content, LanguageModelV4StreamPart } from '@ai-sdk/provider'
 import type { LanguageModelMiddleware } from 'ai'
+import { ReadableStream } from 'node:stream/web'
 import { wrapLanguageModel } from 'ai'
 import { describe, expect, it } from 'vitest'
 import { reasoningMarkersMiddleware } from './reasoningMarkersMiddleware.ts'

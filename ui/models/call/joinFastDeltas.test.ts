@@ -1,4 +1,5 @@
 import type { LanguageModelV4, LanguageModelV4StreamPart } from '@ai-sdk/provider'
+import { ReadableStream } from 'node:stream/web'
 import { wrapLanguageModel } from 'ai'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { joinFastDeltasMiddleware } from './joinFastDeltas.ts'

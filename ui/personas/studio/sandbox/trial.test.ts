@@ -28,7 +28,7 @@ const endings = ({ messages }: ReturnType<typeof useTrial>) => messages.filter((
 it.each(['before', 'after'] as const)('sends what a chat with the persona sends, with a context shield %s each reply', async (position) => {
   onTestFinished(openRoomForTest({ answers: { findUserPersona } }))
   const users = useUserPersonasStore()
-  const user = (await users.addUserPersona({ name: 'Kim', description: 'Likes birds' })).unwrap()
+  const user = (await users.addUserPersona({ name: 'Kim', description: 'Likes birds', avatarImageDataUrl: null, avatarIconName: null, memories: [] })).unwrap()
   await users.setDefaultUserPersona(user.id)
   const content = { contextShieldInfo: { isEnabled: true, position }, extras: { contextMessagesCount: 3 }, fewShotPrompts: [{ type: 'user' as const, text: 'Ping' }, { type: 'assistant' as const, text: 'Pong' }] }
   const prompts = ['One', 'Two', 'Three']

@@ -26,7 +26,7 @@ function openQueue(entries: TurnstileEntry[], answer: (text: string, count: numb
   return { queue, send, sent, requests, statuses }
 }
 
-function fail() {
+function fail(): never {
   throw new Error('The model is gone')
 }
 
