@@ -1,0 +1,23 @@
+import type { ModelEngine, ModelHubDownloadProgress, ModelHubDownloadRequest } from '../engines/modelDownload.ts'
+import type { IpcStatusResult } from './statusResult.ts'
+
+export const MODEL_HUB_IPC_CHANNELS = {
+  DOWNLOAD_MODEL: 'modelHub:downloadModel',
+  CANCEL_DOWNLOAD: 'modelHub:cancelDownload',
+  PAUSE_DOWNLOAD: 'modelHub:pauseDownload',
+  RESUME_DOWNLOAD: 'modelHub:resumeDownload',
+  ON_DOWNLOAD_PROGRESS: 'modelHub:onDownloadProgress',
+} as const
+
+export interface ModelHubRequests {
+  /** Answers when the job has ended, which may take hours. */
+  [MODEL_HUB_IPC_CHANNELS.DOWNLOAD_MODEL]: (request: ModelHubDownloadRequest) => IpcStatusResult<{ jobId: string, modelId: string, engine: ModelEngine }>
+  /** Takes the id of a job or of a model. */
+  [MODEL_HUB_IPC_CHANNELS.CANCEL_DOWNLOAD]: (request: { modelId: string }) => IpcStatusResult<{ jobId: string, modelId: string }>
+  [MODEL_HUB_IPC_CHANNELS.PAUSE_DOWNLOAD]: (request: { jobId: string }) => IpcStatusResult
+  [MODEL_HUB_IPC_CHANNELS.RESUME_DOWNLOAD]: (request: { jobId: string }) => IpcStatusResult
+}
+
+export interface ModelHubEvents {
+  [MODEL_HUB_IPC_CHANNELS.ON_DOWNLOAD_PROGRESS]: ModelHubDownloadProgress
+}

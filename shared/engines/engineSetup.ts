@@ -1,0 +1,44 @@
+import type { IpcStatusResult } from '../channels/statusResult.ts'
+
+/** Archives that the user chose, to install an engine without a network. */
+export interface LocalArchivePaths {
+  /** The engine's main archive. */
+  primary: string
+  /** Libraries for AMD's graphics cards, for Local AI. */
+  rocm?: string
+  /** Libraries for NVIDIA's, for llama.cpp on Windows. */
+  cudart?: string
+}
+
+/** "localArchive" installs from archives, "customModelsPath" serves the models of a folder that the user picked. */
+export type EngineSetupType = 'localAI' | 'mlx' | 'llamacpp' | 'localArchive' | 'customModelsPath'
+
+/** How an engine is set up for the first time. */
+export interface EngineSetupRequest {
+  setupType: EngineSetupType
+  customModelsPath?: string
+  /** Fetched once the engine runs. */
+  modelToPull?: string
+  /** Installs also over what is there. */
+  forceInstall?: boolean
+  localArchivePaths?: LocalArchivePaths
+}
+
+/** Ends each setup, exactly once: 200 set up, 400 impossible, 409 port taken, 499 cancelled, 500 failed. */
+export type EngineSetupResult = IpcStatusResult<{
+  modelsPath?: string
+  setupType: EngineSetupType
+  modelToPull?: string
+  modelFile?: string
+  host?: string
+  port?: number
+  cancelled?: true
+}>
+
+export interface EngineServiceAction { action: 'start' | 'stop' | 'restart' }
+
+/** Whether an engine runs on this system, and where its models would lie. */
+export interface EngineCompatibility {
+  compatible: boolean
+  possiblePaths: { default: { location: string, exists: boolean } }
+}
