@@ -1,0 +1,56 @@
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import { copyFile, link, mkdir, readdir, rm, rmdir, symlink, writeFile } from 'node:fs/promises'
+import { dirname, join, relative } from 'node:path'
+import { pathExists } from '../../shell/system/files.ts'
+
+/** Folders that have become empty go, this one with them. Links are not followed. */
+export async function pruneEmptyDirectories(folder: string): Promise<void> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  await Promise.all(entries.filter(entry => entry.isDirectory()).map(({ name }) => pruneEmptyDirectories(join(folder, name))))
+  // Fails while something is in it.
+  await rmdir(folder).catch(() => {})
+}
+
+/**
+ * A repository in a cache that other programs for models share: each content lies once under `blobs`,
+ * and a snapshot for each commit links to it under the files' own names.
+ */
+export function cachedRepository({ cacheFolder, repoId, log }: { cacheFolder: string, repoId: string, log: Pick<DesktopLogger, 'info'> }) {
+  const folder = join(cacheFolder, `models--${repoId.split('/').join('--')}`)
+  const blobPath = (blob: string) => join(folder, 'blobs', blob)
+  const snapshotFolder = (commit: string) => join(folder, 'snapshots', commit)
+
+  return {
+    folder,
+    blobPath,
+    /** What has arrived of a content that is not whole yet. */
+    partialPath: (blob: string) => `${blobPath(blob)}.incomplete`,
+    snapshotFolder,
+    entryPath: (commit: string, path: string) => join(snapshotFolder(commit), ...path.split('/')),
+    /** A link whose content is gone counts as missing. */
+    hasEntry: (commit: string, path: string) => pathExists(join(snapshotFolder(commit), ...path.split('/'))),
+
+    async linkEntry(blob: string, entry: string): Promise<void> {
+      const target = blobPath(blob)
+      await mkdir(dirname(entry), { recursive: true })
+      await rm(entry, { force: true })
+      try {
+        await symlink(relative(dirname(entry), target), entry)
+      }
+      catch (error) {
+        log.info(`[hf-cache] symlink failed for ${entry}, trying hard link: ${(error as Error).message}`)
+        await link(target, entry).catch((error: Error) => {
+          log.info(`[hf-cache] hard link failed for ${entry}, falling back to copy: ${error.message}`)
+          return copyFile(target, entry)
+        })
+      }
+    },
+
+    async writeRef(revision: string, commit: string): Promise<void> {
+      await mkdir(join(folder, 'refs'), { recursive: true })
+      await writeFile(join(folder, 'refs', revision), commit)
+    },
+  }
+}
+
+export type CachedRepository = ReturnType<typeof cachedRepository>

@@ -1,0 +1,58 @@
+import { addressOf } from '#shared/addresses.ts'
+import { outsideFetch } from '../../shell/outsideFetch.ts'
+
+/** A file of a public repository; `blob` names its content. */
+export interface RepositoryFile { path: string, size: number, blob: string }
+
+interface HubEntry { type: string, path: string, size?: number, oid?: string, xetHash?: string, lfs?: { oid?: string, size?: number } }
+
+const encodePath = (path: string) => path.split('/').map(encodeURIComponent).join('/')
+
+async function ask(address: string, signal?: AbortSignal): Promise<Response> {
+  const response = await outsideFetch(address, { signal }) as unknown as Response
+  if (response.ok)
+    return response
+  await response.body?.cancel()
+  throw new Error(response.status === 401 || response.status === 404 ? 'The model was not found, or its owner wants a login' : `The model hub answered with status ${response.status}`)
+}
+
+const modelAddress = (repoId: string) => `${addressOf('modelHub')}/api/models/${encodePath(repoId)}`
+
+/** The commit that a branch or tag leads to now; without one, that of the repository. */
+export async function resolveCommit(repoId: string, revision: string | undefined, signal?: AbortSignal): Promise<string> {
+  const response = await ask(`${modelAddress(repoId)}/revision/${encodeURIComponent(revision ?? 'HEAD')}?expand=sha`, signal)
+  const { sha } = await response.json() as { sha?: string }
+  if (!sha || !isPlainName(sha))
+    throw new Error(`Unable to resolve commit hash for ${repoId}`)
+  return sha
+}
+
+const isPlainName = (name: string) => /^[\w-]+$/.test(name)
+
+/** Whether a path stays within the folder that it is joined to. */
+export const isPathWithin = (path: string) => !/[\\\0]/.test(path) && path.split('/').every(part => part !== '' && part !== '.' && part !== '..')
+
+export async function listRepository(repoId: string, commit: string, signal?: AbortSignal): Promise<RepositoryFile[]> {
+  const files: RepositoryFile[] = []
+  let page: string | undefined = `${modelAddress(repoId)}/tree/${commit}?recursive=true&expand=false`
+  while (page) {
+    const response = await ask(page, signal)
+    for (const { type, path, size = 0, oid, xetHash, lfs } of await response.json() as HubEntry[]) {
+      const blob = lfs?.oid ?? xetHash ?? oid
+      if (type === 'file' && isPathWithin(path) && blob && isPlainName(blob))
+        files.push({ path, size: lfs?.size ?? size, blob })
+    }
+    // Long lists come in pages; the next one is asked for at the same place as the first.
+    const next = /<([^>]+)>;\s*rel="next"/.exec(response.headers.get('link') ?? '')?.[1]
+    page = next && `${modelAddress(repoId)}/tree/${commit}${new URL(next, page).search}`
+  }
+  return files
+}
+
+/** Asks for a file from one of its bytes on. */
+export function requestFile(repoId: string, commit: string, path: string, offset: number, signal: AbortSignal): Promise<Response> {
+  return outsideFetch(`${addressOf('modelHub')}/${encodePath(repoId)}/resolve/${commit}/${encodePath(path)}`, {
+    signal,
+    headers: { 'accept-encoding': 'identity', ...offset > 0 && { range: `bytes=${offset}-` } },
+  }) as unknown as Promise<Response>
+}

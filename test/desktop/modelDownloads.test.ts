@@ -1,0 +1,112 @@
+import type { HFDownloadRequest } from '#main/engines/hfcache/hfCacheDownloader.ts'
+import type { HFDownloadProgress } from '#shared/engines/modelDownload.ts'
+import { randomBytes } from 'node:crypto'
+import { existsSync, lstatSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { createHFCacheDownloader } from '#main/engines/hfcache/hfCacheDownloader.ts'
+import { overrideAddresses } from '#shared/addresses.ts'
+import { parseModelRef } from '#shared/engines/modelReference.ts'
+import { startModelHub } from '#test/world/modelHub.ts'
+
+const model = randomBytes(3_000_000)
+let cacheFolder: string
+
+beforeEach(() => {
+  cacheFolder = mkdtempSync(join(homedir(), 'hub-'))
+})
+
+async function openHub() {
+  const hub = await startModelHub({ repositories: {
+    'acme/tiny': { 'README.md': '# Tiny', 'config.json': '{}', 'm-Q4.gguf': model, 'm-Q8.gguf': 'eight', 'm.safetensors': 'other form', 'mmproj-q8.gguf': 'p8', 'mmproj-F16.gguf': 'p16', '../out.json': 'outside' },
+  } })
+  overrideAddresses({ modelHub: hub.address })
+  onTestFinished(hub.stop)
+  const downloader = createHFCacheDownloader({ log: { info: () => {} } })
+  const progress: HFDownloadProgress[] = []
+  const download = (reference: string, rest: Partial<HFDownloadRequest> = {}) => downloader.downloadModel({ reference, cacheFolder, format: 'gguf', onProgress: record => progress.push(record), ...rest })
+  return { hub, downloader, download, progress, until: (phase: string) => vi.waitFor(() => expect(progress.at(-1)?.phase).toBe(phase)) }
+}
+const rangesOf = ({ requests }: Awaited<ReturnType<typeof openHub>>['hub']) => requests.filter(({ path }) => path.endsWith('m-Q4.gguf')).map(({ headers }) => headers.range)
+
+it.each([
+  ['org/repo', { repoId: 'org/repo' }],
+  ['org/repo:', { repoId: 'org/repo' }],
+  ['org/repo:file.gguf', { repoId: 'org/repo', specificFile: 'file.gguf' }],
+  ['hf.co/org/repo/sub/file.gguf?download=true', { repoId: 'org/repo', specificFile: 'sub/file.gguf' }],
+  ['https://hub.example/org/repo/resolve/v1/a%20b.gguf', { repoId: 'org/repo', specificFile: 'a b.gguf', revision: 'v1' }],
+])('reads the reference %s', (reference, expected) => expect(parseModelRef(reference)).toEqual(expected))
+
+describe('a download', () => {
+  it('brings one file with the file for pictures, once', async () => {
+    const { hub, download, progress } = await openHub()
+    const folder = await download('acme/tiny/m-Q4.gguf')
+    expect(readdirSync(folder).sort()).toEqual(['m-Q4.gguf', 'mmproj-F16.gguf'])
+    expect(readFileSync(join(folder, 'm-Q4.gguf')).equals(model)).toBe(true)
+    expect(lstatSync(join(folder, 'm-Q4.gguf')).isSymbolicLink()).toBe(true)
+    expect(readFileSync(join(cacheFolder, 'models--acme--tiny/refs/main'), 'utf8')).toBe(folder.split('/').at(-1))
+    expect(progress.at(-1)).toMatchObject({ phase: 'finalizing', overallPercentage: 100, filesCompleted: 2 })
+    await download('acme/tiny:m-Q4.gguf')
+    expect(rangesOf(hub)).toHaveLength(1)
+  })
+
+  it('of a whole repository leaves out what the engine cannot read, and writes nothing outside', async () => {
+    const { download } = await openHub()
+    expect(readdirSync(await download('acme/tiny', { format: 'safetensors' })).sort()).toEqual(['config.json', 'm.safetensors'])
+    expect(existsSync(join(cacheFolder, 'models--acme--tiny/snapshots/out.json'))).toBe(false)
+  })
+
+  it.each([[1_000_000, undefined], [1, undefined], [1_000_000, 'ignoresRanges']] as const)('goes on after a cut at byte %i (%s)', async (cutAt, quirk) => {
+    const { hub, download } = await openHub()
+    Object.assign(hub.line, { cutAt, ...quirk && { [quirk]: true } })
+    await expect(download('acme/tiny/m-Q4.gguf')).rejects.toThrow()
+    const folder = await download('acme/tiny/m-Q4.gguf')
+    expect(readFileSync(join(folder, 'm-Q4.gguf')).equals(model)).toBe(true)
+    const from = Number(/\d+/.exec(String(rangesOf(hub)[1]))?.[0])
+    expect(from > cutAt / 2 && from <= cutAt).toBe(true)
+  })
+
+  it('pauses, goes on from there, and takes all back when it is cancelled', async () => {
+    const { hub, downloader, download, progress, until } = await openHub()
+    hub.line.bytesPerSecond = 5_000_000
+    const done = download('acme/tiny/m-Q4.gguf')
+    await until('downloading')
+    expect(downloader.pauseDownload({ modelId: 'acme/tiny' })).toBe(true)
+    await until('paused')
+    const bytes = progress.at(-1)!.downloadedBytes
+    expect(downloader.resumeDownload({ modelId: 'acme/tiny' })).toBe(true)
+    const folder = await done
+    expect(readFileSync(join(folder, 'm-Q4.gguf')).equals(model)).toBe(true)
+    expect(Number(/\d+/.exec(String(rangesOf(hub)[1]))![0])).toBeGreaterThanOrEqual(bytes)
+
+    hub.repositories['acme/other'] = { 'm-Q4.gguf': model }
+    const other = download('acme/other/m-Q4.gguf')
+    other.catch(() => {})
+    await until('downloading')
+    downloader.pauseDownload({ modelId: 'acme/other' })
+    await until('paused')
+    downloader.cancelDownload('acme/other/m-Q4.gguf')
+    await expect(other).rejects.toThrow('Download was cancelled')
+    expect(readdirSync(cacheFolder)).toEqual(['models--acme--tiny'])
+  })
+
+  it('is shared by who wants the same, and refuses other files of its repository meanwhile', async () => {
+    const { hub, download } = await openHub()
+    const [first, second] = [download('acme/tiny/m-Q4.gguf'), download('acme/tiny:m-Q4.gguf')]
+    await expect(download('acme/tiny/m-Q8.gguf')).rejects.toThrow('Download already in progress for acme/tiny')
+    expect(await first).toBe(await second)
+    expect(rangesOf(hub)).toHaveLength(1)
+  })
+
+  it.each([
+    ['acme/gone', {}, 'was not found'],
+    ['acme/tiny/none.gguf', {}, 'Model file none.gguf was not found in acme/tiny'],
+    ['acme/tiny/mmproj-q8.gguf', {}, 'Model file mmproj-q8.gguf was not found in acme/tiny'],
+    ['acme/tiny/m-Q4.gguf', { projector: 'mmproj-none.gguf' }, 'Projector mmproj-none.gguf was not found in acme/tiny'],
+    ['acme/tiny/m-Q4.gguf', { projector: '../mmproj.gguf' }, 'Projector must be a repository-relative GGUF or GGML path'],
+    ['../..', {}, 'is no name of a model'],
+  ])('of %s fails and says why', async (reference, rest, message) => {
+    await expect((await openHub()).download(reference, rest)).rejects.toThrow(message)
+  })
+})
