@@ -55,7 +55,7 @@ export function startBridge({ flags, origin, key, hasSpellCheck, isOwnWindow }: 
     document.addEventListener('DOMContentLoaded', () => setSpellCheck(false))
   sendLinksOutside({ isOwnWindow, openLink: isOwnWindow ? openWithSystem : address => window.open(address, '_blank', 'noopener') })
   if (isOwnWindow && flags.isPackaged)
-    silenceBrowserKeys()
+    silenceBrowserKeys(flags)
 
   function openWithSystem(address: string) {
     // Without the desktop process the user still gets the address.

@@ -2,12 +2,15 @@
 const KEYS = new Set(['F1', 'F5', ...['F4', 'd', 'h', 'j', 'n', 'o', 'r', 's', 't', 'u', 'w'].map(key => `Ctrl+${key}`)])
 
 /** The program's window is no browser: such keys mean only what the page makes of them. */
-export function silenceBrowserKeys() {
+export function silenceBrowserKeys({ isMac }: { isMac: boolean }) {
   // On the window, behind the page's own listeners.
   window.addEventListener('keydown', (event) => {
-    const { key, ctrlKey, metaKey, altKey, shiftKey } = event
-    const isLetter = key.length === 1
-    const name = `${ctrlKey || metaKey ? 'Ctrl+' : ''}${isLetter ? key.toLowerCase() : key}`
+    const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
+    // Where a keyboard types no Latin letter, the browser goes by the key's place.
+    const isElsewhere = key.length === 1 && !/[a-z]/i.test(key) && code.startsWith('Key')
+    const pressed = isElsewhere ? code.slice(3) : key
+    // On macOS the Control key moves and deletes in text fields.
+    const name = `${(isMac ? metaKey : ctrlKey) ? 'Ctrl+' : ''}${pressed.length === 1 ? pressed.toLowerCase() : pressed}`
     if (!altKey && KEYS.has(name) && !(shiftKey && name === 'Ctrl+w'))
       event.preventDefault()
   })

@@ -1,16 +1,31 @@
-import { buildPages, installPackages, run } from './prepare.mjs'
+import { buildPages, hasPackages, hasPages, installPackages, root, run } from './prepare.mjs'
+import { greetRunningProgram } from './runningProgram.mjs'
 import { ensureSystemPackages, FOR_THE_PROGRAM, FOR_THE_WINDOW } from './systemPackages.mjs'
 
+const hasDisplay = process.env.ZIDEZAREZI_HEADLESS !== '1' && (process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY))
+
+// A program that is open would lose the packages and pages that it has yet to load.
+const isCurrent = hasPackages() && hasPages()
+const greeting = isCurrent ? undefined : await greetRunningProgram(root)
+if (greeting !== undefined) {
+  console.log(`ZideZarezi is already running${hasDisplay || !greeting ? '' : ` at ${greeting}`}`)
+  console.log('There is an update. To install it, close the program and start it again.')
+  process.exit()
+}
+
 // The runtime among the packages needs a library of the system, and some packages run it while they are installed.
-ensureSystemPackages(process.env.DISPLAY || process.env.WAYLAND_DISPLAY ? FOR_THE_WINDOW : FOR_THE_PROGRAM)
+ensureSystemPackages(hasDisplay ? FOR_THE_WINDOW : FOR_THE_PROGRAM)
 installPackages()
-buildPages()
+if (!isCurrent)
+  buildPages()
 
 /** Runs the program, and again when it asks for that: so it stays in this terminal, and open pages find it again. */
 function start(env = {}) {
+  // Companies and users add certificates to their system's.
+  const { NODE_USE_SYSTEM_CA = '1' } = process.env
   let restart
   const stdio = process.platform === 'win32' ? 'inherit' : ['inherit', 'inherit', 'inherit', 'ipc']
-  run('node', ['main/index.ts', ...process.argv.slice(2)], { stdio, env })
+  run('node', ['main/index.ts', ...process.argv.slice(2)], { stdio, env: { NODE_USE_SYSTEM_CA, ...env } })
     .on('message', message => restart = message)
     .on('exit', code => restart ? start({ ZIDEZAREZI_KEY: restart.key, ZIDEZAREZI_PORT: restart.port }) : process.exit(code ?? 0))
 }

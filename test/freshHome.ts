@@ -5,8 +5,8 @@ import { afterAll, vi } from 'vitest'
 
 // No test may see or touch the data of the person who runs it.
 const home = mkdtempSync(join(tmpdir(), 'zidezarezi-test-'))
-process.env.HOME = home
-process.env.XDG_CONFIG_HOME = join(home, '.config')
+// Each system has names of its own for these folders.
+Object.assign(process.env, { HOME: home, XDG_CONFIG_HOME: join(home, '.config'), USERPROFILE: home, APPDATA: join(home, 'AppData') })
 
 afterAll(() => rmSync(home, { recursive: true, force: true }))
 

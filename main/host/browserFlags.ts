@@ -10,6 +10,9 @@ interface BrowserFlagOptions {
   bounds?: { x?: number, y?: number, width: number, height: number }
 }
 
+/** A port to which browsers never connect. */
+const NOWHERE = 'http://127.0.0.1:9/'
+
 /** The driver's usual flags are left out: some turn off the isolation of frames, others slow the page down. */
 export function browserFlags({ profilePath, name, uiOrigin, uiPort, hasWebSecurity, isRoot, isHeadless, bounds }: BrowserFlagOptions): string[] {
   const flags = [
@@ -23,6 +26,9 @@ export function browserFlags({ profilePath, name, uiOrigin, uiPort, hasWebSecuri
     '--no-default-browser-check',
     '--disable-background-networking',
     '--disable-component-update',
+    // Else it would report who is signed in, and on what machine. Rules for host names do not hold behind a proxy.
+    `--gaia-url=${NOWHERE}`,
+    `--component-updater=url-source=${NOWHERE}`,
     '--disable-default-apps',
     '--disable-extensions',
     '--disable-sync',
@@ -31,13 +37,16 @@ export function browserFlags({ profilePath, name, uiOrigin, uiPort, hasWebSecuri
     '--disable-domain-reliability',
     '--disable-search-engine-choice-screen',
     '--hide-crash-restore-bubble',
+    // A browser that starts itself anew, with fewer rights, would be lost to us. Both are Windows' own.
+    '--do-not-de-elevate',
+    '--edge-skip-compat-layer-relaunch',
     // Streams and timers go on while the window is covered or minimised.
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
     // A busy frame with somebody else's scripts must not hold up the page.
     '--enable-features=IsolateSandboxedIframes',
-    '--disable-features=Translate,MediaRouter,OptimizationHints',
+    '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying',
     // Else the browser may ask for the keyring's password before it shows anything.
     '--password-store=basic',
   ]

@@ -1,5 +1,10 @@
+import { mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
-import { findBrowser } from './browserLookup.ts'
+import { findBrowser, findBrowsers, snapOf } from './browserLookup.ts'
+
+const noSnap = () => undefined
 
 describe('the browser that shows the window', () => {
   it.each([
@@ -9,7 +14,24 @@ describe('the browser that shows the window', () => {
     ['in the program folder', 'win32', { ProgramFiles: 'C:\\Program Files' }, ['C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe'], 'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe'],
     ['as the user chose', 'linux', { PATH: '/usr/bin', ZIDEZAREZI_BROWSER: '/my/browser' }, ['/usr/bin/chromium', '/my/browser'], '/my/browser'],
   ])('is found %s', (_, platform, env, installed, expected) => {
-    expect(findBrowser(platform, env, path => installed.includes(path))).toBe(expected)
+    expect(findBrowser(platform, env, path => installed.includes(path), noSnap)).toBe(expected)
+  })
+
+  it('is followed by the others, each once and snaps last', () => {
+    const installed = ['/bin/chromium-browser', '/snap/bin/chromium', '/bin/google-chrome', '/bin/google-chrome-stable', '/opt/vivaldi/vivaldi']
+    const readSnap = (path: string) => path.includes('chromium') ? 'chromium' : undefined
+    expect(findBrowsers('linux', { PATH: '/bin' }, path => installed.includes(path), readSnap)).toEqual(['/bin/google-chrome', '/opt/vivaldi/vivaldi', '/bin/chromium-browser'])
+  })
+
+  it('is known as a snap by its link and by the script of the older package', async () => {
+    const folder = await mkdtemp(join(tmpdir(), 'browsers-'))
+    const put = (name: string, text: string) => writeFile(join(folder, name), text, { mode: 0o755 })
+    await put('snap', 'program')
+    await put('chromium-browser', '#!/bin/sh\nexec /snap/bin/chromium "$@"\n')
+    await put('google-chrome', '#!/bin/sh\nexec /opt/google/chrome/chrome "$@"\n')
+    await symlink(join(folder, 'snap'), join(folder, 'chromium'))
+    expect(['chromium', 'chromium-browser', 'google-chrome'].map(name => snapOf(join(folder, name)))).toEqual(['chromium', 'chromium', undefined])
+    await rm(folder, { recursive: true })
   })
 
   it.each([

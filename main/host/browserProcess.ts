@@ -1,10 +1,13 @@
 import type { Browser } from 'puppeteer-core'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { homedir } from 'node:os'
+import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { browserFlags } from './browserFlags.ts'
-import { findBrowser } from './browserLookup.ts'
+import { findBrowsers, snapOf } from './browserLookup.ts'
 
+/** A browser whose owner forbids remote control shows an empty window and never answers. */
+const START_LIMIT_MS = 30_000
 /** A browser that hangs must not keep the program from ending. */
 const CLOSE_LIMIT_MS = 5000
 
@@ -13,6 +16,7 @@ export interface BrowserSurroundings {
   userDataPath: string
   uiOrigin: string
   uiPort: number
+  log: { warn: (...args: unknown[]) => void }
 }
 
 interface StartOptions extends BrowserSurroundings {
@@ -20,11 +24,27 @@ interface StartOptions extends BrowserSurroundings {
   window?: { x?: number, y?: number, width: number, height: number, hasWebSecurity: boolean, hasSpellCheck: boolean }
 }
 
-export async function startBrowser({ window, userDataPath, ...surroundings }: StartOptions): Promise<Browser> {
-  const executablePath = findBrowser()
-  const profilePath = join(userDataPath, window ? 'browser' : 'browser-hidden')
+/** Starts the first browser that can be steered: a company may forbid it in one and not in another. */
+export async function startBrowser(options: StartOptions): Promise<Browser> {
+  const browsers = findBrowsers()
+  for (const path of browsers) {
+    try {
+      return await launch(path, options)
+    }
+    catch (error) {
+      options.log.warn(`${path} cannot be used:`, (error as Error).message)
+    }
+  }
+  throw new Error(`No browser could be steered (${browsers.join(', ')}). Rules of your organisation may forbid it. Name another browser in ZIDEZAREZI_BROWSER, or set ZIDEZAREZI_HEADLESS=1 to open the program in a browser yourself.`)
+}
+
+async function launch(executablePath: string, { window, userDataPath, log, ...surroundings }: StartOptions): Promise<Browser> {
+  const profilePath = join(profilesFolder(executablePath, userDataPath), window ? 'browser' : 'browser-hidden')
   await setPreferences(profilePath, window?.hasSpellCheck ?? false)
   const { default: puppeteer } = await import('puppeteer-core')
+  // It would also end a browser that has long been running.
+  const limit = new AbortController()
+  const timer = setTimeout(() => limit.abort(), START_LIMIT_MS)
   return puppeteer.launch({
     executablePath,
     args: browserFlags({
@@ -41,11 +61,18 @@ export async function startBrowser({ window, userDataPath, ...surroundings }: St
     networkEnabled: false,
     issuesEnabled: false,
     protocolTimeout: 0,
+    signal: limit.signal,
     // The program ends by its own shutdown, which ends the browser.
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
-  })
+  }).finally(() => clearTimeout(timer))
+}
+
+/** A snap may write into no hidden folder of the user, but into one of its own. */
+function profilesFolder(browser: string, userDataPath: string): string {
+  const snap = snapOf(browser)
+  return snap ? join(homedir(), 'snap', snap, 'common', basename(userDataPath)) : userDataPath
 }
 
 export async function closeBrowser(browser: Browser): Promise<void> {
@@ -58,11 +85,13 @@ export async function closeBrowser(browser: Browser): Promise<void> {
 async function setPreferences(profilePath: string, hasSpellCheck: boolean) {
   const folder = join(profilePath, 'Default')
   const file = join(folder, 'Preferences')
-  await mkdir(folder, { recursive: true })
+  await mkdir(folder, { recursive: true, mode: 0o700 })
   const preferences = await readFile(file, 'utf8').then(JSON.parse).catch(() => ({}))
   await writeFile(file, JSON.stringify({
     ...preferences,
     browser: { ...preferences.browser, enable_spellchecking: hasSpellCheck },
     credentials_enable_service: false,
+    // It would ask the browser's maker about each key that the user saves.
+    profile: { ...preferences.profile, password_manager_leak_detection: false },
   }))
 }

@@ -16,6 +16,8 @@ const UI_ORIGIN = 'http://localhost:47100'
 const opened: string[] = []
 let display: Awaited<ReturnType<typeof startTestDisplay>>
 let folder: string
+let surroundings: Parameters<typeof openBrowserWindow>[0]
+const onQuit = vi.fn()
 let window: BrowserWindow
 let port: number
 
@@ -40,11 +42,12 @@ beforeAll(async () => {
   display = await startTestDisplay()
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   port = (server.address() as AddressInfo).port
-  window = await openBrowserWindow({
+  surroundings = {
     name: 'Test',
     userDataPath: folder,
     uiOrigin: UI_ORIGIN,
     uiPort: port,
+    log: console,
     window: {
       address: `${UI_ORIGIN}/`,
       script: 'globalThis.bridge = true',
@@ -58,7 +61,8 @@ beforeAll(async () => {
       openLink: address => opened.push(address),
       rewriteResponseHeaders: (_, headers) => [...headers, { name: 'access-control-allow-origin', value: '*' }],
     },
-  })
+  }
+  window = await openBrowserWindow({ ...surroundings, onQuit })
 })
 
 afterAll(async () => {
@@ -203,6 +207,15 @@ describe('the browser window', () => {
     await other.close()
   })
 
+  it('tells a closed window from a browser that has ended', async () => {
+    const onQuit = vi.fn()
+    const other = await openBrowserWindow({ ...surroundings, userDataPath: join(folder, 'other'), onQuit })
+    await other.openPage({ isHidden: false, width: 300, height: 300 })
+    await (await other.browser.pages())[0]!.close()
+    await vi.waitFor(() => expect(other.browser.connected).toBe(false))
+    expect(onQuit).not.toHaveBeenCalled()
+  })
+
   it('reports that the user closed it, and ends the browser', async () => {
     const onClosed = vi.fn()
     window.onClosed(onClosed)
@@ -211,5 +224,6 @@ describe('the browser window', () => {
     expect(window.isOpen()).toBe(false)
     expect(await window.state()).toMatchObject({ normalBounds: { width: 800 } })
     await vi.waitFor(() => expect(window.browser.connected).toBe(false))
+    expect(onQuit).toHaveBeenCalledOnce()
   })
 })

@@ -5,6 +5,7 @@ import type { HostWindow, WindowOptions } from './host.ts'
 import type { OwnPageOptions } from './ownPage.ts'
 import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { closeBrowser, startBrowser } from './browserProcess.ts'
 import { findDesktopWindow } from './desktopWindows.ts'
 import { refuseNewWindows } from './newWindows.ts'
@@ -13,8 +14,13 @@ import { openOwnPage } from './ownPage.ts'
 import { watchResponseHeaders } from './responseHeaders.ts'
 import { watchBounds } from './windowBounds.ts'
 
+/** A browser that the user quits ends this soon after its window. */
+const QUIT_LIMIT_MS = 1000
+
 interface BrowserWindowOptions extends BrowserSurroundings {
   window: WindowOptions
+  /** The user has ended the whole browser and not only closed its window, which macOS keeps apart. */
+  onQuit?: () => void
 }
 
 export interface BrowserWindow extends HostWindow {
@@ -23,7 +29,7 @@ export interface BrowserWindow extends HostWindow {
   openPage: (options: OwnPageOptions) => Promise<Page>
 }
 
-export async function openBrowserWindow({ window: options, ...surroundings }: BrowserWindowOptions): Promise<BrowserWindow> {
+export async function openBrowserWindow({ window: options, onQuit, ...surroundings }: BrowserWindowOptions): Promise<BrowserWindow> {
   const browser = await startBrowser({ ...surroundings, window: options })
   const [page] = await browser.pages()
   if (!page)
@@ -32,6 +38,7 @@ export async function openBrowserWindow({ window: options, ...surroundings }: Br
   const { windowId } = await session.send('Browser.getWindowForTarget')
   const closedListeners = new Set<() => void>()
   let isOpen = true
+  let isClosing = false
   let isAlwaysOnTop = false
   let desktopWindow: Promise<DesktopWindow | undefined> | undefined
 
@@ -44,13 +51,21 @@ export async function openBrowserWindow({ window: options, ...surroundings }: Br
     isOpen = false
     bounds.stop()
     void desktopWindow?.then(found => found?.close())
-    // Hidden pages alone would keep it alive.
-    void closeBrowser(browser)
     for (const listener of closedListeners)
       listener()
+    void finishBrowser()
   }
   page.once('close', onGone)
-  browser.once('disconnected', onGone)
+  const hasEnded = new Promise<boolean>(resolve => browser.once('disconnected', () => resolve(true)))
+  void hasEnded.then(onGone)
+
+  async function finishBrowser() {
+    const hasQuit = await Promise.race([hasEnded, wait(QUIT_LIMIT_MS, false, { ref: false })])
+    if (hasQuit && !isClosing)
+      onQuit?.()
+    // Hidden pages alone would keep it alive.
+    await closeBrowser(browser)
+  }
 
   async function findWindow() {
     const found = await (desktopWindow ??= findDesktopWindow(browser.process()?.pid ?? 0))
@@ -123,6 +138,7 @@ export async function openBrowserWindow({ window: options, ...surroundings }: Br
     onStateChange: bounds.onChange,
     onClosed: listener => void closedListeners.add(listener),
     async close() {
+      isClosing = true
       await closeBrowser(browser)
       onGone()
     },

@@ -1,11 +1,12 @@
 import type { WindowOptions } from './host.ts'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmod, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { basename, delimiter, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { findBrowser } from './browserLookup.ts'
 import { createHost } from './createHost.ts'
 
 const log = { debug() {}, info() {}, warn() {}, error() {} }
@@ -42,6 +43,26 @@ describe('the host', () => {
     vi.stubEnv('DISPLAY', ':4711')
     vi.stubEnv('WAYLAND_DISPLAY', '')
     await expect((await create()).openWindow({} as WindowOptions)).rejects.toThrow('The display ":4711" does not answer')
+  })
+
+  it('takes the next browser when one cannot be steered, and gives a snap the only folder where it may write', async () => {
+    const browser = findBrowser()
+    const { PATH: path } = process.env
+    const put = (name: string, command: string) => writeFile(join(folder, name), `#!/bin/sh\n${command}\n`, { mode: 0o755 })
+    await put('google-chrome', 'exit 1')
+    vi.stubEnv('PATH', folder)
+    const host = await create()
+    await expect(host.openHiddenPage({})).rejects.toThrow(`No browser could be steered (${join(folder, 'google-chrome')})`)
+
+    await put('snap', `exec '${browser}' "$@"`)
+    await symlink(join(folder, 'snap'), join(folder, 'chromium'))
+    vi.stubEnv('HOME', join(folder, 'home'))
+    vi.stubEnv('PATH', `${folder}${delimiter}${path}`)
+    const page = await host.openHiddenPage({})
+    expect(await page.run('1 + 1')).toBe('2')
+    await page.close()
+    await host.stop()
+    expect(await readdir(join(folder, 'home', 'snap', 'chromium', 'common', basename(folder)))).toEqual(['browser-hidden'])
   })
 
   it('loads outside pages without a display, but opens no windows and dialogs', async () => {
@@ -95,19 +116,19 @@ describe('the host', () => {
     expect(await host.openPath(folder)).toContain('no program')
   })
 
-  it('starts the program again only after it has ended', async () => {
+  it('starts the program again only after it has ended, without the link that it had opened', async () => {
     const notes = join(folder, 'starts.txt')
     const program = join(folder, 'program.mjs')
     await writeFile(program, `
       import { appendFileSync, existsSync } from 'node:fs'
       import { relaunchAfterExit } from ${JSON.stringify(join(import.meta.dirname, 'relaunch.ts'))}
       const isFirst = !existsSync(${JSON.stringify(notes)})
-      appendFileSync(${JSON.stringify(notes)}, 'start ' + process.argv[2] + '\\n')
+      appendFileSync(${JSON.stringify(notes)}, 'start ' + process.argv.slice(2) + '\\n')
       if (isFirst) {
         relaunchAfterExit()
         setTimeout(() => appendFileSync(${JSON.stringify(notes)}, 'end\\n'), 400)
       }`)
-    spawn(process.execPath, [program, 'a b'], { stdio: 'inherit' })
-    await vi.waitFor(async () => expect(await readFile(notes, 'utf8')).toBe('start a b\nend\nstart a b\n'), 5000)
+    spawn(process.execPath, [program, 'a b', 'vorn://sso/callback'], { stdio: 'inherit' })
+    await vi.waitFor(async () => expect(await readFile(notes, 'utf8')).toBe('start a b,vorn://sso/callback\nend\nstart a b\n'))
   })
 })

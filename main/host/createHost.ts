@@ -5,8 +5,9 @@ import type { OwnPageOptions } from './ownPage.ts'
 import { access, chmod, constants, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createGlobalShortcuts } from './globalShortcuts.ts'
-import { createInstanceLock } from './instanceLock.ts'
+import { createInstanceLock, lockAddress } from './instanceLock.ts'
 import { relaunchAfterExit } from './relaunch.ts'
+import { createRunningNote } from './runningNote.ts'
 import { createStringEncryption } from './stringEncryption.ts'
 
 interface HostOptions {
@@ -19,14 +20,16 @@ interface HostOptions {
 }
 
 /** The heavy parts are loaded when they are first asked for. */
-export async function createHost({ log, ...surroundings }: HostOptions): Promise<Host> {
-  const { name, userDataPath } = surroundings
+export async function createHost(surroundings: HostOptions): Promise<Host> {
+  const { name, userDataPath, log } = surroundings
   await prepareDataFolder(userDataPath, log)
   const hasDisplay = canShowWindows(process.platform, process.env)
   const schemes = new Set<string>()
   const secondLaunchListeners = new Set<(args: string[]) => void>()
   const deepLinkListeners = new Set<(address: string) => void>()
+  const quitListeners = new Set<() => void>()
   const lock = createInstanceLock({ userDataPath, onSecondLaunch: args => void receiveLaunch(args) })
+  const note = createRunningNote()
   const shortcuts = createGlobalShortcuts()
   let window: BrowserWindow | undefined
   let invisibleBrowser: Promise<Browser> | undefined
@@ -51,13 +54,20 @@ export async function createHost({ log, ...surroundings }: HostOptions): Promise
     const { startBrowser } = await import('./browserProcess.ts')
     const { openOwnPage } = await import('./ownPage.ts')
     invisiblePages++
-    invisibleBrowser ??= startBrowser(surroundings)
-    const page = await openOwnPage(await invisibleBrowser, options)
-    page.once('close', () => {
-      if (--invisiblePages === 0)
-        void closeInvisibleBrowser()
-    })
-    return page
+    try {
+      const page = await openOwnPage(await (invisibleBrowser ??= startBrowser(surroundings)), options)
+      page.once('close', releaseInvisibleBrowser)
+      return page
+    }
+    catch (error) {
+      releaseInvisibleBrowser()
+      throw error
+    }
+  }
+
+  function releaseInvisibleBrowser() {
+    if (--invisiblePages === 0)
+      void closeInvisibleBrowser()
   }
 
   async function closeInvisibleBrowser() {
@@ -73,15 +83,23 @@ export async function createHost({ log, ...surroundings }: HostOptions): Promise
       if (!hasDisplay)
         throw new Error('There is no display for a window.')
       const { openBrowserWindow } = await import('./browserWindow.ts')
+      // A browser that is about to end would take the new window with it.
+      await window?.close()
       try {
-        return window = await openBrowserWindow({ ...surroundings, window: options })
+        return window = await openBrowserWindow({ ...surroundings, window: options, onQuit: () => quitListeners.forEach(listener => listener()) })
       }
       catch (error) {
         throw await isDisplayDead() ? new Error(`The display "${process.env.DISPLAY}" does not answer. Name another one in DISPLAY, or set ZIDEZAREZI_HEADLESS=1 to use the program in a browser.`) : error
       }
     },
-    takeInstanceLock: greeting => lock.take(process.argv.slice(2), greeting),
+    async takeInstanceLock(greeting) {
+      const runningGreeting = await lock.take(process.argv.slice(2), greeting)
+      if (runningGreeting === undefined)
+        await note.leave(lockAddress(userDataPath, process.platform)).catch(error => log.warn('An update will not know that the program runs:', error))
+      return runningGreeting
+    },
     onSecondLaunch: listener => void secondLaunchListeners.add(listener),
+    onQuit: listener => void quitListeners.add(listener),
     onDeepLink: listener => void deepLinkListeners.add(listener),
     async registerDeepLinks(scheme) {
       schemes.add(scheme)
@@ -143,7 +161,7 @@ export async function createHost({ log, ...surroundings }: HostOptions): Promise
     },
     relaunchAfterExit: () => relaunchAfterExit(),
     async stop() {
-      await Promise.all([window?.close(), closeInvisibleBrowser(), shortcuts.unregisterAll()])
+      await Promise.all([window?.close(), closeInvisibleBrowser(), shortcuts.unregisterAll(), note.remove().catch(() => {})])
       shortcuts.stop()
       lock.stop()
     },

@@ -1,4 +1,7 @@
-import { expect, it } from 'vitest'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, vi } from 'vitest'
 import { listDisplays, toDisplays } from './displays.ts'
 import { startTestDisplay } from './testDisplay.ts'
 
@@ -16,4 +19,16 @@ it('takes the panels off each screen that they touch', () => {
     { x: 50, y: 30, width: 950, height: 770, isPrimary: false },
     { x: 1000, y: 30, width: 1000, height: 770, isPrimary: true },
   ])
+})
+
+it.each([['darwin', 'osascript'], ['win32', 'powershell']])('leaves free what %s keeps for its own bars, and needs no answer', async (platform, tool) => {
+  const folder = await mkdtemp(join(tmpdir(), 'displays-'))
+  vi.stubEnv('PATH', folder)
+  expect(await listDisplays(platform)).toEqual([])
+  const workArea = { x: 0, y: 25, width: 1440, height: 800 }
+  const screen = { name: 'Built-in', area: { x: 0, y: 0, width: 1440, height: 900 }, workArea, isPrimary: true }
+  await writeFile(join(folder, tool), `#!/bin/sh\necho '${JSON.stringify([screen])}'\n`, { mode: 0o755 })
+  expect(await listDisplays(platform)).toEqual([expect.objectContaining({ workArea, size: { width: 1440, height: 900 }, isPrimary: true })])
+  vi.unstubAllEnvs()
+  await rm(folder, { recursive: true })
 })

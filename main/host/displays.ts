@@ -1,8 +1,9 @@
 import type { Display, Rectangle } from './host.ts'
 import type { XServer } from './xServer.ts'
+import { runCommand } from './runCommand.ts'
 import { answer, connectToXServer } from './xServer.ts'
 
-interface Monitor { name: string, area: Rectangle, isPrimary: boolean }
+interface Monitor { name: string, area: Rectangle, workArea?: Rectangle, isPrimary: boolean }
 
 interface ScreenLayout {
   GetScreenResourcesCurrent: (root: number, reply: (error: Error | null, resources: { outputs: number[], config_timestamp: number }) => void) => void
@@ -11,9 +12,9 @@ interface ScreenLayout {
   GetOutputPrimary: (root: number, reply: (error: Error | null, output: number) => void) => void
 }
 
-export async function listDisplays(): Promise<Display[]> {
-  if (process.platform !== 'linux')
-    return listWithSystemTools()
+export async function listDisplays(platform: string = process.platform): Promise<Display[]> {
+  if (platform !== 'linux')
+    return listWithSystemTools(platform)
   const server = await connectToXServer()
   if (!server)
     return []
@@ -27,13 +28,13 @@ export async function listDisplays(): Promise<Display[]> {
   }
 }
 
-/** The desktop names one work area for all monitors together. */
+/** X desktops name one work area for all monitors together. */
 export function toDisplays(monitors: Monitor[], workArea: Rectangle | undefined): Display[] {
   const hasPrimary = monitors.some(({ isPrimary }) => isPrimary)
-  return monitors.map(({ name, area, isPrimary }, index) => ({
+  return monitors.map(({ name, area, workArea: ownWorkArea, isPrimary }, index) => ({
     id: index + 1,
     label: name,
-    workArea: (workArea && intersect(area, workArea)) ?? area,
+    workArea: ownWorkArea ?? (workArea && intersect(area, workArea)) ?? area,
     size: { width: area.width, height: area.height },
     scaleFactor: 1,
     isPrimary: hasPrimary ? isPrimary : index === 0,
@@ -66,17 +67,32 @@ async function listMonitors({ client, root, screen }: XServer): Promise<Monitor[
   return monitors.length > 0 ? monitors : [whole]
 }
 
-async function listWithSystemTools(): Promise<Display[]> {
-  const { graphics } = await import('systeminformation')
-  const { displays } = await graphics()
-  return toDisplays(displays.map(display => ({
-    name: display.model || display.deviceName || 'Display',
-    area: {
-      x: display.positionX,
-      y: display.positionY,
-      width: display.currentResX ?? display.resolutionX ?? 0,
-      height: display.currentResY ?? display.resolutionY ?? 0,
-    },
-    isPrimary: display.main,
-  })), undefined)
+const MAC_SCRIPT = `
+  ObjC.import('AppKit')
+  const screens = $.NSScreen.screens.js
+  const whole = screens[0].frame.size.height
+  const turn = ({ origin, size }) => ({ x: origin.x, y: whole - origin.y - size.height, width: size.width, height: size.height })
+  JSON.stringify(screens.map((screen, index) => ({ name: screen.localizedName.js, area: turn(screen.frame), workArea: turn(screen.visibleFrame), isPrimary: index === 0 })))`
+const WINDOWS_SCRIPT = `
+  [Console]::OutputEncoding = [Text.Encoding]::UTF8
+  Add-Type -AssemblyName System.Windows.Forms
+  function Turn($r) { @{ x = $r.X; y = $r.Y; width = $r.Width; height = $r.Height } }
+  ConvertTo-Json -Depth 3 -InputObject @([System.Windows.Forms.Screen]::AllScreens | ForEach-Object { @{ name = $_.DeviceName; area = Turn $_.Bounds; workArea = Turn $_.WorkingArea; isPrimary = $_.Primary } })`
+
+/** Both tools count as the browser does, in points and not in pixels. */
+async function listWithSystemTools(platform: string): Promise<Display[]> {
+  const { output } = platform === 'darwin'
+    ? await runCommand('osascript', ['-l', 'JavaScript', '-e', MAC_SCRIPT])
+    : await runCommand('powershell', ['-NoProfile', '-Command', WINDOWS_SCRIPT])
+  return toDisplays(readMonitors(output), undefined)
+}
+
+/** None when the tool has failed: the window then opens at its usual size. */
+function readMonitors(output: string): Monitor[] {
+  try {
+    return JSON.parse(output) as Monitor[]
+  }
+  catch {
+    return []
+  }
 }

@@ -48,6 +48,12 @@ describe('global shortcuts', () => {
     shortcuts.stop()
   })
 
+  it('are refused where the X server is only a guest of the desktop', async () => {
+    vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0')
+    expect(await createGlobalShortcuts().register('CommandOrControl+Shift+k', () => {})).toBe('impossible')
+    vi.unstubAllEnvs()
+  })
+
   it('are refused while another program holds the key', async () => {
     const [ours, theirs] = [createGlobalShortcuts(), createGlobalShortcuts()]
     expect(await theirs.register('CommandOrControl+Shift+Up', () => {})).toBe('registered')

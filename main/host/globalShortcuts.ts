@@ -33,6 +33,9 @@ export function createGlobalShortcuts(): GlobalShortcuts & { stop: () => void } 
   const grabs = new Map<string, Grab>()
 
   async function connect() {
+    // An X server answers there too, but gets keys only for windows of its own.
+    if (process.env.WAYLAND_DISPLAY)
+      return undefined
     const server = await connectToXServer()
     server?.client.on('event', ({ name, keycode, buttons }) => {
       if (name !== 'KeyPress')

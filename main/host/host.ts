@@ -12,6 +12,8 @@ export interface Host {
    */
   takeInstanceLock: (greeting: string) => Promise<string | undefined>
   onSecondLaunch: (listener: (args: string[]) => void) => void
+  /** The user has ended the window's browser itself, which has a menu and an icon of its own on macOS. */
+  onQuit: (listener: () => void) => void
   /** Addresses of a registered scheme, opened elsewhere in the system; `onSecondLaunch` does not get them as well. */
   onDeepLink: (listener: (address: string) => void) => void
   registerDeepLinks: (scheme: string) => Promise<boolean>

@@ -82,12 +82,14 @@ function macDialog(options: OpenDialogOptions): SystemDialog {
 
 /** The options travel in the environment, never as script text. */
 function windowsDialog(options: OpenDialogOptions): SystemDialog {
-  const pickFolder = `$d = New-Object System.Windows.Forms.FolderBrowserDialog; $d.Description = $env:DIALOG_TITLE; if ($d.ShowDialog() -ne 'OK') { exit 1 }; $d.SelectedPath`
-  const pickFiles = `$d = New-Object System.Windows.Forms.OpenFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.Multiselect = $env:DIALOG_SEVERAL -eq 'true'; if ($d.ShowDialog() -ne 'OK') { exit 1 }; $d.FileNames`
-  const pickNewFile = `$d = New-Object System.Windows.Forms.SaveFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.FileName = $env:DIALOG_FILE_NAME; if ($d.ShowDialog() -ne 'OK') { exit 1 }; $d.FileName`
+  // A dialog of a process without a window opens behind all others.
+  const frontOwner = '$o = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }'
+  const pickFolder = `$d = New-Object System.Windows.Forms.FolderBrowserDialog; $d.Description = $env:DIALOG_TITLE; if ($d.ShowDialog($o) -ne 'OK') { exit 1 }; $d.SelectedPath`
+  const pickFiles = `$d = New-Object System.Windows.Forms.OpenFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.Multiselect = $env:DIALOG_SEVERAL -eq 'true'; if ($d.ShowDialog($o) -ne 'OK') { exit 1 }; $d.FileNames`
+  const pickNewFile = `$d = New-Object System.Windows.Forms.SaveFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.FileName = $env:DIALOG_FILE_NAME; if ($d.ShowDialog($o) -ne 'OK') { exit 1 }; $d.FileName`
   return {
     command: 'powershell',
-    args: ['-NoProfile', '-STA', '-Command', `Add-Type -AssemblyName System.Windows.Forms; [Console]::OutputEncoding = [Text.Encoding]::UTF8; ${options.saveAs ? pickNewFile : picksFolders(options) ? pickFolder : pickFiles}`],
+    args: ['-NoProfile', '-STA', '-Command', `Add-Type -AssemblyName System.Windows.Forms; [Console]::OutputEncoding = [Text.Encoding]::UTF8; ${frontOwner}; ${options.saveAs ? pickNewFile : picksFolders(options) ? pickFolder : pickFiles}`],
     env: {
       DIALOG_TITLE: options.title ?? '',
       DIALOG_FILTER: (options.filters ?? []).map(({ name, extensions }) => `${name.replaceAll('|', ' ')}|${patterns(extensions).join(';')}`).join('|'),

@@ -10,7 +10,10 @@ const timer = setInterval(() => {
   require('node:child_process').spawn(command, args, { detached: true, stdio: 'ignore' }).unref()
 }, 50)`
 
+/** A link that had started the program has done its work, and the second time it would fail. */
+const ownArguments = () => process.argv.slice(1).filter(argument => !argument.startsWith('vorn:'))
+
 /** Starts the same program anew as soon as this process has ended. */
-export function relaunchAfterExit(command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)]) {
+export function relaunchAfterExit(command = [process.execPath, ...process.execArgv, ...ownArguments()]) {
   spawn(process.execPath, ['--input-type=commonjs', '-e', WAIT_AND_START, '--', String(process.pid), ...command], { detached: true, stdio: 'ignore' }).unref()
 }

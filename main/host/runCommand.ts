@@ -13,9 +13,9 @@ export function runCommand(command: string, args: string[], env: Record<string, 
 }
 
 /** Starts a program that outlives us; rejects when it cannot be started. */
-export function startDetached(command: string, args: string[]): Promise<void> {
+export function startDetached(command: string, args: string[], options: { windowsVerbatimArguments?: boolean } = {}): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(command, args, { detached: true, stdio: 'ignore' })
+    const child = spawn(command, args, { ...options, detached: true, stdio: 'ignore' })
     child.once('error', reject)
     child.once('spawn', () => {
       child.unref()

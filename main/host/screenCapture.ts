@@ -2,7 +2,11 @@ import type { Image } from 'node-screenshots'
 import type { CaptureSource, ScreenAccess, ScreenImage } from './host.ts'
 import { runCommand, startDetached } from './runCommand.ts'
 
-const ACCESS_SCRIPT = 'ObjC.bindFunction("CGPreflightScreenCaptureAccess", ["bool", []]); $.CGPreflightScreenCaptureAccess()'
+/** The second question makes the system ask the user, once. */
+const ACCESS_SCRIPT = `
+  for (const name of ['CGPreflightScreenCaptureAccess', 'CGRequestScreenCaptureAccess'])
+    ObjC.bindFunction(name, ['bool', []])
+  $.CGPreflightScreenCaptureAccess() || $.CGRequestScreenCaptureAccess()`
 const ACCESS_SETTINGS = 'x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture'
 
 function toScreenImage(image: Image): ScreenImage {
@@ -15,7 +19,10 @@ function toScreenImage(image: Image): ScreenImage {
   }
 }
 
-export async function listCaptureSources(kind: 'screen' | 'window'): Promise<CaptureSource[]> {
+export async function listCaptureSources(kind: 'screen' | 'window', platform: string = process.platform): Promise<CaptureSource[]> {
+  // Its pictures would show the desktop without any window.
+  if (await readScreenAccess(platform) === 'denied')
+    throw new Error('macOS does not let the program see the screen')
   const { Monitor, Window } = await import('node-screenshots')
   const capture = (source: { captureImage: () => Promise<Image> }) => async () => toScreenImage(await source.captureImage())
   if (kind === 'window')
@@ -25,19 +32,12 @@ export async function listCaptureSources(kind: 'screen' | 'window'): Promise<Cap
   return screens.map(screen => ({ id: String(screen.id()), label: screen.name(), isPrimary: screen === primary, capture: capture(screen) }))
 }
 
-let wasRefused = false
-
-/** macOS says only whether we may; the first refusal can mean that it has not asked the user yet. */
-export async function readScreenAccess(): Promise<ScreenAccess | undefined> {
-  if (process.platform !== 'darwin')
+export async function readScreenAccess(platform: string = process.platform): Promise<ScreenAccess | undefined> {
+  if (platform !== 'darwin')
     return undefined
   const { output } = await runCommand('osascript', ['-l', 'JavaScript', '-e', ACCESS_SCRIPT])
-  const answer = output.trim()
-  if (answer !== 'false')
-    return answer === 'true' ? 'granted' : 'unknown'
-  const access = wasRefused ? 'denied' : 'not-determined'
-  wasRefused = true
-  return access
+  const answers: Record<string, ScreenAccess> = { true: 'granted', false: 'denied' }
+  return answers[output.trim()] ?? 'unknown'
 }
 
 export const openScreenAccessSettings = (): Promise<void> => startDetached('open', [ACCESS_SETTINGS])

@@ -39,7 +39,18 @@ interface ProcessOptions {
 export function spawnProgram({ home, env, script = 'main/index.ts' }: ProcessOptions): ChildProcess {
   return spawn(process.execPath, [script], {
     cwd: root,
-    env: { ...process.env, HOME: home, XDG_CONFIG_HOME: join(home, '.config'), DISPLAY: '', WAYLAND_DISPLAY: '', NODE_ENV: 'production', ...env },
+    env: {
+      ...process.env,
+      HOME: home,
+      XDG_CONFIG_HOME: join(home, '.config'),
+      USERPROFILE: home,
+      APPDATA: join(home, 'AppData'),
+      ZIDEZAREZI_HEADLESS: '1',
+      DISPLAY: '',
+      WAYLAND_DISPLAY: '',
+      NODE_ENV: 'production',
+      ...env,
+    },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
 }

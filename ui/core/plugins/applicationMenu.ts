@@ -1,7 +1,7 @@
 import type { MenuRole, MenuTemplate, MenuItem as TemplateItem } from '#shared/channels/menu.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { keyOfCode } from '#ui/core/shortcuts/keyBinding.ts'
+import { keyOfCode, latinKey } from '#ui/core/shortcuts/keyBinding.ts'
 
 export type MenuAction = Extract<TemplateItem, { kind: 'role' | 'command' }>
 
@@ -51,10 +51,13 @@ export function toApplicationMenu(template: MenuTemplate, run: (action: MenuActi
     .filter(({ items }) => items.length > 0)
 }
 
-function matches(accelerator: string, { key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+function matches(accelerator: string, event: KeyboardEvent): boolean {
+  const { code, ctrlKey, metaKey, altKey, shiftKey } = event
   const parts = accelerator.split('+')
-  // The physical key: Shift turns "." into another character.
-  return (keyOfCode(code) ?? key).toLowerCase() === parts.at(-1)!.toLowerCase()
+  const key = latinKey(event)
+  const isLetter = code.startsWith('Key') || /^[a-z]$/i.test(key)
+  // Signs and digits go by their place: Shift turns "." into another character.
+  return ((!isLetter && keyOfCode(code)) || key).toLowerCase() === parts.at(-1)!.toLowerCase()
     && ctrlKey === parts.includes('Ctrl') && metaKey === parts.includes('Cmd')
     && shiftKey === parts.includes('Shift') && altKey === parts.includes('Alt')
 }

@@ -48,9 +48,17 @@ describe('application menu', () => {
     vi.unstubAllGlobals()
   })
 
-  it('knows a key by its place, whatever Shift makes of it', () => {
-    const press = { key: '>', code: 'Period', ctrlKey: true, shiftKey: true }
-    expect(findMenuAction(template, new KeyboardEvent('keydown', press))).toMatchObject({ id: 'larger' })
-    expect(findMenuAction(template, new KeyboardEvent('keydown', { ...press, altKey: true }))).toBeUndefined()
+  it.each([
+    ['Shift makes another sign of it', { key: '>', code: 'Period', shiftKey: true }, 'larger'],
+    ['Alt is held too', { key: '>', code: 'Period', shiftKey: true, altKey: true }, undefined],
+    ['a French keyboard has A in the place of Q', { key: 'a', code: 'KeyQ' }, undefined],
+    ['a French keyboard has Q in the place of A', { key: 'q', code: 'KeyA' }, 'end'],
+    ['a Russian keyboard types another letter', { key: 'й', code: 'KeyQ' }, 'end'],
+    ['another layout has a sign in the place of Q', { key: '\'', code: 'KeyQ' }, undefined],
+    ['another layout has a letter in the place of a sign', { key: 'V', code: 'Period', shiftKey: true }, undefined],
+  ])('knows a key when %s', (_, press, expected) => {
+    const keys: MenuTemplate = [...template, { label: 'File', items: [{ kind: 'command', id: 'end', label: 'End', accelerator: 'Ctrl+Q' }] }]
+    const action = findMenuAction(keys, new KeyboardEvent('keydown', { ctrlKey: true, ...press }))
+    expect(action && 'id' in action ? action.id : undefined).toBe(expected)
   })
 })

@@ -36,6 +36,12 @@ export function keyOfCode(code: string): string | undefined {
   return PUNCTUATION[code]
 }
 
+/** A keyboard of another script has the Latin letters at their usual places; all others type them. */
+export function latinKey({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
+  const isOtherScript = /^(?!\p{Script=Latin})\p{L}$/u.test(key)
+  return (isOtherScript && keyOfCode(code)) || key
+}
+
 type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
 
 /** The combination that was pressed. With Alt the physical key counts, since Alt types other characters. */

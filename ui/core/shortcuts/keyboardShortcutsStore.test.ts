@@ -28,3 +28,23 @@ it('keeps keys that the user took from a shortcut which this build lacks', async
   store.unregister('navigation.open-toolbox')
   expect(store.shortcuts.find(({ name }) => name === 'Open Model Squad')?.binding).toEqual(toolboxKeys)
 })
+
+it('finds the keys of a keyboard that types no Latin letters, after those that the user recorded on it', async () => {
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  await saveSettingValueByKey(SETTINGS_KEYS.SHORTCUT_BINDINGS, JSON.stringify({ 'general.toggle-workspace': createPlatformBinding('и') }))
+  const store = useKeyboardShortcutsStore()
+  await store.initialize()
+  const fired: string[] = []
+  store.onTrigger(({ shortcutId }) => void fired.push(shortcutId))
+  const keys = [
+    ['л', 'KeyK'],
+    // "B" lies here, and "и" is taken.
+    ['и', 'KeyB'],
+    // A German letter, in the place of "-".
+    ['ß', 'Minus'],
+  ]
+  for (const [key, code] of keys)
+    document.dispatchEvent(new KeyboardEvent('keydown', { key, code, ctrlKey: true }))
+  expect(fired).toEqual(['general.command-palette', 'general.toggle-workspace'])
+})

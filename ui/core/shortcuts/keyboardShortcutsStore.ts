@@ -10,7 +10,7 @@ import { logDebug } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { defaultShortcuts } from './defaultShortcuts.ts'
-import { bindingsEqual, createPlatformBinding, MODIFIERS, normalizeKeyEvent, toAccelerator } from './keyBinding.ts'
+import { bindingsEqual, createPlatformBinding, latinKey, MODIFIERS, normalizeKeyEvent, toAccelerator } from './keyBinding.ts'
 import { ShortcutRegistry } from './shortcutRegistry.ts'
 import { useShortcutsStore } from './shortcutsStore.ts'
 
@@ -68,7 +68,9 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    const binding = normalizeKeyEvent(event)
+    const typed = normalizeKeyEvent(event)
+    const latin = latinKey(event)
+    const binding = latin === event.key || registry.findShortcutByBinding(typed) ? typed : { ...typed, key: latin }
     const shortcut = registry.findShortcutByBinding(binding)
     const isOutsideDiffPanel = shortcut?.id.startsWith('workspace-git-diff.') && !document.activeElement?.closest(DIFF_PANEL)
     if (isOutsideDiffPanel || (!shortcut?.isGlobal && isEditable(event.target)) || !areShortcutsEnabled.value)

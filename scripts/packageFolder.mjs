@@ -1,0 +1,68 @@
+import { cpSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { dirname, isAbsolute, join, relative } from 'node:path'
+
+/** Written into the packages' folder once all of them are there. */
+export const COMPLETE = '.installed'
+
+/** The folder of the packages while it is renewed: what was there comes back unless the new packages are complete. */
+export function createPackageFolder({ root, isWindows = process.platform === 'win32', runtime = process.execPath }) {
+  const packages = join(root, 'node_modules')
+  const former = join(root, 'dist', 'former-packages')
+  const formerRuntime = join(root, 'dist', 'former-runtime')
+
+  /** Windows moves no folder in which a program runs, but the program itself. */
+  function moveRuntimeOut() {
+    const place = relative(packages, runtime)
+    if (!isWindows || place.startsWith('..') || isAbsolute(place))
+      return
+    mkdirSync(dirname(join(formerRuntime, place)), { recursive: true })
+    renameSync(runtime, join(formerRuntime, place))
+  }
+
+  function bringRuntimeBack() {
+    if (existsSync(formerRuntime))
+      cpSync(formerRuntime, packages, { recursive: true })
+  }
+
+  /** What still runs can only be removed by a later start. */
+  function removeRuntime() {
+    try {
+      rmSync(formerRuntime, { recursive: true, force: true })
+    }
+    catch {}
+  }
+
+  return {
+    /** False when another program holds the packages. */
+    setAside() {
+      if (!existsSync(packages))
+        return true
+      mkdirSync(dirname(former), { recursive: true })
+      removeRuntime()
+      moveRuntimeOut()
+      try {
+        renameSync(packages, former)
+      }
+      catch {
+        bringRuntimeBack()
+        // Elsewhere it is a disk of its own, which can only be emptied.
+        return !isWindows
+      }
+      return true
+    },
+    /** After an installation, also one that was cut short earlier. */
+    settle() {
+      if (existsSync(former)) {
+        if (existsSync(join(packages, COMPLETE))) {
+          rmSync(former, { recursive: true, force: true })
+        }
+        else {
+          rmSync(packages, { recursive: true, force: true })
+          renameSync(former, packages)
+          bringRuntimeBack()
+        }
+      }
+      removeRuntime()
+    },
+  }
+}

@@ -1,0 +1,83 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { delimiter, dirname, join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createInstanceLock, lockAddress } from '#main/host/instanceLock.ts'
+import { createRunningNote } from '#main/host/runningNote.ts'
+
+let root: string
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'project-'))
+  await cp(import.meta.dirname, join(root, 'scripts'), { recursive: true })
+  await put('package-lock.json', 'new')
+  await put('node_modules/.bin/vite', 'old')
+  await put('node_modules/.bin/node', 'old')
+  await put('node_modules/.installed', 'the digest of an older list')
+})
+afterEach(() => rm(root, { recursive: true }))
+
+async function put(path: string, content: string) {
+  await mkdir(dirname(join(root, path)), { recursive: true })
+  await writeFile(join(root, path), content, { mode: 0o755 })
+}
+const read = (path: string) => readFile(join(root, path), 'utf8')
+
+async function run(...args: string[]) {
+  const env = { ...process.env, PATH: `${join(root, 'tools')}${delimiter}${process.env.PATH}`, ZIDEZAREZI_HEADLESS: '1' }
+  const child = spawn(process.execPath, args, { cwd: root, env, stdio: ['ignore', 'pipe', 'inherit'] })
+  const [output, [code]] = await Promise.all([text(child.stdout), once(child, 'exit')])
+  return { output, code }
+}
+const install = () => run('--input-type=module', '-e', 'import { installPackages } from "./scripts/prepare.mjs"; installPackages()')
+
+it('keeps the packages until the new ones are there', async () => {
+  await put('tools/npm', '#!/bin/sh\nmkdir node_modules\nexit 7\n')
+  expect((await install()).code).toBe(7)
+  expect(await read('node_modules/.bin/vite')).toBe('old')
+
+  await put('tools/npm', '#!/bin/sh\nmkdir -p node_modules/.bin\necho new | tee node_modules/.bin/node > node_modules/.bin/vite\n')
+  expect((await install()).code).toBe(0)
+  expect(await read('node_modules/.bin/vite')).toBe('new\n')
+  expect(await readdir(join(root, 'dist'))).toEqual([])
+})
+
+it('brings the packages back after an installation that was cut short', async () => {
+  await put('tools/npm', '#!/bin/sh\nmkdir node_modules\nkill -9 $PPID\n')
+  await install()
+  expect(await readdir(join(root, 'node_modules'))).toEqual([])
+  await put('tools/npm', '#!/bin/sh\nexit 1\n')
+  await install()
+  expect(await read('node_modules/.bin/vite')).toBe('old')
+})
+
+it('takes the running program out of a folder that Windows could not move with it', async () => {
+  const { createPackageFolder } = await import(join(import.meta.dirname, 'packageFolder.mjs'))
+  const folder = createPackageFolder({ root, isWindows: true, runtime: join(root, 'node_modules', '.bin', 'node') })
+  expect(folder.setAside()).toBe(true)
+  expect(await read('dist/former-runtime/.bin/node')).toBe('old')
+  expect(await readdir(join(root, 'dist', 'former-packages', '.bin'))).toEqual(['vite'])
+  folder.settle()
+  expect(await readdir(join(root, 'node_modules', '.bin'))).toEqual(['node', 'vite'])
+})
+
+it('updates nothing below a running program, but shows it', async () => {
+  await put('tools/npm', '#!/bin/sh\nexit 1\n')
+  const userDataPath = join(root, 'data')
+  await mkdir(userDataPath)
+  const onSecondLaunch = vi.fn()
+  const lock = createInstanceLock({ userDataPath, onSecondLaunch })
+  await lock.take([], 'http://localhost:1/?key=a')
+  await createRunningNote(join(root, 'dist', 'running')).leave(lockAddress(userDataPath, process.platform))
+
+  const { output, code } = await run('scripts/start.mjs')
+  expect(output).toMatch(/^ZideZarezi is already running at http:\/\/localhost:1\/\?key=a\nThere is an update\./)
+  expect(code).toBe(0)
+  expect(onSecondLaunch).toHaveBeenCalledOnce()
+
+  // A killed program leaves its note behind, which must not stop anything.
+  lock.stop()
+  expect((await run('scripts/start.mjs')).output).toMatch(/^Installing packages/)
+})
