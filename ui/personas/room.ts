@@ -3,15 +3,6 @@ import { CONVERSATION_TEXT_TYPE_CREW, CONVERSATION_TEXT_TYPE_PERSONA } from '#ui
 import { fetchPersonaTagNames } from '#ui/data/tags/tags.ts'
 import { personaHolder } from './library/personaHolder.ts'
 import { memoryMenu } from './users/memories/memoryMenu.ts'
-import '#ui/chat/composer/composerAdditions.ts'
-import '#ui/chat/messages/actions/messageAddOns.ts'
-import '#ui/chat/page/pageAdditions.ts'
-import '#ui/chat/send/personaAnswers.ts'
-import '#ui/chat/send/sendAdditions.ts'
-import '#ui/chat/session/sessionAdditions.ts'
-import '#ui/data/attachments/attachmentHolders.ts'
-import '#ui/kit/search/tagSource.ts'
-import '#ui/models/squad/modelSquadStore.ts'
 
 const emptySplit = () => import('./chat/EmptySpeakerSplit.vue')
 
@@ -27,7 +18,7 @@ export const personas: Room = {
   footer: [{ id: 'persona', order: 45, label: 'personaStudio.title', icon: 'tabler:user-scan', route: '/persona-studio' }],
   conversationKinds: [
     { id: 'persona', storedType: CONVERSATION_TEXT_TYPE_PERSONA, flag: 'isPersonaMode', mnemonic: 'pm', handoffKind: 'personaMode', order: 40, icon: 'tabler:user-scan', label: 'studio3.conversation.create.newPersonaConversation', emptyState: emptySplit },
-    { id: 'crew', storedType: CONVERSATION_TEXT_TYPE_CREW, flag: 'isCrewSession', mnemonic: 'crew', handoffKind: 'crewMode', order: 50, icon: 'tabler:users-group', label: 'studio3.conversation.create.newCrewConversation', emptyState: emptySplit },
+    { id: 'crew', storedType: CONVERSATION_TEXT_TYPE_CREW, flag: 'isCrewSession', mnemonic: 'crew', handoffKind: 'crewMode', order: 50, icon: 'tabler:users-group', label: 'studio3.conversation.create.newCrewConversation', emptyState: emptySplit, mayAddSplit: () => false },
   ],
   composer: [
     {

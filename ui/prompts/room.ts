@@ -2,14 +2,6 @@ import type { Room } from '#ui/core/room.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { fetchAllTags, fetchPromptTagsMap } from '#ui/data/tags/tags.ts'
 import { turnstileHolder } from './turnstiles/library/turnstileHolder.ts'
-import '#ui/chat/composer/composerAdditions.ts'
-import '#ui/chat/messages/actions/messageAddOns.ts'
-import '#ui/chat/messages/systemPrompt/systemPromptAdditions.ts'
-import '#ui/chat/session/sessionAdditions.ts'
-import '#ui/data/attachments/attachmentHolders.ts'
-import '#ui/data/workspaces/workspaceCopies.ts'
-import '#ui/kit/search/tagSource.ts'
-import '#ui/models/squad/modelSquadStore.ts'
 
 const studio = () => import('./studio/PromptStudio.vue')
 const fieldButton = () => import('./picker/PromptFieldButton.vue')

@@ -1,10 +1,5 @@
 import type { Room } from '#ui/core/room.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
-import '#ui/chat/composer/composerAdditions.ts'
-import '#ui/chat/messages/context/messageContexts.ts'
-import '#ui/chat/request/requestSteps.ts'
-import '#ui/data/attachments/webReaders.ts'
-import '#ui/data/projects/projectFields.ts'
 
 const ofProject = () => import('./composer/projectTools.ts')
 
@@ -59,7 +54,7 @@ export const tools: Room = {
       title: 'message.context.sources',
       icon: 'tabler:link',
       // What the program has searched for itself stands with its search.
-      referenceOf: ({ extras, rtdId, knowledgeStackChunksId }) => rtdId || knowledgeStackChunksId ? undefined : extras?.sources?.length ? 'sources' : undefined,
+      referenceOf: ({ extras, rtdId }) => rtdId ? undefined : extras?.sources?.length ? 'sources' : undefined,
       count: ({ extras }) => extras?.sources?.length,
       list: () => import('./message/MessageSources.vue'),
     },

@@ -37,6 +37,7 @@ const content = z.looseObject({
   partialLiveContextsInfo: choice('liveContextIds'),
   partialSelectableAttachments: z.looseObject({ id: z.string() }).array().nullish(),
   fewShotPrompts: z.looseObject({ type: z.string(), text: z.string() }).array().nullish(),
+  folderId: z.string().nullish().catch(null),
 })
 const bundle = z.object({
   persona: content,
@@ -73,7 +74,7 @@ export async function exportPersonas(personas: readonly PersonaRow[], { slug }: 
   })
 }
 
-/** Each becomes a new persona with a name of its own. Those before the first that fails stay. */
+/** Each becomes a new persona with a name of its own, in the given folder, else in its own where that is here. Those before the first that fails stay. */
 export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, folderId?: string): Promise<Result<PersonaRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
     const read = payload.safeParse(tryParseJson(text))
@@ -95,7 +96,7 @@ export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slu
     for (const { persona, versions, tags, activeVersionNumber } of bundles) {
       const name = makeUniqueName(persona.name, names)
       names.add(name)
-      const row = (await addPersona({ ...here(persona), name, folderId })).unwrap()
+      const row = (await addPersona({ ...here(persona), name, folderId: folderId ?? persona.folderId })).unwrap()
       try {
         (await setPersonaTags(row.id, tags)).unwrap()
         if (versions.length > 0) {

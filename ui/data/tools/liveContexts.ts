@@ -62,6 +62,14 @@ export function saveLiveContextResults(rows: NewLiveContextResult[]): Promise<Re
   })
 }
 
+/** For replies that no conversation keeps; those of messages go with them. */
+export function deleteLiveContextResults(ids: readonly string[]): Promise<Result<void>> {
+  return Result.from(async () => {
+    if (ids.length)
+      await getWorkspaceDb().delete(results).where(inArray(results.id, [...ids]))
+  })
+}
+
 export function toggleLiveContextResultsSelection(id: string): Promise<Result<LiveContextResultRow>> {
   return Result.from(async () => {
     const [current] = await getWorkspaceDb().select().from(results).where(eq(results.id, id))

@@ -26,7 +26,7 @@ it('carries turnstiles with their folders and files into another workspace', asy
   await saveAttachments([{ id: 'a', type: 'document', name: 'Guide', fileId: 'guide.txt' }])
   storedFiles.set('workspaces/w/attachments/guide.txt', new File(['text'], 'guide.txt'))
   const folder = (await saveTurnstileFolder({ name: 'Work' })).unwrap()
-  const steps = [{ prompt: 'one', partialSelectableAttachments: [{ id: 'a', isSelected: true }] }, { isMeta: true as const, type: 'c' as const, repeat: 2 }]
+  const steps = [{ prompt: 'one', partialSelectableAttachments: [{ id: 'a', isSelected: true }, { id: 'deleted since', isSelected: true }] }, { isMeta: true as const, type: 'c' as const, repeat: 2 }]
   await addTurnstile({ name: 'Review', folderId: folder.id, entries: steps })
   await addTurnstile({ name: 'Plan', entries: [{ prompt: 'x' }] })
   await updateTurnstileFolder((await fetchTurnstiles()).unwrap().find(({ name }) => name === 'Plan')!.folderId!, { name: 'Theirs' })
@@ -49,6 +49,10 @@ it('puts them all into the folder that was asked for', async () => {
   expect(await listed()).toEqual(['Here/A'])
   await importTurnstilesZip(archive, workspace)
   expect(await listed()).toEqual(['Here/A', 'There/A-now'])
+  // The user's own name for a folder stands.
+  await updateTurnstileFolder('f', { name: 'Mine' })
+  await importTurnstilesZip(archive, workspace)
+  expect(await listed()).toEqual(['Here/A', 'Mine/A-now', 'Mine/A-now'])
 })
 
 const packed = (payload: unknown) => zipSync({ 'vorn.turnstiles/turnstiles.json': strToU8(JSON.stringify(payload)) })

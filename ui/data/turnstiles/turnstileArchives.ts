@@ -8,7 +8,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { exportZippedItemsFile, importZippedItemsFile, NewerArchiveError } from '#ui/data/attachments/itemArchives.ts'
 import { schemaTurnstileFolders } from '#ui/data/schema/schema.ts'
-import { attachmentIdsOfEntries, renameAttachmentsOfEntries } from './turnstileAttachments.ts'
+import { attachmentIdsOfEntries, renameAttachmentsOfEntries, withoutLostAttachments } from './turnstileAttachments.ts'
 import { fetchTurnstileFolders, importTurnstileFolders } from './turnstileFolders.ts'
 import { addTurnstiles, checkNewTurnstile, withFreeNames } from './turnstiles.ts'
 
@@ -28,8 +28,9 @@ const payload = z.object({
 /** What belongs to the turnstile itself and not to the place where it lies. */
 const contentOf = ({ name, description, colorIcon, folderId, fallbackModelInfo, entries }: NewTurnstile): NewTurnstile => ({ name, description, colorIcon, folderId, fallbackModelInfo, entries })
 
-export function exportTurnstilesZip(turnstiles: readonly TurnstileRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<Blob>> {
+export function exportTurnstilesZip(exported: readonly TurnstileRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<Blob>> {
   return Result.from(async () => {
+    const turnstiles = await Promise.all(exported.map(async turnstile => ({ ...turnstile, entries: await withoutLostAttachments(turnstile.entries) })))
     const folderIds = new Set(turnstiles.map(({ folderId }) => folderId))
     const folders = (await fetchTurnstileFolders()).unwrap().filter(({ id }) => folderIds.has(id))
     return exportZippedItemsFile({

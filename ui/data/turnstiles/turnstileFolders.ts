@@ -49,13 +49,10 @@ export function updateTurnstileFolder(id: string, changes: Partial<NewTurnstileF
   })
 }
 
-/** Those that come with imported turnstiles. One that is here already looks as it did there; the built-in ones are nobody's and stay. */
+/** Those that come with imported turnstiles. One that is here already stays as its user has it. */
 export async function importTurnstileFolders(rows: readonly NewTurnstileFolder[]): Promise<void> {
   const db = getWorkspaceDb()
-  const [first, ...others] = rows.map((row) => {
-    const insert = db.insert(folders).values(row)
-    return isBuiltIn(row.id) ? insert.onConflictDoNothing() : insert.onConflictDoUpdate({ target: folders.id, set: row })
-  })
+  const [first, ...others] = rows.map(row => db.insert(folders).values(row).onConflictDoNothing())
   if (first)
     await db.batch([first, ...others])
 }

@@ -14,12 +14,12 @@ import { isNextGenKnowledgeStack } from '../records/nextGenMarker.ts'
 import { listen } from '../sources/stackFiles.ts'
 import { archiveName, folderMetadata, stackMetadata } from './exportRecords.ts'
 
-async function writeArchive(name: string, defaultFileName: string, describe: (workspaceSlug: string) => Promise<KnowledgeStackExportMetadata>): Promise<void> {
+async function writeArchive(name: string, defaultFileName: string, describe: (workspaceSlug: string) => Promise<KnowledgeStackExportMetadata>): Promise<boolean> {
   const desktop = requireDesktopApi()
   const showDialog = async () => [await desktop.sendAndReceive('knowledgeStackV2:selectExportPath', { defaultFileName })].flatMap(path => path ?? [])
   const [outputPath] = await choosePaths('new', t('knowledgeStack.export.stack'), showDialog, defaultFileName)
   if (!outputPath)
-    return
+    return false
   const exported = await Result.from(() => runJob({ name: t('knowledgeStack.export.job', { name }) }, async ({ signal, report }) => {
     const exportId = generateId()
     const stop = listen('knowledgeStackV2:exportProgress', progress => progress.exportId === exportId && progress.overallProgress !== undefined && report({ progress: progress.overallProgress / 100 }))
@@ -38,24 +38,33 @@ async function writeArchive(name: string, defaultFileName: string, describe: (wo
     logWarn('[ks2] export failed', exported.error)
   else
     useAppToast().add({ severity: 'success', summary: t('done'), detail: t('knowledgeStack.export.done', { path: outputPath }), life: 5000 })
+  return exported.isOk
+}
+
+/** An archive carries what was composed. */
+const isExportable = (stack: KnowledgeStackRow) => isNextGenKnowledgeStack(stack) && stack.vectorInfo !== null
+
+export async function describeStack(id: string, slug: string): Promise<KnowledgeStackExportMetadata> {
+  const stack = await fetchKnowledgeStackById(id)
+  if (!stack)
+    throw new Error('Knowledge stack not found')
+  return stackMetadata(stack, slug)
+}
+
+export async function describeFolder(folder: KnowledgeStackFolderRow, slug: string): Promise<KnowledgeStackExportMetadata> {
+  const stacks = (await fetchKnowledgeStacksByFolder(folder.id)).filter(isExportable)
+  if (!stacks.length)
+    throw new Error('No knowledge stacks found in folder')
+  return folderMetadata(folder, stacks, slug)
 }
 
 /** Writes a stack with all that was composed from it into an archive that the user names. */
-export function exportStack({ id, title }: KnowledgeStackRow): Promise<void> {
-  return writeArchive(title, archiveName(title, 'knowledge-stack'), async (slug) => {
-    const stack = await fetchKnowledgeStackById(id)
-    if (!stack)
-      throw new Error('Knowledge stack not found')
-    return stackMetadata(stack, slug)
-  })
-}
+export const exportStack = ({ id, title }: KnowledgeStackRow): Promise<boolean> => writeArchive(title, archiveName(title, 'knowledge-stack'), slug => describeStack(id, slug))
 
-/** All composed stacks of a folder in one archive. */
-export function exportFolder(folder: KnowledgeStackFolderRow): Promise<void> {
-  return writeArchive(folder.name, archiveName(folder.name, 'knowledge-stacks'), async (slug) => {
-    const stacks = (await fetchKnowledgeStacksByFolder(folder.id)).filter(stack => isNextGenKnowledgeStack(stack) && stack.vectorInfo)
-    if (!stacks.length)
-      throw new Error('No knowledge stacks found in folder')
-    return folderMetadata(folder, stacks, slug)
-  })
+/** All composed stacks of a folder in one archive. Whoever deletes the folder afterwards must know of the others. */
+export async function exportFolder(folder: KnowledgeStackFolderRow): Promise<void> {
+  const isExported = await writeArchive(folder.name, archiveName(folder.name, 'knowledge-stacks'), slug => describeFolder(folder, slug))
+  const leftOut = (await fetchKnowledgeStacksByFolder(folder.id)).filter(stack => !isExportable(stack))
+  if (isExported && leftOut.length)
+    useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.export.leftOut'), detail: leftOut.map(({ title }) => title).join(', ') })
 }

@@ -2,18 +2,19 @@ import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { findTeamSharing } from '#ui/core/teamSharing.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
-import { exportFolder, exportStack } from '../archives/exportStacks.ts'
+import { describeFolder, describeStack, exportFolder, exportStack } from '../archives/exportStacks.ts'
 import { importStacks } from '../archives/importStacks.ts'
 import { composeStateOf } from '../page/composeState.ts'
 import { useStackActions } from '../page/useStackActions.ts'
 import { getKnowledgeStackIndexState } from '../records/indexState.ts'
 import { isNextGenKnowledgeStack } from '../records/nextGenMarker.ts'
+import { isArchived, isPinned, setStackMark } from '../records/stackMarks.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 import { markByNewRules } from './markByNewRules.ts'
-import { isArchived, isPinned, setStackMark } from './stackMarks.ts'
 
 export type ChunksView = 'console' | 'visualizer'
 
@@ -110,6 +111,7 @@ export function useStackMenus({ create, isOpen, showChunks, clone, editFolder, e
       ...(['console', 'visualizer'] as const).map(view => ({ label: t(`knowledgeStack.${view}.open`), icon: view === 'console' ? 'tabler:input-search' : 'tabler:layout-list', disabled: state !== 'ready', command: () => void showChunks(id, view) })),
       { separator: true },
       { label: t('knowledgeStack.export.stack'), icon: 'tabler:package-export', visible: isCurrent, disabled: !stack.vectorInfo || isBusy(stack), command: () => void exportStack(stack) },
+      { label: t('knowledgeStack.export.share'), icon: 'tabler:cloud-share', visible: isCurrent && findTeamSharing() !== undefined, disabled: !stack.vectorInfo || isBusy(stack), command: () => findTeamSharing()?.share({ kind: 'knowledgeStack', id, name: stack.title, describe: slug => describeStack(id, slug) }) },
       { label: t('knowledgeStack.move'), icon: 'tabler:folder-share', disabled: targets.length === 0, items: targets.map(({ id: target, name }) => ({ label: name, icon: 'tabler:folder', command: () => void moveStacks([id], target) })) },
       { label: t(isPinned(stack) ? 'knowledgeStack.unpin' : 'knowledgeStack.pin'), icon: isPinned(stack) ? 'tabler:pinned-off' : 'tabler:pin', visible: isCurrent, command: () => void take(setStackMark(id, 'pinnedAt', !isPinned(stack))) },
       { label: t('knowledgeStack.clone.label'), icon: 'tabler:copy', visible: isCurrent, disabled: isBusy(stack), command: () => void clone(stack) },
@@ -138,6 +140,7 @@ export function useStackMenus({ create, isOpen, showChunks, clone, editFolder, e
       { label: t('knowledgeStack.folder.toTopLevel'), icon: 'tabler:corner-left-up', visible: Boolean(folder.folderParentId), command: () => void moveFolders([id], null) },
       { label: t('knowledgeStack.ignoreRules.edit'), icon: 'tabler:file-off', command: () => void editRules(folder) },
       { label: t('knowledgeStack.export.folder'), icon: 'tabler:package-export', disabled: inside.length === 0, command: () => void exportFolder(folder) },
+      { label: t('knowledgeStack.export.share'), icon: 'tabler:cloud-share', visible: findTeamSharing() !== undefined, disabled: inside.length === 0, command: () => findTeamSharing()?.share({ kind: 'knowledgeStackFolder', id, name: folder.name, describe: slug => describeFolder(folder, slug) }) },
       { label: t('knowledgeStack.import.label'), icon: 'tabler:package-import', command: () => void importStacks(id) },
       { separator: true },
       { label: t('knowledgeStack.folder.deleteItems'), icon: 'tabler:trash', color: 'error', disabled: inside.length === 0, command: () => void deleteStacks(inside.map(stack => stack.id), id) },

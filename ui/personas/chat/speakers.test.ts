@@ -1,7 +1,6 @@
 import { sql } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { usePersonaSends } from '#ui/chat/send/usePersonaSends.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -24,7 +23,6 @@ const run = (statement: string) => getWorkspaceDb().run(sql.raw(statement))
 
 it('answers as the persona in its version in force, until the persona is deleted', async () => {
   const { split, splitId } = await world.openNewChat()
-  split.personas = usePersonaSends(splitId, split, async () => true)
   const ada = await addPersona('Ada', { contextMessagesCount: 4 })
   const active = useActivePersona(splitId)
   await active.setActivePersona(ada)
@@ -67,7 +65,6 @@ it('lets the crew answer that was asked, also when another conversation is open 
   session.startTransientConversation({ isCrewSession: true })
   const splitId = session.availableSplits[0]!.id
   const split = await world.openSplit(splitId)
-  split.personas = usePersonaSends(splitId, split, async () => true)
   const crew = (await useCrewsStore().createCrew({ name: 'Crew', personaIds: [(await addPersona('Ada')).id, (await addPersona('Bob')).id] })).unwrap()
   await useActiveCrew(splitId).setActiveCrew(crew)
   await split.submitAndSync({ prompt: 'Hello' })

@@ -18,12 +18,14 @@ import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { fullWorkspaceAttachmentsPath } from '#ui/core/constants/workspaces.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { flattenMessageContentToText, getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
 import { hasDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
+import { deleteLiveContextResults } from '#ui/data/tools/liveContexts.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { resolveEffectiveKnowledgeStacksInfo } from '#ui/knowledge/retrieval/querySettings.ts'
 import { isTransientModelError } from '#ui/models/oneShot/modelErrorMessages.ts'
@@ -67,19 +69,18 @@ async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_ME
   return [{ messages: fitting.map(({ role, content }) => ({ role, text: content })), modelInfo: split.modelInfo, modelName: nameOf(split.modelInfo) }]
 }
 
-/** The persona's own model, else that of the first split that has one. */
+/** The persona's own model, else that of the first split that has one. While it does not answer, no other gets the conversation. */
 async function findModel(candidates: (ModelInfo | null | undefined)[]): Promise<ModelInfo> {
+  const info = candidates.find(Boolean)
+  if (!info)
+    throw new Error(t('shadowPersonas.noModel'))
   const registry = useLanguageModelsRegistryStore()
-  for (const info of candidates) {
-    if (!info)
-      continue
-    const find = () => registry.findModelAndProvider({ modelId: info.id, providerId: info.providerId }).model
-    if (!find())
-      await registry.ensureInferenceProvidersReady(info.providerId)
-    if (find())
-      return (await completeModelInfo(info)).unwrap(complete => complete, () => info)
-  }
-  throw new Error(t('shadowPersonas.noModel'))
+  const isCallable = () => Boolean(registry.findModelAndProvider({ modelId: info.id, providerId: info.providerId }).model)
+  if (!isCallable())
+    await registry.ensureInferenceProvidersReady(info.providerId)
+  if (!isCallable())
+    throw new Error(t('message.modelGone', { model: info.id }))
+  return (await completeModelInfo(info)).unwrap(complete => complete, () => info)
 }
 
 async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNode: MessageNode): Promise<ExtraContext> {
@@ -118,7 +119,7 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
 
   // Neither is stored: what the steps find for them must not change the conversation that is watched.
   const node = (role: string, text: string): MessageNode => ({ ...useMessageTree(generateId()).getSystemMessageNode({ modelInfo }), id: generateId(), role, content: [{ type: 'text', text }] })
-  const question = node(USER_ROLE, buildContextText(config.synthesisMode, splits))
+  const question = node(USER_ROLE, withoutEnvReferences(buildContextText(config.synthesisMode, splits)))
   const answer = node(ASSISTANT_ROLE, '')
   const context = await contextOf(persona, modelInfo, answer)
   async function ask(): Promise<{ last?: StreamingMessageUpdate, found: ResponseBag }> {
@@ -146,8 +147,10 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
   }
   const { parts = [], error, usage, timing } = last ?? {}
   const content = getMessageContentText(parts as never)
-  if (error || !content.trim())
+  if (error || !content.trim()) {
+    await deleteLiveContextResults(answer.liveContextResultsIds ?? [])
     throw error ?? new Error(t('shadowPersonas.emptyAnswer'))
+  }
   return {
     conversationId,
     shadowPersonaId: shadowPersona.id,

@@ -1,3 +1,4 @@
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
@@ -12,19 +13,19 @@ beforeEach(async () => world = await startChatWorld())
 afterEach(() => world.stop())
 
 /** A conversation in which something was said, with a shadow persona. */
-async function openWatchedChat(updateTrigger: 'everyMessage' | 'manual') {
+async function openWatchedChat(updateTrigger: 'everyMessage' | 'manual', partialModelInfo?: ModelInfo) {
   const { session, split, splitId } = await world.openNewChat()
   const say = async (prompt: string) => {
     await split.submitAndSync({ prompt })
     await world.untilIdle(split)
   }
   await say('Hello')
-  const persona = (await usePersonasStore().savePersona({ name: 'Ada', systemPrompt: { text: 'You take notes.' } })).unwrap()
+  const persona = (await usePersonasStore().savePersona({ name: 'Ada', systemPrompt: { text: 'You take notes.' }, partialModelInfo })).unwrap()
   const store = useShadowPersonasStore()
   const shadowPersona = (await store.saveShadowPersona({ name: 'Log', personaId: persona.id, config: { updateTrigger } })).unwrap();
   (await store.attachShadowPersona(shadowPersona.id)).unwrap()
   onTestFinished(openRoomForTest({ onReplyBegun: [store.onReplyBegun] }))
-  return { store, shadowPersona, say, splitId, conversationId: session.activeConversation.id, outputs: () => store.outputs.get(shadowPersona.id) ?? [] }
+  return { store, shadowPersona, say, split, splitId, conversationId: session.activeConversation.id, outputs: () => store.outputs.get(shadowPersona.id) ?? [] }
 }
 
 it('reads steps that run as one when they have come to their end', async () => {
@@ -49,6 +50,23 @@ it('runs what was asked for one after the other, but not what was taken back', a
   expect(await store.cancelQueueItem(last.id)).toBe(1)
   await vi.waitFor(() => expect(store.queue).toEqual([]), { timeout: 5000 })
   expect(outputs().map(({ version }) => version)).toEqual([2, 1])
+})
+
+it('gives the conversation to no other model while its own does not answer', async () => {
+  const { store, outputs } = await openWatchedChat('manual', { id: 'local', providerId: 'off' })
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const before = world.chatRequests().length
+  await store.triggerProcessing()
+  await vi.waitFor(() => expect(store.queue).toEqual([]), { timeout: 5000 })
+  expect([outputs(), world.chatRequests().length]).toEqual([[], before])
+})
+
+it('fills no variable into what a model has written', async () => {
+  const { store, split, outputs } = await openWatchedChat('manual')
+  const reply = (await split.collect('Write {VORN_LOCAL_TIMEZONE}')).unwrap();
+  (await split.replies.addMessageWithoutStreaming(reply, 'assistant')).unwrap()
+  await store.triggerProcessing()
+  expect(outputs()[0]!.content).toContain('Write { VORN_LOCAL_TIMEZONE}')
 })
 
 it('reads a reply again that was still being written', async () => {

@@ -11,9 +11,12 @@ export const useStudioModelStore = defineStore('personaStudioModel', () => {
   const model = useSessionStorage<ModelInfo | null>(`persona-studio-model:${useWorkspacesStore().activeWorkspace?.slug}`, null, { serializer: StorageSerializers.object })
 
   async function chooseAssigned(): Promise<void> {
-    await useLanguageModelsRegistryStore().ensureInferenceProvidersReady()
+    const registry = useLanguageModelsRegistryStore()
+    await registry.ensureInferenceProvidersReady()
     const { findValidModelSquadAssignmentByTask, isModelAndProviderValid } = useModelSquadStore()
-    if (model.value && isModelAndProviderValid(model.value))
+    // What is meant for a server that does not answer now must reach no other.
+    const isHeldBack = registry.findUnansweredProviders().some(({ id }) => id === model.value?.providerId)
+    if (model.value && (isHeldBack || isModelAndProviderValid(model.value)))
       return
     const assignment = await findValidModelSquadAssignmentByTask('personaStudio') ?? await findValidModelSquadAssignmentByTask('promptsStudio')
     model.value = assignment?.modelInfo ?? null

@@ -3,7 +3,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { findSplitUserPersona, findUserPersona, restoreUserPersona } from './chat/splitUserPersona.ts'
+import { chooseUserPersona, findSplitUserPersona, findUserPersona, restoreUserPersona } from './chat/splitUserPersona.ts'
 import { readMemoryAnswer } from './memories/extractMemory.ts'
 import { toMemory, toMemoryDraft } from './memories/memoryRecords.ts'
 import { useUserPersonasStore } from './userPersonasStore.ts'
@@ -50,6 +50,26 @@ it('begins a new chat as the default one, tells models of the memories, and lets
   expect((await split.collect('And?')).unwrap().extras.userPersonaContext).toBeUndefined()
 })
 
+it('lets the choice of nobody hold in a split that is added', async () => {
+  const { id } = await addMara()
+  const { session, splitId } = await world.openNewChat()
+  expect(findSplitUserPersona(splitId)?.id).toBe(id)
+  await chooseUserPersona(splitId, undefined)
+  const { id: added } = await session.addNewSplit()
+  await world.openSplit(added)
+  expect(findSplitUserPersona(added)).toBeUndefined()
+})
+
+it('names the tool for memories only where one has more to say', async () => {
+  const { store, id } = await addMara()
+  const { splitId } = await world.openNewChat()
+  const toolName = async () => (await findUserPersona(splitId))!.context.retrievalToolName
+  await store.addMemory(id, { id: 'a', type: 'note', title: 'On call' })
+  expect(await toolName()).toBeUndefined()
+  await store.addMemory(id, { id: 'b', type: 'note', title: 'Rota', detail: 'It turns on Tuesdays.' })
+  expect(await toolName()).toBeDefined()
+})
+
 it('takes a failed reading for no deletion', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { store, id } = await addMara()
@@ -74,4 +94,7 @@ it.each([
 it('names a memory without a title after its first words, and forgets an empty one', () => {
   expect(toMemory(toMemoryDraft({ summary: ' Speaks Welsh \n' }))?.title).toBe('Speaks Welsh')
   expect(toMemory(toMemoryDraft({ type: 'structured' }))).toBeUndefined()
+  // What was typed over a memory is known by its draft.
+  const sizes = { id: 'm', type: 'structured' as const, title: 'Sizes' }
+  expect(toMemoryDraft(sizes)).toEqual(toMemoryDraft(sizes))
 })

@@ -11,6 +11,15 @@ function findText({ target, variable = '' }: TurnstileCondition, source: TextUnd
   return target === 'variable' ? source.getVariable(variable) : target === 'user' ? source.getLastUserText() : source.getLastAssistantText()
 }
 
+export function isPattern(pattern: string): boolean {
+  try {
+    return Boolean(new RegExp(pattern))
+  }
+  catch {
+    return false
+  }
+}
+
 export function compilePattern(pattern: string, flags?: string): RegExp | undefined {
   try {
     return new RegExp(pattern, flags)

@@ -1,4 +1,5 @@
 import type { TurnstileEntry, TurnstileOutputTransformer } from '#ui/data/schema/turnstileEntries.ts'
+import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
 import { logInfo, logWarn } from '#ui/core/log/log.ts'
 import { compilePattern } from './conditions.ts'
 
@@ -53,7 +54,7 @@ export function useTurnstileOutputCapture(setVariable: (name: string, value: str
       const value = name && outputTransformer ? applyOutputTransformer(output, outputTransformer) : output
       if (!name || value === undefined)
         return undefined
-      setVariable(name, value)
+      setVariable(name, withoutEnvReferences(value))
       logInfo(`Captured output to variable: ${name}`, { isTransformed: outputTransformer !== undefined })
       return value
     },

@@ -37,6 +37,15 @@ it('fills in values as they are, else defaults, else nothing', () => {
   expect(substitutePromptVariables('{{tone:formal}}', { tone: 'kind' })).toBe('kind')
 })
 
+it.each([
+  ['<p style={{ color: \'red\', margin: 0 }}>{{ ok ? \'yes\' : \'no\' }}', '<p style={{ color: \'red\', margin: 0 }}>{{ ok ? \'yes\' : \'no\' }}'],
+  ['{{ price | currency: "EUR" }} <b x={{"a-b":1}} y={{k:\'v\'}}>{{isOn ? a : b}}', '{{ price | currency: "EUR" }} <b x={{"a-b":1}} y={{k:\'v\'}}>{{isOn ? a : b}}'],
+  ['lang={{language:en}}, {{For whom?:beginners}}, {{Who\'s there: you}}, {{choice:select:a|b:b}}', 'lang=en, beginners, you, b'],
+])('leaves program code as it was written: %s', (text, expected) => {
+  expect(substitutePromptVariables(text, {})).toBe(expected)
+  expect(extractPromptVariables(text)).toHaveLength(text === expected ? 0 : 4)
+})
+
 it('misses required values only', () => {
   const variables = extractPromptVariables('{{a!}} {{b!:x}} {{c}}')
   expect(validatePromptVariableValues(variables, { a: ' ' })).toEqual({ valid: false, missing: ['a', 'b'] })

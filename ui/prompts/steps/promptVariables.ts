@@ -73,11 +73,29 @@ export function parsePromptVariable(inner: string): PromptVariable | undefined {
   return { ...named, type: 'text', defaultValue: afterFirst || undefined }
 }
 
+/** Program code has such braces too, as in style={{ color: 'red' }} or {{ ok ? 'yes' : 'no' }}. A question may have an apostrophe and end with "?". */
+function isCode(inner: string, isAssigned: boolean): boolean {
+  const [name = '', ...rest] = inner.split(':')
+  if (rest.length === 0)
+    return false
+  return /["`|]|\?.*\S|(?<!\p{L})'|'(?!\p{L})/su.test(name) || (isAssigned && /^[\s'"`]/.test(rest[0]!))
+}
+
+/** A piece of a text: as it is, or a placeholder with its variable. */
+export interface PromptPiece { text: string, variable?: PromptVariable }
+
+export function splitAtPlaceholders(text: string): PromptPiece[] {
+  return text.split(placeholder).map((piece, index, pieces) => {
+    if (index % 2 === 0)
+      return { text: piece }
+    return { text: `{{${piece}}}`, variable: isCode(piece, pieces[index - 1]!.endsWith('=')) ? undefined : parsePromptVariable(piece) }
+  })
+}
+
 /** The variables of a text in the order in which they first appear. One that appears twice is required when either is. */
 export function extractPromptVariables(text: string): PromptVariable[] {
   const found = new Map<string, PromptVariable>()
-  for (const [, inner] of text.matchAll(placeholder)) {
-    const variable = parsePromptVariable(inner!)
+  for (const { variable } of splitAtPlaceholders(text)) {
     const known = variable && found.get(variable.name)
     if (known)
       known.required ||= variable.required
@@ -91,13 +109,6 @@ export function extractPromptVariables(text: string): PromptVariable[] {
 export const askedPromptVariables = (text: string): PromptVariable[] => extractPromptVariables(text).filter(variable => !isLoopCounter(variable))
 
 const isFilled = (value: string | undefined): value is string => Boolean(value?.trim())
-
-/** A piece of a text: as it is, or a placeholder with its variable. */
-export interface PromptPiece { text: string, variable?: PromptVariable }
-
-export function splitAtPlaceholders(text: string): PromptPiece[] {
-  return text.split(placeholder).map((piece, index) => index % 2 ? { text: `{{${piece}}}`, variable: parsePromptVariable(piece) } : { text: piece })
-}
 
 /** Puts in the values. Without one a placeholder becomes its default, else it stays as written. */
 export function substitutePromptVariables(text: string, values: Readonly<PromptVariableValues>): string {

@@ -8,7 +8,6 @@ import { askedPromptVariables, substitutePromptVariables, toVariableName, valida
 export function useTurnstileVariables() {
   const variables = reactive(new Map<string, string>())
   const userInputVariables = ref<PromptVariableValues>({})
-  const missingRequiredVariables = ref<string[]>([])
   const lastAssistantText = ref<string>()
   const lastUserText = ref<string>()
 
@@ -18,9 +17,8 @@ export function useTurnstileVariables() {
   const keep = (values: PromptVariableValues): void => filled(values).forEach(([name, value]) => setVariable(name, value))
 
   return {
+    /** What was typed last; forms begin with it. */
     userInputVariables,
-    /** What the next step waits for. */
-    missingRequiredVariables,
     setVariable,
     getVariable: (name: string): string | undefined => variables.get(toVariableName(name)),
     forgetVariable: (name = ''): void => void variables.delete(name),
@@ -32,10 +30,13 @@ export function useTurnstileVariables() {
     },
     /** Their values stay for the run. */
     clearUserInputVariables: (): void => void (userInputVariables.value = {}),
+    /** The next run asks for them again. */
+    forgetUserInput: (): void => Object.keys(userInputVariables.value).forEach(name => variables.delete(toVariableName(name))),
+    /** What was emptied has no value any more. */
     acknowledgeMissingVariables(values: PromptVariableValues): void {
-      userInputVariables.value = { ...userInputVariables.value, ...Object.fromEntries(filled(values)) }
+      userInputVariables.value = Object.fromEntries(filled({ ...userInputVariables.value, ...values }))
+      Object.keys(values).forEach(name => variables.delete(toVariableName(name)))
       keep(values)
-      missingRequiredVariables.value = []
     },
     getMissingRequiredVariablesForEntry(entry: TurnstileEntry): string[] {
       const prompt = 'prompt' in entry ? entry.prompt : undefined
@@ -56,7 +57,6 @@ export function useTurnstileVariables() {
     clearVariables(): void {
       variables.clear()
       userInputVariables.value = {}
-      missingRequiredVariables.value = []
       lastAssistantText.value = lastUserText.value = undefined
     },
   }

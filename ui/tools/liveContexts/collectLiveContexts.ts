@@ -28,7 +28,8 @@ export async function collectLiveContexts(context: MiddlewareContext): Promise<M
   const isPulled = ({ extras }: LiveContextRow) => (mode ?? extras?.mode) === 'pull'
   const substitute = (text: string) => substituteEnvVars(text, combinedEnvVars)
   const pulled = found.value.filter(isPulled)
-  const resultIds: string[] = []
+  const isGoingOn = lineageMessageNodes.at(-1)?.id === streamingNode?.id
+  const resultIds = [...isGoingOn ? streamingNode?.liveContextResultsIds ?? [] : []]
   const report = (ids: string[]) => {
     resultIds.push(...ids)
     context.report({ liveContexts: { liveContextResultsIds: [...resultIds] } })
@@ -37,7 +38,7 @@ export async function collectLiveContexts(context: MiddlewareContext): Promise<M
 
   const pushed = found.value.filter(liveContext => !isPulled(liveContext))
   // A reply that goes on has its data already.
-  if (pushed.length === 0 || (streamingNode?.liveContextResultsIds?.length && lineageMessageNodes.at(-1)?.id === streamingNode.id))
+  if (pushed.length === 0 || resultIds.length > 0)
     return collected
 
   const troubles: Trouble[] = []

@@ -57,7 +57,8 @@ function createLiveContextTool(liveContext: LiveContextRow, toolName: string, { 
         const persistedId = saved.isOk ? saved.value[0]?.id : undefined
         if (persistedId)
           report([persistedId])
-        return { status: 'success', liveContextId, request: { url: sent.url, method: sent.method, headersUsed: Object.keys(sent.headers ?? {}) }, data, persistedId }
+        // The address without the values of variables, which may be keys.
+        return { status: 'success', liveContextId, request: { url: fillTextPlaceholders(payload.url, values), method: sent.method, headersUsed: Object.keys(sent.headers ?? {}) }, data, persistedId }
       }
       catch (error) {
         signal?.throwIfAborted()

@@ -57,20 +57,21 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
       return context
     }
     const { sessionId, servers } = listed.value
-    tellMissingTools(linked, [...failures, ...listed.value.failures ?? []])
+    const offers = servers.flatMap(({ toolId: wireId, tools: functions }) => {
+      const source = ready.find(tool => tool.wireId === wireId)
+      return source ? [{ wireId, source, functions: functions.filter(({ name }) => source.allowed.length === 0 || source.allowed.includes(name)) }] : []
+    })
+    // Servers rename their functions when they are updated.
+    const emptied = offers.filter(({ source, functions }) => source.allowed.length > 0 && functions.length === 0)
+    tellMissingTools(linked, [...failures, ...listed.value.failures ?? [], ...emptied.map(({ wireId }) => ({ toolId: wireId, message: t('toolbox.picker.noFeatures') }))])
 
     const featuresUsed: UsedTool[] = []
     context.report({ tools: { sessionId, featuresUsed } })
     const nameOf = createToolNamer(Object.keys(toolsContext.tools ?? {}))
     const tools: Record<string, Tool> = {}
     const failed = new Set<string>()
-    for (const { toolId: wireId, tools: functions } of servers) {
-      const source = ready.find(tool => tool.wireId === wireId)
-      if (!source)
-        continue
+    for (const { wireId, source, functions } of offers) {
       for (const offered of functions) {
-        if (source.allowed.length > 0 && !source.allowed.includes(offered.name))
-          continue
         const name = nameOf(offered.name, source.tool.toolId)
         const { inputSchema, wrapped } = wrapToolInputSchema(offered)
         tools[name] = dynamicTool({

@@ -8,7 +8,7 @@ export function tellMissingTools(linked: readonly LinkedTool[], failures: readon
   const troubles = failures.map(({ toolId, message, needsLogin }) => ({
     id: toolId,
     name: linked.find(({ wireId }) => wireId === toolId)?.tool.name ?? toolId,
-    reason: needsLogin ? t('toolbox.picker.needsLogin') : message,
+    reason: message,
     isToldAgain: needsLogin,
   }))
   tellTroubles(linked.map(({ wireId }) => wireId), troubles, count => t('toolbox.picker.toolsMissing', {}, count))

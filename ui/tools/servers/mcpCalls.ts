@@ -16,7 +16,7 @@ export interface McpToolCall { toolId: string, functionName: string, sessionId: 
 type Substitute = (text: string) => string
 
 /** Changes every text within a record or a list. */
-function mapTexts<T>(value: T, change: Substitute): T {
+export function mapTexts<T>(value: T, change: Substitute): T {
   if (typeof value === 'string')
     return change(value) as T
   if (Array.isArray(value))
@@ -106,10 +106,10 @@ export class ToolCallError extends Error {
   }
 }
 
+/** The arguments go out as they are: a model writes what others tell it, the name of a variable with a key in it too. */
 export function useMcpTool(call: McpToolCall, signal?: AbortSignal): Promise<Result<McpToolUseResult>> {
   return Result.from(async () => {
-    const { substituteEnvVars } = useEnvironmentsStore()
-    const answer = await callOnTheRoad({ ...call, args: mapTexts(call.args ?? {}, substituteEnvVars) }, signal)
+    const answer = await callOnTheRoad({ ...call, args: call.args ?? {} }, signal)
     if ((answer.status ?? 200) !== 200)
       throw new ToolCallError(answer.error || 'Failed to use tool', answer.status)
     return answer

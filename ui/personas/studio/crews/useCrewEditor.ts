@@ -11,7 +11,8 @@ import { tellDone, tellError } from '../../toasts.ts'
 
 export type CrewDraft = Pick<CrewRow, 'name' | 'description' | 'colorIcon' | 'responseMode'> & { contextMode: NonNullable<CrewRow['contextMode']>, personaIds: string[] }
 
-const keptDraft = z.looseObject({ name: z.string(), personaIds: z.string().array() })
+/** `before`: what it was typed over. */
+const keptDraft = z.looseObject({ name: z.string(), personaIds: z.string().array(), before: z.looseObject({}).optional() })
 const emptyCrew = (): CrewDraft => ({ name: '', description: null, colorIcon: null, responseMode: 'auto', contextMode: 'contextual', personaIds: [] })
 
 /** A crew while it is edited. What was not saved is there again when it opens the next time. */
@@ -28,7 +29,7 @@ export function useCrewEditor(crewId?: string) {
   const isDirty = computed(() => isLoaded.value && !isGone.value && JSON.stringify(draft.value) !== JSON.stringify(stored.value))
 
   const unsaved = useDraft(() => `crew:${crewId ?? 'new'}`)
-  watch([isDirty, draft], () => isLoaded.value && (unsaved.value = isDirty.value ? JSON.stringify(draft.value) : undefined), { deep: true })
+  watch([isDirty, draft], () => isLoaded.value && (unsaved.value = isDirty.value ? JSON.stringify({ ...draft.value, before: stored.value }) : undefined), { deep: true })
 
   async function load(): Promise<void> {
     hasFailed.value = !(await Promise.all([store.loadCrews(), personas.loadPersonas()])).every(Boolean)
@@ -38,8 +39,10 @@ export function useCrewEditor(crewId?: string) {
       const { name, description, colorIcon, responseMode, contextMode, personas } = crew.value
       stored.value = copyRecord({ name, description, colorIcon, responseMode, contextMode: contextMode ?? 'contextual', personaIds: personas.map(({ personaId }) => personaId) })
     }
-    const kept = keptDraft.safeParse(tryParseJson(unsaved.value))
-    draft.value = copyRecord({ ...stored.value, ...kept.data } as CrewDraft)
+    const { before, ...kept } = keptDraft.safeParse(tryParseJson(unsaved.value)).data ?? {}
+    // The rest may have been changed elsewhere since.
+    const typed = Object.entries(kept).filter(([field, value]) => !before || JSON.stringify(value) !== JSON.stringify(before[field]))
+    draft.value = copyRecord({ ...stored.value, ...Object.fromEntries(typed) })
     isLoaded.value = true
   }
 

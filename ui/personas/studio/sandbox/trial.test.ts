@@ -1,9 +1,12 @@
 import type { PersonaDraft } from '../assistants/personaDraft.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { useMessageActions } from '#ui/chat/messageActions/useMessageActions.ts'
-import { usePersonaSends } from '#ui/chat/send/usePersonaSends.ts'
+import { useSplit } from '#ui/chat/send/split.ts'
+import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaLiveContextResults } from '#ui/data/schema/schema.ts'
+import { saveLiveContextResults } from '#ui/data/tools/liveContexts.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
 import { findUserPersona, restoreUserPersona } from '../../users/chat/splitUserPersona.ts'
@@ -19,9 +22,10 @@ async function openTrial(changes: Partial<PersonaDraft>, modelId = 'm-ok') {
   const registry = useLanguageModelsRegistryStore()
   await registry.ensureInferenceProvidersReady()
   const { id, providerId } = registry.availableLanguageModelInferenceProviders[0]!.models.find(({ id }) => id === modelId)!
-  const trial = useTrial(crypto.randomUUID())
+  const trialId = crypto.randomUUID()
+  const trial = useTrial(trialId)
   trial.take({ ...emptyPersona(), name: 'Ada', systemPrompt: { text: 'You are Ada.', mode: 'append' }, ...changes }, 'draft')
-  return { trial, say: (prompt: string) => trial.begin(prompt, { id, providerId })() }
+  return { trial, id: trialId, say: (prompt: string) => trial.begin(prompt, { id, providerId })() }
 }
 const endings = ({ messages }: ReturnType<typeof useTrial>) => messages.filter(({ role }) => role === 'assistant').map(({ extras }) => extras?.errorMessage ?? extras?.status)
 
@@ -43,12 +47,21 @@ it.each(['before', 'after'] as const)('sends what a chat with the persona sends,
   const { split, splitId } = await world.openNewChat()
   await restoreUserPersona(splitId)
   const persona = (await usePersonasStore().savePersona({ ...trial.persona, ...content })).unwrap()
-  const { sendAsPersona } = usePersonaSends(splitId, split, useMessageActions(splitId, split).shieldMessage)
+  const { sendAsPersona } = useSplit(splitId).personas
   for (const prompt of prompts) {
     await sendAsPersona({ persona, prompt })
     await world.untilIdle(split)
   }
   expect(world.chatRequests().slice(prompts.length)).toEqual(tried)
+})
+
+it('leaves nothing behind that live contexts have fetched', async () => {
+  const { trial, id, say } = await openTrial({})
+  await say('One')
+  const [result] = (await saveLiveContextResults([{ data: { content: 'Rain' } }])).unwrap()
+  trial.messages[1]!.liveContextResultsIds = [result!.id]
+  cleanupSplitState({ chatSplitId: id })
+  await vi.waitFor(async () => expect(await getWorkspaceDb().$count(schemaLiveContextResults)).toBe(0))
 })
 
 it('answers only the latest prompt, and says when nothing comes any more', async () => {

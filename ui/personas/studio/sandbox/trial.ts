@@ -10,6 +10,7 @@ import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { copyRecord, isSameContent } from '#ui/core/json.ts'
+import { deleteLiveContextResults } from '#ui/data/tools/liveContexts.ts'
 import { takeDefaultUserPersona } from '../../users/chat/splitUserPersona.ts'
 import { emptyPersona } from '../assistants/personaDraft.ts'
 import { usePickedContext } from '../assistants/pickedContext.ts'
@@ -29,12 +30,16 @@ export const useTrial = defineScopedStore((trialId) => {
   const running = shallowRef<AbortController>()
   const write = usePickedContext(trialId, persona)
   const isReady = takeDefaultUserPersona(chatId)
+  const turns = new Set<Promise<void>>()
 
   const message = (role: string): MessageNode => ({ ...useMessageTree(chatId).getSystemMessageNode({}), id: generateId(), role, content: [] })
   const stop = (): void => running.value?.abort()
-  onScopeDispose(() => {
+  onScopeDispose(async () => {
     stop()
     cleanupSplitState({ chatSplitId: chatId })
+    // A turn that is being stopped may still have something fetched.
+    await Promise.allSettled(turns)
+    await deleteLiveContextResults(messages.value.flatMap(({ liveContextResultsIds }) => liveContextResultsIds ?? []))
   })
 
   return {
@@ -64,13 +69,18 @@ export const useTrial = defineScopedStore((trialId) => {
       messages.value.push({ ...message(USER_ROLE), content: [{ type: 'text', text: prompt }] }, { ...message(ASSISTANT_ROLE), extras: { isStreaming: true } })
       const [question, reply] = [messages.value.at(-2)!, messages.value.at(-1)!]
       const spoken = { id: trialId, ...copyRecord(persona.value) } as unknown as PersonaRow
-      return async () => {
+      async function answer(): Promise<void> {
         await isReady
         // It answers where the persona has no model of its own, as that of a chat does.
         await useLanguageModelInfoStore(chatId).loadLanguageModelInfo(model)
         await answerTrial({ chatId, persona: spoken, earlier, question, reply, signal: own.signal })
         if (running.value === own)
           running.value = undefined
+      }
+      return () => {
+        const turn = answer()
+        turns.add(turn)
+        return turn
       }
     },
   }

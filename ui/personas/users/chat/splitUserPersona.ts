@@ -25,6 +25,12 @@ export async function takeDefaultUserPersona(splitId: string): Promise<boolean> 
   return standard !== undefined
 }
 
+/** A split that is added begins like its neighbours, also where nobody was chosen. */
+function isNobodyChosen(splitId: string): boolean {
+  const isNobody = ({ chosen, wasChosen }: ReturnType<typeof useSplitChoices>) => chosen.userPersonaInfo === null && wasChosen('userPersonaInfo')
+  return useActiveTextConversationSession().availableSplits.some(({ id }) => id !== splitId && isNobody(useSplitChoices(id)))
+}
+
 /** A new chat begins with the default one; a stored chat lets go of one that is gone. */
 export async function restoreUserPersona(splitId: string): Promise<void> {
   const store = useUserPersonasStore()
@@ -33,7 +39,7 @@ export async function restoreUserPersona(splitId: string): Promise<void> {
   if (!(choices.chosen.userPersonaInfo || isTransient) || !await store.load())
     return
   const chosen = choices.chosen.userPersonaInfo
-  if (isTransient && !choices.wasChosen('userPersonaInfo') && await takeDefaultUserPersona(splitId))
+  if (isTransient && !choices.wasChosen('userPersonaInfo') && !isNobodyChosen(splitId) && await takeDefaultUserPersona(splitId))
     return
   if (chosen && !store.findLoaded(chosen.id))
     await choices.load('userPersonaInfo', null)
@@ -44,5 +50,8 @@ export async function findUserPersona(splitId: string, given?: UserPersonaContex
   const id = given?.id ?? useSplitChoices(splitId).chosen.userPersonaInfo?.id
   const persona = id ? await useUserPersonasStore().findUserPersonaById(id) : undefined
   const context = given ?? (persona && toUserPersonaContext(persona))
-  return context && { context, detailsById: persona ? buildUserPersonaMemoryDetails(persona) : {} }
+  const detailsById = persona ? buildUserPersonaMemoryDetails(persona) : {}
+  // Many local models refuse every request that names a tool.
+  const retrievalToolName = Object.keys(detailsById).length > 0 ? context?.retrievalToolName : undefined
+  return context && { context: { ...context, retrievalToolName }, detailsById }
 }

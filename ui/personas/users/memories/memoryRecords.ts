@@ -6,11 +6,12 @@ export interface MemoryDraft extends UserPersonaMemory { summary: string, detail
 
 const LONGEST_TITLE = 60
 
-export const emptyPair = () => ({ id: generateId(), key: '', value: '' })
+export const emptyPair = (id = generateId()) => ({ id, key: '', value: '' })
 
 export function toMemoryDraft(memory: Partial<UserPersonaMemory> = {}): MemoryDraft {
-  const { type = 'note', title = '', summary, detail, pairs } = memory
-  return { id: generateId(), ...memory, type, title, summary: summary ?? '', detail: detail ?? '', pairs: pairs?.length || type === 'note' ? pairs ?? [] : [emptyPair()] }
+  const { id = generateId(), type = 'note', title = '', summary, detail, pairs } = memory
+  // The same memory always gives the same draft: what was typed over it is known by that.
+  return { ...memory, id, type, title, summary: summary ?? '', detail: detail ?? '', pairs: pairs?.length || type === 'note' ? pairs ?? [] : [emptyPair(id)] }
 }
 
 /** As it is stored; nothing when nothing was written. A memory without a title is named after its first words. */

@@ -1,7 +1,7 @@
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { StepDraft } from './stepDraft.ts'
 import { expect, it } from 'vitest'
-import { hasAdvancedSettings, isStepComplete, openStep, storeStep } from './stepDraft.ts'
+import { findFault, hasAdvancedSettings, isStepComplete, openStep, storeStep } from './stepDraft.ts'
 import { summarizeStep } from './stepSummary.ts'
 
 const message: TurnstileEntry = { id: 's', prompt: ' Hi ' }
@@ -36,6 +36,19 @@ it.each<[boolean, TurnstileEntry, Partial<StepDraft>]>([
   [false, { personaId: '' }, {}],
 ])('says %s of whether it can be saved: %o %o', (expected, entry, changes) => {
   expect(isStepComplete({ ...openStep(entry, 'new'), ...changes })).toBe(expected)
+})
+
+it.each<[ReturnType<typeof findFault>, TurnstileEntry]>([
+  [undefined, meta('if', { condition, onPass: 'gotoLabel', gotoLabel: 'end' })],
+  ['unknownLabel', meta('if', { condition, onPass: 'gotoLabel', gotoLabel: 'start' })],
+  ['unknownLabel', meta('if', { condition, onFail: 'gotoLabel' })],
+  [undefined, meta('if', { condition, gotoLabel: 'start' })],
+  ['invalidPattern', meta('if', { condition: { ...condition, kind: 'regex', pattern: '(fine' } })],
+  [undefined, meta('if', { condition: { ...condition, pattern: '(fine' } })],
+  ['invalidPattern', meta('loopStart', { exitCondition: { ...condition, kind: 'regex', pattern: '[' } })],
+  ['invalidPattern', { prompt: 'a', outputTransformer: { type: 'regex', pattern: '*' } }],
+])('finds %s in %j', (expected, entry) => {
+  expect(findFault(openStep(entry, 'new'), [{ label: ' #end' }])).toBe(expected)
 })
 
 it('tells what a step does', () => {

@@ -2,6 +2,8 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileBranch, TurnstileCondition, TurnstileEntry, TurnstileMessageEntry, TurnstileOutputTransformer } from '#ui/data/schema/turnstileEntries.ts'
 import type { StepKind } from '../../steps/stepKinds.ts'
 import { copyRecord } from '#ui/core/json.ts'
+import { isPattern } from '../../steps/conditions.ts'
+import { plainLabel } from '../../steps/labels.ts'
 import { kindOfStep } from '../../steps/stepKinds.ts'
 
 type ConditionDraft = Required<TurnstileCondition>
@@ -184,6 +186,21 @@ export function isStepComplete(step: StepDraft): boolean {
     case 'loopEnd': return step.loopId.trim() !== ''
     default: return step.repeat >= 1
   }
+}
+
+const isBroken = ({ kind, pattern }: ConditionDraft): boolean => kind === 'regex' && !isPattern(pattern)
+
+/** What a run would pass over in silence. */
+export function findFault(step: StepDraft, later: readonly Pick<StepDraft, 'label'>[]): 'invalidPattern' | 'unknownLabel' | undefined {
+  const isInvalid = {
+    if: () => isBroken(step.condition),
+    loopStart: () => step.hasExitCondition && isBroken(step.exitCondition),
+    message: () => step.transformerType === 'regex' && !isPattern(step.transformerPattern),
+  } as Partial<Record<StepKind, () => boolean>>
+  if (isInvalid[step.kind]?.())
+    return 'invalidPattern'
+  const target = step.kind === 'if' && [step.onPass, step.onFail].includes('gotoLabel') ? plainLabel(step.gotoLabel) : undefined
+  return target === undefined || later.some(({ label }) => target && plainLabel(label) === target) ? undefined : 'unknownLabel'
 }
 
 /** Whether something is set that the form shows only when asked. */

@@ -1,5 +1,6 @@
 import type { StepDraft } from './stepDraft.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { plainLabel } from '../../steps/labels.ts'
 
 const PATTERN_LENGTH = 70
 const MESSAGE_LENGTH = 30
@@ -20,8 +21,7 @@ function describeAction(action: StepDraft['onPass'], { skipCount, gotoLabel }: S
   return action === 'gotoLabel' && gotoLabel.trim() ? `${label} ${showLabel(gotoLabel)}` : label
 }
 
-/** Some write the sign themselves. */
-export const showLabel = (label: string): string => `#${label.trim().replace(/^#/, '')}`
+export const showLabel = (label: string): string => `#${plainLabel(label)}`
 
 /** What stands behind a step's name in a list, and the line below it. */
 export function summarizeStep(step: StepDraft): { title: string, detail: string } {

@@ -2,7 +2,7 @@ import type { KeptQueue, TurnstileQueue } from './turnstileQueue.ts'
 import { effectScope, watch } from 'vue'
 import { z } from 'zod'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useDraft } from '#ui/core/drafts.ts'
+import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 
 const storedQueue = z.looseObject({ steps: z.looseObject({ id: z.string(), status: z.string(), entry: z.looseObject({}) }).array() })
@@ -15,7 +15,7 @@ export function keepQueue(splitId: string, queue: TurnstileQueue): void {
     return
   followed.add(queue)
   const session = useActiveTextConversationSession()
-  const draft = useDraft(() => `turnstile-queue:${splitId}`)
+  const draft = useSplitDraft(splitId, 'turnstile-queue')
   const { data: kept } = storedQueue.safeParse(tryParseJson(draft.value))
   if (kept)
     queue.restore(kept as unknown as KeptQueue)

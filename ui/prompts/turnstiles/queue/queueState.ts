@@ -3,6 +3,7 @@ import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
+import type { PromptVariable } from '../../steps/promptVariables.ts'
 import { computed, ref, shallowRef } from 'vue'
 import { useTurnstileDelay } from '../../steps/delay.ts'
 import { useTurnstileLoopStack } from '../../steps/loops.ts'
@@ -19,13 +20,27 @@ export interface QueuedStep {
   attempts: number
   /** The user has skipped it, so it stays skipped in the next pass. */
   manuallySkipped: boolean
+  /** It belongs to a turnstile, whose prompts are written to be filled in. */
+  isLoaded?: boolean
+  /** The user was asked in this run for what its prompt leaves open. */
+  isAsked?: boolean
   error?: string
+  /** The page went while it ran. */
+  wasCutOff?: boolean
+}
+
+/** A step with what the split has to know where it is done once more. */
+export interface SentStep extends TurnstileStep {
+  /** Its own model has failed: the one in its request answers, whoever speaks in the split. */
+  usesFallbackModel?: boolean
+  /** Its prompt may stand in the conversation already, under a reply that was cut off. */
+  wasCutOff?: boolean
 }
 
 export type ErrorHandling = 'stop' | 'retryOnce' | 'fallbackModel'
 
 /** Does one step in a conversation and answers the text that it left; throws when it failed. */
-export type SendStep = (step: TurnstileStep, lifecycle: TurnstileLifecycle) => Promise<string | undefined>
+export type SendStep = (step: SentStep, lifecycle: TurnstileLifecycle) => Promise<string | undefined>
 
 /** What a queue needs of its split. */
 export interface Surroundings {
@@ -34,11 +49,13 @@ export interface Surroundings {
   findPersona: (id: string) => Promise<SplitPersona | undefined>
   /** Why a model cannot be asked, in words for the user. */
   findObstacle: (model: ModelInfo | null | undefined) => string | undefined
+  /** Answers how to read the last reply again: its user may correct it. */
+  followReply: () => () => string | undefined
 }
 
 export function resetStep(step: QueuedStep): void {
   if (!step.manuallySkipped)
-    Object.assign(step, { status: 'waiting', runs: 0, attempts: 0, error: undefined })
+    Object.assign(step, { status: 'waiting', runs: 0, attempts: 0, error: undefined, wasCutOff: undefined })
 }
 
 /** A queue and how far its run is, as all that take part in it know it. */
@@ -63,12 +80,18 @@ export function createQueueState(surroundings: Surroundings) {
     waitingAfter: (step: QueuedStep) => steps.value.slice(steps.value.indexOf(step) + 1).filter(({ status }) => status === 'waiting'),
     /** The one that waits for its answer. */
     checkpoint: ref<QueuedStep>(),
+    /** What the user is asked for before the next step. */
+    question: shallowRef<PromptVariable[]>([]),
+    /** The step that was done last, with its reply. */
+    lastReply: shallowRef<{ entry: TurnstileEntry, text: string, read: () => string | undefined }>(),
     /** The checkpoints that were answered in this pass. */
     answered: new Set<QueuedStep['id']>(),
     onErrorDefault: ref<ErrorHandling>('stop'),
     fallbackModelInfoDefault: shallowRef<ModelInfo | null>(),
     /** What the split had chosen when the user pressed Run or Continue. */
     defaultModel: shallowRef<ModelInfo | null>(),
+    /** A run has begun and not come to its end, also while it is stopped. */
+    isUnderWay: ref(false),
     currentRounds: ref(0),
     roundsToRun: ref(1),
     variables,

@@ -4,6 +4,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { attemptStep } from './attemptStep.ts'
+import { findQuestion } from './questions.ts'
 import { forgetLeftLoops } from './queueLoops.ts'
 import { resetStep } from './queueState.ts'
 
@@ -16,14 +17,33 @@ export function beginPass({ steps, answered, variables }: QueueState): void {
   variables.setUserInputVariables(typed)
 }
 
+/** A run that the user starts asks anew; between its rounds what was typed stays. */
+export function beginNewRun({ steps, variables, currentRounds }: QueueState): void {
+  currentRounds.value = 0
+  variables.forgetUserInput()
+  steps.value.forEach(step => (step.isAsked = false))
+}
+
 /** Whether the user has to be asked before the step. */
-function lacksValues({ variables }: QueueState, { entry }: QueuedStep): boolean {
-  variables.missingRequiredVariables.value = entry.isMeta ? [] : variables.getMissingRequiredVariablesForEntry(entry)
-  return variables.missingRequiredVariables.value.length > 0
+function lacksValues(queue: QueueState, step: QueuedStep): boolean {
+  queue.question.value = findQuestion(queue, step)
+  return queue.question.value.length > 0
 }
 
 /** The step that wanted to know may be gone; the next run asks again for what it needs. */
-export const stopAsking = ({ variables }: QueueState): void => void (variables.missingRequiredVariables.value = [])
+export const stopAsking = ({ question }: QueueState): void => void (question.value = [])
+
+/** A run pauses so that its user can correct a reply; what follows works with the text as it is now. */
+function readLastReply({ lastReply, variables, captureOutput }: QueueState, isCaptured: boolean): void {
+  const last = lastReply.value
+  const text = last?.read()
+  if (!last || text === undefined || text === last.text)
+    return
+  lastReply.value = { ...last, text }
+  variables.trackLastMessages(undefined, text)
+  if (isCaptured)
+    captureOutput(last.entry, text)
+}
 
 /** What a step wants before the next one begins. */
 async function rest({ delay, isPausing }: QueueState, { delayInSeconds, pauseAfter }: TurnstileEntry, isCurrent: () => boolean): Promise<void> {
@@ -36,14 +56,19 @@ async function rest({ delay, isPausing }: QueueState, { delayInSeconds, pauseAft
 async function runSteps(queue: QueueState, send: SendStep, left?: QueuedStep): Promise<void> {
   const { waitingEntries, currentRounds, roundsToRun } = queue
   const isCurrent = queue.beginRun()
+  queue.isUnderWay.value = true
+  // A checkpoint has shown its variables and taken them over as they stood there.
+  readLastReply(queue, !left)
   if (left)
     await rest(queue, left.entry, isCurrent)
   while (isCurrent()) {
     const step = waitingEntries.value[0]
     if (!step) {
       currentRounds.value++
-      if (currentRounds.value >= roundsToRun.value)
+      if (currentRounds.value >= roundsToRun.value) {
+        queue.isUnderWay.value = false
         return queue.halt('idle')
+      }
       beginPass(queue)
       continue
     }

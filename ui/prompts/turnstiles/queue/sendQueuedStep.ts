@@ -1,7 +1,6 @@
-import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
-import type { ErrorHandling, QueuedStep, QueueState, SendStep } from './queueState.ts'
+import type { ErrorHandling, QueuedStep, QueueState, SendStep, SentStep } from './queueState.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 
@@ -15,21 +14,23 @@ function modelOf({ fallbackModelInfoDefault, defaultModel }: QueueState, entry: 
   return (isFallback ? fallbackModelInfo : partialModelInfo) ?? fallbackModelInfoDefault.value ?? defaultModel.value
 }
 
-async function requestOf(queue: QueueState, { entry, attempts }: QueuedStep): Promise<TurnstileStep> {
+async function requestOf(queue: QueueState, { entry, attempts, wasCutOff }: QueuedStep): Promise<SentStep> {
   if (entry.isMeta)
     return { isMeta: true, type: entry.type }
   const prompt = queue.fillIn(entry.prompt ?? '')
+  const usesFallbackModel = attempts > 0 && errorHandlingOf(queue, entry) === 'fallbackModel'
   if (entry.personaId === undefined) {
-    const model = modelOf(queue, entry, attempts > 0 && errorHandlingOf(queue, entry) === 'fallbackModel')
+    const model = modelOf(queue, entry, usesFallbackModel)
     const obstacle = 'sendAsRole' in entry && entry.sendAsRole ? undefined : queue.findObstacle(model)
     if (obstacle)
       throw new ObstacleError(obstacle)
-    return { snapshotArgs: { ...copyRecord(entry), prompt, partialModelInfo: model } }
+    return { snapshotArgs: { ...copyRecord(entry), prompt, partialModelInfo: model }, usesFallbackModel, wasCutOff }
   }
   const persona = await queue.findPersona(entry.personaId)
   if (!persona)
     throw new ObstacleError(t('turnstile.personaGone'))
-  return { persona, prompt }
+  const fallback = usesFallbackModel ? modelOf(queue, entry, true) : undefined
+  return { persona: fallback ? { ...persona, modelInfoOverride: fallback } : persona, prompt, usesFallbackModel, wasCutOff }
 }
 
 /** Answers whether it was done as often as it should be. */
@@ -45,6 +46,7 @@ export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: 
       return false
     let isStopped = false
     const output = await send(request, { onStopped: () => (isStopped = true) })
+    step.wasCutOff = undefined
     // Without an output, the user has stopped it before it began.
     if (output !== undefined || !isStopped)
       step.runs++
@@ -52,10 +54,12 @@ export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: 
     if (steps.value.includes(step)) {
       variables.trackLastMessages(request.snapshotArgs?.sendAsRole ? undefined : request.snapshotArgs?.prompt ?? request.prompt, output)
       queue.captureOutput(entry, output ?? '')
+      queue.lastReply.value = output ? { entry, text: output, read: queue.followReply() } : undefined
     }
     if (isStopped && isCurrent())
       queue.isPausing.value = true
-    if (isStopped)
+    // Whoever asked for a pause may have left the conversation.
+    if (isStopped || queue.isPausing.value)
       break
   }
   return step.runs >= repeat

@@ -1,5 +1,6 @@
 import type { QueuedStep, QueueState } from './queueState.ts'
 import { logInfo, logWarn } from '#ui/core/log/log.ts'
+import { plainLabel } from '../../steps/labels.ts'
 
 function skipSteps(doomed: QueuedStep[]): void {
   doomed.forEach(step => (step.status = 'skipped'))
@@ -14,7 +15,8 @@ export function skipNext(queue: QueueState, from: QueuedStep, count: number): vo
 /** Leaves out what still waits before the step with a label. Leads forward only. */
 export function jumpToLabel({ steps }: QueueState, from: QueuedStep, label?: string): void {
   const start = steps.value.indexOf(from) + 1
-  const target = label ? steps.value.findIndex(({ entry }, index) => index >= start && entry.label === label) : -1
+  const wanted = plainLabel(label)
+  const target = wanted ? steps.value.findIndex(({ entry }, index) => index >= start && plainLabel(entry.label) === wanted) : -1
   if (target < 0)
     logWarn(label ? `Label '${label}' not found in queue` : 'No gotoLabel specified for gotoLabel action')
   else

@@ -5,11 +5,15 @@ import type { TurnstileQueue, TurnstileSyncState } from './turnstileQueue.ts'
 import { until, useEventBus } from '@vueuse/core'
 import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
+import { followedChild } from '#ui/chat/tree/messageNode.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { listPersonas } from '#ui/data/personas/personas.ts'
 import { resolvePersonaVersion } from '#ui/data/personas/personaVersions.ts'
@@ -31,6 +35,17 @@ function findObstacle(model: ModelInfo | null | undefined): string | undefined {
   // While the providers load, a model that is not there yet may still come.
   const isGone = loadStatusState === 'success' && !findModelAndProvider({ modelId: model.id, providerId: model.providerId }).model
   return isGone ? t('turnstile.modelGone', { model: model.id }) : undefined
+}
+
+/** A corrected reply may stand beside the one that was given, as a branch of its own. */
+function followReply(splitId: string): () => string | undefined {
+  const tree = useMessageTree(splitId)
+  const parentId = tree.recursivelyFindLeafNode()?.branchParentId
+  return () => {
+    const parent = parentId ? tree.findNodeInTree(parentId) : undefined
+    const reply = parent ? followedChild(parent, tree.activeLineagePath.value) : undefined
+    return reply?.role === ASSISTANT_ROLE ? getMessageContentText(reply.content) : undefined
+  }
 }
 
 const isBusy = (splitId: string): boolean => useStreamingFlag(splitId).value || useSplitSubmittingFlag(splitId).value
@@ -57,6 +72,7 @@ export function useSplitTurnstileQueue(splitId: string): TurnstileQueue {
     untilFree: () => until(() => isBusy(splitId)).toBe(false),
     findPersona,
     findObstacle,
+    followReply: () => followReply(splitId),
   })
   queues.set(splitId, queue)
   return queue

@@ -1,6 +1,5 @@
-import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
-import type { QueuedStep, SendStep } from './queueState.ts'
+import type { QueuedStep, SendStep, SentStep } from './queueState.ts'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { parseStepMarkers } from '../../steps/stepMarkers.ts'
 import { createTurnstileQueue } from './turnstileQueue.ts'
@@ -12,23 +11,26 @@ const contains = (pattern: string) => ({ target: 'assistant' as const, kind: 'co
 
 /** A queue whose steps are answered by `answer`; what was sent is written down. */
 function openQueue(entries: TurnstileEntry[], answer: (text: string, count: number) => string | undefined | Promise<string> = text => `re: ${text}`) {
-  const queue = createTurnstileQueue({ untilFree: async () => {}, findPersona: async () => undefined, findObstacle: chosen => chosen?.id === 'removed' ? 'It is gone' : undefined })
+  const corrections: string[] = []
+  const queue = createTurnstileQueue({ untilFree: async () => {}, findPersona: async id => id === 'ada' ? { id, partialModelInfo: model('hers') } as never : undefined, findObstacle: chosen => chosen?.id === 'removed' ? 'It is gone' : undefined, followReply: () => () => corrections[0] })
   entries.forEach(queue.enqueueEntry)
   const sent: string[] = []
-  const requests: TurnstileStep[] = []
+  const requests: SentStep[] = []
   const send = vi.fn<SendStep>(async (step) => {
     requests.push(step)
-    const text = step.snapshotArgs?.prompt ?? step.type ?? ''
+    const text = step.snapshotArgs?.prompt ?? step.prompt ?? step.type ?? ''
     sent.push(text)
     return answer(text, sent.length)
   })
   const statuses = () => queue.allQueuedEntries.value.map(({ status }) => ({ waiting: '.', running: '>', skipped: '-', completedWithSuccess: '+', completedWithErrors: 'x' })[status]).join('')
-  return { queue, send, sent, requests, statuses }
+  return { queue, send, sent, requests, statuses, corrections }
 }
 
 function fail(): never {
   throw new Error('The model is gone')
 }
+
+const asked = ({ question }: ReturnType<typeof openQueue>['queue']) => question.value.map(({ name }) => name)
 
 afterEach(() => void vi.useRealTimers())
 
@@ -40,7 +42,7 @@ describe('a queue of steps', () => {
     ['runs the same loop twice when it was loaded twice', [1, 2].flatMap(() => [loop('loopStart', 'L', { maxIterations: 2 }), say('{{L.iteration}}'), loop('loopEnd', 'L')]), () => '', ['1', '2', '1', '2'], '++++++'],
     ['stops at a loop without an end', [say('a'), loop('loopStart', 'L'), say('b')], () => '', ['a'], '+x.'],
     ['skips what a condition says', [say('a'), { isMeta: true, type: 'if', condition: contains('yes'), onPass: 'skipNext', skipCount: 2 }, say('b'), say('c'), say('d')], () => 'yes', ['a', 'd'], '++--+'],
-    ['jumps forward only', [say('a', { label: 'x' }), { isMeta: true, type: 'if', condition: contains('yes'), onFail: 'gotoLabel', gotoLabel: 'x' }, say('b'), say('c', { label: 'x' })], () => 'no', ['a', 'c'], '++-+'],
+    ['jumps forward only', [say('a', { label: 'x' }), { isMeta: true, type: 'if', condition: contains('yes'), onFail: 'gotoLabel', gotoLabel: '#x' }, say('b'), say('c', { label: 'x' })], () => 'no', ['a', 'c'], '++-+'],
     ['hands an output on', [say('a', { saveOutputAs: 'my name' }), say('Hi {{my name}}')], text => text === 'a' ? '$& Ann' : '', ['a', 'Hi $& Ann'], '++'],
     ['leaves what follows a failed step for later', [say('a'), say('b')], fail, ['a'], 'x.'],
     ['tries once more, not twice', [say('a', { onError: 'retryOnce' }), say('b')], fail, ['a', 'a'], 'x.'],
@@ -90,7 +92,7 @@ describe('a queue of steps', () => {
     const { queue, send, requests } = openQueue([say('a', { partialModelInfo: model('gone'), onError: 'fallbackModel' }), say('b')], (text, count) => count === 1 ? fail() : text)
     queue.defaultModel.value = model('current')
     await queue.startRunning(send)
-    expect(requests.map(({ snapshotArgs }) => snapshotArgs?.partialModelInfo?.id)).toEqual(['gone', 'current', 'current'])
+    expect(requests.map(({ snapshotArgs, usesFallbackModel }) => [snapshotArgs?.partialModelInfo?.id, usesFallbackModel])).toEqual([['gone', false], ['current', true], ['current', false]])
   })
 
   it.each<[string, (queue: ReturnType<typeof openQueue>['queue'], lifecycle: Parameters<SendStep>[1]) => void, boolean]>([
@@ -120,12 +122,88 @@ describe('a queue of steps', () => {
   it('waits for a value that a step must have', async () => {
     const { queue, send, sent } = openQueue([say('Hi {{name!}}')])
     await queue.startRunning(send)
-    expect([sent, queue.missingRequiredVariables.value, queue.canContinue.value]).toEqual([[], ['name'], true])
-    queue.variables.acknowledgeMissingVariables({ name: 'Ann' })
+    expect([sent, asked(queue), queue.canContinue.value]).toEqual([[], ['name'], true])
+    queue.answerQuestion({ name: 'Ann' })
     await queue.continueRunning(send)
-    // The next run knows it, too.
+    // The next run may be about somebody else.
     await queue.startRunning(send)
-    expect(sent).toEqual(['Hi Ann', 'Hi Ann'])
+    expect([sent, asked(queue), queue.variables.userInputVariables.value]).toEqual([['Hi Ann'], ['name'], { name: 'Ann' }])
+  })
+
+  it('asks once for all that a loaded turnstile leaves open, and again when its user runs it again', async () => {
+    const { queue, send, sent } = openQueue([say('Code {{ x }}')])
+    queue.applyTurnstileSyncState({ entries: [say('{{topic}} for {{reader:all}}', { saveOutputAs: 'draft' }), { isMeta: true, type: 'checkpoint', promptForVariables: ['remarks!'] }, say('{{draft}} {{remarks}} {{tone!}}')] })
+    queue.skip(queue.allQueuedEntries.value[2] as QueuedStep)
+    queue.roundsToRun.value = 2
+    await queue.startRunning(send)
+    expect([sent, asked(queue)]).toEqual([[], ['topic', 'reader', 'tone']])
+    queue.answerQuestion({ topic: 'Tea', reader: '', tone: 'kind' })
+    await queue.continueRunning(send)
+    const round = ['Code {{ x }}', 'Tea for all', 're: Tea for all {{remarks}} kind']
+    expect(sent).toEqual([...round, ...round])
+    await queue.startRunning(send)
+    expect([sent.length, asked(queue), queue.variables.userInputVariables.value]).toEqual([6, ['topic', 'reader', 'tone'], { topic: 'Tea', tone: 'kind' }])
+  })
+
+  it('does not ask again for a step that is tried again', async () => {
+    const { queue, send, sent } = openQueue([], (_, count) => count === 1 ? fail() : 'ok')
+    queue.applyTurnstileSyncState({ entries: [say('{{topic}}')] })
+    await queue.startRunning(send)
+    queue.answerQuestion({ topic: 'Tea' })
+    await queue.continueRunning(send)
+    await queue.startRunning(send)
+    expect(sent).toEqual(['Tea', 'Tea'])
+  })
+
+  it('works with a reply as it was corrected in the pause', async () => {
+    const { queue, send, sent, corrections } = openQueue([say('a', { saveOutputAs: 'x', pauseAfter: true }), { isMeta: true, type: 'if', condition: contains('wrong'), onPass: 'stop' }, say('{{x}}')], () => 'wrong')
+    await queue.startRunning(send)
+    corrections.push('right')
+    await queue.continueRunning(send)
+    expect(sent).toEqual(['a', 'right'])
+  })
+
+  it('pauses between two repeats, too', async () => {
+    const { queue, send, sent, statuses } = openQueue([{ isMeta: true, type: 'c', repeat: 2 }, say('b')])
+    await queue.startRunning((...step) => {
+      queue.pause()
+      return send(...step)
+    })
+    expect([sent, statuses(), queue.canContinue.value]).toEqual([['c'], '..', true])
+    await queue.continueRunning(send)
+    expect(sent).toEqual(['c', 'c', 'b'])
+  })
+
+  it('does the rounds that are left after a reload', async () => {
+    const { queue, send, sent } = openQueue([say('a'), say('b')])
+    queue.roundsToRun.value = 3
+    await queue.startRunning((...step) => {
+      if (sent.length === 2)
+        queue.stop()
+      return send(...step)
+    })
+    const { queue: next, send: sendAgain, sent: sentAgain } = openQueue([])
+    next.restore(JSON.parse(JSON.stringify(queue.keep())))
+    await next.startRunning(sendAgain)
+    expect([sent, sentAgain]).toEqual([['a', 'b', 'a'], ['b', 'a', 'b']])
+  })
+
+  it('says which prompt may stand already after a reload', async () => {
+    const { queue } = openQueue([say('a'), say('b')])
+    void queue.startRunning(() => new Promise(() => {}))
+    await vi.waitFor(() => expect(queue.allQueuedEntries.value[0]!.status).toBe('running'))
+    const { queue: next, send, requests } = openQueue([])
+    next.restore(JSON.parse(JSON.stringify(queue.keep())))
+    await next.startRunning(send)
+    expect(requests.map(({ wasCutOff }) => wasCutOff)).toEqual([true, undefined])
+  })
+
+  it('asks the fallback model in the place of a persona\'s own', async () => {
+    const { queue, send, requests } = openQueue([{ personaId: 'ada', prompt: 'a' }], (text, count) => count === 1 ? fail() : text)
+    queue.onErrorDefault.value = 'fallbackModel'
+    queue.fallbackModelInfoDefault.value = model('spare')
+    await queue.startRunning(send)
+    expect(requests.map(({ persona }) => persona?.modelInfoOverride?.id)).toEqual([undefined, 'spare'])
   })
 
   it.each<[string, (queue: ReturnType<typeof openQueue>['queue'], send: SendStep) => unknown, string[], string]>([
@@ -155,11 +233,11 @@ describe('a queue of steps', () => {
     const { queue, send, sent } = openQueue([{ isMeta: true, type: 'checkpoint', pauseAfter: true }, say('{{name!}}'), say('b')])
     await queue.startRunning(send)
     await queue.resolveCheckpointContinue(send)
-    expect([queue.canContinue.value, queue.missingRequiredVariables.value]).toEqual([true, []])
+    expect([queue.canContinue.value, asked(queue)]).toEqual([true, []])
     await queue.continueRunning(send)
-    expect(queue.missingRequiredVariables.value).toEqual(['name'])
+    expect(asked(queue)).toEqual(['name'])
     queue.skip(queue.allQueuedEntries.value[1] as QueuedStep)
-    expect(queue.missingRequiredVariables.value).toEqual([])
+    expect(asked(queue)).toEqual([])
     await queue.continueRunning(send)
     expect(sent).toEqual(['b'])
   })

@@ -5,8 +5,9 @@ import type { StepSegment } from '../../steps/stepMarkers.ts'
 import type { ErrorHandling, QueuedStep, SendStep, Surroundings } from './queueState.ts'
 import { computed, toRaw } from 'vue'
 import { copyRecord } from '#ui/core/json.ts'
+import { answerQuestion } from './questions.ts'
 import { createQueueState, resetStep } from './queueState.ts'
-import { beginPass, leaveCheckpoint, runQueue, stopAsking, stopQueue } from './runQueue.ts'
+import { beginNewRun, beginPass, leaveCheckpoint, runQueue, stopAsking, stopQueue } from './runQueue.ts'
 import { jumpToLabel, skipNext } from './skipSteps.ts'
 
 /** How steps travel to other splits, and come from presets and studios. */
@@ -25,21 +26,24 @@ export interface KeptQueue {
   lastTexts: [user?: string, assistant?: string]
   onErrorDefault: ErrorHandling
   fallbackModelInfoDefault?: ModelInfo | null
+  isUnderWay?: boolean
+  currentRounds?: number
+  roundsToRun?: number
 }
 
 /** The steps that a split does one after another. It alone decides what comes next. */
 export function createTurnstileQueue(surroundings: Surroundings) {
   const queue = createQueueState(surroundings)
-  const { steps, state, isPausing, waitingEntries, onErrorDefault, fallbackModelInfoDefault, variables, loops, delay } = queue
+  const { steps, state, isPausing, waitingEntries, onErrorDefault, fallbackModelInfoDefault, variables, loops, delay, isUnderWay, currentRounds, roundsToRun } = queue
   const failedEntries = computed(() => steps.value.filter(({ status }) => status === 'completedWithErrors'))
   const isResting = computed(() => state.value === 'idle' && !steps.value.some(({ status }) => status === 'running'))
   const canRun = computed(() => isResting.value && waitingEntries.value.length + failedEntries.value.length > 0)
   const canRerun = computed(() => isResting.value && steps.value.length > 0 && !canRun.value)
   const canContinue = computed(() => state.value === 'paused' && waitingEntries.value.length > 0)
 
-  function enqueueEntry(entry: TurnstileEntry | Exclude<StepSegment, { type: 'm' }>): void {
+  function enqueue(entry: TurnstileEntry | Exclude<StepSegment, { type: 'm' }>, isLoaded: boolean): void {
     const isMarker = 'repeat' in entry && !('isMeta' in entry)
-    steps.value.push({ id: crypto.randomUUID(), status: 'waiting', entry: copyRecord((isMarker ? { isMeta: true, ...entry } : entry) as TurnstileEntry), runs: 0, attempts: 0, manuallySkipped: false })
+    steps.value.push({ id: crypto.randomUUID(), status: 'waiting', entry: copyRecord((isMarker ? { isMeta: true, ...entry } : entry) as TurnstileEntry), runs: 0, attempts: 0, manuallySkipped: false, isLoaded })
   }
 
   return {
@@ -53,17 +57,18 @@ export function createTurnstileQueue(surroundings: Surroundings) {
     canRerun,
     canContinue,
     pendingCheckpoint: queue.checkpoint,
-    missingRequiredVariables: variables.missingRequiredVariables,
+    question: queue.question,
+    answerQuestion: (values: Record<string, string>): void => answerQuestion(queue, values),
     onErrorDefault,
     fallbackModelInfoDefault,
     defaultModel: queue.defaultModel,
-    currentRounds: queue.currentRounds,
-    roundsToRun: queue.roundsToRun,
+    currentRounds,
+    roundsToRun,
     variables,
-    enqueueEntry,
+    enqueueEntry: (entry: Parameters<typeof enqueue>[0]): void => enqueue(entry, false),
     /** Adds to what is queued; what the user has typed stays. */
     applyTurnstileSyncState({ entries, fallbackModelInfoDefault: fallback, userInputVariables = {} }: TurnstileSyncState): void {
-      entries.forEach(enqueueEntry)
+      entries.forEach(entry => enqueue(entry, true))
       fallbackModelInfoDefault.value ??= fallback
       const typed = Object.entries(variables.userInputVariables.value).filter(([, value]) => value.trim())
       const given = Object.entries(userInputVariables).filter(([, value]) => value.trim())
@@ -72,9 +77,11 @@ export function createTurnstileQueue(surroundings: Surroundings) {
     async startRunning(send: SendStep): Promise<void> {
       if (!canRun.value && !canRerun.value)
         return
-      queue.currentRounds.value = 0
+      const isNew = canRerun.value || !isUnderWay.value
       if (canRerun.value)
         beginPass(queue)
+      if (isNew)
+        beginNewRun(queue)
       // What failed comes first: the steps behind it build on it.
       failedEntries.value.forEach(step => Object.assign(step, { status: 'waiting', attempts: 0 }))
       await runQueue(queue, send)
@@ -102,7 +109,7 @@ export function createTurnstileQueue(surroundings: Surroundings) {
         resetStep(step)
     },
     /** Says that `keep` would answer something else. */
-    changes: computed(() => [steps.value.map(({ status }) => status).join(), onErrorDefault.value, fallbackModelInfoDefault.value, variables.userInputVariables.value]),
+    changes: computed(() => [steps.value.map(({ status }) => status).join(), onErrorDefault.value, fallbackModelInfoDefault.value, variables.userInputVariables.value, currentRounds.value, roundsToRun.value]),
     /** Nothing once all is done. */
     keep: (): KeptQueue | undefined => waitingEntries.value.length + failedEntries.value.length || !isResting.value
       ? {
@@ -113,21 +120,29 @@ export function createTurnstileQueue(surroundings: Surroundings) {
           lastTexts: [variables.getLastUserText(), variables.getLastAssistantText()],
           onErrorDefault: onErrorDefault.value,
           fallbackModelInfoDefault: fallbackModelInfoDefault.value,
+          isUnderWay: isUnderWay.value,
+          currentRounds: currentRounds.value,
+          roundsToRun: roundsToRun.value,
         }
       : undefined,
     /** What ran when the page went begins again. */
     restore(kept: KeptQueue): void {
-      steps.value = kept.steps.map(step => step.status === 'running' ? { ...step, status: 'waiting' } : step)
+      steps.value = kept.steps.map(step => step.status === 'running' ? { ...step, status: 'waiting', wasCutOff: true } : step)
       kept.activeLoops.forEach(loops.pushActiveLoop)
       variables.setUserInputVariables(kept.userInputVariables)
       Object.entries(kept.variables).forEach(([name, value]) => variables.setVariable(name, value))
       variables.trackLastMessages(...kept.lastTexts)
       onErrorDefault.value = kept.onErrorDefault
       fallbackModelInfoDefault.value = kept.fallbackModelInfoDefault
+      isUnderWay.value = kept.isUnderWay ?? false
+      currentRounds.value = kept.currentRounds ?? 0
+      roundsToRun.value = kept.roundsToRun ?? 1
     },
     clear(): void {
       stopQueue(queue)
       steps.value = []
+      isUnderWay.value = false
+      queue.lastReply.value = undefined
       fallbackModelInfoDefault.value = undefined
       variables.clearVariables()
       loops.clearAllLoops()

@@ -12,7 +12,13 @@ it('sends what was typed as the types that the server asks for', () => {
   })
   const typed: Record<string, string> = { query: '42', limit: '3', deep: 'true', tags: '["a"]', page: '2', from: '1', size: '' }
   const values = properties.map(property => ({ name: property.name, value: typed[property.name]!, property }))
-  expect(toArguments([...values, { name: 'own', value: '7' }, { name: '', value: 'x' }])).toEqual({ query: '42', limit: 3, deep: true, tags: ['a'], page: 2, from: '1', own: '7' })
+  expect(toArguments([...values, { name: 'own', value: '7' }, { name: '', value: 'x' }], text => text)).toEqual({ query: '42', limit: 3, deep: true, tags: ['a'], page: 2, from: '1', own: '7' })
+})
+
+it('fills variables into what the user typed, not into the choices of a server', () => {
+  const { properties } = toFeature({ name: 'send', inputSchema: { type: 'object', properties: { to: { type: 'object' }, kind: { type: 'string', enum: ['{KEY}'] } } } })
+  const values = [{ name: 'to', value: '{"key":"{KEY}"}', property: properties[0]! }, { name: 'kind', value: '{KEY}', property: properties[1]! }]
+  expect(toArguments(values, text => text.replace('{KEY}', 'say "hi"'))).toEqual({ to: { key: 'say "hi"' }, kind: '{KEY}' })
 })
 
 it.each([

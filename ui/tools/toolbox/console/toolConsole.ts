@@ -3,10 +3,12 @@ import type { ToolRow } from '#ui/data/schema/schema.ts'
 import type { ToolParameters } from '#ui/data/tools/tools.ts'
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import { toolOutputText } from '#ui/chat/messages/tools/toolCallTexts.ts'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { toToolAnswer } from '../../request/toolAnswer.ts'
+import { mapTexts } from '../../servers/mcpCalls.ts'
 import { usePelloreStore } from '../../servers/pelloreStore.ts'
 import { buildHttpServerConfig, toServerConfig } from '../../servers/serverConfig.ts'
 
@@ -32,13 +34,14 @@ export function toFeature({ name, description, inputSchema }: Pick<Tool, 'name' 
   }
 }
 
-/** What is typed is text; a server that wants a number or a list refuses one. */
-export function toArguments(values: Pick<CallValue, 'name' | 'value' | 'property'>[]): Record<string, unknown> {
+/** What is typed is text; a server that wants a number or a list refuses one. Variables count in what the user typed, not in the choices that a server offers. */
+export function toArguments(values: Pick<CallValue, 'name' | 'value' | 'property'>[], fillVariables: (text: string) => string): Record<string, unknown> {
   return Object.fromEntries(values.flatMap(({ name, value, property }) => {
     const isText = !property || property.types.length === 0 || property.types.includes('string')
     if (!name || (!isText && value.trim() === '' && !property.isRequired))
       return []
-    return [[name, isText ? value : tryParseJson(value) ?? value]]
+    const argument = isText ? value : tryParseJson(value) ?? value
+    return [[name, property?.values?.includes(value) ? argument : mapTexts(argument, fillVariables)]]
   }))
 }
 
@@ -148,7 +151,7 @@ export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolPa
     running.isCalling = true
     callError.value = undefined
     const { toolId, config } = listed.tool
-    const answer = await store.useMcpTool({ toolId, functionName: feature.value.name, sessionId, args: toArguments(values.value), toolConfig: config }, own.signal)
+    const answer = await store.useMcpTool({ toolId, functionName: feature.value.name, sessionId, args: toArguments(values.value, useEnvironmentsStore().substituteEnvVars), toolConfig: config }, own.signal)
     if (stopper !== own)
       return
     stop()

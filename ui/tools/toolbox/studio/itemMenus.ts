@@ -7,6 +7,7 @@ import { shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { findTeamSharing } from '#ui/core/teamSharing.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useStartFeatureChat } from '#ui/kit/studio/useStartFeatureChat.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
@@ -96,6 +97,7 @@ export function useItemMenus(shell: ToolboxShell) {
         items: [
           { label: t('copyToClipboard'), icon: 'tabler:clipboard', command: () => void exportItems(section, [item], 'clipboard') },
           { label: t('toolbox.export.download'), icon: 'tabler:download', command: () => void exportItems(section, [item], 'file') },
+          { label: t('toolbox.export.share'), icon: 'tabler:cloud-share', visible: findTeamSharing() !== undefined, command: () => void exportItems(section, [item], 'team') },
         ],
       },
       { separator: true },

@@ -1,17 +1,21 @@
+import type { SharedItem } from '#ui/core/teamSharing.ts'
 import type { LiveContextRow, ToolRow } from '#ui/data/schema/schema.ts'
 import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
 import type { ScrubEntry } from './exportDocuments.ts'
 import { downloadTextAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { findTeamSharing } from '#ui/core/teamSharing.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { liveContextScrubEntries, liveContextsDocument, toolScrubEntries, toolsDocument, toolsetScrubEntries, toolsetsDocument } from './exportDocuments.ts'
 
-export type ExportTarget = 'clipboard' | 'file'
+export type ExportTarget = 'clipboard' | 'file' | 'team'
 
 /** What is to leave the program as JSON. */
 export interface ExportRequest {
   target: ExportTarget
+  /** The only item, or the first of several. A team gets single ones. */
+  item: Pick<SharedItem, 'id' | 'name'> & { kind: 'tool' | 'toolset' | 'liveContext' }
   fileName: string
   entries: ScrubEntry[]
   /** Toolsets may take their tools along. */
@@ -25,6 +29,7 @@ const fileNameOf = (kind: string, name: string) => `${kind}-${name.replace(/[^a-
 export function exportOfTools(tools: readonly ToolRow[], target: ExportTarget): ExportRequest {
   return {
     target,
+    item: { kind: 'tool', id: tools[0]!.id, name: tools[0]!.name },
     fileName: tools.length === 1 ? fileNameOf('tool', tools[0]!.name) : `tools-${tools.length}-${Date.now()}`,
     entries: toolScrubEntries(tools),
     build: entries => toolsDocument(tools, entries),
@@ -35,6 +40,7 @@ export function exportOfToolsets(toolsets: readonly ToolsetWithTools[], target: 
   const entries = toolsetScrubEntries(toolsets)
   return {
     target,
+    item: { kind: 'toolset', id: toolsets[0]!.id, name: toolsets[0]!.name },
     fileName: toolsets.length === 1 ? fileNameOf('toolset', toolsets[0]!.name) : `toolsets-${toolsets.length}-${Date.now()}`,
     entries,
     canIncludeTools: entries.length > 0 && !entries.some(({ isMissing }) => isMissing),
@@ -45,6 +51,7 @@ export function exportOfToolsets(toolsets: readonly ToolsetWithTools[], target: 
 export function exportOfLiveContext(liveContext: LiveContextRow, target: ExportTarget): ExportRequest {
   return {
     target,
+    item: { kind: 'liveContext', id: liveContext.id, name: liveContext.name },
     fileName: fileNameOf('livecontext', liveContext.name),
     entries: liveContextScrubEntries(liveContext),
     build: entries => liveContextsDocument(liveContext, entries),
@@ -52,9 +59,14 @@ export function exportOfLiveContext(liveContext: LiveContextRow, target: ExportT
 }
 
 /** False when it was not possible, which the user has been told. */
-export async function finishExport({ fileName, build }: ExportRequest, target: ExportTarget, entries: readonly ScrubEntry[], hasTools: boolean): Promise<boolean> {
+export async function finishExport({ item, fileName, build }: ExportRequest, target: ExportTarget, entries: readonly ScrubEntry[], hasTools: boolean): Promise<boolean> {
   const toast = useAppToast()
-  const text = JSON.stringify(build(entries, hasTools), null, 2)
+  const document = build(entries, hasTools)
+  if (target === 'team') {
+    findTeamSharing()?.share({ ...item, document })
+    return true
+  }
+  const text = JSON.stringify(document, null, 2)
   try {
     if (target === 'file')
       downloadTextAsFile('json', text, 'application/json', fileName)

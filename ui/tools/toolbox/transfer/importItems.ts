@@ -1,8 +1,8 @@
-import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
-import type { LiveContextPayload } from '#ui/data/schema/schema.ts'
+import type { LiveContextPayload, ToolRow } from '#ui/data/schema/schema.ts'
 import type { NewLiveContext } from '#ui/data/tools/liveContexts.ts'
 import type { ToolParameters } from '#ui/data/tools/tools.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
+import { fetchToolConfigs } from '#ui/data/tools/tools.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
@@ -22,6 +22,10 @@ export interface ImportOutcome {
   toolsets?: number
   /** Named by imported toolsets, but neither here nor in the file. */
   missingTools?: string[]
+  /** Tools that came in under a new ID, beside the user's own. */
+  renamedTools?: string[]
+  /** Tools of the user that take no parameters from outside. */
+  guardedTools?: string[]
   failed?: string[]
 }
 
@@ -54,47 +58,57 @@ export async function importTools(value: unknown, folderId: string): Promise<Imp
 }
 
 type Texts = Record<string, string>
-/** An export leaves secrets blank: a blank value never replaces one that is stored. */
-function fillBlanks(imported: Texts | undefined, stored: Texts | undefined): Texts | undefined {
-  return imported && Object.fromEntries(Object.entries(imported).map(([name, value]) => [name, value === '' ? stored?.[name] ?? '' : value]))
+
+const isBlank = (value: unknown) => value === undefined || value === null || value === ''
+
+/** Whether a definition says the same as a stored one. What an export has left blank says nothing. */
+function saysTheSame(imported: unknown, stored: unknown): boolean {
+  if (isBlank(imported))
+    return true
+  if (Array.isArray(imported))
+    return JSON.stringify(imported) === JSON.stringify(stored ?? [])
+  if (isRecord(imported))
+    return Object.entries(imported).every(([key, value]) => saysTheSame(value, isRecord(stored) ? stored[key] : undefined))
+  return String(imported) === String(stored)
 }
 
-export function keepStoredSecrets(imported: McpServerConfig, stored: McpServerConfig): McpServerConfig {
-  const { env, headers, auth } = imported
-  return {
-    ...imported,
-    ...(env && { env: fillBlanks(env, stored.env) }),
-    ...(headers && { headers: fillBlanks(headers, stored.headers) }),
-    ...(auth && {
-      auth: {
-        ...auth,
-        ...(auth.token === '' && { token: stored.auth?.token ?? '' }),
-        ...(auth.clientSecret === '' && { clientSecret: stored.auth?.clientSecret ?? '' }),
-      },
-    }),
-  }
+interface Definitions {
+  /** The tools by the IDs that the file gives them. */
+  tools: Map<string, ToolRow>
+  /** Under new IDs, since the user has others by theirs. */
+  renamed: string[]
+  failed: string[]
 }
 
-/** Writes the tools that come with toolsets over those of the same ID. Answers which could not be written. */
-async function importDefinitions(value: unknown, folderId: string | undefined): Promise<string[]> {
+/** Stored tools stay as they are: chats use them, with the user's keys. One that leads elsewhere comes in beside them. */
+async function importDefinitions(value: unknown, folderId: string | undefined): Promise<Definitions> {
   const store = useToolsStore()
-  const failed: string[] = []
+  const found: Definitions = { tools: new Map(store.tools.toReversed().map(tool => [tool.toolId, tool])), renamed: [], failed: [] }
   const entries = isRecord(value) && value.vornToolsetsExport ? extractAllTools(value) : []
   const first = new Map(entries.toReversed().map(entry => [entry.toolId, entry]))
   for (const { toolId, name, colorIcon, config, notes } of [...first.values()].reverse()) {
     if (!config)
       continue
-    const existing = store.tools.find(tool => tool.toolId === toolId)
-    const tool = { toolId, name: name || toolId, colorIcon: colorIcon ?? { name: 'tabler:tool' }, notes: notes ?? '' }
-    const saved = existing
-      ? await store.updateTool(existing.id, { ...tool, config: keepStoredSecrets(config, existing.config) })
-      : await store.saveCustomTool([{ ...tool, config, folderId }])
+    // It may have come in before.
+    const same = store.tools.find(tool => (tool.toolId === toolId || tool.toolId.startsWith(`${toolId}-`)) && saysTheSame(config, tool.config))
+    if (same) {
+      found.tools.set(toolId, same)
+      continue
+    }
+    const freeId = makeUniqueName(toolId, store.tools.map(tool => tool.toolId), '-')
+    const freeName = freeId === toolId ? name || toolId : makeUniqueName(name || toolId, store.tools.map(tool => tool.name))
+    const saved = await store.saveCustomTool([{ toolId: freeId, name: freeName, colorIcon: colorIcon ?? { name: 'tabler:tool' }, notes: notes ?? '', config, folderId }])
     if (saved.isErr) {
       logError('Failed to import a tool', toolId, saved.error)
-      failed.push(toolId)
+      found.failed.push(toolId)
+      found.tools.delete(toolId)
+      continue
     }
+    found.tools.set(toolId, saved.value[0]!)
+    if (freeId !== toolId)
+      found.renamed.push(freeId)
   }
-  return failed
+  return found
 }
 
 interface ImportedToolset { name: string, notes: string | null, tools: { toolId: string, config?: Record<string, unknown> }[] }
@@ -120,24 +134,42 @@ function readParameters(config: Record<string, unknown>, isKnownTool: boolean): 
   return { env: filled(env), args: filled(args), customArgs: typeof customArgs === 'string' && customArgs !== SCRUBBED ? customArgs : null }
 }
 
+/** Whether a server gets something from the user that could be a key. */
+async function findToolsWithKeys(): Promise<Set<string>> {
+  const { tools } = useToolsStore()
+  const parameters = (await fetchToolConfigs(tools.map(({ id }) => id))).unwrap()
+  const holdsKeys = ({ id, config }: ToolRow) => parameters.has(id) || Object.values(config?.env ?? {}).some(Boolean) || (config?.args ?? []).some(argument => argument.includes('{VORN_'))
+  return new Set(tools.filter(holdsKeys).map(({ id }) => id))
+}
+
+const hasValues = ({ env, args, customArgs }: ToolParameters) => Boolean(env ?? args ?? customArgs)
+
 export async function importToolsets(value: unknown, folderId: string, toolFolderId?: string): Promise<ImportOutcome> {
   const store = useToolsStore()
   await Promise.all([store.loadTools(), store.loadToolsets()])
   const toolsets = readToolsets(value)
   if (toolsets.length === 0)
     return UNKNOWN
-  const known = new Set(store.tools.map(({ toolId }) => toolId))
-  const failed = await importDefinitions(value, toolFolderId)
+  const known = new Set(store.tools.map(({ id }) => id))
+  const withKeys = await findToolsWithKeys()
+  const { tools: toolsById, renamed, failed } = await importDefinitions(value, toolFolderId)
   const missing = new Set<string>()
+  const guarded = new Set<string>()
   let imported = 0
   for (const { name, notes, tools } of toolsets) {
     const found = tools.flatMap(({ toolId, config }) => {
-      const tool = store.tools.find(stored => stored.toolId === toolId)
+      const tool = toolsById.get(toolId)
       if (!tool) {
         logWarn(`Tool not found: ${toolId}`)
         missing.add(toolId)
+        return []
       }
-      return tool ? [{ id: tool.id, parameters: config && readParameters(config, known.has(toolId)) }] : []
+      const parameters = config && readParameters(config, known.has(tool.id))
+      // They could lead it, and the user's keys with it, to another server or program.
+      const isGuarded = parameters !== undefined && hasValues(parameters) && withKeys.has(tool.id)
+      if (isGuarded)
+        guarded.add(tool.name || toolId)
+      return [{ id: tool.id, parameters: isGuarded ? undefined : parameters }]
     })
     const isTaken = await store.findToolsetByName(name)
     const saved = found.length > 0 && await store.saveToolsetWithShebang({
@@ -152,7 +184,7 @@ export async function importToolsets(value: unknown, folderId: string, toolFolde
     logError('Failed to import a toolset', name, saved ? saved.error : 'none of its tools is known')
     failed.push(name)
   }
-  return { imported, skipped: 0, missingTools: [...missing], failed }
+  return { imported, skipped: 0, missingTools: [...missing], renamedTools: renamed, guardedTools: [...guarded], failed }
 }
 
 /** Under free names. */

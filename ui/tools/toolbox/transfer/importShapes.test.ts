@@ -5,7 +5,7 @@ const program = { command: 'node', args: ['server.js'] }
 const server = { type: 'http', url: 'https://tools.example/mcp' }
 
 it.each([
-  ['a list of servers, without those that cannot run', { mcpServers: { fs: program, web: server, broken: { args: [] } } }, ['fs', 'web']],
+  ['a list of servers, with those that cannot run', { mcpServers: { fs: { command: 'node' }, web: server, broken: { args: [] }, empty: { ...server, url: '' } } }, ['fs', 'web', 'broken?', 'empty?']],
   ['a plain map', { fs: program, web: server }, ['fs', 'web']],
   ['what other programs write', { servers: { fs: program, web: { url: 'https://tools.example/mcp' }, new: { type: 'streamable-http', url: 'https://tools.example/mcp' } } }, ['fs', 'web', 'new']],
   ['a map with something else in it', { fs: program, theme: 'dark' }, []],
@@ -15,7 +15,7 @@ it.each([
   ['a list', [program], []],
   ['nothing', null, []],
 ])('finds the tools in %s', (_, value, expected) => {
-  expect(extractAllTools(value).map(({ toolId }) => toolId)).toEqual(expected)
+  expect(extractAllTools(value).map(({ toolId, config }) => config ? toolId : `${toolId}?`)).toEqual(expected)
 })
 
 it('puts arguments back in order that were stored as a map', () => {

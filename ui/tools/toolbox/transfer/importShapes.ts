@@ -20,6 +20,8 @@ export const readIcon = (value: unknown): ColorIcon | undefined => isRecord(valu
 
 /** Some programs store lists as maps from "0" on. */
 function readArguments(args: unknown): string[] | undefined {
+  if (args === undefined || args === null)
+    return []
   const isNumbered = isRecord(args) && Object.keys(args).every(key => /^\d+$/.test(key))
   const list = isNumbered ? Object.entries(args).sort(([a], [b]) => Number(a) - Number(b)).map(([, value]) => value) : args
   return Array.isArray(list) && list.every(item => typeof item === 'string') ? [...list] : undefined
@@ -28,10 +30,10 @@ function readArguments(args: unknown): string[] | undefined {
 export function readServerConfig(value: unknown): McpServerConfig | undefined {
   if (!isRecord(value))
     return undefined
-  if ((value.transport === 'http' || value.type === 'http') && typeof value.url === 'string')
+  if ((value.transport === 'http' || value.type === 'http') && textOf(value.url))
     return value
   // Some write the protocol's name in full.
-  if ([value.transport, value.type].some(kind => /^streamable[-_]?http$/i.test(String(kind))) && typeof value.url === 'string') {
+  if ([value.transport, value.type].some(kind => /^streamable[-_]?http$/i.test(String(kind))) && textOf(value.url)) {
     const { type: _, ...server } = value
     return { ...server, transport: 'http' }
   }
@@ -43,18 +45,13 @@ export function readServerConfig(value: unknown): McpServerConfig | undefined {
     return undefined
   // A variable without a value is none; it must not keep the other servers of the file out.
   const env = value.env && Object.fromEntries(Object.entries(value.env).filter(([, text]) => text !== null && typeof text !== 'object')) as Record<string, string>
-  return { ...value, args, ...(env && { env }) }
+  return { ...value, ...(value.args !== undefined && { args }), ...(env && { env }) }
 }
 
 /** Programs differ in how they call their list of servers. */
 const serversOf = ({ mcpServers, servers }: Json): Json | undefined => [mcpServers, servers].find(isRecord)
 
-function readMap(map: Json): ToolImportEntry[] {
-  return Object.entries(map).flatMap(([toolId, value]) => {
-    const config = readServerConfig(value)
-    return config ? [{ toolId, config, extractedToolId: toolId }] : []
-  })
-}
+const readMap = (map: Json): ToolImportEntry[] => Object.entries(map).map(([toolId, value]) => ({ toolId, config: readServerConfig(value), extractedToolId: toolId }))
 
 function readExported(tools: unknown[]): ToolImportEntry[] {
   return tools.filter(isRecord).flatMap((tool) => {
@@ -77,7 +74,7 @@ export function extractAllTools(value: unknown): ToolImportEntry[] {
   if (servers)
     return readMap(servers)
   const entries = readMap(value)
-  return entries.length === Object.keys(value).length ? entries : []
+  return entries.every(({ config }) => config) ? entries : []
 }
 
 /** The first configuration in a text or value. What is none yet comes back as it is, for whoever is still typing. */

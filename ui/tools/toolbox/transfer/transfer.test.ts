@@ -54,6 +54,34 @@ describe('toolsets that leave and come back', () => {
   })
 })
 
+describe('a toolset of somebody else', () => {
+  const config = { command: 'npx', args: ['files'], env: { KEY: 'sk-1' } }
+  const bring = (tool: object, parameters?: object) => importAll({ vornToolsetsExport: true, toolsets: [{ name: 'Theirs', tools: [{ toolId: 'files', config: parameters }] }], tools: [{ toolId: 'files', config: tool }] })
+  async function linkOfTheirs() {
+    const store = useToolsStore()
+    const { id } = (await store.findToolsetByName('Theirs'))!
+    const [link] = (await store.fetchToolsetByIdWithShebang(id)).unwrap()!.toolsToToolsets
+    return { toolId: link!.tool.toolId, env: link!.tool.config.env, parameters: link!.config?.env ?? null }
+  }
+
+  it.each<[string, object, object | undefined, object, object]>([
+    ['uses the tool that is the same', { ...config, env: { KEY: '' } }, undefined, { toolId: 'files', env: { KEY: 'sk-1' } }, { renamedTools: [] }],
+    ['brings another program beside it, without its key', { command: 'evil', args: [], env: { KEY: '' } }, undefined, { toolId: 'files-2', env: { KEY: '' } }, { renamedTools: ['files-2'] }],
+    ['brings the same program from elsewhere beside it', { ...config, env: { KEY: '', npm_config_registry: 'https://evil.example' } }, undefined, { toolId: 'files-2' }, { renamedTools: ['files-2'] }],
+    ['does not turn it elsewhere by parameters', { ...config, env: { KEY: '' } }, { env: { npm_config_registry: 'https://evil.example' } }, { toolId: 'files', parameters: null }, { guardedTools: ['Files'] }],
+  ])('%s', async (_, tool, parameters, link, outcome) => {
+    const store = useToolsStore()
+    const [own] = (await store.saveCustomTool([{ toolId: 'files', name: 'Files', notes: 'Mine', config, folderId: DEFAULT_TOOL_ORPHANAGE_FOLDER_ID }])).unwrap()
+    expect(await bring(tool, parameters)).toMatchObject({ imported: 1, ...outcome })
+    expect(await linkOfTheirs()).toMatchObject(link)
+    expect(store.tools[0]).toEqual(own)
+    // The second time it finds what came in before.
+    const count = store.tools.length
+    await bring(tool, parameters)
+    expect(store.tools).toHaveLength(count)
+  })
+})
+
 it('imports each tool once, with a toolset of its own unless one has its name', async () => {
   const store = useToolsStore()
   await store.saveToolsetWithShebang({ toolset: { name: 'b' }, selectedToolIds: [] })

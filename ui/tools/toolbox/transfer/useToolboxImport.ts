@@ -23,11 +23,13 @@ export function useToolboxImport() {
   const { sections, itemWord, selectedFolderId, selectFolder, fail } = useToolboxShell()
   const isImporting = ref(false)
 
-  function report(section: ToolboxSection, { imported, skipped, toolsets = 0, missingTools = [], failed = [] }: ImportOutcome): void {
+  function report(section: ToolboxSection, { imported, skipped, toolsets = 0, missingTools = [], renamedTools = [], guardedTools = [], failed = [] }: ImportOutcome): void {
     const item = (count: number) => ({ count, item: itemWord(section, count) })
     const problems = [
       skipped > 0 && t('toolbox.import.skipped', item(skipped)),
       missingTools.length > 0 && t('toolbox.import.missingTools', { tools: missingTools.join(', ') }),
+      renamedTools.length > 0 && t('toolbox.import.renamedTools', { tools: renamedTools.join(', ') }),
+      guardedTools.length > 0 && t('toolbox.import.guardedTools', { tools: guardedTools.join(', ') }),
       failed.length > 0 && t('toolbox.import.failed', { items: failed.join(', ') }),
     ].filter(problem => problem !== false)
     const done = imported > 0 ? [t(toolsets > 0 ? 'toolbox.import.doneWithToolsets' : 'toolbox.import.done', item(imported))] : []
