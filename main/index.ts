@@ -59,7 +59,8 @@ async function start() {
   const greeting = isServedByDevServer ? undefined : await host.takeInstanceLock(addressWithKey)
   if (greeting !== undefined) {
     log.info('Another instance is already running. Exiting this instance.')
-    if (!host.hasDisplay && greeting)
+    // The one that runs may have no window here. Without a terminal the key would only end up in a log.
+    if (greeting && (!host.hasDisplay || process.stdout.isTTY))
       console.log(`ZideZarezi is already running at ${greeting}`)
     process.exit()
   }
@@ -68,9 +69,12 @@ async function start() {
   const window = createMainWindow({ host, store, log, address: `${WINDOW_ORIGIN}/`, openLink, bridgeScript: pages.windowScript, onClosed: () => isMac || quit() })
   const deepLinks = createDeepLinks()
 
+  // One for all areas: it keeps a copy of the file, and a second one would write over its changes.
+  const secrets = createSecureStore({ secretsFile: join(userDataPath, 'secrets.json'), encryption: host.encryption, log })
+
   // Every area plugs in here.
   const areas: DesktopArea[] = [
-    createShellArea({ store, log, window, notifyToWindow, openLink, restart }),
+    createShellArea({ store, log, window, notifyToWindow, openLink, restart, areas: () => areas }),
     createMenuArea({ template: buildMenuTemplate({ isMac, isDev, name: shellName }), window, notifyToWindow, openLink, quit }),
     createNetworkBridgeArea({ uploads, log }),
     createSystemArea({ host, log, notifyToWindow }),
@@ -79,7 +83,7 @@ async function start() {
     createReadingArea({ log }),
     createToolsArea({
       store,
-      secrets: createSecureStore({ secretsFile: join(userDataPath, 'secrets.json'), encryption: host.encryption, log }),
+      secrets,
       encryption: host.encryption,
       openLink,
       answer: channels.answer,
@@ -97,7 +101,7 @@ async function start() {
     log,
     restPage: async () => isDev ? undefined : pages.restPage(),
     releaseShortcuts: host.shortcuts.unregisterAll,
-    removeChannels: () => areas.forEach(area => area.unregister(channels)),
+    removeChannels: channels.close,
     stops: areas.map(area => () => area.stop?.()),
     async exit() {
       pages.stop()
@@ -120,6 +124,7 @@ async function start() {
 
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'])
     process.on(signal, quit)
+  host.onQuit(quit)
   host.onDeepLink(deepLinks.open)
   deepLinks.openFromArguments(process.argv)
   host.onSecondLaunch((args) => {
@@ -130,9 +135,8 @@ async function start() {
 
   log.info('app ready')
   await applySystemProxy({ resolveProxy: host.resolveProxy, probeAddress: PROXY_PROBE_ADDRESS, env: process.env, log })
-  if (host.hasDisplay)
-    await window.open()
-  else
+  const isShown = host.hasDisplay && await window.open().then(() => true, (error: Error) => void log.error(error.message))
+  if (!isShown)
     console.log(`ZideZarezi is ready at ${addressWithKey}`)
   await initAreas(areas, log)
 }

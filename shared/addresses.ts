@@ -39,6 +39,13 @@ const addresses = {
   jinaApi: 'https://api.jina.ai',
   /** Public models; here those that make embeddings on the device. */
   modelHub: 'https://huggingface.co',
+  /** The models that Ollama offers. */
+  ollamaLibrary: 'https://ollama.com',
+  /** Where coding agents' logins are renewed, and what is left of their subscriptions. */
+  openAiLogin: 'https://auth.openai.com',
+  codexUsage: 'https://chatgpt.com',
+  googleLogin: 'https://oauth2.googleapis.com',
+  geminiUsage: 'https://cloudcode-pa.googleapis.com',
   /** Public repositories with skills: what they hold, and their files as they are. */
   gitHubApi: 'https://api.github.com',
   gitHubFiles: 'https://raw.githubusercontent.com',

@@ -19,6 +19,10 @@ type Split = ReturnType<typeof useSplitSending>
 export async function startChatWorld() {
   for (const level of ['debug', 'info', 'warn'] as const)
     vi.spyOn(console, level).mockImplementation(() => {})
+  // Drafts stay in memory.
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} })
+  if (!globalThis.window)
+    vi.stubGlobal('window', new EventTarget())
   const provider = await startOpenAICompatible()
   const closeRoom = openRoomForTest(chat)
   await openTestWorkspaceDb()

@@ -2,7 +2,7 @@ import type { CaptureDisplay, CaptureRequest, CaptureWindow } from '#shared/chan
 import type { CaptureSource, ScreenCapture } from '../host/host.ts'
 import type { DesktopArea, RequestHandlers } from '../shell/channelRegistry.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import { handleAll, removeAll } from '../shell/channelRegistry.ts'
+import { handleAll } from '../shell/channelRegistry.ts'
 import { captureCanceled, getScreenshotCaptureErrorCode, isCaptureCanceledError, ScreenshotCaptureError } from './captureErrors.ts'
 import { captureQuickRegion } from './quickRegion.ts'
 import { getScreenCapturePermissionErrorCode, requestScreenCaptureSources, shouldOpenScreenCaptureSettings } from './screenPermission.ts'
@@ -145,7 +145,6 @@ export function createCaptureArea({ screens, isMac, log }: CaptureAreaOptions): 
 
   return {
     register: channels => handleAll(channels, handlers),
-    unregister: channels => removeAll(channels, handlers),
   }
 }
 

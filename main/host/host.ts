@@ -1,3 +1,5 @@
+import type { SystemProxy } from './systemProxy.ts'
+
 /**
  * Everything that the program asks of the window system and the operating system.
  * Nothing outside this folder knows which browser or which tool answers.
@@ -20,8 +22,8 @@ export interface Host {
   displays: () => Promise<Display[]>
   showOpenDialog: (options: OpenDialogOptions) => Promise<OpenDialogResult>
   shortcuts: GlobalShortcuts
-  /** "DIRECT" or "PROXY host:port" for this address; nothing when the system leaves it to the environment. */
-  resolveProxy: (address: string) => Promise<string | undefined>
+  /** Nothing when the system leaves it to the environment. */
+  resolveProxy: (address: string) => Promise<SystemProxy | undefined>
   encryption: StringEncryption
   openAddress: (address: string) => Promise<void>
   /** Answers the reason when it cannot be opened, else empty text. */

@@ -9,10 +9,18 @@ export interface ProxySettings {
   bypass: string[]
 }
 
-/** "DIRECT" or "PROXY host:port", the way that the system's settings lead to this address. Nothing when it has none of its own. */
-export async function resolveSystemProxy(address: string): Promise<string | undefined> {
+export interface SystemProxy {
+  /** "DIRECT" or "PROXY host:port". */
+  route: string
+  /** What is reached without the proxy, as the system writes it. */
+  exceptions: string[]
+}
+
+/** How the system's settings lead to this address. Nothing when no proxy was set by hand: then the environment may name one. */
+export async function resolveSystemProxy(address: string): Promise<SystemProxy | undefined> {
   const settings = await readSystemSettings()
-  return settings && chooseProxy(address, settings)
+  if (settings && (settings.http || settings.https || settings.socks))
+    return { route: chooseProxy(address, settings), exceptions: settings.bypass }
 }
 
 async function readSystemSettings(): Promise<ProxySettings | undefined> {

@@ -7,7 +7,7 @@ import type { EmbeddingThreadFunctions } from './embeddingService.ts'
 import type { SourceThreadFunctions } from './sourceService.ts'
 import type { StoreFunctions } from './storeService.ts'
 import { join } from 'node:path'
-import { handleAll, removeAll } from '../shell/channelRegistry.ts'
+import { handleAll } from '../shell/channelRegistry.ts'
 import { pathExists } from '../shell/system/files.ts'
 import { createThread } from '../threads/thread.ts'
 import { createArchivedFolders } from './archivedFolders.ts'
@@ -153,12 +153,6 @@ export function createKnowledgeArea({ userDataPath, host, createLog, notifyToWin
       channels.listen('knowledgeStackV2:cancelExport', ({ exportId }) => archives.cancel(exportId))
       channels.listen('knowledgeStackV2:cancelImport', ({ importId }) => archives.cancel(importId))
       channels.listen('knowledgeStackV2:skipExportItem', ({ exportId, itemId }) => archives.skip(exportId, itemId))
-    },
-    unregister(channels) {
-      removeAll(channels, handlers)
-      removeAll(channels, handlersWithCaller as unknown as RequestHandlers)
-      for (const message of ['knowledgeStackV2:cancelExport', 'knowledgeStackV2:cancelImport', 'knowledgeStackV2:skipExportItem'] as const)
-        channels.removeListeners(message)
     },
     ...createArchivedFolders({ userDataPath }),
     releaseWorkspace: slug => stores.ask('releaseWorkspace', slug),

@@ -18,8 +18,6 @@ export class SourceError extends Error {
 
 export const failureOf = ({ code, message }: SourceError): SourceFailure => ({ error: code, message })
 
-/** Larger texts are decoded by the page, which has nobody else waiting. */
-const MAX_DECODED_BYTES = 4 * 1024 * 1024
 const TEXT_TYPES = ['text/', 'application/json', 'application/javascript', 'application/xml', 'application/x-yaml', 'application/x-sh']
 const CHUNK_BYTES = { least: 16 * 1024, usual: 256 * 1024, most: 1024 * 1024 }
 
@@ -68,8 +66,9 @@ export function createSourceFiles({ log }: { log: ThreadLog }) {
   }
 
   const fetchFile = (path: string) => answer<SourceFile>(async () => {
-    const { mimeType, isBinary, size } = await getInfo(path)
-    return { data: isBinary || size > MAX_DECODED_BYTES ? await readFile(path) : await readFile(path, 'utf8'), mimeType, isBinary }
+    const { mimeType, isBinary } = await getInfo(path)
+    // The page knows old encodings.
+    return { data: await readFile(path), mimeType, isBinary }
   })
 
   async function send(caller: Caller, streamId: string, path: string, options: { highWaterMark: number, signal: AbortSignal }): Promise<void> {

@@ -95,11 +95,12 @@ export function deleteDocuments(db: DatabaseSync, condition: string, ...params: 
   })
 }
 
-/** Search finds what was there before until the new document is in its place. */
+/** Search finds what was there before until the new document is in its place. What was left out of searches stays so. */
 export function replaceDocument(db: DatabaseSync, stackId: string, document: KnowledgeStackDocumentInput, chunks: KnowledgeStackChunkInput[]): string {
   return inTransaction(db, () => {
+    const ignored = document.ignored || findDocumentsOfItems(db, stackId, [document.itemId]).get(document.itemId)?.ignored
     deleteDocuments(db, 'knowledgeStackId = ? AND itemId = ?', stackId, document.itemId)
-    const id = upsertDocument(db, stackId, document)
+    const id = upsertDocument(db, stackId, { ...document, ignored })
     insertChunks(db, stackId, id, chunks)
     return id
   })

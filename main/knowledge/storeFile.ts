@@ -5,6 +5,7 @@ import { backup, DatabaseSync } from 'node:sqlite'
 import { getLoadablePath } from 'sqlite-vec'
 
 const LOCKED_MS = 5000
+const NO_DIMENSIONS = 'Vector dimensions are required to initialize sqlite-vec database'
 const ALL_PAGES = 2 ** 31 - 1
 /** Marks files in which a chunk's text and vector have the number of its row; there they are found without a scan. */
 const NUMBERED_ROWS = 1
@@ -80,7 +81,7 @@ function settleDimensions(db: DatabaseSync, requested: unknown, log: ThreadLog):
   if (stored)
     return stored
   if (!wanted)
-    throw new Error('Vector dimensions are required to initialize sqlite-vec database')
+    throw new Error(NO_DIMENSIONS)
   db.prepare(`INSERT OR REPLACE INTO knowledgeStackMeta (key, value) VALUES ('vectorDimensions', ?)`).run(String(wanted))
   return wanted
 }
@@ -105,6 +106,9 @@ export function inTransaction<T>(db: DatabaseSync, work: () => T): T {
 
 /** Opens a store, which without dimensions must have had them before. */
 export function openStore(path: string, log: ThreadLog, vectorDimensions?: number): DatabaseSync {
+  // An empty file in its place would pass for a store.
+  if (!vectorDimensions && !existsSync(path))
+    throw new Error(NO_DIMENSIONS)
   mkdirSync(dirname(path), { recursive: true })
   const db = new DatabaseSync(path, { allowExtension: true, timeout: LOCKED_MS })
   try {

@@ -3,6 +3,8 @@ import type { KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#s
 import { parseRecord } from './storeDocuments.ts'
 
 const MAX_HITS = 30
+/** The index gives no more at once. */
+const MOST_NEIGHBOURS = 4096
 /** Softens how much the first ranks of a list weigh against the later ones. */
 const RANK_OFFSET = 60
 
@@ -81,7 +83,15 @@ function withSimilarity(hits: Hit[]): KnowledgeStackSearchResult[] {
 export function searchStore(db: DatabaseSync, { knowledgeStackId, searchType, queryText, queryEmbedding, matchCount }: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
   const limit = Math.min(matchCount, MAX_HITS)
   const byWords = (text: string, count: number) => readHits(db, findByWords(db, knowledgeStackId, text, count), searchType)
-  const byMeaning = (embedding: Float32Array, count: number) => readHits(db, findByMeaning(db, knowledgeStackId, embedding, count), searchType)
+  /** Documents that are left out take places among the nearest: then more are asked for. */
+  const byMeaning = (embedding: Float32Array, count: number) => {
+    for (let asked = count; ; asked = Math.min(8 * asked, MOST_NEIGHBOURS)) {
+      const near = findByMeaning(db, knowledgeStackId, embedding, asked)
+      const hits = readHits(db, near, searchType)
+      if (hits.length >= count || near.length < asked || asked === MOST_NEIGHBOURS)
+        return hits.slice(0, count)
+    }
+  }
 
   if (searchType === 'keyword') {
     if (!queryText)

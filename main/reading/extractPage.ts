@@ -4,7 +4,6 @@ import { Defuddle } from 'defuddle/node'
 import { toHtml } from 'hast-util-to-html'
 import { parseHTML } from 'linkedom'
 import rehypeParse from 'rehype-parse'
-import Turndown from 'turndown'
 import { unified } from 'unified'
 import { collectContentLinks, resolveDocumentThumbnailUrl, resolveSocialMetadata } from './pageMetadata.ts'
 import { decodePage, kindOfPage } from './pageText.ts'
@@ -30,21 +29,25 @@ export async function extractPage(page: LoadedPage, { contentFormat, options }: 
 
   const { document } = parseHTML(completeMarkup(text))
   // Else it may ask services of others when the page itself says little.
-  const found = await Defuddle(document, page.address, { ...options, markdown: false, useAsync: false })
+  const found = await Defuddle(document, page.address, { ...options, markdown: false, separateMarkdown: contentFormat === 'markdown', useAsync: false })
   const html = typeof found.content === 'string' ? found.content.trim() : ''
   const main = parseHTML(`<!doctype html><html><body><main>${html}</main></body></html>`).document.querySelector('main')!
-  const toMarkdown = () => (options.separateMarkdown && found.contentMarkdown?.trim()) || (html && new Turndown().turndown(html))
   return {
     title: found.title || '',
     description: found.description || undefined,
     author: found.author || undefined,
-    content: contentFormat === 'html' ? html : toMarkdown(),
+    content: withoutInlinePictures(contentFormat === 'html' ? html : found.contentMarkdown?.trim() ?? ''),
     links: collectContentLinks(main, page.address),
     contentFormat,
     thumbnailUrl: resolveDocumentThumbnailUrl(document, page.address),
     openGraph: resolveSocialMetadata(document, page.address, 'openGraph'),
     twitter: resolveSocialMetadata(document, page.address, 'twitter'),
   }
+}
+
+/** Pictures that lie in the page itself would reach models as a book of letters. */
+function withoutInlinePictures(text: string): string {
+  return text.replace(/!\[(?:\\.|[^\]\\]){0,1000}\]\(<?data:(?:\\.|[^)\\])*\)/gi, '').replace(/<img\s[^>]*?\bsrc="data:[^"]*"[^>]*>/gi, '')
 }
 
 /** Authors may leave out the outermost elements, which browsers add and the fast parser does not. */

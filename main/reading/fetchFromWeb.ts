@@ -1,6 +1,6 @@
 import type { Response } from 'undici'
 import { outsideFetch } from '../shell/outsideFetch.ts'
-import { isOnOwnNetwork } from './ownNetwork.ts'
+import { isOnOwnNetwork } from '../shell/ownNetwork.ts'
 
 const TIME_LIMIT_MS = 30_000
 const REDIRECT_LIMIT = 10

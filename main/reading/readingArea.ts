@@ -18,11 +18,6 @@ export function createReadingArea({ log }: { log: ReadingLog }): DesktopArea {
         requests.run(caller, request.requestId, signal => getYouTubeInfo(request, { readers, log, signal })))
       channels.listen('tools:stopReading', requests.stop)
     },
-    unregister(channels) {
-      channels.removeHandler('tools:getWebContent')
-      channels.removeHandler('tools:getYouTubeInfo')
-      channels.removeListeners('tools:stopReading')
-    },
     async stop() {
       requests.stopAll()
       await readers.stop()

@@ -5,7 +5,6 @@ import type { VideoFacts } from './videoClient.ts'
 import type { ReadingLog } from './webContent.ts'
 import { addressOf } from '#shared/addresses.ts'
 import { outsideFetch } from '../shell/outsideFetch.ts'
-import { hasMeaningfulDefuddleTranscript, normalizeTranscriptText } from './transcript.ts'
 import { fetchWithDefuddle } from './webContent.ts'
 
 const YOUTUBE_FETCH_TIMEOUT_MS = 30_000
@@ -46,15 +45,11 @@ export async function getYouTubeInfo({ vid }: { vid?: string }, surroundings: Vi
         found.channel = { id: author_url, name: author_name, url: author_url }
     })
   }
-  if (!found.transcript?.length) {
+  if (!found.title) {
     await attempt('The watch page', async () => {
-      const page = await fetchWithDefuddle(watchPageOf(vid), { defuddleOptions: { includeReplies: false } }, surroundings)
-      found.title ||= page.title
-      found.author ||= page.author
-      found.thumbnail ||= page.thumbnailUrl
-      if (!hasMeaningfulDefuddleTranscript(page.content))
-        throw new Error('its text is empty or too weak')
-      found.transcript = [{ text: normalizeTranscriptText(page.content), duration: 0, offset: 0 }]
+      // Its text is the description with its advertisements, and nothing of what is said.
+      const { title, author, thumbnailUrl: thumbnail } = await fetchWithDefuddle(watchPageOf(vid), { defuddleOptions: { includeReplies: false } }, surroundings)
+      Object.assign(found, { title, author, thumbnail })
     })
   }
 

@@ -26,8 +26,6 @@ export interface ChannelRegistry {
   /** The same for handlers that must know which page asks. */
   handleFrom: <C extends RequestChannel>(channel: C, handler: (caller: Caller, ...args: RequestArgs<C>) => Awaitable<RequestAnswer<C> | PackedValue>) => void
   listen: <C extends MessageChannel>(channel: C, listener: (...args: MessageArgs<C>) => void) => void
-  removeHandler: (channel: RequestChannel) => void
-  removeListeners: (channel: MessageChannel) => void
 }
 
 /** Sends an event to the main window; dropped while there is none. */
@@ -36,7 +34,6 @@ export type NotifyToWindow = <C extends EventChannel>(channel: C, payload: Event
 /** How an area of the desktop process plugs into the program. */
 export interface DesktopArea {
   register: (channels: ChannelRegistry) => void
-  unregister: (channels: ChannelRegistry) => void
   /** Runs once the window is open. */
   init?: () => Promise<void>
   /** Closes what the area holds open of a workspace, whose files are about to be renamed, moved or deleted. */
@@ -49,6 +46,10 @@ export interface DesktopArea {
   foldersOfWorkspace?: (slug: string, userDataPath?: string) => Record<string, string>
   /** Where a folder of an archive belongs; nothing when it is not the area's. */
   placeOfFolder?: (slug: string, name: string) => string | undefined
+  /** Ends and forgets what the area keeps of the user elsewhere. Runs when all data are cleared, while the databases are still there. */
+  clearData?: () => Promise<void>
+  /** Ends what would go on with settings that are about to be emptied. */
+  resetSettings?: () => Promise<void>
   /** Ends what the area started; a failure does not hold up the quit. */
   stop?: () => Promise<void>
 }
@@ -65,17 +66,12 @@ export function handleAll(channels: ChannelRegistry, handlers: RequestHandlers) 
     channels.handle(channel as RequestChannel, handler as RequestHandler<RequestChannel>)
 }
 
-export function removeAll(channels: ChannelRegistry, handlers: RequestHandlers) {
-  for (const channel of Object.keys(handlers))
-    channels.removeHandler(channel as RequestChannel)
-}
-
 /** An area that cannot start takes nothing else with it. */
 export async function initAreas(areas: Pick<DesktopArea, 'init'>[], log: { error: (...details: unknown[]) => void }): Promise<void> {
   await Promise.all(areas.map(area => area.init?.().catch(error => log.error('A part of the program could not start:', error))))
 }
 
-export function createChannelRegistry(): ChannelRegistry & ChannelRouter {
+export function createChannelRegistry(): ChannelRegistry & ChannelRouter & { close: () => void } {
   // Arguments were checked where the page made the call; here only names and functions matter.
   const handlers = new Map<string, (caller: Caller, ...args: any[]) => unknown>()
   const listeners = new Map<string, ((...args: any[]) => void)[]>()
@@ -92,8 +88,6 @@ export function createChannelRegistry(): ChannelRegistry & ChannelRouter {
     listen(channel, listener) {
       listeners.set(channel, [...listeners.get(channel) ?? [], listener])
     },
-    removeHandler: channel => void handlers.delete(channel),
-    removeListeners: channel => void listeners.delete(channel),
     answer(caller, channel, args) {
       const handler = handlers.get(channel)
       if (!handler)
@@ -103,6 +97,11 @@ export function createChannelRegistry(): ChannelRegistry & ChannelRouter {
     deliver(_caller, channel, args) {
       for (const listener of listeners.get(channel) ?? [])
         listener(...args)
+    },
+    /** From now on no channel has a handler. */
+    close() {
+      handlers.clear()
+      listeners.clear()
     },
   }
 }

@@ -75,9 +75,5 @@ export function createGlobalShortcutArea({ shortcuts, store, log, toggleWindow }
       })
       channels.handle('globalShortcut:getCurrent', () => current ?? null)
     },
-    unregister(channels) {
-      channels.removeHandler('globalShortcut:update')
-      channels.removeHandler('globalShortcut:getCurrent')
-    },
   }
 }

@@ -1,15 +1,14 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { UiAnswer } from './uiFiles.ts'
 import type { Uploads } from './uploads.ts'
 import { hash, timingSafeEqual } from 'node:crypto'
-import { once } from 'node:events'
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { BRIDGE_SOCKET_PATH } from '#shared/bridgeFrames.ts'
+import { listenOnLoopback } from './listenOnLoopback.ts'
 
 export const BRIDGE_SCRIPT_PATH = '/desktop-bridge.js'
 
@@ -32,34 +31,19 @@ interface LoopbackServerOptions {
  * it as a cookie, since it would send that to every other server of this machine too.
  */
 export async function startLoopbackServer({ preferredPort, key, answerPage, bridgeScript, acceptSocket, acceptUpload, takeDownload }: LoopbackServerOptions) {
-  const server = createServer((request, response) => {
-    answer(request, response).catch(() => response.destroy())
-  })
-  server.on('upgrade', (request, socket, head) => {
-    socket.on('error', () => socket.destroy())
-    if (mayConnect(request))
-      acceptSocket(request, socket, head)
-    else
-      socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n')
-  })
-  const port = await listen()
-
-  async function listen(): Promise<number> {
-    for (let candidate = preferredPort; ; candidate++) {
-      // A machine with that many taken ports gets any free one.
-      const isLast = preferredPort === 0 || candidate - preferredPort >= PORTS_TO_TRY || candidate > 65535
-      server.listen(isLast ? 0 : candidate, '127.0.0.1')
-      try {
-        await once(server, 'listening')
-        return (server.address() as AddressInfo).port
-      }
-      catch (error) {
-        const { code } = error as NodeJS.ErrnoException
-        if (isLast || (code !== 'EADDRINUSE' && code !== 'EACCES'))
-          throw error
-      }
-    }
-  }
+  const { port, servers } = await listenOnLoopback(() => {
+    const server = createServer((request, response) => {
+      answer(request, response).catch(() => response.destroy())
+    })
+    server.on('upgrade', (request, socket, head) => {
+      socket.on('error', () => socket.destroy())
+      if (mayConnect(request))
+        acceptSocket(request, socket, head)
+      else
+        socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n')
+    })
+    return server
+  }, portsFrom(preferredPort))
 
   function mayConnect(request: IncomingMessage): boolean {
     const { pathname, searchParams } = addressOf(request)
@@ -107,10 +91,21 @@ export async function startLoopbackServer({ preferredPort, key, answerPage, brid
   return {
     port,
     stop() {
-      server.close()
-      server.closeAllConnections()
+      for (const server of servers) {
+        server.close()
+        server.closeAllConnections()
+      }
     },
   }
+}
+
+/** A machine with that many taken ports gets any free one. */
+function* portsFrom(preferred: number): Generator<number> {
+  const end = preferred === 0 ? 0 : Math.min(preferred + PORTS_TO_TRY, 65536)
+  for (let port = preferred; port < end; port++)
+    yield port
+  for (let tries = 0; tries < PORTS_TO_TRY; tries++)
+    yield 0
 }
 
 /** Texts of any length become comparable without telling how much of them was right. */

@@ -3,7 +3,7 @@ import type { DesktopArea, NotifyToWindow, RequestHandlers } from './channelRegi
 import type { MainWindow } from './mainWindow.ts'
 import type { MenuCommandId } from './menuTemplate.ts'
 import { addressOf } from '#shared/addresses.ts'
-import { handleAll, removeAll } from './channelRegistry.ts'
+import { handleAll } from './channelRegistry.ts'
 
 interface MenuAreaOptions {
   template: MenuTemplate
@@ -52,6 +52,5 @@ export function createMenuArea({ template, window, notifyToWindow, openLink, qui
   }
   return {
     register: channels => handleAll(channels, handlers),
-    unregister: channels => removeAll(channels, handlers),
   }
 }

@@ -115,11 +115,6 @@ export function createNetworkBridgeArea({ uploads = createUploads(), log }: Netw
         uploaded.delete(payload?.requestId)
       })
     },
-    unregister(channels) {
-      channels.removeHandler(DESKTOP_NETWORK_CHANNELS.REQUEST)
-      channels.removeHandler(DESKTOP_NETWORK_CHANNELS.UPLOAD)
-      channels.removeListeners(DESKTOP_NETWORK_CHANNELS.ABORT)
-    },
   }
 }
 

@@ -1,4 +1,6 @@
-import type { Dispatcher, RequestInit, Response } from 'undici'
+import type { Agent, Dispatcher, EnvHttpProxyAgent, RequestInit, Response } from 'undici'
+import { isOnOwnNetwork } from './ownNetwork.ts'
+import { goesPastProxy, proxyAddress } from './proxyRules.ts'
 
 /** A model may think for long, and a slow machine may read a long prompt for long. Beyond this the connection is dead. */
 export const SILENCE_LIMIT_MINUTES = 20
@@ -8,19 +10,57 @@ let dispatcher: Dispatcher | undefined
 
 export const isSilenceError = (error: unknown) => ['UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT'].includes((error as NodeJS.ErrnoException | undefined)?.code ?? '')
 
+/** This machine's own services are never behind the proxy. */
+const OWN_ADDRESSES = ['localhost', '127.0.0.0/8', '::1']
+
 /** The way outside: through the proxy of the environment. An answer may take as long as it likes while something comes. */
 async function loadClient() {
   // Loaded with the first request: it takes longer than all else that the start needs.
-  const { EnvHttpProxyAgent, fetch, request } = await import('undici')
-  // This machine's own services are never behind the proxy.
-  const noProxy = [process.env.no_proxy ?? process.env.NO_PROXY, 'localhost', '127.0.0.1', '::1'].filter(Boolean).join(',')
-  dispatcher ??= new EnvHttpProxyAgent({ noProxy, headersTimeout: SILENCE_LIMIT_MS, bodyTimeout: SILENCE_LIMIT_MS })
+  const { Agent, EnvHttpProxyAgent, fetch, request } = await import('undici')
+  dispatcher ??= createDispatcher(Agent, EnvHttpProxyAgent)
   return { fetch, request, dispatcher }
 }
 
-export async function outsideFetch(address: string, init: RequestInit = {}): Promise<Response> {
+function createDispatcher(DirectAgent: typeof Agent, ProxyAgent: typeof EnvHttpProxyAgent): Dispatcher {
+  const { env } = process
+  const limits = { headersTimeout: SILENCE_LIMIT_MS, bodyTimeout: SILENCE_LIMIT_MS }
+  const direct = new DirectAgent(limits)
+  // Made when it is needed: it refuses a proxy that it cannot speak with, which is none of our own machine's business.
+  let proxied: Dispatcher | undefined
+  const throughProxy = () => proxied ??= new ProxyAgent({ ...limits, httpProxy: proxyAddress(env.http_proxy || env.HTTP_PROXY), httpsProxy: proxyAddress(env.https_proxy || env.HTTPS_PROXY), noProxy: '' })
+  const exceptions = [...(env.no_proxy || env.NO_PROXY || '').split(/[,\s]+/).filter(Boolean), ...OWN_ADDRESSES]
+  return withDispatch(direct, (options, handler) => (goesPastProxy(String(options.origin), exceptions) ? direct : throughProxy()).dispatch(options, handler))
+}
+
+const withDispatch = (dispatcher: Dispatcher, dispatch: Dispatcher['dispatch']): Dispatcher => Object.create(dispatcher, { dispatch: { value: dispatch } })
+
+interface OutsideInit extends RequestInit {
+  /** The server that named this address, when it was not the user. */
+  namedBy?: string
+}
+
+/** The user's own addresses may lead anywhere. A server outside may neither name nor redirect to one of this machine or its network. */
+export async function outsideFetch(address: string, { namedBy, ...init }: OutsideInit = {}): Promise<Response> {
   const { fetch, dispatcher } = await loadClient()
-  return fetch(address, { dispatcher, ...init })
+  return fetch(address, { dispatcher: keepOutsidersOut(dispatcher, namedBy), ...init })
+}
+
+/** The client asks it for each step of a request, so also for each redirect. */
+function keepOutsidersOut(dispatcher: Dispatcher, namedBy: string | undefined): Dispatcher {
+  let previous = namedBy && new URL(namedBy).origin
+  return withDispatch(dispatcher, (options, handler) => {
+    const [leader, next] = [previous, String(options.origin)]
+    previous = next
+    if (!leader || leader === next)
+      return dispatcher.dispatch(options, handler)
+    void assertMayLead(leader, next).then(() => dispatcher.dispatch(options, handler)).catch(error => handler.onError?.(error))
+    return true
+  })
+}
+
+async function assertMayLead(leader: string, next: string): Promise<void> {
+  if (await isOnOwnNetwork(next) && !await isOnOwnNetwork(leader))
+    throw new Error(`${leader} leads to an address of your own network: ${next}`)
 }
 
 /** Gives the body as the server sent it, where `fetch` would unpack it. Follows no redirects. */

@@ -3,7 +3,7 @@ import type { ConfigStore } from './configStore.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
 import type { MainWindow } from './mainWindow.ts'
 import { stat } from 'node:fs/promises'
-import { handleAll, removeAll } from './channelRegistry.ts'
+import { handleAll } from './channelRegistry.ts'
 import { whoAmI } from './whoAmI.ts'
 
 interface ShellAreaOptions {
@@ -13,10 +13,12 @@ interface ShellAreaOptions {
   notifyToWindow: NotifyToWindow
   openLink: (address: string) => Promise<void>
   restart: () => void
+  /** The areas that work by the settings, too. */
+  areas?: () => Pick<DesktopArea, 'resetSettings'>[]
 }
 
 /** The switches and questions that the shell answers itself. */
-export function createShellArea({ store, log, window, notifyToWindow, openLink, restart }: ShellAreaOptions): DesktopArea {
+export function createShellArea({ store, log, window, notifyToWindow, openLink, restart, areas = () => [] }: ShellAreaOptions): DesktopArea {
   const handlers: RequestHandlers = {
     'getWhoAmI': () => whoAmI('local'),
     'isDirectory': async function (path) {
@@ -29,7 +31,8 @@ export function createShellArea({ store, log, window, notifyToWindow, openLink, 
       }
     },
     'restartApp': restart,
-    'clearConfigStore': () => {
+    'clearConfigStore': async () => {
+      await Promise.all(areas().map(area => area.resetSettings?.().catch(error => log.error('A part of the program could not be reset:', error))))
       store.clear()
       return { success: true }
     },
@@ -56,6 +59,5 @@ export function createShellArea({ store, log, window, notifyToWindow, openLink, 
 
   return {
     register: channels => handleAll(channels, handlers),
-    unregister: channels => removeAll(channels, handlers),
   }
 }

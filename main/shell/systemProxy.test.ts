@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { applySystemProxy } from './systemProxy.ts'
 
-const launchedWith = { HTTP_PROXY: 'http://old:1', https_proxy: 'http://old:1', HOME: '/home/ada' }
+const launchedWith = { HTTP_PROXY: 'http://old:1', https_proxy: 'http://old:1', HOME: '/home/ada', NO_PROXY: 'own.example' }
 
 it.each([
   ['DIRECT', undefined],
@@ -9,10 +9,10 @@ it.each([
   ['SOCKS5 proxy.local:1080', 'socks5://proxy.local:1080'],
 ])('%s is handed to child processes as %s', async (answer, address) => {
   const env: Record<string, string | undefined> = { ...launchedWith }
-  await applySystemProxy({ resolveProxy: async () => answer, probeAddress: '', env, log: { debug: vi.fn(), info: vi.fn(), warn: vi.fn() } })
+  await applySystemProxy({ resolveProxy: async () => ({ route: answer, exceptions: ['*.intern', '10.0.0.0/8'] }), probeAddress: '', env, log: { debug: vi.fn(), info: vi.fn(), warn: vi.fn() } })
   const { HOME, ...proxies } = env
   expect(HOME).toBe('/home/ada')
-  expect(proxies).toEqual(address ? { HTTP_PROXY: address, HTTPS_PROXY: address, http_proxy: address, https_proxy: address } : {})
+  expect(proxies).toEqual(address ? { HTTP_PROXY: address, HTTPS_PROXY: address, http_proxy: address, https_proxy: address, NO_PROXY: 'own.example,*.intern,10.0.0.0/8', no_proxy: 'own.example,*.intern,10.0.0.0/8' } : { NO_PROXY: 'own.example' })
 })
 
 it('keeps the environment\'s own proxies, with their passwords, where the system has no settings', async () => {
@@ -22,7 +22,7 @@ it('keeps the environment\'s own proxies, with their passwords, where the system
 })
 
 it.each([
-  ['another kind of proxy', async () => 'HTTPS secure.local:443'],
+  ['another kind of proxy', async () => ({ route: 'HTTPS secure.local:443', exceptions: [] })],
   ['a system that cannot tell', async () => { throw new Error('no settings') }],
 ])('leaves the environment alone for %s', async (_, resolveProxy) => {
   const env = { ...launchedWith }

@@ -1,9 +1,10 @@
+import type { Host } from '#main/host/host.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
 
 const PROXY_VARIABLES = ['HTTP_PROXY', 'HTTPS_PROXY', 'http_proxy', 'https_proxy']
 
 interface SystemProxyOptions {
-  resolveProxy: (address: string) => Promise<string | undefined>
+  resolveProxy: Host['resolveProxy']
   probeAddress: string
   env: Record<string, string | undefined>
   log: Pick<DesktopLogger, 'debug' | 'info' | 'warn'>
@@ -21,23 +22,25 @@ function spreadProxyForAll(env: SystemProxyOptions['env']) {
 /** Gives the system's proxy to this process and to every child that it starts. */
 export async function applySystemProxy({ resolveProxy, probeAddress, env, log }: SystemProxyOptions) {
   try {
-    const answer = await resolveProxy(probeAddress)
-    if (answer === undefined) {
+    const found = await resolveProxy(probeAddress)
+    if (!found) {
       log.debug('The system has no proxy settings of its own; those of the environment stay')
       return spreadProxyForAll(env)
     }
-    if (!answer || answer === 'DIRECT') {
+    const { route, exceptions } = found
+    if (route === 'DIRECT') {
       log.debug('No proxy detected (DIRECT connection)')
       for (const name of PROXY_VARIABLES)
         delete env[name]
       return
     }
-    const [, host, port] = /\b(?:PROXY|SOCKS5?)\s+([^\s:]+):(\d+)/i.exec(answer) ?? []
+    const [, host, port] = /\b(?:PROXY|SOCKS5?)\s+([^\s:]+):(\d+)/i.exec(route) ?? []
     if (!host)
-      return log.warn(`Proxy detected but could not parse format: ${answer}`)
-    const address = `${/socks/i.test(answer) ? 'socks5' : 'http'}://${host}:${port}`
+      return log.warn(`Proxy detected but could not parse format: ${route}`)
+    const address = `${/socks/i.test(route) ? 'socks5' : 'http'}://${host}:${port}`
     for (const name of PROXY_VARIABLES)
       env[name] = address
+    env.no_proxy = env.NO_PROXY = [env.no_proxy || env.NO_PROXY, ...exceptions].filter(Boolean).join(',')
     log.info(`proxy detected: ${address}`)
   }
   catch (error) {

@@ -9,7 +9,7 @@ import { buildSkillMdContent } from '#shared/skills/skillMd.ts'
 import { createAgentLinks } from './agentLinks.ts'
 import { describeSkill } from './describeSkill.ts'
 import { createSkillInstaller } from './installSkill.ts'
-import { createSkillFolders, exists, isOwnFolder, SKILL_FILE } from './skillFolders.ts'
+import { createSkillFolders, exists, isOwnFolder, removeFolder, SKILL_FILE } from './skillFolders.ts'
 import { normalizeSkillId, readUnfinished } from './skillPaths.ts'
 import { readSkillSource, REPO_SOURCE_FILE_NAME } from './skillSource.ts'
 
@@ -143,6 +143,11 @@ export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, reti
           log.warn('A skill could not be deleted:', error)
         return error.code === 'ENOENT'
       })
+    }),
+    /** All of them, and first what leads to them. */
+    clear: (): Promise<void> => inTurn(async () => {
+      await links.removeStale(new Set())
+      await removeFolder(skillsFolder)
     }),
     install: createSkillInstaller({ folders, log }),
     syncAgentLinks: (request: AgentLinksRequest) => inTurn(() => syncLinks(request)),

@@ -5,13 +5,17 @@ import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { builtInSkills, retiredSkillHashes } from '#registries/skills.ts'
-import { handleAll, removeAll } from '../shell/channelRegistry.ts'
+import { handleAll } from '../shell/channelRegistry.ts'
+import { DEFAULT_WORKSPACE_SLUG } from '../storage/workspaceLocations.ts'
 import { createSkillStore } from './skillStore.ts'
 
 interface SkillsAreaOptions {
   userDataPath: string
   log: Pick<DesktopLogger, 'error' | 'warn' | 'info' | 'debug'>
 }
+
+/** The folder's name, here and in archives. */
+const SKILLS = 'skills'
 
 type Handlers = { [C in keyof SkillsRequests]: (...args: Parameters<SkillsRequests[C]>) => Promise<ReturnType<SkillsRequests[C]>> }
 
@@ -20,7 +24,7 @@ const orElse = <T>(data: T | undefined, status: number, message: string): IpcSta
 
 /** Folders of instructions for coding agents. */
 export function createSkillsArea({ userDataPath, log }: SkillsAreaOptions): DesktopArea {
-  const store = createSkillStore({ skillsFolder: join(userDataPath, 'skills'), homeFolder: homedir(), builtInSkills, retiredSkillHashes, log })
+  const store = createSkillStore({ skillsFolder: join(userDataPath, SKILLS), homeFolder: homedir(), builtInSkills, retiredSkillHashes, log })
 
   async function answer<T>(task: string, work: () => Promise<IpcStatusResult<T>>): Promise<IpcStatusResult<T>> {
     try {
@@ -59,8 +63,16 @@ export function createSkillsArea({ userDataPath, log }: SkillsAreaOptions): Desk
     }),
   }
 
+  /** The folder is the device's, and travels with the default workspace. */
+  const folderFor = (slug: string, root = userDataPath) => slug === DEFAULT_WORKSPACE_SLUG ? join(root, SKILLS) : undefined
+
   return {
+    foldersOfWorkspace(slug, root): Record<string, string> {
+      const folder = folderFor(slug, root)
+      return folder ? { [SKILLS]: folder } : {}
+    },
+    placeOfFolder: (slug, name) => name === SKILLS ? folderFor(slug) : undefined,
+    clearData: store.clear,
     register: channels => handleAll(channels, handlers),
-    unregister: channels => removeAll(channels, handlers),
   }
 }

@@ -56,6 +56,8 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
         const snapshot = `${archive}.${snapshots.length}.db`
         snapshots.push(snapshot)
         await copyDatabase(path, snapshot)
+        if (entry.name === DATABASE)
+          forgetDeleted(snapshot)
         sources.push({ name: entryName, path: snapshot })
       }
       else if (entry.isFile() && !companion) {
@@ -153,6 +155,27 @@ async function copyDatabase(path: string, target: string): Promise<void> {
   catch {
     await copyFile(path, target)
   }
+}
+
+/** SQLite's codes for an unreadable and a full file. */
+const [IO_ERROR, FULL] = [10, 13]
+
+/** An archive is given away, and a database keeps what was deleted until it is written anew. The index of the search keeps its words even then. */
+function forgetDeleted(path: string): void {
+  const db = new DatabaseSync(path)
+  for (const sql of ['PRAGMA journal_mode = DELETE', `INSERT INTO search (search) VALUES ('optimize')`, 'VACUUM']) {
+    try {
+      db.exec(sql)
+    }
+    catch (error) {
+      // A damaged file is kept as it is.
+      if ([IO_ERROR, FULL].includes((error as { errcode: number }).errcode & 0xFF)) {
+        db.close()
+        throw error
+      }
+    }
+  }
+  db.close()
 }
 
 /** Asks a file that nobody uses. SQLite makes no files beside one that it takes for unchangeable. */

@@ -3,12 +3,14 @@ import type { Caller } from '../shell/channelRegistry.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
 import type { DatabaseFunctions, ThreadResult } from './databaseService.ts'
 import { randomUUID } from 'node:crypto'
-import { chmodSync, mkdirSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
 import { mkdir, open, rename, rm, stat } from 'node:fs/promises'
-import { basename, dirname } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { PackedValue } from '#shared/bridgeFrames.ts'
+import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { createThread } from '../threads/thread.ts'
 import { createQuickReads } from './quickReads.ts'
+import { DATABASE_FILE_NAME } from './storageFiles.ts'
 import { slugOfPath } from './storagePaths.ts'
 import { DEFAULT_WORKSPACE_SLUG } from './workspaceLocations.ts'
 
@@ -67,8 +69,10 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
       return known
     const path = resolvePath(logicalPath)
     const slug = slugOfPath(logicalPath)
-    if (slug)
+    if (slug) {
       assertAvailable(slug)
+      assertNotLost(path)
+    }
     makePrivateFolder(dirname(path))
     const database = { path, isAtRest: false, writes: 0 }
     databases.set(logicalPath, database)
@@ -176,6 +180,13 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
   const openPaths = () => [...databases.values()].map(({ path }) => path)
 
   return { start: threads.device.start, query, batch, closeBelow, isSound, readFile, openPaths, replaceFile, exportFile, deleteFile, info, stop }
+}
+
+/** A new file in the place of one that a power cut or another program has taken would seem an empty workspace. */
+function assertNotLost(path: string): void {
+  const marker = join(dirname(path), WORKSPACE_MARKER_FILE_NAME)
+  if (basename(path) === DATABASE_FILE_NAME && !statSync(path, { throwIfNoEntry: false })?.size && existsSync(marker))
+    throw new Error(`The database of the workspace is missing: ${path}. Put a copy of it back. To begin with an empty one, delete ${marker}`)
 }
 
 /** Other users of the machine may not read what lies there. */

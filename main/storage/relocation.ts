@@ -3,7 +3,7 @@ import type { Databases } from './databases.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { randomUUID } from 'node:crypto'
 import { access, constants, cp, mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { DATABASE_FILE_NAME, holdsWorkspace } from './storageFiles.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 import { validateCustomParentPath } from './workspaceLocations.ts'
@@ -82,13 +82,39 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
     }
   }
 
-  /** After a start: what a move that was cut off by the end of the process has left. */
-  async function removeLeftovers(): Promise<void> {
-    await locations.load()
-    await Promise.all(locations.withLeftovers().map(removeLeftover))
+  /** Takes a workspace's folder away as a whole, or fails and leaves it. Its files may take their time after that. */
+  async function removeFolder(slug: string, folder: string): Promise<void> {
+    const removed = unfinishedPath(dirname(folder), slug)
+    // Nothing bears its slug any more, so it is known by its own name. On a full disk it goes without a note.
+    const name = basename(removed)
+    await locations.noteLeftover(name, removed).catch(error => log.warn('A deletion could not be noted', folder, error))
+    try {
+      await rename(folder, removed)
+    }
+    catch (error) {
+      await locations.forgetLeftover(name, removed).catch(() => {})
+      throw error
+    }
+    void removeRemains(name, removed)
   }
 
-  return { relocateWorkspace, removeLeftovers }
+  async function removeRemains(name: string, removed: string): Promise<void> {
+    try {
+      await rm(removed, { recursive: true, force: true })
+      await locations.forgetLeftover(name, removed)
+    }
+    catch (error) {
+      log.warn('Files of a deleted workspace stay behind; the next start tries again', removed, error)
+    }
+  }
+
+  /** After a start: what moves and deletions that were cut off by the end of the process have left. */
+  async function removeLeftovers(): Promise<void> {
+    await locations.load()
+    await Promise.all(locations.withLeftovers().map(name => name.startsWith('.') ? removeRemains(name, locations.leftoverOf(name)!) : removeLeftover(name)))
+  }
+
+  return { relocateWorkspace, removeFolder, removeLeftovers }
 }
 
 const unfinishedName = (slug: string) => `.${slug}.vorn-moving-`

@@ -2,7 +2,7 @@ import type { Databases } from './databases.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rename, rm, rmdir, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { unfinishedPath } from './relocation.ts'
 import { holdsWorkspace } from './storageFiles.ts'
@@ -47,15 +47,10 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
   const donePath = join(storageRoot, 'replacement-done.json')
 
   async function makePlan(incoming: IncomingWorkspace[]): Promise<Plan> {
-    const custom = locations.customFolders()
-    // A disk that is away must refuse the whole, not leave half of it done.
-    await Promise.all(custom.map(({ folder }) => stat(folder).catch(() => {
-      throw new Error(`Workspace location is unavailable: ${folder}`)
-    })))
     const aside = () => join(storageRoot, `.replaced-${randomUUID()}`)
     const moves = [{ from: workspaces, to: aside() }]
-    for (const { slug, folder } of custom) {
-      // A folder of the user's own choice only goes when it is a workspace's.
+    for (const { slug, folder } of locations.customFolders()) {
+      // A folder of the user's own choice only goes when it is a workspace's. What lies on a disk that is away stays there.
       if (await holdsWorkspace(folder))
         moves.push({ from: folder, to: unfinishedPath(dirname(folder), slug) })
     }
@@ -116,7 +111,7 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
     if (locations.isAnyLocked())
       throw new Error('A workspace storage operation is already in progress')
     const folders = await readdir(workspaces, { withFileTypes: true }).catch(() => [])
-    const old = new Set([...folders.filter(entry => entry.isDirectory()).map(({ name }) => name), ...locations.customFolders().map(({ slug }) => slug)])
+    const old = new Set([...folders.filter(entry => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name), ...locations.customFolders().map(({ slug }) => slug)])
     const arriving = incoming.map(({ slug }) => slug)
     await locations.withLock([...new Set([...old, ...arriving])], async () => {
       await Promise.all([...old].map(closeWorkspace))

@@ -1,6 +1,7 @@
 import type { NativeStorageEntry } from '#shared/channels/workspaceStorage.ts'
 import type { ResolveStoragePath } from './resolveStoragePath.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
+import { existsSync } from 'node:fs'
 import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { decodeWindowsPathSegment, ensureRelativeStoragePath, slugOfPath } from './storagePaths.ts'
@@ -9,6 +10,8 @@ interface StorageFilesOptions {
   locations: WorkspaceLocations
   /** Ends all that is open in a workspace's folder. */
   closeWorkspace: (slug: string) => Promise<void>
+  /** Takes a workspace's folder away as a whole, or fails and leaves it. */
+  removeFolder: (slug: string, folder: string) => Promise<void>
   /** Renames what belongs to a workspace outside its folder. */
   renameElsewhere: (slug: string, newSlug: string) => Promise<void>
   /** Deletes the same. */
@@ -22,7 +25,7 @@ interface StorageFilesOptions {
 export const DATABASE_FILE_NAME = 'vorn.cloud.db'
 
 /** The files below the storage root and in the workspaces' folders, by their logical paths. */
-export function createStorageFiles({ locations, closeWorkspace, renameElsewhere, forgetWorkspace, removeAllWorkspaces, resolvePath, log, platform = process.platform }: StorageFilesOptions) {
+export function createStorageFiles({ locations, closeWorkspace, removeFolder, renameElsewhere, forgetWorkspace, removeAllWorkspaces, resolvePath, log, platform = process.platform }: StorageFilesOptions) {
   const displayName = (name: string) => platform === 'win32' ? decodeWindowsPathSegment(name) : name
 
   async function exists(path: string): Promise<boolean> {
@@ -64,13 +67,14 @@ export function createStorageFiles({ locations, closeWorkspace, renameElsewhere,
   async function list(path: string): Promise<NativeStorageEntry[]> {
     const logicalPath = ensureRelativeStoragePath(path)
     const folder = resolvePath(logicalPath)
+    const isWorkspaces = logicalPath === 'workspaces'
     const found = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
       if (error.code === 'ENOENT')
         return []
       throw error
     })
-    const isWorkspaces = logicalPath === 'workspaces'
-    const entries = await Promise.all(found.map(async (entry): Promise<NativeStorageEntry> => ({
+    // A workspace that is being deleted is none.
+    const entries = await Promise.all(found.filter(({ name }) => !isWorkspaces || !name.startsWith('.')).map(async (entry): Promise<NativeStorageEntry> => ({
       name: isWorkspaces ? entry.name : displayName(entry.name),
       kind: entry.isDirectory() ? 'directory' : 'file',
       ...await stat(join(folder, entry.name)).then(measure, () => ({})),
@@ -88,20 +92,17 @@ export function createStorageFiles({ locations, closeWorkspace, renameElsewhere,
     const slug = slugOfPath(logicalPath)
     if (logicalPath === 'workspaces' && recursive)
       return removeAllWorkspaces()
-    if (slug && logicalPath === `workspaces/${slug}`)
-      return removeWorkspace(slug, recursive)
+    if (slug && logicalPath === `workspaces/${slug}` && recursive)
+      return removeWorkspace(slug)
     await removeTarget(resolvePath(logicalPath), recursive)
   }
 
-  async function removeWorkspace(slug: string, recursive: boolean): Promise<void> {
+  async function removeWorkspace(slug: string): Promise<void> {
     const folder = resolvePath(`workspaces/${slug}`)
-    // Its data would come back with their disk, in no list and in the way of a new workspace.
-    if (locations.isCustom(slug))
-      locations.assertAvailable(slug)
     await closeWorkspace(slug)
-    // A folder of the user's own choice is only deleted when it is a workspace's.
-    if (!locations.isCustom(slug) || await holdsWorkspace(folder))
-      await removeTarget(folder, recursive)
+    // A folder of the user's own choice is only deleted when it is a workspace's. What lies on a disk that is away stays there.
+    if (locations.isCustom(slug) ? await holdsWorkspace(folder) : existsSync(folder))
+      await removeFolder(slug, folder)
     await locations.remove(slug)
     await forgetWorkspace(slug)
   }
@@ -128,9 +129,14 @@ export function createStorageFiles({ locations, closeWorkspace, renameElsewhere,
       const to = join(customParent ?? locations.parentOf(newSlug), newSlug)
       await closeWorkspace(slug)
       await mkdir(dirname(to), { recursive: true })
-      await rename(from, to)
-      const undo = [() => rename(to, from)]
+      const undo: (() => Promise<void>)[] = []
       try {
+        if (customParent) {
+          await locations.beginMove(slug, newSlug)
+          undo.unshift(() => locations.cancelMove(newSlug))
+        }
+        await rename(from, to)
+        undo.unshift(() => rename(to, from))
         await renameElsewhere(slug, newSlug)
         undo.unshift(() => renameElsewhere(newSlug, slug))
         if (customParent)

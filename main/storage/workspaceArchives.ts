@@ -46,10 +46,10 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     return [...new Set([...slugs, ...locations.customFolders().map(({ slug }) => slug)])]
   }
 
-  async function pack({ id, slugs }: { id: string, slugs?: string[] }, caller: Caller): Promise<string> {
+  async function pack({ id, slugs, without = [] }: { id: string, slugs?: string[], without?: string[] }, caller: Caller): Promise<string> {
     caller.gone.addEventListener('abort', () => void discard({ id }).catch(error => log.warn('An archive that nobody waits for stays behind', error)))
     const { folder, archive, added } = pathsOf(id)
-    const named = slugs?.map(normalizeWorkspaceSlug) ?? await allSlugs()
+    const named = slugs?.map(normalizeWorkspaceSlug) ?? (await allSlugs()).filter(slug => !without.includes(slug))
     const folders = named.map(slug => ({ name: slug, folder: locations.folderOf(slug) }))
     named.forEach(locations.assertNotLocked)
     for (const { folder } of folders) {
@@ -113,15 +113,17 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     await rm(folder, { recursive: true, force: true })
   }
 
-  /** Brings a folder to the disk that its workspace had; another one would be too late to find full. */
+  /** Brings a folder to the disk that its workspace had; another one would be too late to find full. Without that disk it stays here. */
   async function bringHome(slug: string, folder: string): Promise<Omit<IncomingWorkspace, 'elsewhere'>> {
-    const { parentPath, workspacePath } = await locations.info(slug)
-    await mkdir(parentPath, { recursive: true }).catch((error: Error) => {
-      throw new Error(`Saved workspace location could not be recreated: ${workspacePath}: ${error.message}`)
-    })
-    await access(parentPath, constants.R_OK | constants.W_OK).catch(() => {
-      throw new Error(`Saved workspace location is unavailable: ${workspacePath}`)
-    })
+    const parentPath = locations.parentOf(slug)
+    try {
+      await mkdir(parentPath, { recursive: true })
+      await access(parentPath, constants.R_OK | constants.W_OK)
+    }
+    catch (error) {
+      log.warn(`The workspace "${slug}" comes back to the usual folder, as its own is not available:`, error)
+      return { slug, folder }
+    }
     const staging = unfinishedPath(parentPath, slug)
     await cp(folder, staging, { recursive: true }).catch(async (error) => {
       await rm(staging, { recursive: true, force: true }).catch(() => {})

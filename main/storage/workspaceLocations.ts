@@ -1,14 +1,21 @@
 import type { WorkspaceLocationInfo } from '#shared/channels/workspaceStorage.ts'
 import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { access, constants, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, parse, resolve } from 'node:path'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 
 export const DEFAULT_WORKSPACE_SLUG = 'default'
 
-interface WorkspaceLocation { parentPath: string }
-type StoredLocation = Partial<WorkspaceLocation & { leftover: string }> | null
+interface WorkspaceLocation {
+  parentPath: string
+  /** The workspace's old slug while its folder is renamed. */
+  formerly?: string
+}
+type StoredLocation = Partial<WorkspaceLocation & { leftover: string, foreign: string }> | null
+
+/** Beside the slugs: the data folder that the file was written for. */
+const OWNER = '.dataFolder'
 
 interface WorkspaceLocationsOptions {
   storageRoot: string
@@ -26,20 +33,50 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
   const locations = new Map<string, WorkspaceLocation>()
   /** A workspace's second folder while it moves: the unrecorded new one, then the old one that goes. */
   const leftovers = new Map<string, string>()
+  /** Folders that belong to the data of which ours are a copy. */
+  const foreign = new Map<string, string>()
   /** Placed by this process; the folder comes into being with the database. */
   const configured = new Set<string>()
   const locked = new Set<string>()
   let loading: Promise<void> | undefined
   let isLoaded = false
 
+  /** Whoever copies the data folder copies its places, too. They still are those of the first one, which may not lose them. */
+  function isOther(owner: string): boolean {
+    const [theirs, ours] = [owner, storageRoot].map(folder => statSync(folder, { throwIfNoEntry: false }))
+    // One folder may have several paths.
+    return existsSync(join(owner, 'workspace-locations.json')) && (theirs?.ino !== ours?.ino || theirs?.dev !== ours?.dev)
+  }
+
   async function readFrom(path: string): Promise<void> {
-    const stored: unknown = JSON.parse(await readFile(path, 'utf8'))
-    for (const [slug, location] of Object.entries(stored ?? {})) {
-      const { parentPath, leftover } = location as StoredLocation ?? {}
+    const { [OWNER]: owner, ...stored } = (JSON.parse(await readFile(path, 'utf8')) ?? {}) as Record<string, StoredLocation | string>
+    const isCopy = typeof owner === 'string' && isOther(owner)
+    for (const [slug, location] of Object.entries(stored)) {
+      const { parentPath, formerly, leftover, foreign: foreignFolder } = location as StoredLocation ?? {}
+      if (typeof foreignFolder === 'string')
+        foreign.set(slug, foreignFolder)
       if (typeof parentPath === 'string' && isAbsolute(parentPath))
-        locations.set(slug, { parentPath })
-      if (typeof leftover === 'string' && isAbsolute(leftover))
+        isCopy ? foreign.set(slug, join(parentPath, slug)) : locations.set(slug, { parentPath, formerly })
+      if (typeof leftover === 'string' && isAbsolute(leftover) && !isCopy)
         leftovers.set(slug, leftover)
+    }
+    settleRenames()
+    if (isCopy)
+      log.warn(`These data are a copy of those in ${owner}, to which some workspaces still belong:`, [...foreign.values()])
+    if (owner !== storageRoot && locations.size + leftovers.size + foreign.size > 0)
+      await persist().catch(error => log.warn('Failed to save the workspace locations', error))
+  }
+
+  /** After a rename that the end of the process cut off, the folder has one of its two names. */
+  function settleRenames(): void {
+    for (const [slug, { parentPath, formerly }] of [...locations]) {
+      if (formerly && existsSync(join(parentPath, formerly))) {
+        locations.delete(slug)
+      }
+      else if (formerly && existsSync(join(parentPath, slug))) {
+        locations.delete(formerly)
+        locations.set(slug, { parentPath })
+      }
     }
   }
 
@@ -71,8 +108,9 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
   }
 
   async function persist(): Promise<void> {
-    const slugs = new Set([...locations.keys(), ...leftovers.keys()])
-    const text = JSON.stringify(Object.fromEntries([...slugs].map(slug => [slug, { ...locations.get(slug), leftover: leftovers.get(slug) }])), null, 2)
+    const slugs = new Set([...locations.keys(), ...leftovers.keys(), ...foreign.keys()])
+    const places = [...slugs].map(slug => [slug, { ...locations.get(slug), leftover: leftovers.get(slug), foreign: foreign.get(slug) }])
+    const text = JSON.stringify({ [OWNER]: storageRoot, ...Object.fromEntries(places) }, null, 2)
     await mkdir(storageRoot, { recursive: true })
     await replaceFile(filePath, text)
     await replaceFile(backupPath, text).catch(error => log.warn('Failed to back up the workspace locations', error))
@@ -88,21 +126,23 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
 
   /** When a change cannot be saved, everything is as it was before. */
   async function saveChange(apply: () => void): Promise<void> {
-    const before = [new Map(locations), new Map(leftovers)] as const
+    const maps: Map<string, unknown>[] = [locations, leftovers, foreign]
+    const before = maps.map(map => [...map])
     apply()
     try {
       await persist()
     }
     catch (error) {
-      locations.clear()
-      leftovers.clear()
-      before[0].forEach((location, slug) => locations.set(slug, location))
-      before[1].forEach((folder, slug) => leftovers.set(slug, folder))
+      maps.forEach((map, index) => {
+        map.clear()
+        before[index]!.forEach(([slug, value]) => map.set(slug, value))
+      })
       throw error
     }
   }
 
   function place(slug: string, parentPath: string | undefined): void {
+    foreign.delete(slug)
     if (parentPath && resolve(parentPath) !== resolve(defaultParentPath))
       locations.set(slug, { parentPath })
     else
@@ -134,6 +174,8 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     const folder = folderOf(slug)
     if (existsSync(folder))
       configured.delete(slug)
+    else if (foreign.has(slug))
+      throw new Error(`Workspace location is unavailable: ${foreign.get(slug)} belongs to the data that these were copied from`)
     else if (slug !== DEFAULT_WORKSPACE_SLUG && !configured.has(slug))
       throw new Error(`Workspace location is unavailable: ${folder}`)
   }
@@ -178,10 +220,13 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
   async function remove(slugArgument: string): Promise<void> {
     const slug = normalizeWorkspaceSlug(slugArgument)
     assertNotLocked(slug)
-    if (locations.has(slug))
+    if (locations.has(slug) || foreign.has(slug))
       await change(() => place(slug, undefined))
   }
 
+  /** Before the folder gets its new name, or nobody would find it if the process ended right then. */
+  const beginMove = (slug: string, newSlug: string) => change(() => locations.set(newSlug, { parentPath: parentOf(slug), formerly: slug }))
+  const cancelMove = (newSlug: string) => change(() => locations.delete(newSlug))
   /** Hands a custom location over to the workspace's new slug. */
   const move = (slug: string, newSlug: string) => change(() => {
     place(newSlug, locations.get(slug)?.parentPath)
@@ -190,11 +235,12 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
 
   /** For the workspaces that now stand in the place of all others. */
   async function replaceAll(parentPaths: Record<string, string>): Promise<void> {
-    if (locations.size + leftovers.size + Object.keys(parentPaths).length === 0)
+    if (locations.size + leftovers.size + foreign.size + Object.keys(parentPaths).length === 0)
       return
     await change(() => {
       locations.clear()
       leftovers.clear()
+      foreign.clear()
       Object.entries(parentPaths).forEach(([slug, parentPath]) => place(slug, parentPath))
     })
   }
@@ -205,6 +251,8 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     info,
     configure,
     remove,
+    beginMove,
+    cancelMove,
     move,
     replaceAll,
     folderOf,

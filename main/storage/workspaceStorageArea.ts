@@ -3,6 +3,7 @@ import type { WorkspaceStorageRequests } from '#shared/channels/workspaceStorage
 import type { Caller, ChannelRegistry, DesktopArea } from '../shell/channelRegistry.ts'
 import type { Uploads } from '../shell/uploads.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createUploads } from '../shell/uploads.ts'
 import { normalizeBinaryPayload } from './binaryPayload.ts'
@@ -46,19 +47,23 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
 
   const replacement = createReplacement({ storageRoot, locations, databases, closeWorkspace, forgetWorkspace, log })
   const archives = createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll: replacement.replaceAll, uploads, areas, log })
+  const { relocateWorkspace, removeFolder, removeLeftovers } = createRelocation({ locations, databases, closeWorkspace, log })
   const files = createStorageFiles({
     locations,
     closeWorkspace,
+    removeFolder,
     async renameElsewhere(slug, newSlug) {
       for (const area of areas())
         await area.renameWorkspace?.(slug, newSlug)
     },
     forgetWorkspace,
-    removeAllWorkspaces: () => replacement.replaceAll([]),
+    async removeAllWorkspaces() {
+      await Promise.all(areas().map(area => area.clearData?.().catch(error => log.warn('Something stays behind of what is cleared:', error))))
+      await replacement.replaceAll([])
+    },
     resolvePath,
     log,
   })
-  const { relocateWorkspace, removeLeftovers } = createRelocation({ locations, databases, closeWorkspace, log })
 
   const handlers: Handlers = {
     'workspaceStorage:dbQuery': (caller, { dbPath, ...statement }) => databases.query(caller, ensureRelativeStoragePath(dbPath), statement),
@@ -77,6 +82,7 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     'workspaceStorage:pathMove': (_, { sourcePath, destinationPath }) => files.move(sourcePath, destinationPath).then(() => done),
     'workspaceStorage:list': (_, { path }) => files.list(path),
     'workspaceStorage:dirCreate': (_, { path }) => files.createFolder(path).then(() => done),
+    'workspaceStorage:unavailable': () => locations.customFolders().filter(({ folder }) => !existsSync(folder)),
     'workspaceStorage:locationGet': (_, { slug }) => locations.info(slug),
     'workspaceStorage:locationConfigure': (_, request) => locations.configure(request),
     'workspaceStorage:locationRemove': (_, { slug }) => locations.remove(slug).then(() => done),
@@ -100,11 +106,6 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
       channels.handleFrom(channel as keyof Handlers, ((caller: Caller, request: unknown) => isPrepared ? handler(caller, request) : prepare().then(() => handler(caller, request))) as never)
   }
 
-  function unregister(channels: ChannelRegistry): void {
-    for (const [channel] of allHandlers)
-      channels.removeHandler(channel as keyof Handlers)
-  }
-
   async function init(): Promise<void> {
     await prepare()
     await Promise.all([removeLeftovers(), archives.removeUnfinished()])
@@ -114,5 +115,5 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     await Promise.all([databases.stop(), archives.stop()])
   }
 
-  return { register, unregister, init, stop }
+  return { register, init, stop }
 }

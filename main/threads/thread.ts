@@ -1,5 +1,4 @@
-import type { RequestChannel } from '#shared/channels/channels.ts'
-import type { DesktopArea, NotifyToWindow, RequestHandler } from '../shell/channelRegistry.ts'
+import type { NotifyToWindow } from '../shell/channelRegistry.ts'
 import type { ThreadMessage, ThreadRequest, ThreadStart } from './threadMessages.ts'
 import type { ThreadLog } from './threadService.ts'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -87,15 +86,5 @@ export function createThread<Functions, Settings = undefined>({ module, settings
         .catch(error => log.warn(`The thread of ${module.pathname} did not end properly:`, error))
       await worker?.terminate()
     },
-  }
-}
-
-/** An area whose channels are answered in a thread. */
-export function createThreadArea<Requests, Settings = undefined>({ channels: names, ...options }: ThreadOptions<Settings> & { channels: (keyof Requests & RequestChannel)[] }): DesktopArea {
-  const { ask, stop } = createThread<Requests, Settings>(options)
-  return {
-    register: channels => names.forEach(name => channels.handle(name, ((...args: never) => ask(name, ...args)) as RequestHandler<typeof name>)),
-    unregister: channels => names.forEach(channels.removeHandler),
-    stop,
   }
 }

@@ -38,11 +38,11 @@ export async function beginLogin(basics: LoginBasics, config: McpServerConfig): 
   const { secrets, log, times, running } = basics
   if (!isHttpServer(config))
     return { status: 400, message: 'Only HTTP tools support OAuth authorization' }
-  // Somebody waits for the browser to open.
-  const promptFetch: FetchLike = (address, init) => serverFetch(address, { ...init, signal: AbortSignal.timeout(times.begin) })
   let records: LoginRecords | undefined
   try {
     const endpoint = endpointOf(config)
+    // Somebody waits for the browser to open.
+    const promptFetch: FetchLike = (address, init) => serverFetch(endpoint)(address, { ...init, signal: AbortSignal.timeout(times.begin) })
     const response = await greet(endpoint, undefined, AbortSignal.timeout(times.begin))
     const asked = response.status === 401 ? extractWWWAuthenticateParams(response) : {}
     const resourceMetadataUrl = asked.resourceMetadataUrl ?? await findResourceMetadata(endpoint, promptFetch)

@@ -31,7 +31,7 @@ async function refresh(basics: LoginBasics, config: McpServerConfig, endpoint: s
     discoveryState: { value: () => records.read('discovery') },
   })
   try {
-    return await auth(quiet, { serverUrl: endpoint, fetchFn: serverFetch }) === 'AUTHORIZED'
+    return await auth(quiet, { serverUrl: endpoint, fetchFn: serverFetch(endpoint) }) === 'AUTHORIZED'
   }
   catch (error) {
     basics.log.warn('OAuth token refresh failed during status check for %s: %s', endpoint, describeError(error))

@@ -1,5 +1,5 @@
 import type { Context } from 'hono'
-import type { AddressInfo } from 'node:net'
+import type { Server } from 'node:http'
 import type { SessionServerConfig, ToolFeatures } from '#shared/channels/tools.ts'
 import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
@@ -8,13 +8,14 @@ import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { Logins } from './logins.ts'
 import type { McpSessions } from './mcpSessions.ts'
 import { hash, timingSafeEqual } from 'node:crypto'
-import { once } from 'node:events'
 import { createAdaptorServer } from '@hono/node-server'
 import { Hono } from 'hono'
 import { cors } from 'hono/cors'
 import { addressOf } from '#shared/addresses.ts'
 import { isDev } from '../shell/identity.ts'
+import { listenOnLoopback } from '../shell/listenOnLoopback.ts'
 import { whoAmI } from '../shell/whoAmI.ts'
+import { forwardToLocalAI } from './forwardToLocalAI.ts'
 
 const PREFERRED_PORT = 11932
 const FIRST_PORT = 11000
@@ -30,6 +31,8 @@ interface CompanionServerOptions {
   fetchToolDependencies: (commandPaths?: ToolCommandPath[]) => Promise<ToolFeatures>
   /** Lends what other areas do for the page. */
   answer: ChannelRouter['answer']
+  /** Where the local engine runs, as the settings have it at this moment. */
+  localAIHost: () => unknown
   log: DesktopLogger
 }
 
@@ -37,7 +40,7 @@ interface ToolRequestBody { commandPaths?: ToolCommandPath[], serverConfigs?: Se
 interface LoginRequestBody { serverConfig: McpServerConfig, code?: string }
 
 /** Lends this machine's tools to the program in a browser. Whoever shows the token may start programs here. */
-export async function startCompanionServer({ token, sessions, logins, fetchToolDependencies, answer, log }: CompanionServerOptions) {
+export async function startCompanionServer({ token, sessions, logins, fetchToolDependencies, answer, localAIHost, log }: CompanionServerOptions) {
   const app = new Hono()
   app.onError((error, context) => {
     log.error('Error', context.req.path, error.message)
@@ -105,35 +108,32 @@ export async function startCompanionServer({ token, sessions, logins, fetchToolD
   })
   app.get('/yt/:vid', async context => context.json(await borrow(context, 'tools:getYouTubeInfo', { vid: context.req.param('vid') }) as object))
 
-  const server = createAdaptorServer({ fetch: app.fetch })
-  const port = await listen()
+  app.all('/localai/*', (context) => {
+    const { pathname, search } = new URL(context.req.url)
+    log.debug(`Proxying local AI request: ${context.req.method} ${pathname}`)
+    return forwardToLocalAI(context.req.raw, pathname.slice('/localai'.length) + search, localAIHost())
+  })
+
+  const { port, servers } = await listenOnLoopback(() => createAdaptorServer({ fetch: app.fetch }) as Server, portsToTry())
   const localUrl = `http://localhost:${port}`
   log.info(`Remote connector server running at ${localUrl}`)
-
-  async function listen(): Promise<number> {
-    for (let attempt = 0; ; attempt++) {
-      const candidate = attempt === 0 ? PREFERRED_PORT : FIRST_PORT + Math.floor(Math.random() * (LAST_PORT - FIRST_PORT + 1))
-      server.listen(candidate, '127.0.0.1')
-      try {
-        await once(server, 'listening')
-        return (server.address() as AddressInfo).port
-      }
-      catch (error) {
-        if (attempt >= PORTS_TO_TRY || !['EADDRINUSE', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? ''))
-          throw error
-      }
-    }
-  }
 
   return {
     port,
     localUrl,
     async stop() {
-      server.close()
-      if ('closeAllConnections' in server)
+      for (const server of servers) {
+        server.close()
         server.closeAllConnections()
+      }
     },
   }
+}
+
+function* portsToTry(): Generator<number> {
+  yield PREFERRED_PORT
+  for (let tries = 0; tries < PORTS_TO_TRY; tries++)
+    yield FIRST_PORT + Math.floor(Math.random() * (LAST_PORT - FIRST_PORT + 1))
 }
 
 const answerText = (context: Context, status: number, text = 'Unknown error occurred while using tool') => context.text(text, status as 500)

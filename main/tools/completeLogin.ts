@@ -14,7 +14,7 @@ interface LoginDetails { endpoint: string, records: LoginRecords, resourceMetada
 
 /** Exchanges the code with which the user's browser comes back, and sees whether the server takes the login. */
 export async function completeLogin(provider: OAuthClientProvider, { endpoint, records, code, resourceMetadataUrl }: LoginDetails & { code: string }): Promise<Completion> {
-  await auth(provider, { serverUrl: endpoint, authorizationCode: code, resourceMetadataUrl, fetchFn: serverFetch })
+  await auth(provider, { serverUrl: endpoint, authorizationCode: code, resourceMetadataUrl, fetchFn: serverFetch(endpoint) })
   const access = await askForAccess(endpoint, records)
   if (access.kind === 'authorized')
     return { kind: 'authorized' }
@@ -31,7 +31,7 @@ export async function completeLogin(provider: OAuthClientProvider, { endpoint, r
 export async function askForMore(provider: OAuthClientProvider, { endpoint, records, access, resourceMetadataUrl }: LoginDetails & { access: Extract<Access, { kind: 'needsScope' }> }) {
   await records.remove('tokens', 'tokens_meta')
   await markPending(records)
-  return auth(provider, { serverUrl: endpoint, scope: access.scope, resourceMetadataUrl: access.resourceMetadataUrl ?? resourceMetadataUrl, fetchFn: serverFetch })
+  return auth(provider, { serverUrl: endpoint, scope: access.scope, resourceMetadataUrl: access.resourceMetadataUrl ?? resourceMetadataUrl, fetchFn: serverFetch(endpoint) })
 }
 
 export function callbackPage(result: Completion): CallbackPage {

@@ -3,14 +3,14 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { SessionServerConfig } from '#shared/channels/tools.ts'
 import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import type { ProcessGuard } from './processGuard.ts'
+import type { ProcessGuard } from '../shell/system/processGuard.ts'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js'
 import { applicationName, applicationVersion } from '../shell/identity.ts'
 import { fullCommandFinder } from '../shell/system/commandPaths.ts'
-import { serverEnvironment, withFolderOf } from './serverEnvironment.ts'
+import { serverEnvironment, withFolderOf } from '../shell/system/serverEnvironment.ts'
 import { serverFetch } from './serverFetch.ts'
 import { createStdioTransport } from './stdioTransport.ts'
 
@@ -35,6 +35,7 @@ export interface ConnectOptions {
   authProvider?: OAuthClientProvider
   guard: ProcessGuard
   log: Pick<DesktopLogger, 'debug' | 'info' | 'warn'>
+  /** Its end is the server's end, at whatever step that is. */
   signal: AbortSignal
   timeout: number
 }
@@ -49,7 +50,7 @@ export async function connectServer({ config, commandPaths, authProvider, guard,
       if (!URL.canParse(config.url ?? ''))
         throw new Error(`"${config.url ?? ''}" is no web address`)
       log.debug('Using HTTP transport for tool %s: %s', config.toolId, withoutQuery(config.url!))
-      const transport = new StreamableHTTPClientTransport(new URL(config.url!), { fetch: serverFetch, authProvider, requestInit: { headers: httpHeaders(config) } })
+      const transport = new StreamableHTTPClientTransport(new URL(config.url!), { fetch: serverFetch(config.url!), authProvider, requestInit: { headers: httpHeaders(config) } })
       sayGoodbye = () => transport.terminateSession()
       return transport
     }
@@ -67,11 +68,25 @@ export async function connectServer({ config, commandPaths, authProvider, guard,
   const client = new Client({ name: applicationName, version: applicationVersion }, { capabilities: {} })
   client.onclose = () => isGone = true
   const transport = await createTransport()
+  signal.throwIfAborted()
+  let closing: Promise<void> | undefined
+  const close = () => closing ??= end()
+  const closeUnasked = () => void close()
+  signal.addEventListener('abort', closeUnasked)
+
+  async function end() {
+    signal.removeEventListener('abort', closeUnasked)
+    if (sayGoodbye)
+      await Promise.race([sayGoodbye().catch(() => {}), wait(GOODBYE_LIMIT_MS, undefined, { ref: false })])
+    // The client knows its transport only while they are connected.
+    await Promise.allSettled([client.close(), transport.close()])
+  }
+
   try {
     await client.connect(transport, { signal, timeout })
   }
   catch (error) {
-    void transport.close().catch(() => {})
+    void close()
     throw new Error(explain(error), { cause: error })
   }
 
@@ -79,11 +94,7 @@ export async function connectServer({ config, commandPaths, authProvider, guard,
     client,
     isGone: () => isGone,
     explain,
-    async close() {
-      if (sayGoodbye)
-        await Promise.race([sayGoodbye().catch(() => {}), wait(GOODBYE_LIMIT_MS, undefined, { ref: false })])
-      await client.close().catch(() => {})
-    },
+    close,
   }
 }
 

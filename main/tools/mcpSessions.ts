@@ -6,8 +6,8 @@ import type { ServerConnection } from './connectServer.ts'
 import type { Logins, ServerLogin } from './logins.ts'
 import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResourcesResultSchema, ListToolsResultSchema, McpError } from '@modelcontextprotocol/sdk/types.js'
 import { fullCommandFinder } from '../shell/system/commandPaths.ts'
+import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { connectServer, describeError, isHttpServer, withoutQuery } from './connectServer.ts'
-import { createProcessGuard } from './processGuard.ts'
 
 export const sessionTimes = {
   /** Without a listing or a call for so long, a session ends. */

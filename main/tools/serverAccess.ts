@@ -8,7 +8,7 @@ export type Access = { kind: 'authorized' } | { kind: 'indeterminate' } | { kind
 
 /** Begins a session as a client does, only to see whether the server lets us in. */
 export async function greet(endpoint: string, token?: string, signal?: AbortSignal): Promise<Response> {
-  const response = await serverFetch(endpoint, {
+  const response = await serverFetch(endpoint)(endpoint, {
     method: 'POST',
     headers: { 'Accept': 'application/json, text/event-stream', 'Content-Type': 'application/json', ...token && { Authorization: `Bearer ${token}` } },
     body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'initialize', params: { protocolVersion: '2025-03-26', capabilities: {}, clientInfo: { name: applicationName, version: applicationVersion } } }),

@@ -7,31 +7,34 @@ const RENEWAL_KEPT_MS = 60_000
 const renewals = new Map<string, Promise<Response>>()
 
 /** The protocol's library reads the errors of a login only from the runtime's own kind of response. */
-async function send(address: string | URL, init?: RequestInit): Promise<Response> {
-  const { body, status, statusText, headers } = await outsideFetch(String(address), init as never)
+async function send(address: string | URL, init: RequestInit | undefined, namedBy: string): Promise<Response> {
+  const { body, status, statusText, headers } = await outsideFetch(String(address), { ...init as object, namedBy })
   return new Response(body as ReadableStream | null, { status, statusText, headers: [...headers] })
 }
 
 /**
- * The web's way to a server, by the system's proxy and without a limit for long calls. Many services
- * take a refresh token only once: two chats that renew the same login at once get the same answer.
+ * The web's way to the server that the user named, and to where that sends us for its login, by the
+ * system's proxy and without a limit for long calls. Many services take a refresh token only once:
+ * two chats that renew the same login at once get the same answer.
  */
-export const serverFetch: FetchLike = async (address, init) => {
-  const form = init?.body instanceof URLSearchParams ? init.body : undefined
-  const refreshToken = form?.get('grant_type') === 'refresh_token' && form.get('refresh_token')
-  if (!refreshToken)
-    return send(address, init)
+export function serverFetch(endpoint: string): FetchLike {
+  return async (address, init) => {
+    const form = init?.body instanceof URLSearchParams ? init.body : undefined
+    const refreshToken = form?.get('grant_type') === 'refresh_token' && form.get('refresh_token')
+    if (!refreshToken)
+      return send(address, init, endpoint)
 
-  const key = `${address} ${refreshToken}`
-  const renewal = renewals.get(key) ?? send(address, init)
-  renewals.set(key, renewal)
-  const response = await renewal.catch((error) => {
-    renewals.delete(key)
-    throw error
-  })
-  if (response.ok)
-    setTimeout(() => renewals.delete(key), RENEWAL_KEPT_MS).unref()
-  else
-    renewals.delete(key)
-  return response.clone()
+    const key = `${address} ${refreshToken}`
+    const renewal = renewals.get(key) ?? send(address, init, endpoint)
+    renewals.set(key, renewal)
+    const response = await renewal.catch((error) => {
+      renewals.delete(key)
+      throw error
+    })
+    if (response.ok)
+      setTimeout(() => renewals.delete(key), RENEWAL_KEPT_MS).unref()
+    else
+      renewals.delete(key)
+    return response.clone()
+  }
 }

@@ -1,12 +1,12 @@
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import type { ChildProcess } from 'node:child_process'
-import type { ProcessGuard } from './processGuard.ts'
+import type { ProcessGuard } from '../shell/system/processGuard.ts'
 import { homedir } from 'node:os'
 import { setTimeout as wait } from 'node:timers/promises'
 import { JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js'
 import spawn from 'cross-spawn'
-import { endServerProcess } from './processGuard.ts'
+import { endServerProcess } from '../shell/system/processGuard.ts'
 
 /** A longer answer would hold up the program and fit into no model. */
 const MESSAGE_LIMIT_BYTES = 64 * 1024 * 1024

@@ -5,7 +5,7 @@ import { exec } from 'node:child_process'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fullCommandFinder } from '../shell/system/commandPaths.ts'
-import { serverEnvironment } from './serverEnvironment.ts'
+import { serverEnvironment } from '../shell/system/serverEnvironment.ts'
 
 type Log = Pick<DesktopLogger, 'info' | 'warn'>
 

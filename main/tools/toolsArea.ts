@@ -3,10 +3,10 @@ import type { ChannelRouter, DesktopArea, RequestHandlers } from '../shell/chann
 import type { ConfigStore } from '../shell/configStore.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { SecureStore } from '../shell/secrets/secureStore.ts'
-import { handleAll, removeAll } from '../shell/channelRegistry.ts'
+import { handleAll } from '../shell/channelRegistry.ts'
 import { createStoppableRequests } from '../shell/stoppableRequests.ts'
+import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { createCompanion } from './companion.ts'
-import { createProcessGuard } from './processGuard.ts'
 import { fetchToolDependencies } from './toolDependencies.ts'
 
 interface ToolsAreaOptions {
@@ -49,7 +49,7 @@ export function createToolsArea({ store, secrets, encryption, openLink, answer, 
       const { startCompanionServer } = await import('./companionServer.ts')
       const { logins, openLentSessions } = await services()
       lentSessions = openLentSessions()
-      return startCompanionServer({ token, sessions: lentSessions, logins, fetchToolDependencies: paths => fetchToolDependencies(paths, log), answer, log: companionLog })
+      return startCompanionServer({ token, sessions: lentSessions, logins, fetchToolDependencies: paths => fetchToolDependencies(paths, log), answer, localAIHost: () => store.get('localAIService.host'), log: companionLog })
     },
     openTunnel: port => import('./tunnel.ts').then(({ openTunnel }) => openTunnel({ port, guard, log: createLog('tunneling') })),
     endSessions: async () => lentSessions?.stop(),
@@ -79,15 +79,9 @@ export function createToolsArea({ store, secrets, encryption, openLink, answer, 
       channels.listen('tools:endSession', sessionId => void loading?.then(({ sessions }) => sessions.endSession(sessionId)))
       channels.listen('tools:endServersOf', ids => void loading?.then(({ sessions }) => sessions.endServersOf(ids)))
     },
-    unregister(channels) {
-      removeAll(channels, handlers)
-      channels.removeHandler('tools:listTools')
-      channels.removeHandler('tools:useTool')
-      channels.removeListeners('tools:stopRequest')
-      channels.removeListeners('tools:endSession')
-      channels.removeListeners('tools:endServersOf')
-    },
     init: companion.init,
+    // It would go on serving with a token that nothing shows any more.
+    resetSettings: async () => void await companion.leave(),
     async stop() {
       requests.stopAll()
       await companion.stop()

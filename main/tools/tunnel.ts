@@ -1,9 +1,9 @@
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import type { ProcessGuard } from './processGuard.ts'
+import type { ProcessGuard } from '../shell/system/processGuard.ts'
 import { spawn } from 'node:child_process'
 import { resolveCommandPath } from '../shell/system/commandPaths.ts'
-import { endServerProcess } from './processGuard.ts'
-import { serverEnvironment } from './serverEnvironment.ts'
+import { endServerProcess } from '../shell/system/processGuard.ts'
+import { serverEnvironment } from '../shell/system/serverEnvironment.ts'
 
 const PROGRAM = 'cloudflared'
 const ADDRESS_LIMIT_MS = 15_000

@@ -20,21 +20,16 @@ export const searchTimes = {
   challengeCheck: 1000,
 }
 
-const blockedSearchResponseMarkers = [
-  'Our systems have detected unusual traffic',
-  'g-recaptcha',
-  'recaptcha/enterprise',
-  'CaptchaRedirect',
-  'If you\'re having trouble accessing Google Search',
-  '/httpservice/retry/enablejs',
-  'SG_SS=',
-]
-const searchResultsResponseMarkers = ['id="search"', 'id="rso"', 'class="yuRUbf', 'class="MjjYud', 'class="Gx5Zad', 'class="tF2Cxc']
-
-/** A page with results may also hold the scripts of a challenge. */
-export function isBlockedSearchResponse(html: string): boolean {
-  return blockedSearchResponseMarkers.some(marker => html.includes(marker)) && !searchResultsResponseMarkers.some(marker => html.includes(marker))
+/** What only a page has that lists results, be it none. */
+const RESULT_MARKS = {
+  googleSearch: ['id="search"', 'id="rso"', 'class="yuRUbf', 'class="MjjYud', 'class="Gx5Zad', 'class="tF2Cxc'],
+  braveSearch: ['id="results"'],
+  ecosiaSearch: ['data-test-id="mainline"'],
 }
+type Engine = keyof typeof RESULT_MARKS
+
+/** Something stands before the results: a captcha, or the question whether cookies may be set. */
+export const isBlockedSearchResponse = (html: string, engine: Engine): boolean => html !== '' && !RESULT_MARKS[engine].some(mark => html.includes(mark))
 
 interface SearchSurroundings {
   openHiddenPage: Host['openHiddenPage']
@@ -54,17 +49,18 @@ export async function searchRTD({ q }: { q?: string }, { log, times = searchTime
   const address = new URL(url)
   if (!/^https?:$/.test(address.protocol))
     return { status: 400, body: `Unsupported URL protocol: ${address.protocol}` }
-  if (!isResultPage(address))
+  const engine = findEngine(address)
+  if (!engine)
     return { status: 400, body: 'This is not the result page of a search engine.' }
   for (const [name, value] of Object.entries(searchParams))
     address.searchParams.append(name, String(value))
 
   try {
-    const html = await readSearchPage(address.href, { log, times, ...surroundings })
+    const html = await readSearchPage(address.href, engine, { log, times, ...surroundings })
     log.debug('RTD search result body length:', html.length)
     if (!html)
       return { status: 404, body: REFUSED }
-    return isBlockedSearchResponse(html) ? { status: 429, body: REFUSED } : { status: 200, body: html }
+    return isBlockedSearchResponse(html, engine) ? { status: 429, body: REFUSED } : { status: 200, body: html }
   }
   catch (error) {
     log.error('Error loading URL:', (error as Error).message)
@@ -72,12 +68,11 @@ export async function searchRTD({ q }: { q?: string }, { log, times = searchTime
   }
 }
 
-function isResultPage(address: URL) {
-  return (['googleSearch', 'braveSearch', 'ecosiaSearch'] as const)
-    .some(name => address.origin + address.pathname === `${addressOf(name)}/search`)
+function findEngine(address: URL): Engine | undefined {
+  return (Object.keys(RESULT_MARKS) as Engine[]).find(name => address.origin + address.pathname === `${addressOf(name)}/search`)
 }
 
-async function readSearchPage(address: string, { openHiddenPage, log, signal, times }: Required<SearchSurroundings>): Promise<string> {
+async function readSearchPage(address: string, engine: Engine, { openHiddenPage, log, signal, times }: Required<SearchSurroundings>): Promise<string> {
   signal.throwIfAborted()
   const page = await openHiddenPage({ userAgent: USER_AGENT, width: 800, height: 600 })
   const close = () => void page.close()
@@ -90,11 +85,11 @@ async function readSearchPage(address: string, { openHiddenPage, log, signal, ti
     })
     await Promise.race([hasLoaded, wait(times.load, undefined, { signal, ref: false })])
     let html = ''
-    for (let attempt = 0; !html && attempt < 2; attempt++) {
+    for (let attempt = 0; (!html || isBlockedSearchResponse(html, engine)) && attempt < 3; attempt++) {
       await wait(times.settle, undefined, { signal })
       html = await readHtml(page)
     }
-    return isBlockedSearchResponse(html) ? await letUserSolve(page, html, { log, signal, times }) : html
+    return isBlockedSearchResponse(html, engine) ? await letUserSolve(page, html, engine, { log, signal, times }) : html
   }
   finally {
     signal.removeEventListener('abort', close)
@@ -113,7 +108,7 @@ async function readHtml(page: HiddenPage, script = 'document.documentElement?.ou
 }
 
 /** Shows the page until the user has answered, has closed it or lets the time pass. */
-async function letUserSolve(page: HiddenPage, blockedHtml: string, { log, signal, times }: Pick<Required<SearchSurroundings>, 'log' | 'signal' | 'times'>): Promise<string> {
+async function letUserSolve(page: HiddenPage, blockedHtml: string, engine: Engine, { log, signal, times }: Pick<Required<SearchSurroundings>, 'log' | 'signal' | 'times'>): Promise<string> {
   const end = Date.now() + times.challenge
   let html = blockedHtml
   try {
@@ -122,7 +117,7 @@ async function letUserSolve(page: HiddenPage, blockedHtml: string, { log, signal
       if (error.name !== 'TimeoutError')
         throw error
     })
-    while (isBlockedSearchResponse(html) && Date.now() < end) {
+    while (isBlockedSearchResponse(html, engine) && Date.now() < end) {
       await wait(times.challengeCheck, undefined, { signal })
       html = await readHtml(page, 'document.readyState === "loading" ? "" : document.documentElement.outerHTML') || html
     }

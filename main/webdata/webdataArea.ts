@@ -22,11 +22,6 @@ export function createWebdataArea({ openHiddenPage, log }: WebdataAreaOptions): 
         requests.run(caller, request.requestId, signal => braveApiRTD(request, { log, signal })))
       channels.listen('tools:stopSearch', requests.stop)
     },
-    unregister(channels) {
-      channels.removeHandler('tools:search')
-      channels.removeHandler('rtd:braveSearch')
-      channels.removeListeners('tools:stopSearch')
-    },
     async stop() {
       requests.stopAll()
     },

@@ -1,3 +1,5 @@
+export const HALYX_DEFAULT_BASE_URL = 'http://127.0.0.1:47300'
+
 /** Pairing with the server product that runs on the same machine. */
 export const HALYX_IPC_CHANNELS = {
   DETECT_RUNTIME: 'halyx:detectRuntime',

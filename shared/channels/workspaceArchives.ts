@@ -24,8 +24,8 @@ export interface LostWorkspaceFile {
 
 /** An archive is worked on in a folder of its own, which its id names until it is discarded. */
 export interface WorkspaceArchiveRequests {
-  /** Packs the named workspaces, or all of them, and answers the address from which the archive is to be fetched. What lies in its folder `added` comes along. */
-  'workspaceArchives:pack': (request: { id: string, slugs?: string[] }) => string
+  /** Packs the named workspaces, or all but some, and answers the address from which the archive is to be fetched. What lies in its folder `added` comes along. */
+  'workspaceArchives:pack': (request: { id: string, slugs?: string[], without?: string[] }) => string
   /** Answers the address to which an archive is to be sent by PUT. */
   'workspaceArchives:upload': (request: { id: string }) => string
   'workspaceArchives:unpack': (request: { id: string }) => UnpackedFolder[]

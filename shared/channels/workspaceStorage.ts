@@ -51,6 +51,9 @@ export type TextFileEncoding = 'utf8' | 'utf-8' | 'utf16le' | 'latin1' | 'ascii'
 
 interface Success { success: true }
 
+/** Stands beside a workspace's database from its first use on, and tells whose it is. */
+export const WORKSPACE_MARKER_FILE_NAME = 'vorn.workspace.json'
+
 /**
  * Files and databases of the workspaces, kept by the desktop process. Every path is logical:
  * relative, with "/" between its segments, such as `workspaces/<slug>/attachments/<fileId>`.
@@ -76,6 +79,8 @@ export interface WorkspaceStorageRequests {
   'workspaceStorage:pathMove': (request: { sourcePath: string, destinationPath: string }) => Success
   'workspaceStorage:list': (request: { path: string }) => NativeStorageEntry[]
   'workspaceStorage:dirCreate': (request: { path: string }) => Success
+  /** The folders of workspaces that lie on a disk that is away. */
+  'workspaceStorage:unavailable': () => { slug: string, folder: string }[]
   'workspaceStorage:locationGet': (request: { slug: string }) => WorkspaceLocationInfo
   'workspaceStorage:locationConfigure': (request: { slug: string, parentPath: string }) => WorkspaceLocationInfo
   'workspaceStorage:locationRemove': (request: { slug: string }) => Success

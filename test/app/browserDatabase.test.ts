@@ -117,3 +117,62 @@ it('renames and deletes a workspace with its files, and packs them', async () =>
   }, [[...archive], [...hostile]])
   expect(unpacked).toEqual({ text: 'alpha', refusal: 'Invalid storage path', hostile: [] })
 }, 60_000)
+
+it('restores a backup as a whole or not at all, and packs nothing that was deleted', async () => {
+  const page = await openDatabasePage()
+  const outcome = await page.evaluate(async () => {
+    const ui = globalThis as unknown as DatabasePage
+    await ui.useWorkspacesStore().ensureLoaded()
+    const db = ui.getWorkspaceDb()
+    const write = (title: string) => db.insert(ui.schemaConversationTexts).values({ title })
+    await write('deleted secret')
+    await db.delete(ui.schemaConversationTexts)
+    await write('Old')
+    await ui.writeWorkspaceFile('workspaces/default/attachments/a', 'old')
+    const archive = await ui.archiveStorage().pack({})
+    await ui.unzipToOpfsDirectory(archive, 'look')
+    const packed = await ui.readWorkspaceTextFile('look/default/vorn.cloud.db')
+    ;(await ui.useWorkspacesStore().createWorkspaceOnly({ name: 'Later' })).unwrap()
+    const single = await ui.openBackup(await ui.archiveStorage().pack({ slugs: ['later'] }))
+    const all = await ui.useWorkspacesStore().importZippedWorkspaceFile(await ui.archiveStorage().pack({}))
+    await write('New')
+    await ui.writeWorkspaceFile('workspaces/default/attachments/b', 'new')
+
+    // The old files are away, and some of the new ones have come.
+    const files = FileSystemFileHandle.prototype as unknown as { move: (...args: unknown[]) => Promise<void> }
+    const { move } = files
+    const stopAt = (last: number, stop: () => Promise<void>) => {
+      let count = 0
+      files.move = function (...args) { return ++count === last ? stop() : move.apply(this, args) }
+    }
+    stopAt(8, async () => { throw new Error('in use') })
+    const backup = (await ui.openBackup(archive)).unwrap()
+    const failed = await backup.restore({ keepsLocations: false })
+    const titles = (await db.select().from(ui.schemaConversationTexts)).map(({ title }) => title)
+    const names = (await ui.listOpfsDirectory('workspaces/default/attachments')).map(({ name }) => name)
+    await new Promise<void>((resolve) => {
+      stopAt(8, () => {
+        resolve()
+        return new Promise(() => {})
+      })
+      void backup.restore({ keepsLocations: false })
+    })
+    const refusals = [single, all].map(refused => refused.isErr && refused.error.message)
+    return { missing: backup.missing, refusals, hasDeleted: packed.includes('deleted secret'), hasOld: packed.includes('Old'), reason: failed.isErr && failed.error.message, titles, names }
+  })
+  expect(outcome).toEqual({ missing: ['Later'], refusals: [expect.stringContaining('no backup of all data'), expect.stringContaining('no single workspace')], hasDeleted: false, hasOld: true, reason: 'in use', titles: ['Old', 'New'], names: ['a', 'b'] })
+
+  await page.reload()
+  await page.waitForFunction(() => 'getWorkspaceDb' in globalThis)
+  const restored = await page.evaluate(async () => {
+    const ui = globalThis as unknown as DatabasePage
+    await ui.useWorkspacesStore().ensureLoaded()
+    return {
+      titles: (await ui.getWorkspaceDb().select().from(ui.schemaConversationTexts)).map(({ title }) => title),
+      names: (await ui.listOpfsDirectory('workspaces/default/attachments')).map(({ name }) => name),
+      workspaces: (await ui.listOpfsDirectory('workspaces')).map(({ name }) => name),
+      left: (await ui.listOpfsDirectory('/')).map(({ name }) => name).filter(name => /^_|json$/.test(name)),
+    }
+  })
+  expect(restored).toEqual({ titles: ['Old'], names: ['a'], workspaces: ['default'], left: [] })
+}, 120_000)

@@ -119,3 +119,15 @@ it('asks before the keys for removing a split delete the only chat, and lets one
   await expect.poll(() => splits.count()).toBe(1)
   await page.locator('#message-b4').waitFor()
 })
+
+it('keeps a system prompt that is being written, also when the page is loaded anew', async () => {
+  const { page, open } = await openProgram()
+  await open('forked')
+  const write = async () => {
+    await page.getByRole('button', { name: 'No system prompt' }).click()
+    return page.getByRole('textbox', { name: 'System Prompt' })
+  }
+  await (await write()).fill('Be br')
+  await page.reload()
+  await expect.poll(async () => (await write()).inputValue()).toBe('Be br')
+})

@@ -82,4 +82,7 @@ it('takes a workspace to an archive and back, and finds a database that was lost
   await press(page, 'Scan app data')
   const row = page.getByRole('row').filter({ hasText: 'old.db' })
   await row.getByText('Linked').waitFor()
+  // It may be the Home of an older computer, which must not cost today's.
+  await row.getByRole('button', { name: 'Import as new workspace' }).click()
+  await page.getByText('Workspace imported', { exact: true }).first().waitFor()
 })

@@ -80,6 +80,24 @@ it('brings the sidebar back after focus mode, also after a restart in it', async
   await sidebar().waitFor()
 })
 
+it('keeps what was entered of a project until it is cancelled, also after a click beside its editor', async () => {
+  const { page } = program
+  const open = async () => {
+    await sidebar().getByRole('button', { name: 'More ways to start' }).click()
+    await page.getByRole('menuitem', { name: 'New Project' }).click()
+    return page.getByLabel('Name')
+  }
+  await (await open()).fill('Half a')
+  await page.mouse.click(20, 400)
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await (await open()).inputValue()).toBe('Half a')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await (await open()).inputValue()).toBe('')
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+})
+
 it('shows another workspace without the projects of the first one', async () => {
   const { page } = program
   await sidebar().getByRole('button', { name: 'More ways to start' }).click()

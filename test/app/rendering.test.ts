@@ -39,6 +39,24 @@ describe('a hostile reply', () => {
     }))).toEqual({ isRun: false, traces: 0 })
   })
 
+  it('sends nothing to anybody by itself', async () => {
+    const asked: string[] = []
+    page.on('request', request => new URL(request.url()).hostname.endsWith('.invalid') && asked.push(request.url()))
+    const addresses = ['url(https://a.invalid/?q)', 'u\\72l(https://b.invalid/?q)', '\\75 rl(https://c.invalid/?q)', 'image-set(\'https://d.invalid/?q\' 1x)']
+    await show([
+      ...addresses.map(address => `<svg width="20" height="20" fill="${address}"><path d="M0 0h20v20z" fill="${address}" stroke="${address}" style="fill:${address}"></path></svg>`),
+      ...addresses.map(address => `\`\`\`mermaid\nsequenceDiagram\n  rect ${address}\n  A->>B: Hello\n  end\n\`\`\``),
+      '<img src="http:e.invalid/?q"> <img src="/\\e.invalid/?q"> ![e](//e.invalid/?q)',
+      '<video src="https://f.invalid/?q" poster="https://f.invalid/?q" autoplay></video><audio src="https://f.invalid/?q" autoplay></audio>',
+      '<input type="image" src="https://g.invalid/?q"><link rel="prefetch" href="https://g.invalid/?q"><table background="https://g.invalid/?q"><tr><td>x</td></tr></table>',
+      '$\\includegraphics{https://h.invalid/?q}$',
+      'The answer.',
+    ].join('\n\n'))
+    expect(await prose().textContent()).toContain('The answer.')
+    await page.waitForTimeout(300)
+    expect(asked).toEqual([])
+  })
+
   it('cannot cover the program, or what else it says', async () => {
     await show([
       'The answer.',

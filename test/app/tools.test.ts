@@ -33,6 +33,11 @@ it('lets a model use tools beside one that does not start, stops in the middle o
   await page.getByText('Used Echo from Samples').waitFor()
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Echo: hi there')
 
+  // A server may have told the model to write this. No variable is filled in, since many hold keys.
+  await send(String.raw`echo {"message":"\u007bVORN_LOCAL_TIMEZONE}"}`)
+  await page.getByText('Used Echo from Samples').nth(1).waitFor()
+  await expect.poll(() => JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Echo: {VORN_LOCAL_TIMEZONE}')
+
   await send('echo {}')
   await page.getByText('Echo from Samples failed').waitFor()
 
@@ -56,7 +61,7 @@ it('runs the function of a live context where it can neither reach nor freeze th
   await page.waitForSelector('aside')
 
   /** As the program does it, but it waits less long. */
-  const run = (body: string) => page.evaluate(body => new Promise<unknown>((resolve) => {
+  const run = (body: string, limit = 30_000) => page.evaluate(({ body, limit }) => new Promise<unknown>((resolve) => {
     const frame = document.createElement('iframe')
     frame.sandbox.add('allow-scripts')
     frame.src = '/sandbox.html'
@@ -68,15 +73,15 @@ it('runs the function of a live context where it can neither reach nor freeze th
       if (source === frame.contentWindow)
         data.isReady ? frame.contentWindow!.postMessage({ body, given: { data: '</script>', placeholders: {} } }, '*') : end(data.result ?? data.error)
     })
-    setTimeout(end, 1500, 'removed')
+    setTimeout(end, limit, 'removed')
     document.body.append(frame)
-  }), body)
+  }), { body, limit })
 
   expect(await run('return data + typeof document')).toBe('</script>undefined')
   const { port } = outside.address() as { port: number }
   expect(await run(`return fetch('http://127.0.0.1:${port}/').then(() => 'sent')`)).toContain('Failed to fetch')
   expect(calls).toBe(0)
-  const endless = run('while (true);')
+  const endless = run('while (true);', 1500)
   const start = Date.now()
   await page.getByRole('button', { name: 'New Conversation' }).first().click()
   expect(Date.now() - start).toBeLessThan(1000)

@@ -44,7 +44,7 @@ it('does what is queued one after another, and asks in between', async () => {
   await page.keyboard.press('Escape')
   await pill.getByRole('button', { name: 'Run' }).click()
   await page.getByRole('textbox', { name: 'goal' }).fill('a quiet house')
-  await page.getByRole('form', { name: 'Missing required variables' }).getByRole('button', { name: 'Continue' }).click()
+  await page.getByRole('form', { name: 'Variables' }).getByRole('button', { name: 'Continue' }).click()
   const checkpoint = page.getByRole('region', { name: 'Execution paused at checkpoint' })
   await checkpoint.waitFor()
   // What was not done yet waits for its user, also after a reload.

@@ -1,8 +1,10 @@
+import type { AddressInfo } from 'node:net'
 import type { RequestChannel } from '#shared/channels/channels.ts'
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdir, mkdtemp, writeFile } from 'node:fs/promises'
 import { request } from 'node:http'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
@@ -45,11 +47,15 @@ describe('who gets the bridge', () => {
     expect((await get(port, '/desktop-bridge?key=old')).status).toBe(403)
   })
 
-  it('takes the next port when its own is taken', async () => {
-    const first = await startBridge()
-    const second = await start({ preferredPort: first.port })
-    await first.stop()
-    expect(second.port).toBeGreaterThan(first.port)
+  it.each(['127.0.0.1', '::1'])('takes the next port when its own is taken at %s, so that no other program gets the key', async (address) => {
+    const other = createServer().listen(0, address)
+    await once(other, 'listening')
+    const taken = (other.address() as AddressInfo).port
+    const { port } = await start({ preferredPort: taken })
+    other.close()
+    expect(port).toBeGreaterThan(taken)
+    for (const host of ['127.0.0.1', '[::1]'])
+      expect((await fetch(`http://${host}:${port}/desktop-bridge?key=${key}`)).status).toBe(204)
   })
 })
 
@@ -120,7 +126,7 @@ describe('what crosses the bridge', () => {
     })
     const page = await openPage({ port })
     await expect(page.request(echo)).rejects.toThrow('workspacePath is required')
-    channels.removeHandler(echo)
+    channels.close()
     await expect(page.request(echo)).rejects.toThrow(echo)
     page.close()
   })

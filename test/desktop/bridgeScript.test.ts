@@ -17,6 +17,8 @@ let bridge: Awaited<ReturnType<typeof startBridge>>
 let page: Page
 let origin: string
 
+const opened: string[] = []
+
 beforeAll(async () => {
   const uiFolder = await mkdtemp(join(tmpdir(), 'zidezarezi-ui-'))
   // The page's own code must find the bridge when it begins.
@@ -24,11 +26,13 @@ beforeAll(async () => {
   await writeFile(join(uiFolder, 'early.js'), 'globalThis.foundEarly = globalThis.desktopApi?.isLin')
   bridge = await startBridge({ uiFolder, bridgeScript: () => makeBridgeScript({ flags, hasSpellCheck: true, isOwnWindow: false }) })
   bridge.channels.handle(echo, (...args: unknown[]) => args as never)
+  bridge.channels.handle('window:openLink', address => void opened.push(address))
   origin = `http://localhost:${bridge.port}`
   browser = await chromium.launch({ executablePath: process.env.CHROMIUM_PATH || '/usr/bin/chromium', args: ['--no-sandbox'] })
 })
 
 beforeEach(async () => {
+  opened.length = 0
   const context = await browser.newContext()
   page = await context.newPage()
   return () => context.close()
@@ -84,9 +88,6 @@ it.each([
   ['<a href="https://outside.example/a">a</a>', 'https://outside.example/a'],
   ['<svg xmlns:xlink="http://www.w3.org/1999/xlink"><a xlink:href="https://outside.example/b"><text y="20">b</text></a></svg>', 'https://outside.example/b'],
 ])('never lets a link without a target take the place of the program: %s', async (html, address) => {
-  const opened: string[] = []
-  bridge.channels.removeHandler('window:openLink')
-  bridge.channels.handle('window:openLink', address => void opened.push(address))
   await openOwnWindow()
   await page.evaluate((html) => { document.body.innerHTML = html }, html)
   await page.click('a')
@@ -95,9 +96,6 @@ it.each([
 })
 
 it('sends links that want a window of their own to the system\'s browser', async () => {
-  const opened: string[] = []
-  bridge.channels.removeHandler('window:openLink')
-  bridge.channels.handle('window:openLink', address => void opened.push(address))
   await openOwnWindow()
   await page.click('a')
   await page.evaluate(() => [window.open('http://outside.example/b'), window.open('file:///etc/passwd'), window.open('/c/t/1')])

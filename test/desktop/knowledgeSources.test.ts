@@ -24,12 +24,9 @@ function put(name: string, content: string | Uint8Array = ''): string {
 const ids = { knowledgeStackId: 's', workspaceSlug: 'w', fileId: 'f1' }
 
 describe('source files', () => {
-  it('come as text or bytes by their names\' type, large texts as bytes', async () => {
-    expect(await knowledge.call('knowledgeStackV2:fetchFile', put('a.md', 'é'))).toEqual({ data: 'é', mimeType: 'text/markdown', isBinary: false })
+  it('come as bytes, texts too, with the type of their names', async () => {
+    expect(await knowledge.call('knowledgeStackV2:fetchFile', put('a.md', 'é'))).toEqual({ data: Buffer.from('é'), mimeType: 'text/markdown', isBinary: false })
     expect(await knowledge.call('knowledgeStackV2:fetchFile', put('b', 'x'))).toMatchObject({ data: Buffer.from('x'), mimeType: 'application/octet-stream', isBinary: true })
-    const large = await knowledge.call('knowledgeStackV2:fetchFile', put('c.txt', 'x'.repeat(4 * 1024 * 1024 + 1)))
-    expect(large).toMatchObject({ isBinary: false })
-    expect(large.error === undefined && large.data).toBeInstanceOf(Uint8Array)
   })
 
   it.each([

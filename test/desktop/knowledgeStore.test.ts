@@ -25,6 +25,7 @@ describe('a new store', () => {
   it('has no vectors\' length until one is given, and keeps that', async () => {
     await expect(store('search', { searchType: 'keyword', queryText: 'cat', matchCount: 5 })).rejects.toThrow('Vector dimensions are required to initialize sqlite-vec database')
     expect(await store('getKnowledgeStackDocuments', {})).toEqual([])
+    expect(existsSync(fileOf())).toBe(false)
     await store('createDb', { vectorDimensions: 2 })
     await store('createDb', { vectorDimensions: 3 })
     expect(knowledge.log.warn).toHaveBeenCalledWith('Vector dimension mismatch: existing=2 requested=3')
@@ -61,6 +62,15 @@ describe('search', () => {
     const both = await store('search', { searchType: 'hybrid', queryText: 'lighthouse', queryEmbedding: Float32Array.from([1, 0]), matchCount: 2 })
     // The keeper is first by words and fourth by meaning, which beats the first by meaning alone.
     expect(both.map(({ chunkId, score }) => [chunkId, score])).toEqual([['a-1', 1 / 61 + 1 / 64], ['a-2', 1 / 61]])
+  })
+
+  it('finds what is farther away than all that is left out, which stays so when it is composed anew', async () => {
+    await compose(knowledge, 'old', Array.from({ length: 100 }, (_, page) => [`old page ${page}`, [1, 0]]))
+    await compose(knowledge, 'new', [['new page', [0.5, 0.5]]])
+    await store('updateDocumentIgnored', { itemId: 'old', ignored: true })
+    expect(await find('semantic', '')).toEqual(['new-0'])
+    await store('replaceDocument', { document: { itemId: 'old', documentType: 'file' }, chunks: [{ chunkText: 'old page', chunkOrder: 0, vector: Float32Array.from([1, 0]) }] })
+    expect(await find('hybrid', 'page')).toEqual(['new-0'])
   })
 
   it('passes over documents that are left out, and over other stacks in the file', async () => {

@@ -4,11 +4,10 @@ import type { StandIn } from '../world/standIn.ts'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { normalizeDefuddleFetchOptions } from '#main/reading/extractionOptions.ts'
 import { fetchFromWeb } from '#main/reading/fetchFromWeb.ts'
-import { isOnOwnNetwork } from '#main/reading/ownNetwork.ts'
 import { createReaderThreads } from '#main/reading/readerThreads.ts'
 import { createReadingArea } from '#main/reading/readingArea.ts'
-import { extractTranscriptSegmentsFromYoutubeInfo, hasMeaningfulDefuddleTranscript } from '#main/reading/transcript.ts'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { isOnOwnNetwork } from '#main/shell/ownNetwork.ts'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { previewPicture, startWebPages } from '../world/webPages.ts'
 import { startYouTube } from '../world/youTube.ts'
@@ -63,6 +62,12 @@ describe('reading a page', () => {
     ['as it stands when it is plain text', '/notes.md', '# Notes\n\n  a <b> c'],
   ])('keeps its text %s', async (_, path, content) => {
     expect((await readPath(path)).data.content).toBe(content)
+  })
+
+  it('keeps rows and columns of its tables, and leaves out pictures that lie in it', async () => {
+    const { content } = (await readPath('/prices')).data
+    expect(content).toContain('| Plan | Monthly | Setup |\n| --- | --- | --- |\n| Middle |  | 20 |')
+    expect(content).toMatch(/Before {2}after\.$/)
   })
 
   it.each([
@@ -150,38 +155,24 @@ describe('reading a video', () => {
       author: 'Island Films',
       thumbnail_url: 'https://pictures.invalid/quokka.jpg',
       transcript: [
-        { text: 'Quokkas live on an island', offset: 0, duration: 1.2, lang: 'English' },
-        { text: 'and eat leaves, grass and bark.', offset: 1.5, duration: 1.2, lang: 'English' },
+        { text: 'Quokkas live on an island', offset: 0, duration: 1.2, lang: 'en' },
+        { text: 'and eat leaves, grass and bark.', offset: 1.5, duration: 1.2, lang: 'en' },
       ],
     })
   })
 
-  it('falls back to its card and its page', async () => {
+  it('falls back to its card, and takes no description for what is said', async () => {
     expect(await ask('plain-00001')).toMatchObject({
       status: 200,
       title: 'A plain video',
       channel: { name: 'Someone' },
       thumbnail_url: 'https://pictures.invalid/plain.jpg',
-      transcript: [{ text: expect.stringContaining('after sunset'), offset: 0, duration: 0 }],
+      transcript: [],
     })
   })
 
   it('says when nobody knows it', async () => {
     expect(await ask('nothing-001')).toEqual({ status: 502, message: 'Failed to fetch YouTube video information.' })
     expect(await ask('')).toEqual({ status: 400, message: 'Video ID is required.' })
-  })
-
-  it('takes a page for a transcript only when it is long enough', () => {
-    const text = (length: number, words: number) => `${'a '.repeat(words - 1)}${'b'.repeat(length - 2 * (words - 1))}`
-    expect([text(179, 40), text(300, 34), text(180, 35)].map(hasMeaningfulDefuddleTranscript)).toEqual([false, false, true])
-  })
-
-  it('mends times that are missing or turned round', () => {
-    const segment = (text: string, start_ms?: string, end_ms?: string) => ({ snippet: { text }, start_ms, end_ms })
-    const initial_segments = [segment(' a\n b', '1500', '1200'), segment('c', undefined, '900'), segment(' ', '1', '2'), { start_ms: '1' }]
-    expect(extractTranscriptSegmentsFromYoutubeInfo({ transcript: { content: { body: { initial_segments } } } }, log)).toEqual([
-      { text: 'a b', offset: 1.5, duration: 0, lang: undefined },
-      { text: 'c', offset: 0, duration: 0, lang: undefined },
-    ])
   })
 })

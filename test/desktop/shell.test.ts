@@ -14,6 +14,7 @@ writeFileSync(join(folder, 'file.txt'), '')
 
 const log = { error: vi.fn(), warn: vi.fn() }
 const openAddress = vi.fn()
+const seenAtReset = vi.fn()
 let store: ReturnType<typeof createConfigStore>
 let bridge: Awaited<ReturnType<typeof startBridge>>
 let page: Awaited<ReturnType<typeof openPage>>
@@ -30,6 +31,7 @@ beforeEach(async () => {
     notifyToWindow: bridge.notify,
     openLink: createLinkOpener({ openAddress, notifyToWindow: bridge.notify, log }),
     restart: () => {},
+    areas: () => [{ resetSettings: async () => Promise.reject(new Error('busy')) }, { resetSettings: async () => void seenAtReset(store.get('spellcheckDisabled')) }],
   }).register(bridge.channels)
   page = await openPage(bridge)
 })
@@ -60,6 +62,7 @@ describe('the switches of the window', () => {
     expect(page.events).toEqual([['spellcheckSettingChanged', { enabled: false }]])
     expect(store.get('spellcheckDisabled')).toBe(true)
     await page.request('clearConfigStore')
+    expect(seenAtReset).toHaveBeenCalledWith(true)
     expect(store.get('spellcheckDisabled')).toBeUndefined()
   })
 })

@@ -1,8 +1,6 @@
 import type { TestFunctions } from './threadTestService.ts'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
-import { createThread, createThreadArea } from '#main/threads/thread.ts'
-import { silentPage } from './silentPage.ts'
+import { createThread } from '#main/threads/thread.ts'
 
 const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
 const notifyToWindow = vi.fn()
@@ -11,22 +9,16 @@ const openThread = () => createThread<TestFunctions, typeof options.settings>(op
 
 beforeEach(() => void vi.clearAllMocks())
 
-it('answers an area\'s channels in order, with its failures and events, until it is stopped', async () => {
-  const channels = createChannelRegistry()
-  const area = createThreadArea<TestFunctions, typeof options.settings>({ ...options, channels: ['test:list', 'test:add', 'test:slow'] as never })
-  area.register(channels)
-  const ask = async (channel: string, ...args: unknown[]) => channels.answer(silentPage(), channel, args)
-
+it('answers in order, with its failures and events, until it is stopped', async () => {
+  const { ask, stop } = openThread()
   const late = expect(ask('test:slow')).rejects.toThrow('ended')
   expect(await Promise.all([ask('test:add', 'two'), ask('test:add', 'three'), ask('test:list')])).toEqual([2, 3, ['one', 'two', 'three']])
-  await expect(ask('test:add')).rejects.toThrow('There is nothing to add')
+  await expect(ask('test:add', undefined)).rejects.toThrow('There is nothing to add')
   expect(notifyToWindow.mock.calls).toEqual([['linkNotOpened', { address: 'two' }], ['linkNotOpened', { address: 'three' }]])
 
-  area.unregister(channels)
-  await area.stop!()
+  await stop()
   await late
   expect(log.info).toHaveBeenCalledWith('Thread 1 ends with 3 items')
-  await expect(ask('test:list')).rejects.toThrow('No handler')
 })
 
 it('moves large bytes both ways, and small ones leave their neighbours alone', async () => {

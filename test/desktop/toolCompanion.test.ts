@@ -2,9 +2,11 @@ import type { AddressInfo } from 'node:net'
 import type { DesktopArea } from '#main/shell/channelRegistry.ts'
 import { once } from 'node:events'
 import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { createServer as createHttpServer } from 'node:http'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { gzipSync } from 'node:zlib'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createConfigStore } from '#main/shell/configStore.ts'
@@ -22,9 +24,11 @@ describe('the tools area with its companion server', () => {
   let folder: string
   let area: DesktopArea
   let channels: ReturnType<typeof createChannelRegistry>
+  let store: ReturnType<typeof createConfigStore>
   const open = () => {
     channels = createChannelRegistry()
-    area = createToolsArea({ store: createConfigStore({ path: join(folder, 'settings.json'), log }), secrets: memorySecrets(), encryption, openLink: () => {}, answer: channels.answer, createLog: () => log })
+    store = createConfigStore({ path: join(folder, 'settings.json'), log })
+    area = createToolsArea({ store, secrets: memorySecrets(), encryption, openLink: () => {}, answer: channels.answer, createLog: () => log })
     area.register(channels)
   }
   const ask = async (channel: string, request?: unknown): Promise<any> => channels.answer(page, channel, [request])
@@ -89,6 +93,30 @@ describe('the tools area with its companion server', () => {
     expect(await search('http://127.0.0.1:1/')).toMatchObject({ status: 400 })
     expect(await get('/rtd?q=nonsense')).toMatchObject({ status: 400 })
     expect(await get('/yt/abc')).toEqual({ vid: 'abc' })
+  })
+
+  it('leads to the local engine, wherever that runs by now', async () => {
+    const engine = createHttpServer(async (request, response) => {
+      const body = Buffer.concat(await request.toArray())
+      response.writeHead(201, { 'Access-Control-Allow-Origin': '*', 'Content-Encoding': 'gzip' }).end(gzipSync(`${request.method} ${request.url} ${body} ${request.headers.authorization}`))
+    }).listen(0, '127.0.0.1')
+    await once(engine, 'listening')
+    const { data: { localUrl } } = await become()
+    const chat = () => post(`${localUrl}/localai/api/chat?a=b%2Fc`, { model: 'm' })
+    expect((await chat()).status).toBe(502)
+    store.set('localAIService.host', `0.0.0.0:${(engine.address() as AddressInfo).port}`)
+    const answer = await chat()
+    expect([answer.status, await answer.text(), answer.headers.get('Access-Control-Allow-Origin')]).toEqual([201, 'POST /api/chat?a=b%2Fc {"model":"m"} undefined', 'https://app.zidezarezi.example'])
+    engine.close()
+    engine.closeAllConnections()
+    expect((await chat()).status).toBe(502)
+  })
+
+  it('stops with its settings, before they are emptied', async () => {
+    const { data: { localUrl } } = await become()
+    await area.resetSettings!()
+    await expect(post(`${localUrl}/whoAmI`)).rejects.toThrow()
+    expect(store.get('remoteConnector')).toBeUndefined()
   })
 
   it('runs again after a restart only if its token was to be remembered, which no file and no log shows', async () => {

@@ -2,6 +2,8 @@ import type { ChildProcess } from 'node:child_process'
 import type { SessionServerConfig } from '#shared/channels/tools.ts'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { getAvailablePort } from '#main/shell/whoAmI.ts'
@@ -180,6 +182,20 @@ describe('tool servers', () => {
     const idle = await sessions.listTools({ serverConfigs: [fixture('a')] })
     const pid = Number(await call(idle.sessionId, 'a', 'pid'))
     await vi.waitUntil(() => !isAlive(pid), { timeout: 5000 })
+  })
+
+  it('end with their session, whether they are starting or were left out during a call', async () => {
+    sessions = open({ connect: 1500 })
+    const pidFile = join(mkdtempSync(join(tmpdir(), 'tool-servers-')), 'pid')
+    const silent = { toolId: 'silent', command: process.execPath, args: ['-e', `require('node:fs').writeFileSync(${JSON.stringify(pidFile)}, String(process.pid)); setInterval(() => {}, 1000)`] }
+    const { sessionId } = await sessions.listTools({ serverConfigs: [fixture('a'), silent] })
+    const pids = [Number(await call(sessionId, 'a', 'pid')), Number(readFileSync(pidFile, 'utf8'))]
+    const endless = call(sessionId, 'a', 'never')
+    sessions.endServersOf(['a'])
+    expect(pids.map(isAlive)).toEqual([true, true])
+    sessions.endSession(sessionId)
+    await vi.waitUntil(() => !pids.some(isAlive), { timeout: 5000 })
+    expect(await endless).toContain('500')
   })
 
   it('end with the program, also when it is killed', async () => {

@@ -104,8 +104,14 @@ describe('searching through the desktop process', () => {
     expect(openHiddenPage).not.toHaveBeenCalled()
   })
 
-  it('takes a page with results and the scripts of a challenge for results', () => {
-    expect(['<i class="g-recaptcha">', '<i class="g-recaptcha"><div id="rso">', 'SG_SS=', ''].map(isBlockedSearchResponse)).toEqual([true, false, true, false])
+  it.each([
+    ['googleSearch', '<i class="g-recaptcha"><div id="rso">', false],
+    ['googleSearch', '<div id="results">', true],
+    ['braveSearch', '<div id="results">', false],
+    ['ecosiaSearch', '<main data-test-id="mainline">', false],
+    ['ecosiaSearch', '', false],
+  ] as const)('%s answers "%s"; that something stands before its results is %s', (engine, html, isBlocked) => {
+    expect(isBlockedSearchResponse(html, engine)).toBe(isBlocked)
   })
 
   it('asks the search API with the key, and tells neither key nor words to the log', async () => {

@@ -1,10 +1,11 @@
 import type { LostWorkspaceFile, UnpackedFolder } from '#shared/channels/workspaceArchives.ts'
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { createSkillsArea } from '#main/skills/skillsArea.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
 import { compose, openKnowledge } from './knowledgeClient.ts'
 import { silentPage } from './silentPage.ts'
@@ -28,7 +29,9 @@ function start(): void {
     send = bytes => receive((async function* () { yield bytes })())
     return 'address'
   } }
-  createWorkspaceStorageArea({ userDataPath, log, uploads: uploads as never, areas: () => [{ register() {}, unregister() {}, forgetWorkspace: forgotten }] }).register(channels)
+  const areas = [createSkillsArea({ userDataPath, log }), { register() {}, forgetWorkspace: forgotten }]
+  for (const area of [...areas, createWorkspaceStorageArea({ userDataPath, log, uploads: uploads as never, areas: () => areas })])
+    area.register(channels)
   const page = silentPage()
   call = async (channel, request) => channels.answer(page, channel, [request])
 }
@@ -97,10 +100,60 @@ it('leaves everything as it was when a restore fails', async () => {
   mkdirSync(join(parentPath, 'away'))
   writeFileSync(join(parentPath, 'away/photo'), '')
   await expect(restore(['default', 'away'], true)).rejects.toThrow('Workspace destination already exists')
-  rmSync(parentPath, { recursive: true })
-  await expect(restore(['default'])).rejects.toThrow('Workspace location is unavailable')
-  await expect(call('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })).rejects.toThrow('Workspace location is unavailable')
   expect(await names('default')).toEqual(['precious', 'newer'])
+})
+
+it('backs up and restores without a workspace whose disk is away, and leaves that one alone', async () => {
+  await make('default', 'home')
+  await make('away', 'elsewhere')
+  const parentPath = join(userDataPath, 'disk')
+  await call('workspaceStorage:relocate', { slug: 'away', parentPath })
+  renameSync(parentPath, `${parentPath}-unplugged`)
+  await expect(pack()).rejects.toThrow(`Workspace location is unavailable: ${join(parentPath, 'away')}`)
+  expect(await call('workspaceStorage:unavailable')).toEqual([{ slug: 'away', folder: join(parentPath, 'away') }])
+  const archive = await pack({ without: ['away'] })
+  await make('default', 'later')
+  expect(await unpack(archive)).toMatchObject([{ name: 'default' }])
+  await restore(['default'])
+  expect(await names('default')).toEqual(['home'])
+  expect(readdirSync(`${parentPath}-unplugged/away`)).toContain('vorn.cloud.db')
+})
+
+it('packs nothing that was deleted', async () => {
+  await make('default', 'Home')
+  await run('default', 'CREATE VIRTUAL TABLE search USING fts5(content)')
+  const secrets = Array.from({ length: 300 }, (_, index) => `secretword${index}`)
+  for (const secret of secrets)
+    await run('default', `INSERT INTO search VALUES ('${secret}')`)
+  await run('default', 'DELETE FROM search')
+  await call('workspaceStorage:fileWrite', { path: 'workspaces/default/damaged/vorn.cloud.db', data: 'no database' })
+  await pack()
+  await unpack(await pack())
+  const folder = join(userDataPath, 'data/archives/in/unpacked/default')
+  expect(readFileSync(join(folder, 'vorn.cloud.db'), 'latin1').match(/secretword\d*/g)).toBeNull()
+  expect(readFileSync(join(folder, 'damaged/vorn.cloud.db'), 'utf8')).toBe('no database')
+})
+
+it('takes the user\'s skills along with the default workspace alone', async () => {
+  const skill = join(userDataPath, 'skills/mine/SKILL.md')
+  mkdirSync(join(skill, '..'), { recursive: true })
+  writeFileSync(skill, 'written by hand')
+  await make('default', 'Home')
+  await make('work', 'Work')
+  const archive = await pack()
+  writeFileSync(skill, 'changed later')
+  await unpack(await pack({ slugs: ['work'] }))
+  expect(readdirSync(join(userDataPath, 'data/archives/in/elsewhere'))).toEqual([])
+  await unpack(archive)
+  await restore(['default', 'work'])
+  expect(readFileSync(skill, 'utf8')).toBe('written by hand')
+
+  const link = join(homedir(), '.claude/skills/mine')
+  await call('skills:syncAgentLinks', { enabledSkillIds: ['mine'], skillIds: ['mine'] })
+  expect(lstatSync(link).isSymbolicLink()).toBe(true)
+  await call('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })
+  expect(existsSync(skill)).toBe(false)
+  expect(lstatSync(link, { throwIfNoEntry: false })).toBeUndefined()
 })
 
 it('goes on with a restore that was cut off, and touches nothing again afterwards', async () => {

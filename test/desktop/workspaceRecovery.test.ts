@@ -55,6 +55,21 @@ it('makes a workspace of its own of a found database, and gives the open one an 
   expect(await getWorkspaceDb().select().from(schemaWorkspaces)).toMatchObject([{ id: found.id, name: found.name, slug: found.slug }])
 })
 
+it('gives Home an older state back, and keeps the list of workspaces', async () => {
+  const { store, work } = await makeWorkspace('Doomed')
+  await store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
+  await getWorkspaceDb().insert(schemaConversationTexts).values({ title: 'at home' })
+  const older = await readDatabase('default')
+  await getWorkspaceDb().delete(schemaConversationTexts)
+  await store.deleteWorkspace(work.id)
+  await makeWorkspace('Since then')
+  await store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
+  const before = await fetchAllWorkspaces()
+  ;(await store.restoreActiveWorkspaceFromRecoveredDb(older)).unwrap()
+  expect(await titles()).toEqual(['at home'])
+  expect(await fetchAllWorkspaces()).toEqual(before)
+})
+
 it('touches nothing when a found database is damaged or too new', async () => {
   const { store, work, dbBytes } = await makeWorkspace('Lab')
   const before = { rows: await fetchAllWorkspaces(), folders: readdirSync(join(folder, 'data/workspaces')) }

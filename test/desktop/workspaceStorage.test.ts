@@ -168,6 +168,20 @@ it.skipIf(process.platform === 'win32')('hides its folders from the machine\'s o
   expect(statSync(folder).mode & 0o777).toBe(0o700)
 })
 
+it('makes no new database in the place of one that was taken away', async () => {
+  await query('CREATE TABLE a(x)')
+  await call('fileWrite', { path: 'workspaces/t1/vorn.workspace.json', data: '{}' })
+  const file = join(userDataPath, 'data', D)
+  renameSync(file, `${file}-away`)
+  for (const content of [undefined, '']) {
+    if (content !== undefined)
+      writeFileSync(file, content)
+    await expect(openStorage(userDataPath)(silentPage())('dbQuery', { dbPath: D, sql: 'SELECT x FROM a' })).rejects.toThrow(`database of the workspace is missing: ${file}`)
+  }
+  renameSync(`${file}-away`, file)
+  expect((await openStorage(userDataPath)(silentPage())('dbQuery', { dbPath: D, sql: 'SELECT x FROM a' })).rows).toEqual([])
+})
+
 it('keeps no older version of a value on the disk after a crash', async () => {
   await query('CREATE TABLE a(x)')
   await query(`INSERT INTO a VALUES ('an-old-secret')`)
@@ -195,7 +209,7 @@ describe('a workspace in a folder of its own', () => {
 
     await call('pathMove', { sourcePath: 'workspaces/t1', destinationPath: 'workspaces/t2' })
     expect(existsSync(join(parentPath, 't2/vorn.cloud.db'))).toBe(true)
-    expect(JSON.parse(readFileSync(join(userDataPath, 'data/workspace-locations.json'), 'utf8'))).toEqual({ t2: { parentPath } })
+    expect(JSON.parse(readFileSync(join(userDataPath, 'data/workspace-locations.json'), 'utf8'))).toMatchObject({ t2: { parentPath } })
     expect((await call('list', { path: 'workspaces' })).map((entry: { name: string }) => entry.name)).toEqual(['t2'])
   })
 
@@ -210,9 +224,58 @@ describe('a workspace in a folder of its own', () => {
     call = openStorage(userDataPath)(silentPage())
     renameSync(parentPath, `${parentPath}-unplugged`)
     await expect(query('SELECT x FROM a')).rejects.toThrow(`Workspace location is unavailable: ${join(parentPath, 't1')}`)
-    await expect(call('fileDelete', { path: 'workspaces/t1', recursive: true })).rejects.toThrow('unavailable')
     expect(existsSync(parentPath)).toBe(false)
     renameSync(`${parentPath}-unplugged`, parentPath)
+    expect((await query('SELECT x FROM a')).rows).toEqual([])
+  })
+
+  it('goes whole, though the program ended while it was deleted', async () => {
+    const removed = join(userDataPath, 'disk/.t1.vorn-moving-x')
+    mkdirSync(join(removed, 'attachments'), { recursive: true })
+    writeFileSync(join(userDataPath, 'data/workspace-locations.json'), JSON.stringify({ '.t1.vorn-moving-x': { leftover: removed } }))
+    const area = createWorkspaceStorageArea({ userDataPath, log: console })
+    area.register(createChannelRegistry())
+    await area.init!()
+    expect(existsSync(removed)).toBe(false)
+    await area.stop!()
+  })
+
+  it('is found after a rename that was cut off, whichever name its folder has then', async () => {
+    const parentPath = join(userDataPath, 'disk')
+    const list = join(userDataPath, 'data/workspace-locations.json')
+    let halfWay = ''
+    const renameWorkspace = async () => { halfWay = readFileSync(list, 'utf8') }
+    call = openStorage(userDataPath, () => [{ register() {}, renameWorkspace }])(silentPage())
+    await query('CREATE TABLE a(x)')
+    await call('relocate', { slug: 't1', parentPath })
+    await call('pathMove', { sourcePath: 'workspaces/t1', destinationPath: 'workspaces/t2' })
+    for (const name of ['t2', 't1']) {
+      if (name === 't1')
+        renameSync(join(parentPath, 't2'), join(parentPath, 't1'))
+      writeFileSync(list, halfWay)
+      call = openStorage(userDataPath)(silentPage())
+      expect((await call('list', { path: 'workspaces' })).map((entry: { name: string }) => entry.name)).toEqual([name])
+    }
+    expect((await query('SELECT x FROM a')).rows).toEqual([])
+  })
+
+  it('belongs to the data folder that it was made for, not to a copy of it', async () => {
+    const parentPath = join(userDataPath, '../disk-of-the-first')
+    await query('CREATE TABLE a(x)')
+    await call('relocate', { slug: 't1', parentPath })
+    const copy = `${userDataPath}-copy`
+    cpSync(userDataPath, copy, { recursive: true })
+    // Also at the second start of the copy.
+    for (const _ of [1, 2]) {
+      const other = openStorage(copy)(silentPage())
+      await expect(other('dbQuery', { dbPath: D, sql: 'SELECT 1' })).rejects.toThrow(`${join(parentPath, 't1')} belongs to the data that these were copied from`)
+    }
+    await openStorage(copy)(silentPage())('fileDelete', { path: 'workspaces', recursive: true })
+    expect((await query('SELECT x FROM a')).rows).toEqual([])
+
+    // Data that were moved keep what is theirs.
+    renameSync(userDataPath, `${userDataPath}-moved`)
+    call = openStorage(`${userDataPath}-moved`)(silentPage())
     expect((await query('SELECT x FROM a')).rows).toEqual([])
   })
 
@@ -263,13 +326,13 @@ describe('a workspace in a folder of its own', () => {
     const released: string[] = []
     const folderOf = (slug: string) => [join(userDataPath, 'data/workspaces'), join(userDataPath, 'elsewhere')].map(parent => join(parent, slug)).find(existsSync)
     const release = async (slug: string) => void released.push(`${slug} ${folderOf(slug) ? 'lies there' : 'is gone'}`)
-    call = openStorage(userDataPath, () => [async () => Promise.reject(new Error('busy')), release].map(releaseWorkspace => ({ register() {}, unregister() {}, releaseWorkspace })))(silentPage())
+    call = openStorage(userDataPath, () => [async () => Promise.reject(new Error('busy')), release].map(releaseWorkspace => ({ register() {}, releaseWorkspace, clearData: () => releaseWorkspace('t3') })))(silentPage())
     await query('CREATE TABLE a(x)')
     await call('pathMove', { sourcePath: 'workspaces/t1', destinationPath: 'workspaces/t2' })
     await call('relocate', { slug: 't2', parentPath: join(userDataPath, 'elsewhere') })
     await call('fileDelete', { path: 'workspaces/t2', recursive: true })
     await call('dirCreate', { path: 'workspaces/t3' })
     await call('fileDelete', { path: 'workspaces', recursive: true })
-    expect(released).toEqual(['t1 lies there', 't2 lies there', 't2 lies there', 't3 lies there'])
+    expect(released).toEqual(['t1 lies there', 't2 lies there', 't2 lies there', 't3 lies there', 't3 lies there'])
   })
 })

@@ -97,7 +97,7 @@ describe('workspaces', () => {
     expect(await titles()).toEqual(['still there'])
   })
 
-  it('on a disk of the user\'s get a folder name that is free there, and stay while the disk is away', async () => {
+  it('on a disk of the user\'s get a folder name that is free there, and can be given up when the disk is away', async () => {
     const storageParentPath = join(workspacesFolder, '../../disk')
     mkdirSync(join(storageParentPath, 'photos/2026'), { recursive: true })
     const store = useWorkspacesStore()
@@ -107,11 +107,28 @@ describe('workspaces', () => {
     expect(await titles()).toEqual(['kept'])
 
     await store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
+    // Who has lost the disk takes them off the list, and learns where their files are.
     renameSync(storageParentPath, `${storageParentPath}-unplugged`)
-    expect((await store.deleteWorkspace(pictures.id))?.isErr).toBe(true)
-    renameSync(`${storageParentPath}-unplugged`, storageParentPath)
-    await store.switchWorkspace(pictures.id)
-    expect(await titles()).toEqual(['kept'])
+    vi.stubGlobal('window', new EventTarget())
+    expect((await store.deleteWorkspace(pictures.id))?.isOk).toBe(true)
+    expect(sessionStorage.getItem('__loadToast__')).toContain(join(storageParentPath, 'photos-2'))
+    expect(readdirSync(`${storageParentPath}-unplugged/photos-2`)).toContain('vorn.cloud.db')
+  })
+
+  it('stay in the list when their files cannot be deleted', async () => {
+    const store = useWorkspacesStore()
+    const stuck = await open('In use')
+    await write('still here')
+    const { sendAndReceive } = globalThis.desktopApi!
+    globalThis.desktopApi!.sendAndReceive = (async (channel: never, ...args: never) => {
+      if (channel === 'workspaceStorage:fileDelete')
+        throw new Error('EBUSY')
+      return sendAndReceive(channel, ...args)
+    }) as unknown as typeof sendAndReceive
+    expect((await store.deleteWorkspace(stuck.id))?.isErr).toBe(true)
+    globalThis.desktopApi!.sendAndReceive = sendAndReceive
+    expect(store.activeWorkspace).toMatchObject({ name: 'In use' })
+    expect(await titles()).toEqual(['still here'])
   })
 
   it('keep their name and data when the folder cannot be moved', async () => {

@@ -46,6 +46,15 @@ async function answer(modelId: string, body: any, response: ServerResponse): Pro
   response.end()
 }
 
+/** What the newest models no longer take. */
+function refusalOf(modelId: string, { contents, generationConfig }: any): string | undefined {
+  if (contents.at(-1).role === 'model')
+    return 'Please ensure that the last turn is a user turn.'
+  if (generationConfig?.thinkingConfig?.thinkingBudget === 0 && !modelId.includes('2.5-flash-lite'))
+    return 'Budget 0 is invalid. This model only works in thinking mode.'
+  return undefined
+}
+
 /** A provider that speaks Gemini's protocol. */
 export function startGemini({ port }: { port?: number } = {}): Promise<StandIn> {
   return startStandIn(({ path, method, body }, response) => {
@@ -53,6 +62,9 @@ export function startGemini({ port }: { port?: number } = {}): Promise<StandIn> 
     if (method === 'GET' && pathname === '/v1beta/models')
       return sendJson(response, { models: modelIds.map(id => ({ name: `models/${id}`, displayName: id, thinking: id === 'm-reason', supportedGenerationMethods: ['generateContent'] })) })
     const modelId = /^\/v1beta\/models\/(.+):streamGenerateContent$/.exec(pathname)?.[1]
+    const refusal = method === 'POST' && modelId && refusalOf(modelId, body)
+    if (refusal)
+      return sendJson(response, { error: { code: 400, message: refusal, status: 'INVALID_ARGUMENT' } }, 400)
     if (method === 'POST' && modelId)
       return answer(modelId, body, response)
     sendJson(response, { error: { code: 404, message: `Unknown path ${pathname}`, status: 'NOT_FOUND' } }, 404)

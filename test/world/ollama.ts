@@ -13,12 +13,29 @@ export function readOllamaRequest(body: { model: string, messages: { role: strin
   }
 }
 
+interface ChatRequest { messages: { content: string }[], options?: { num_ctx?: number }, truncate?: boolean }
+
+const DEFAULT_CONTEXT_SIZE = 4096
+const tokensOf = (messages: ChatRequest['messages']) => messages.reduce((sum, { content }) => sum + content.length / 4, 0)
+
+/** What the model gets to read: of a conversation that is too long only the end. Nothing when the server is not to cut it. */
+function fitIntoContext({ messages, options, truncate = true }: ChatRequest): ChatRequest['messages'] | undefined {
+  const size = options?.num_ctx ?? DEFAULT_CONTEXT_SIZE
+  if (tokensOf(messages) <= size)
+    return messages
+  const last = messages.at(-1)!
+  return truncate ? [{ ...last, content: last.content.slice(-size * 4) }] : undefined
+}
+
 async function stream(body: any, response: ServerResponse): Promise<void> {
+  const messages = fitIntoContext(body)
+  if (!messages)
+    return sendJson(response, { error: 'the input length exceeds the context length' }, 400)
   response.writeHead(200, { 'Content-Type': 'application/x-ndjson' })
   const head = { model: body.model, created_at: '2026-01-01T00:00:00Z' }
   const send = (value: object) => response.write(`${JSON.stringify(value)}\n`)
   let text = ''
-  for await (const piece of speak(readOllamaRequest(body))) {
+  for await (const piece of speak(readOllamaRequest({ ...body, messages }))) {
     if (response.destroyed)
       return
     if (piece.type === 'error') {
@@ -38,13 +55,14 @@ async function stream(body: any, response: ServerResponse): Promise<void> {
   response.end()
 }
 
-const details = { format: 'gguf', family: 'test', parameter_size: '1B', quantization_level: 'Q4_0' }
+const details = { format: 'gguf', family: 'test', parameter_size: '1B', quantization_level: 'Q4_0', context_length: 32_768 }
+const capabilitiesOf = (name: string) => ['completion', 'tools', ...name === 'm-reason' ? ['thinking'] : []]
 
 /** A server that speaks Ollama's protocol. */
 export function startOllama({ port }: { port?: number } = {}): Promise<StandIn> {
   return startStandIn(({ path, method, body }, response) => {
     if (method === 'GET' && path === '/api/tags')
-      return sendJson(response, { models: modelIds.map(name => ({ name, model: name, size: 1_000_000, modified_at: '2026-01-01T00:00:00Z', details })) })
+      return sendJson(response, { models: modelIds.map(name => ({ name, model: name, size: 1_000_000, modified_at: '2026-01-01T00:00:00Z', details, capabilities: capabilitiesOf(name) })) })
     if (method === 'POST' && path === '/api/chat')
       return stream(body, response)
     if (method === 'POST' && path === '/api/embed')

@@ -29,14 +29,14 @@ const engines = {
       <div class="title" title="${title}">${title}</div></a>
       <div class="snippet-content"><div class="snippet-description">${snippet}</div></div></div>`).join('')}
     <div class="snippet standalone" id="llm-snippet"><a href="https://aside.invalid">Aside</a></div></div>`,
-  ecosia: (results: FoundPage[]) => `<main>${results.map(({ url, title, snippet, siteName }) => `
+  ecosia: (results: FoundPage[]) => `<main data-test-id="mainline">${results.map(({ url, title, snippet, siteName }) => `
     <article data-test-id="organic-result"><div data-test-id="web-result-favicon"><img src="${icon}" alt=""></div>
       <div data-test-id="result-source-name"><span class="result-source-name__label">${siteName}</span></div><span data-test-id="result-source">${displayed(url)}</span>
       <a data-test-id="result-link" href="${url}"><h2 data-test-id="result-title">${title}</h2></a>
       <p data-test-id="result-description">${snippet}</p></article>`).join('')}</main>`,
 }
 
-const challenge = page('Are you a person?', `<form action="/solved"><div class="g-recaptcha"></div><input type="hidden" name="back"><button>I am no robot</button></form>
+const challenge = page('Before you continue', `<form action="/solved"><input type="hidden" name="back"><button>I am no robot, and you may set cookies</button></form>
   <script>document.querySelector('input').value = location.href</script>`)
 
 /**

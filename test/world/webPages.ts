@@ -15,6 +15,10 @@ const article = `<!doctype html><html><head><title>Quokka diet</title>
 <body><nav><a href="/menu">Menu</a></nav><article><h1>Quokka diet</h1>${paragraphs}
 <p>See <a href="a">Home</a>, <a href="/b">Home</a>, <a href="#c"><img src="pictures/quokka.png" width="400" height="300"></a> and <a href="a">Home</a> again; <a href=" ">nothing</a>.</p></article></body></html>`
 
+const prices = `<!doctype html><html><head><title>Prices</title></head><body><article><h1>Prices</h1>${paragraphs}
+<table><tr><th>Plan</th><th>Monthly</th><th>Setup</th></tr><tr><td>Middle</td><td></td><td>20</td></tr></table>
+<p>Before <img alt="A [chart]" width="400" height="300" src="data:image/png;base64,${previewPicture.repeat(3)}"> after.</p></article></body></html>`
+
 async function* endlessBody() {
   while (true)
     yield Buffer.alloc(1 << 20, '<p>more</p>')
@@ -28,6 +32,7 @@ const sized = (length: number) => send('text/html', Buffer.alloc(length, ' '))
 
 const pages: Record<string, PageAnswer> = {
   '/diet/article': send('text/html; charset=utf-8', article),
+  '/prices': send('text/html', prices),
   '/moved': leadTo('/diet/article'),
   '/circle': leadTo('/circle'),
   '/diet/pictures/quokka.png': send('Image/PNG; q=1', Buffer.from(previewPicture, 'base64')),

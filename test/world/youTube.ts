@@ -2,6 +2,7 @@ import type { StandIn } from './standIn.ts'
 import { sendJson, startStandIn } from './standIn.ts'
 
 const SPOKEN = ['Quokkas live on an island', 'and eat leaves, grass and bark.', ' \n ']
+const captions = { events: [{ tStartMs: 0, dDurationMs: 9000 }, ...SPOKEN.map((text, index) => ({ tStartMs: index * 1500, dDurationMs: 1200, segs: [...text].map(utf8 => ({ utf8 })) }))] }
 
 /** The video's page says much, but not what is spoken. */
 const watchPage = `<!doctype html><html><head><title>Quokkas at night - Watch</title><meta property="og:image" content="/picture.jpg"></head>
@@ -13,25 +14,9 @@ const player = {
   microformat: { playerMicroformatRenderer: { title: { simpleText: 'Quokkas at night' }, ownerChannelName: 'Island Films', externalChannelId: 'UC1', ownerProfileUrl: 'https://videos.invalid/@island', thumbnail: { thumbnails: [] }, lengthSeconds: '95', viewCount: '7' } },
 }
 
-const next = {
-  contents: { twoColumnWatchNextResults: { results: { results: { contents: [] } }, secondaryResults: { secondaryResults: { results: [] } } } },
-  engagementPanels: [{ engagementPanelSectionListRenderer: {
-    panelIdentifier: 'engagement-panel-searchable-transcript',
-    content: { continuationItemRenderer: { continuationEndpoint: {
-      commandMetadata: { webCommandMetadata: { sendPost: true, apiUrl: '/youtubei/v1/get_transcript' } },
-      getTranscriptEndpoint: { params: 'quokka' },
-    } } },
-  } }],
-}
-
-const transcript = {
-  actions: [{ updateEngagementPanelAction: { targetId: 'transcript', content: { transcriptRenderer: { content: { transcriptSearchPanelRenderer: {
-    body: { transcriptSegmentListRenderer: { initialSegments: SPOKEN.map((text, index) => ({
-      transcriptSegmentRenderer: { startMs: `${index * 1500}`, endMs: `${index * 1500 + 1200}`, snippet: { runs: [{ text }] }, startTimeText: { simpleText: '0:00' } },
-    })) } },
-    footer: { transcriptFooterRenderer: { languageMenu: { sortFilterSubMenuRenderer: { subMenuItems: [{ title: 'English', selected: true }] } } } },
-  } } } } } }],
-}
+const trackOf = (languageCode: string, kind?: string) => ({ baseUrl: `https://www.youtube.com/api/timedtext?lang=${languageCode}${kind ?? ''}`, name: { simpleText: languageCode }, vssId: `.${languageCode}`, languageCode, kind, isTranslatable: true })
+/** Only phones learn where the captions lie. */
+const playerOfPhone = { ...player, captions: { playerCaptionsTracklistRenderer: { captionTracks: [trackOf('fr'), trackOf('en', 'asr'), trackOf('en')], audioTracks: [], translationLanguages: [] } } }
 
 /**
  * A video service. The id decides what it knows: "quokka-0001" all, "plain-00001" no player, so that only
@@ -43,9 +28,8 @@ export function startYouTube({ port }: { port?: number } = {}): Promise<StandIn>
     const id = body?.videoId ?? searchParams.get('v') ?? URL.parse(searchParams.get('url') ?? '')?.searchParams.get('v')
     const answers: Record<string, object | false> = {
       '/youtubei/v1/config': {},
-      '/youtubei/v1/player': id === 'quokka-0001' && player,
-      '/youtubei/v1/next': id === 'quokka-0001' && next,
-      '/youtubei/v1/get_transcript': body?.params === 'quokka' && transcript,
+      '/youtubei/v1/player': id === 'quokka-0001' && (body.context.client.clientName === 'ANDROID' ? playerOfPhone : player),
+      '/api/timedtext': searchParams.get('lang') === 'en' && searchParams.get('fmt') === 'json3' && captions,
       '/oembed': id === 'plain-00001' && { title: 'A plain video', author_name: 'Someone', author_url: 'https://videos.invalid/@someone', thumbnail_url: 'https://pictures.invalid/plain.jpg' },
     }
     if (pathname === '/watch' && id === 'plain-00001')

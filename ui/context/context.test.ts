@@ -1,5 +1,6 @@
 import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import { eq } from 'drizzle-orm'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
@@ -8,6 +9,10 @@ import { saveAttachmentsStudioFolder } from '#ui/data/attachments/attachmentFold
 import { fetchAllAttachments, saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { deleteAttachments } from '#ui/data/attachments/deleteAttachments.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTextProjects } from '#ui/data/schema/schema.ts'
+import { dataHolders } from './library/dataHolders.ts'
+import { startLibrary } from './library/startLibrary.ts'
 import { buildAttachmentPromptParts } from './request/buildAttachmentPromptParts.ts'
 import { collectDynamicAttachments } from './request/collectDynamicAttachments.ts'
 import { context } from './room.ts'
@@ -74,6 +79,21 @@ describe('attachments of a split', () => {
     await deleteAttachments((await fetchAllAttachments()).unwrap(), 'default')
     expect(attachmentsStore.selectableAttachments).toEqual([])
     expect([...storedFiles.keys()]).toEqual([])
+  })
+
+  it('leave no trace where they were named, once they are deleted', async () => {
+    const { split, splitId, session } = await world.openNewChat()
+    const { attachmentsStore } = useSplitAttachmentsStore(splitId)
+    await attachmentsStore.addAttachmentFiles([file('a.txt', 'a')])
+    await split.submitAndSync({ prompt: 'Hi' })
+    await world.untilIdle(split)
+    const [row] = (await fetchAllAttachments()).unwrap()
+    await getWorkspaceDb().update(schemaConversationTextProjects).set({ attachments: [{ id: row!.id, isSelected: true }] }).where(eq(schemaConversationTextProjects.id, session.activeConversation.projectId!))
+    const countHolders = async () => (await Promise.all(dataHolders.map(holder => holder.find(row!.id)))).map(({ length }) => length)
+    expect(await countHolders()).toEqual([1, 1, 1])
+    await startLibrary()
+    await deleteAttachments([row!], 'default')
+    await vi.waitFor(async () => expect(await countHolders()).toEqual([0, 0, 0]))
   })
 
   it('go with the prompt that waits for them, and to the neighbours, when the conversation is left meanwhile', async () => {

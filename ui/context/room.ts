@@ -2,14 +2,6 @@ import type { Room } from '#ui/core/room.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { dataHolders } from './library/dataHolders.ts'
 import { isChoosingFor } from './selector/choosing.ts'
-import '#ui/chat/composer/composerAdditions.ts'
-import '#ui/chat/messages/context/messageContexts.ts'
-import '#ui/chat/messages/systemPrompt/systemPromptAdditions.ts'
-import '#ui/chat/request/requestSteps.ts'
-import '#ui/chat/send/sendAdditions.ts'
-import '#ui/data/attachments/attachmentHolders.ts'
-import '#ui/data/attachments/webReaders.ts'
-import '#ui/data/projects/projectFields.ts'
 
 const moments = () => import('./sending/splitMoments.ts')
 const ofProject = () => import('./selector/projectAttachments.ts')

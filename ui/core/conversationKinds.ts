@@ -12,6 +12,9 @@ export interface KindFlags {
   isImageStudioSession: boolean
 }
 
+/** What was dropped on a split from outside the page. */
+export interface DroppedItems { files: File[], links: string[] }
+
 export interface ConversationKind {
   /** Remembered as what the user started last. */
   id: string
@@ -31,8 +34,18 @@ export interface ConversationKind {
   isDesktopOnly?: boolean
   /** What a split shows instead of messages and composer. It gets `chatSplit` and `number`. */
   body?: Lazy<Component>
+  /** What a split shows in the place of the bar above its chat. It gets `chatSplit` and `number`. */
+  bar?: Lazy<Component>
+  /** What a split shows in the place of its messages; the composer stays. It gets `splitId`. */
+  messages?: Lazy<Component>
   /** What a split without messages shows. It gets `splitId`. */
   emptyState?: Lazy<Component>
+  /** Takes what is dropped on a split, instead of the room that attaches files to prompts. */
+  takeDrop?: (splitId: string, dropped: DroppedItems) => unknown
+  /** Whether another split may be opened now; without it always. Runs anew when what it has read changes. */
+  mayAddSplit?: () => boolean
+  /** Splits begin without following their neighbours. */
+  isSyncOff?: boolean
 }
 
 declare module './room.ts' {

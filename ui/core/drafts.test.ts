@@ -39,6 +39,14 @@ describe('drafts', () => {
     expect((await openPage()).useDraft(() => 'edit:1').value).toBeUndefined()
   })
 
+  it('stay whatever the clock says', async () => {
+    (await openPage()).useDraft(() => 'edit:1').value = 'not lost'
+    leavePage()
+    vi.useFakeTimers({ now: Date.now() + 1e11 })
+    expect((await openPage()).useDraft(() => 'edit:1').value).toBe('not lost')
+    vi.useRealTimers()
+  })
+
   it('give up the oldest when the storage is full', async () => {
     vi.useFakeTimers()
     const { useDraft } = await openPage()

@@ -10,7 +10,6 @@ const WRITE_DELAY = 300
 const MAX_DRAFTS = 200
 /** The browser's storage holds some five million characters; one draft must not push out all others. */
 const MAX_LENGTH = 1_000_000
-const MAX_AGE = 60 * 24 * 60 * 60 * 1000
 
 const storedDraft = z.object({ text: z.string(), changedAt: z.number() })
 
@@ -39,6 +38,11 @@ export function useDraft(key: () => string): Ref<string | undefined> {
       writing ??= setTimeout(writeDrafts, WRITE_DELAY)
     },
   })
+}
+
+/** For what moves into another workspace. */
+export function leaveDraftIn(workspaceId: string, key: string, text: string): void {
+  store(`${PREFIX}${workspaceId}:${key}`, JSON.stringify({ text, changedAt: Date.now() }))
 }
 
 function draftOf(key: string): Ref<string | undefined> {
@@ -89,12 +93,11 @@ function store(name: string, value: string): void {
   }
 }
 
+/** Only their number counts: a clock that jumps must not cost anybody a text. */
 function forgetOldDrafts(kept = MAX_DRAFTS): void {
   const names = Object.keys(localStorage).filter(name => name.startsWith(PREFIX))
   const newestFirst = names.map(name => ({ name, changedAt: readStored(name)?.changedAt ?? 0 })).sort((a, b) => b.changedAt - a.changedAt)
-  newestFirst
-    .filter(({ changedAt }, index) => index >= kept || changedAt < Date.now() - MAX_AGE)
-    .forEach(({ name }) => localStorage.removeItem(name))
+  newestFirst.slice(kept).forEach(({ name }) => localStorage.removeItem(name))
 }
 
 /** When all data are cleared, what was not saved yet goes with them. */

@@ -34,6 +34,8 @@ export interface SettingsSection {
   /** Takes the whole page: its lines are long. */
   isWide?: boolean
   body: Lazy<Component>
+  /** Work that goes on there, shown as a ring beside its name. Runs anew when what it has read changes. */
+  progress?: () => { active: boolean, value: number, label: string }
   /** Every setting on its page; a name alone stands for the texts of that name. */
   searchEntries?: (string | SettingsSearchEntry)[]
 }

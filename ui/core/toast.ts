@@ -1,5 +1,6 @@
 import type { Toast, useToast } from '@nuxt/ui/composables'
 import { generateId } from './generateId.ts'
+import { t } from './i18n/i18n.ts'
 
 export interface ToastMessage {
   severity: 'success' | 'info' | 'warn' | 'error'
@@ -70,3 +71,9 @@ const service = {
 
 /** Short messages to the user. Usable anywhere; before the first screen stands they are lost. */
 export const useAppToast = (): typeof service => service
+
+/** Tells that something is done, in the words that all rooms use. */
+export const tellDone = (detail: string, life = 3000): void => service.add({ severity: 'success', summary: t('done'), detail, life })
+
+/** Tells that something failed. */
+export const tellError = (detail: string, life = 5000): void => service.add({ severity: 'error', summary: t('error'), detail, life })

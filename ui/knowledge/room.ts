@@ -4,12 +4,6 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { findConversationTextMessageKnowledgeStackChunksById } from '#ui/data/conversations/messageSideRows.ts'
-import '#ui/chat/composer/composerAdditions.ts'
-import '#ui/chat/messages/context/messageContexts.ts'
-import '#ui/chat/page/pageAdditions.ts'
-import '#ui/chat/request/requestSteps.ts'
-import '#ui/data/projects/projectFields.ts'
-import '#ui/models/squadSettings/squadTasks.ts'
 
 const choicesOf = async (formId: string) => (await import('#ui/chat/split/splitChoices.ts')).useSplitChoices(formId)
 
@@ -26,6 +20,7 @@ export const knowledge: Room = {
     'chunks of deleted replies': () => import('./retrieval/keptChunks.ts').then(m => m.deleteForgottenChunks()),
   },
   squadTasks: ['piiScrubbing'],
+  answers: { takeInStacks: (...stacks) => import('./archives/takeInStacks.ts').then(m => m.takeInStacks(...stacks)) },
   requestSteps: [{ id: 'knowledge-stacks', order: 20, collect: context => import('./retrieval/collectKnowledgeStacks.ts').then(m => m.collectKnowledgeStacks(context)) }],
   // The stores lie with the desktop process.
   composer: isRunningAsApp

@@ -12,12 +12,11 @@ export const REGISTRY_FRESH_MS = 3_600_000
 export const OPENAI_IMAGE_MODEL = /^(?:openai\/)?(?:gpt-image|chatgpt-image|dall-e)/i
 export const XAI_IMAGE_MODEL = /^(?:x-ai\/)?grok-(?:\d-)?(?:image|imagine-image)/i
 export const XAI_VIDEO_MODEL = /^(?:x-ai\/)?grok-(?:video|imagine-video)/i
-export const GOOGLE_VIDEO_MODEL = /^(?:models\/)?veo-/i
+export const GOOGLE_VIDEO_MODEL = /^(?:models\/)?(?:veo-|gemini-omni)/i
 
 /** Marks the record of a paired server in its extras. */
 export const HALYX_VENDOR_ID = 'vornHalyx'
 export const HALYX_MARKER = 'vorn-halyx'
-export const HALYX_DEFAULT_BASE_URL = 'http://127.0.0.1:47300'
 
 export const PRICES_ASSET = 'model-prices'
 export const LOCAL_CATALOGUE_TIMEOUT_MS = 10_000

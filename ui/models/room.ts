@@ -1,8 +1,8 @@
 import type { Room } from '#ui/core/room.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useModelPrices } from './assets/useModelPrices.ts'
+import { remoteInstallProgress } from './discovery/installActivity.ts'
 import { useLanguageModelsRegistryStore } from './registry/languageModelsRegistryStore.ts'
-import '#ui/data/workspaces/workspaceCopies.ts'
 
 /** Model providers, their models, and which model does which task. */
 export const models: Room = {
@@ -13,7 +13,7 @@ export const models: Room = {
   ],
   pages: [{ path: '/welcome', name: 'welcome', page: () => import('./firstRun/WelcomePage.vue') }],
   settings: [
-    { key: 'model-providers', order: 10, label: 'modelHub.languageModelsProviders.title', subtitle: 'modelHub.languageModelsProviders.subtitle', icon: 'tabler:apps', group: 'providersAndEngines', body: () => import('./providerList/ProvidersSettings.vue'), searchEntries: [{ id: 'model-providers', title: 'studio3.settings.search.entries.modelProviders.title', description: 'studio3.settings.search.entries.modelProviders.description', words: () => [t('modelHub.languageModelsProviders.providerForm.credentials.apiKey')] }] },
+    { key: 'model-providers', order: 10, label: 'modelHub.languageModelsProviders.title', subtitle: 'modelHub.languageModelsProviders.subtitle', icon: 'tabler:apps', group: 'providersAndEngines', body: () => import('./providerList/ProvidersSettings.vue'), progress: remoteInstallProgress, searchEntries: [{ id: 'model-providers', title: 'studio3.settings.search.entries.modelProviders.title', description: 'studio3.settings.search.entries.modelProviders.description', words: () => [t('modelHub.languageModelsProviders.providerForm.credentials.apiKey')] }] },
     { key: 'model-squad', order: 10, label: 'modelSquad.title', icon: 'tabler:topology-star', group: 'models', body: () => import('./squadSettings/ModelSquadSettings.vue'), searchEntries: ['modelSquad'] },
   ],
   squadTasks: ['iconFinder'],

@@ -3,10 +3,10 @@ import type { PresetSplit } from '#ui/chat/session/sessionAdditions.ts'
 import type { SplitChoices } from '#ui/chat/split/splitChoices.ts'
 import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
 import type { IdentifiedTemplate } from '#ui/data/splitPresets/presetTemplates.ts'
-import { SPLIT_CHOICES } from '#ui/chat/split/splitChoices.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { copyRecord } from '#ui/core/json.ts'
+import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
 
 /** The rest of a split's extras tells what became of it. */

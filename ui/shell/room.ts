@@ -8,13 +8,12 @@ import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { runAutoArchive } from '#ui/data/conversations/autoArchive.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { installActivity } from '#ui/models/discovery/installActivity.ts'
 import { frameCommands } from './palette/frameCommands.ts'
 import { openCommandPalette } from './palette/openCommandPalette.ts'
 import { appearanceSearchEntries, dataSearchEntries, generalSearchEntries } from './settings/searchEntries.ts'
 import { settingsPages } from './settings/settingsPages.ts'
 import { useSidebarConversationsStore } from './sidebar/sidebarConversationsStore.ts'
-import '#ui/chat/page/pageAdditions.ts'
-import '#ui/data/workspaces/workspaceCopies.ts'
 
 /** The conversation that was open last, or a new one. */
 async function startingRoute() {
@@ -62,7 +61,7 @@ export const shell: Room = {
   ],
   footer: [
     { id: 'insights', order: 900, label: 'insights.title', icon: 'tabler:chart-histogram', open: toggleInsights },
-    { id: 'settings', order: 1000, label: 'settings.title', icon: 'tabler:settings', route: '/settings/general' },
+    { id: 'settings', order: 1000, label: 'settings.title', icon: 'tabler:settings', route: '/settings/general', activity: async () => installActivity },
   ],
   answers: {
     fetchPinnedConversationIds,

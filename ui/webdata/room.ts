@@ -5,13 +5,6 @@ import { companion } from '#ui/core/companion.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { useJinaApiKeysStore } from './keys/jinaApiKeysStore.ts'
 import { isSearchingAmidReply } from './run/searchingReplies.ts'
-import '#ui/chat/composer/composerAdditions.ts'
-import '#ui/chat/messages/actions/messageAddOns.ts'
-import '#ui/chat/messages/context/messageContexts.ts'
-import '#ui/chat/request/requestSteps.ts'
-import '#ui/chat/send/sendAdditions.ts'
-import '#ui/data/attachments/webReaders.ts'
-import '#ui/data/projects/projectFields.ts'
 
 async function findSearchApiKey(): Promise<string | undefined> {
   const keys = useJinaApiKeysStore()
@@ -24,7 +17,10 @@ const choicesOf = async (formId: string) => (await import('#ui/chat/split/splitC
 /** What models learn from the web. */
 export const webdata: Room = {
   name: 'webdata',
-  startUp: { 'search keys': () => useJinaApiKeysStore().ensureLoaded() },
+  startUp: {
+    'search keys': () => useJinaApiKeysStore().ensureLoaded(),
+    'searches of deleted replies': () => import('./run/forgottenSearches.ts').then(m => m.deleteForgottenSearches()),
+  },
   settings: [{
     key: 'rtd-providers',
     order: 20,

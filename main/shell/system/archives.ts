@@ -1,16 +1,27 @@
+import type { Writable } from 'node:stream'
 import type { DesktopLogger } from '../log/desktopLogger.ts'
 import { spawn } from 'node:child_process'
-import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
+import { createReadStream } from 'node:fs'
+import { copyFile, mkdir, open, rename, rm } from 'node:fs/promises'
 import { extname } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { createZstdDecompress } from 'node:zlib'
+import { whenFull } from './files.ts'
+
+/** The first bytes of what zstd has packed. */
+const ZSTD_MARK = Buffer.from([0x28, 0xB5, 0x2F, 0xFD])
 
 type Log = Pick<DesktopLogger, 'info' | 'warn' | 'error'>
 
 interface Outcome { status: number | null, errorText: string }
 
+interface RunOptions { cwd?: string, takeInput?: (input: Writable) => void }
+
 /** Starts a program with its arguments as they are, without a shell in between. */
-function run(program: string, args: string[], cwd?: string): Promise<Outcome> {
+function run(program: string, args: string[], { cwd, takeInput }: RunOptions = {}): Promise<Outcome> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, { cwd, windowsHide: true })
+    takeInput?.(child.stdin)
     let output = ''
     let errors = ''
     child.stdout.on('data', text => output += text)
@@ -70,24 +81,46 @@ export async function unzip(archive: string, destination: string, log: Log, plat
   }
   catch (error) {
     log.error(`Error extracting zip file ${archive} using 'unzip':`, error)
-    throw new Error(`Failed to extract ${archive}. Ensure 'unzip' command is installed and the file is a valid archive.`)
+    throw whenFull(error) ?? new Error(`Failed to extract ${archive}. Ensure 'unzip' command is installed and the file is a valid archive.`)
   }
 }
 
-/** A tar archive compressed with gzip. */
+/** A tar archive, compressed in any way that the system's program knows, or with zstd, for which it may lack the means. */
 export async function untar(archive: string, destination: string, log: Log): Promise<void> {
   log.info(`Extracting ${archive} to ${destination} using 'tar'...`)
   try {
     await mkdir(destination, { recursive: true })
-    const outcome = await run('tar', ['-xzf', archive, '-C', destination])
+    const outcome = await isZstd(archive) ? await untarZstd(archive, destination) : await run('tar', ['-xf', archive, '-C', destination])
     if (outcome.status !== 0)
       throw failure(outcome)
     log.info('Extraction complete.')
   }
   catch (error) {
     log.error(`Error extracting tar file ${archive}:`, error)
-    throw new Error(`Failed to extract ${archive}. Ensure 'tar' command is available and the file is a valid .tar.gz archive.`)
+    throw whenFull(error) ?? new Error(`Failed to extract ${archive}. Ensure 'tar' command is available and the file is a valid ${/\.tar\.\w+$/.exec(archive)?.[0] ?? '.tar.gz'} archive.`)
   }
+}
+
+async function isZstd(path: string): Promise<boolean> {
+  await using file = await open(path)
+  const { buffer } = await file.read(Buffer.alloc(ZSTD_MARK.length), 0, ZSTD_MARK.length, 0)
+  return buffer.equals(ZSTD_MARK)
+}
+
+async function untarZstd(archive: string, destination: string): Promise<Outcome> {
+  let damage: Error | undefined
+  const outcome = await run('tar', ['-xf', '-', '-C', destination], {
+    takeInput(input) {
+      pipeline(createReadStream(archive), createZstdDecompress(), input).catch((error: NodeJS.ErrnoException) => {
+        // The program leaves as soon as it has the last file, or tells itself what it does not like.
+        if (!['EPIPE', 'ERR_STREAM_PREMATURE_CLOSE'].includes(error.code ?? ''))
+          damage = error
+      })
+    },
+  })
+  if (damage)
+    throw damage
+  return outcome
 }
 
 function installHint(platform: NodeJS.Platform) {
@@ -103,7 +136,7 @@ export async function zipFolder(folder: string, archive: string, platform = proc
   try {
     const outcome = platform === 'win32'
       ? await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', `Compress-Archive -Path (Join-Path ${powerShellText(folder)} '*') -DestinationPath ${powerShellText(unfinished)}`])
-      : await run('zip', ['-q', '-r', unfinished, '.'], folder)
+      : await run('zip', ['-q', '-r', unfinished, '.'], { cwd: folder })
     if (outcome.status !== 0)
       throw failure(outcome)
     await rename(unfinished, archive)

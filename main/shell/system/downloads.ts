@@ -1,10 +1,12 @@
-import type { DesktopLogger } from '../log/desktopLogger.ts'
+import type { ThreadLog } from '#main/threads/threadService.ts'
 import { createWriteStream } from 'node:fs'
 import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { outsideRequest } from '../outsideFetch.ts'
+import { sha256OfFile } from './fileDigest.ts'
+import { whenFull } from './files.ts'
 
 const MAX_REDIRECTS = 5
 const REPORT_INTERVAL = 250
@@ -16,7 +18,11 @@ export interface DownloadOptions {
   signal?: AbortSignal
   /** Keeps what has arrived when the transfer breaks off or is stopped, and goes on from there the next time. */
   isResumable?: boolean
+  /** The digest that the whole file must have, as hexadecimal text. Anything else is deleted and fails. */
+  sha256?: string
 }
+
+interface TransferOptions { report?: ReportProgress, signal?: AbortSignal, digest?: string }
 
 /** Passes on each change of the whole percent, and between two such changes one report in 250 ms. */
 export function throttleProgress(report: ReportProgress, now: () => number = Date.now): ReportProgress {
@@ -40,21 +46,22 @@ function describeAddress(address: string): string {
 }
 
 /** Saves what an address serves, byte for byte. The destination only ever holds a whole file. */
-export function createDownloads({ log }: { log: Pick<DesktopLogger, 'info' | 'debug' | 'error'> }) {
+export function createDownloads({ log }: { log: ThreadLog }) {
   const running = new Set<string>()
 
   async function downloadFile(url: string, destinationPath: string, options: DownloadOptions = {}): Promise<void> {
     if (running.has(destinationPath))
       throw new Error(`${basename(destinationPath)} is being downloaded already`)
     running.add(destinationPath)
-    const unfinished = unfinishedFile(destinationPath)
+    const digest = options.sha256?.toLowerCase()
+    const unfinished = unfinishedFile(destinationPath, digest)
     log.info(`Downloading ${basename(destinationPath)} to ${dirname(destinationPath)}..`)
     try {
       await mkdir(dirname(destinationPath), { recursive: true })
       if (!options.isResumable)
         await unfinished.remove()
       const report = options.onProgress && throttleProgress(options.onProgress)
-      await transfer(url, unfinished, { report, signal: options.signal })
+      await transferWhole(url, unfinished, { report, signal: options.signal, digest })
       await rename(unfinished.path, destinationPath)
       await unfinished.remove()
       report?.(100)
@@ -63,7 +70,7 @@ export function createDownloads({ log }: { log: Pick<DesktopLogger, 'info' | 'de
     catch (error) {
       if (!options.isResumable)
         await unfinished.remove()
-      const message = (error as Error).message || 'Download failed'
+      const message = (whenFull(error) ?? error as Error).message || 'Download failed'
       log.error(`Failed download ${describeAddress(url)}: ${message}`)
       throw options.signal?.aborted ? error : new Error(message, { cause: error })
     }
@@ -72,13 +79,25 @@ export function createDownloads({ log }: { log: Pick<DesktopLogger, 'info' | 'de
     }
   }
 
-  async function transfer(url: string, unfinished: UnfinishedFile, { report, signal }: { report?: ReportProgress, signal?: AbortSignal }): Promise<void> {
+  async function transferWhole(url: string, unfinished: UnfinishedFile, options: TransferOptions): Promise<void> {
+    const isContinued = await transfer(url, unfinished, options)
+    if (!options.digest || await sha256OfFile(unfinished.path, { log, signal: options.signal }) === options.digest)
+      return
+    await unfinished.remove()
+    if (!isContinued)
+      throw new Error('The file is damaged or has been changed: its checksum is another one')
+    // What was here before may have been the damaged part.
+    await transferWhole(url, unfinished, options)
+  }
+
+  /** Answers whether it has gone on with what was there. */
+  async function transfer(url: string, unfinished: UnfinishedFile, { report, signal, digest }: TransferOptions): Promise<boolean> {
     const earlier = await unfinished.read()
     let address = url
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
       const { statusCode, headers, body } = await outsideRequest(address, {
         signal,
-        headers: { 'accept-encoding': 'identity', ...earlier && { 'range': `bytes=${earlier.size}-`, 'if-range': earlier.version } },
+        headers: { 'accept-encoding': 'identity', ...earlier && { range: `bytes=${earlier.size}-` }, ...earlier && !digest && { 'if-range': earlier.version } },
       })
       const header = (name: string) => [headers[name]].flat()[0]
       const location = statusCode >= 300 && statusCode < 400 && header('location')
@@ -91,10 +110,12 @@ export function createDownloads({ log }: { log: Pick<DesktopLogger, 'info' | 'de
       const isContinued = earlier !== undefined && statusCode === 206
       if (!isContinued && statusCode !== 200) {
         await body.dump()
-        // All of the file is there already, or what is there does not fit it any more.
+        // All of the file is there already, or what is there does not fit it any more. The digest tells.
+        if (statusCode === 416 && earlier && digest)
+          return true
         if (statusCode === 416 && earlier) {
           await unfinished.remove()
-          return transfer(url, unfinished, { report, signal })
+          return transfer(url, unfinished, { report, signal, digest })
         }
         throw new Error(`Request failed with status ${statusCode}`)
       }
@@ -109,7 +130,8 @@ export function createDownloads({ log }: { log: Pick<DesktopLogger, 'info' | 'de
           done(null, chunk)
         },
       })
-      return pipeline(body, count, createWriteStream(unfinished.path, { flags: isContinued ? 'a' : 'w' }), { signal })
+      await pipeline(body, count, createWriteStream(unfinished.path, { flags: isContinued ? 'a' : 'w' }), { signal })
+      return isContinued
     }
     throw new Error('Too many redirects')
   }
@@ -119,18 +141,19 @@ export function createDownloads({ log }: { log: Pick<DesktopLogger, 'info' | 'de
 
 type UnfinishedFile = ReturnType<typeof unfinishedFile>
 
-/** What has arrived lies beside the destination, with a note of the version that it belongs to. */
-function unfinishedFile(destinationPath: string) {
+/** What has arrived lies beside the destination, with a note of the version that it belongs to: the file's digest, or else the server's word for it. */
+function unfinishedFile(destinationPath: string, digest?: string) {
   const path = `${destinationPath}.part`
   const versionPath = `${path}-version`
   return {
     path,
     async read(): Promise<{ size: number, version: string } | undefined> {
       const [size, version] = await Promise.all([stat(path).then(found => found.size, () => 0), readFile(versionPath, 'utf8').catch(() => '')])
-      return size > 0 && version ? { size, version } : undefined
+      return size > 0 && version && (!digest || version === digest) ? { size, version } : undefined
     },
     /** Without a version nobody could tell whether the rest still belongs to it. A weak one says too little. */
-    async begin(version: string | undefined) {
+    async begin(serverVersion: string | undefined) {
+      const version = digest ?? serverVersion
       await rm(versionPath, { force: true })
       await writeFile(path, '')
       if (version && !version.startsWith('W/'))

@@ -6,6 +6,12 @@ type Log = Pick<DesktopLogger, 'error'>
 
 export const pathExists = (path: string): Promise<boolean> => access(path).then(() => true, () => false)
 
+/** What to say when something failed for want of space. Other programs only tell it in words. */
+export function whenFull(error: unknown): Error | undefined {
+  const { code, message } = error as NodeJS.ErrnoException
+  return code === 'ENOSPC' || /no space left on device|disk full/i.test(message) ? new Error('The disk is full', { cause: error }) : undefined
+}
+
 export async function removeFile(path: string, log: Log): Promise<void> {
   await rm(path, { force: true }).catch(error => log.error(`Failed to remove: ${error}`))
 }

@@ -1,7 +1,7 @@
 import type { DesktopLogger } from '../log/desktopLogger.ts'
 import { execFile } from 'node:child_process'
-import { readFile } from 'node:fs/promises'
-import { basename } from 'node:path'
+import { readdir, readFile, readlink, realpath } from 'node:fs/promises'
+import { sep } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import treeKill from 'tree-kill'
@@ -9,8 +9,9 @@ import treeKill from 'tree-kill'
 const run = promisify(execFile)
 type Log = Pick<DesktopLogger, 'info' | 'warn' | 'error'>
 
-/** Linux cuts the names of commands to this length. */
-const COMMAND_NAME_LIMIT = 15
+const PATIENCE_MS = 2000
+const OUTPUT_LIMIT = 64 * 1024 * 1024
+const WINDOWS_LIST = '[Console]::OutputEncoding = [Text.Encoding]::UTF8; Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) $($_.ExecutablePath)" }'
 
 export async function killProcessByIdOnWindows(pid: number | undefined, log: Log): Promise<boolean> {
   if (!pid) {
@@ -32,19 +33,53 @@ export async function killProcessByIdOnWindows(pid: number | undefined, log: Log
 
 interface RunningProcess {
   pid: number
-  /** The command's name; on macOS its whole path. */
-  command: string
-  /** The program's own path, as it was started. */
-  program?: string
+  parent: number
+  /** The program's whole path; empty for what another user runs. */
+  program: string
 }
 
 /**
- * Whether a process runs this program. Later arguments never count: an editor or a `tail` that has
- * a file of that name open is somebody else's.
+ * Ends what an earlier run has left behind of the programs in this folder, so that their ports and
+ * files are free. A program of the same name elsewhere is somebody else's, and what this run has
+ * started stays.
  */
-export function runsProgram({ command, program = '' }: RunningProcess, binaryName: string): boolean {
-  const name = basename(command)
-  return name === binaryName || (name.length === COMMAND_NAME_LIMIT && binaryName.startsWith(name)) || basename(program) === binaryName
+export async function cleanupGhostProcesses(folder: string, log: Log): Promise<number> {
+  let targets: number[]
+  try {
+    const start = comparable(await realpath(folder).catch(() => folder) + sep)
+    const processes = await listProcesses()
+    const parents = new Map(processes.map(({ pid, parent }) => [pid, parent]))
+    targets = processes.filter(({ pid, program }) => comparable(program).startsWith(start) && !comesFromUs(pid, parents)).map(({ pid }) => pid)
+  }
+  catch (error) {
+    log.warn(`[cleanup] failed to list the processes of ${folder}: ${(error as Error).message}`)
+    return 0
+  }
+
+  targets.forEach(pid => signal(pid, 'SIGTERM'))
+  const deadline = Date.now() + PATIENCE_MS
+  let alive = targets.filter(isAlive)
+  while (alive.length > 0 && Date.now() < deadline) {
+    await wait(100)
+    alive = alive.filter(isAlive)
+  }
+  alive.forEach(pid => signal(pid, 'SIGKILL'))
+  if (targets.length > 0)
+    log.warn(`[cleanup] ended ${targets.length} process(es) that an earlier run had left in ${folder}`)
+  return targets.length
+}
+
+const comparable = (path: string) => process.platform === 'win32' ? path.toLowerCase() : path
+
+function comesFromUs(pid: number, parents: Map<number, number>): boolean {
+  // Windows gives the ids of the dead to others, so the way up may lead in a circle.
+  const seen = new Set<number>()
+  for (let current: number | undefined = pid; current !== undefined && !seen.has(current); current = parents.get(current)) {
+    if (current === process.pid)
+      return true
+    seen.add(current)
+  }
+  return false
 }
 
 const isAlive = (pid: number) => signal(pid, 0)
@@ -58,71 +93,22 @@ function signal(pid: number, name: NodeJS.Signals | 0): boolean {
   }
 }
 
-interface CleanupRequest { binaryName: string, restrictToMac?: boolean, forceWindows?: boolean, forcePosix?: boolean }
-
-/** Ends engine processes that an earlier run has left behind, so that their port and files are free. */
-export async function cleanupGhostProcessesByName({ binaryName, restrictToMac = false, forceWindows, forcePosix }: CleanupRequest, log: Log): Promise<number> {
-  if (restrictToMac && process.platform !== 'darwin')
-    return 0
-  if (forceWindows ?? (process.platform === 'win32' && !restrictToMac))
-    return cleanUpOnWindows(binaryName, log)
-  return forcePosix === false ? 0 : cleanUpOnPosix(binaryName, log)
+async function listProcesses(): Promise<RunningProcess[]> {
+  if (process.platform === 'linux')
+    return listOnLinux()
+  const { stdout } = process.platform === 'win32'
+    ? await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST], { windowsHide: true, maxBuffer: OUTPUT_LIMIT })
+    : await run('ps', ['-A', '-o', 'pid=,ppid=,comm='], { maxBuffer: OUTPUT_LIMIT })
+  return Array.from(stdout.matchAll(/^ *(\d+) +(\d+) (.*)$/gm), ([, pid, parent, program]) => ({ pid: Number(pid), parent: Number(parent), program: program!.trim() }))
 }
 
-async function cleanUpOnWindows(binaryName: string, log: Log): Promise<number> {
-  try {
-    await run('taskkill', ['/IM', binaryName, '/F'], { windowsHide: true })
-    log.warn(`[cleanup] attempted to kill orphan processes for ${binaryName} (Windows)`)
-    return 1
-  }
-  catch (error) {
-    const { message } = error as Error
-    if (!message.includes('not found') && !message.includes('ERROR: The process'))
-      log.warn(`[cleanup] failed to kill processes for ${binaryName}: ${message}`)
-    return 0
-  }
-}
-
-async function cleanUpOnPosix(binaryName: string, log: Log): Promise<number> {
-  let targets: number[]
-  try {
-    targets = await listProcesses(binaryName)
-  }
-  catch (error) {
-    log.warn(`[cleanup] failed to enumerate processes for ${binaryName}: ${(error as Error).message}`)
-    return 0
-  }
-
-  targets.forEach(pid => signal(pid, 'SIGTERM'))
-  const deadline = Date.now() + 2000
-  let alive = targets.filter(isAlive)
-  while (alive.length > 0 && Date.now() < deadline) {
-    await wait(100)
-    alive = alive.filter(isAlive)
-  }
-  alive.forEach(pid => signal(pid, 'SIGKILL'))
-  const remaining = alive.filter(isAlive)
-
-  const cleaned = targets.length - remaining.length
-  if (cleaned > 0)
-    log.warn(`[cleanup] cleaned up ${cleaned} orphan process(es) for ${binaryName}`)
-  if (remaining.length > 0)
-    log.warn(`[cleanup] some processes resisted kill for ${binaryName}: ${remaining.join(', ')}`)
-  return cleaned
-}
-
-async function listProcesses(binaryName: string): Promise<number[]> {
-  const { stdout } = await run('ps', ['-A', '-o', 'pid=,comm='], { maxBuffer: 64 * 1024 * 1024 })
-  const processes = await Promise.all(stdout.split('\n').filter(line => line.trim()).map(async (line): Promise<RunningProcess> => {
-    const [pid = '', ...command] = line.trim().split(/\s+/)
-    return { pid: Number(pid), command: command.join(' '), program: await startedPath(pid) }
+/** The system's own files know the whole path; its tools cut names short, and may be missing. */
+async function listOnLinux(): Promise<RunningProcess[]> {
+  const ids = (await readdir('/proc')).filter(name => /^\d+$/.test(name))
+  return Promise.all(ids.map(async (id) => {
+    const [program, state] = await Promise.all([readlink(`/proc/${id}/exe`).catch(() => ''), readFile(`/proc/${id}/stat`, 'utf8').catch(() => '')])
+    // The name before it may hold anything, also brackets and blanks.
+    const [, parent] = state.slice(state.lastIndexOf(')') + 2).split(' ')
+    return { pid: Number(id), parent: Number(parent), program: program.replace(/ \(deleted\)$/, '') }
   }))
-  return processes.filter(({ pid }) => pid !== process.pid).filter(found => runsProgram(found, binaryName)).map(({ pid }) => pid)
-}
-
-/** Linux tells it whole, blanks included; elsewhere the command's name has it. */
-async function startedPath(pid: string): Promise<string | undefined> {
-  if (process.platform !== 'linux')
-    return undefined
-  return readFile(`/proc/${pid}/cmdline`, 'utf8').then(text => text.split('\0')[0], () => undefined)
 }

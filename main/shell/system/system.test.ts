@@ -1,16 +1,18 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
+import { hash, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { chmodSync, copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { gzipSync } from 'node:zlib'
+import { gzipSync, zstdCompressSync } from 'node:zlib'
 import { afterAll, describe, expect, it, vi } from 'vitest'
 import { createSecureStore } from '../secrets/secureStore.ts'
+import { untar } from './archives.ts'
 import { fullCommandFinder } from './commandPaths.ts'
 import { createDownloads, throttleProgress } from './downloads.ts'
 import { normalizeNativeFilePath, stripPotentialFileLocationSuffix } from './nativePaths.ts'
-import { cleanupGhostProcessesByName } from './processes.ts'
+import { cleanupGhostProcesses } from './processes.ts'
 import { listGpus } from './systemInfo.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'system-'))
@@ -43,18 +45,54 @@ it('brings a Windows path into its own form', () => {
   expect(normalizeNativeFilePath('"/C:/My Docs/a/../b.md"', 'win32')).toBe('C:\\My Docs\\b.md')
 })
 
-it('ends a program of ours, and leaves one that only has its file open', async () => {
-  const program = join(folder, 'vorn ghost engine')
-  copyFileSync('/bin/sleep', program)
-  chmodSync(program, 0o755)
-  const ghost = spawn(program, ['60'])
-  const stranger = spawn('tail', ['-f', program])
-  await Promise.all([once(ghost, 'spawn'), once(stranger, 'spawn')])
-  const ended = once(ghost, 'exit')
-  expect(await cleanupGhostProcessesByName({ binaryName: 'vorn ghost engine' }, log)).toBe(1)
-  await ended
-  expect(stranger.exitCode).toBeNull()
-  stranger.kill()
+it('ends what an earlier run has left in a folder, and nothing else', async () => {
+  const place = (name: string) => {
+    const program = join(folder, name, 'vorn engine')
+    mkdirSync(dirname(program))
+    copyFileSync('/bin/sleep', program)
+    chmodSync(program, 0o755)
+    return program
+  }
+  /** Its starter ends at once, as an earlier run has. */
+  const startAsOrphan = (program: string) => Number(execFileSync('/bin/sh', ['-c', '"$0" 60 >/dev/null 2>&1 & echo $!', program], { encoding: 'utf8' }))
+  const isAlive = (pid: number) => {
+    try {
+      return process.kill(pid, 0)
+    }
+    catch {
+      return false
+    }
+  }
+  const [program, othersProgram] = [place('engine'), place('engine of another')]
+  const ghost = startAsOrphan(program)
+  const stranger = startAsOrphan(othersProgram)
+  const own = spawn(program, ['60'])
+  await once(own, 'spawn')
+  expect(await cleanupGhostProcesses(dirname(program), log)).toBe(1)
+  expect([ghost, stranger, own.pid!].map(isAlive)).toEqual([false, true, true])
+  process.kill(stranger)
+  own.kill()
+})
+
+describe('archives', () => {
+  const [packed, source] = [join(folder, 'packed.tar'), join(folder, 'source')]
+  mkdirSync(source)
+  writeFileSync(join(source, 'text'), randomBytes(100_000))
+  execFileSync('tar', ['-cf', packed, '-C', source, 'text'])
+  const bytes = readFileSync(packed)
+
+  it.each([
+    ['gzip', '.tar.gz', gzipSync(bytes)],
+    ['zstd', '.tar.zst', zstdCompressSync(bytes)],
+    ['nothing', '.tar', bytes],
+  ])('packed with %s are unpacked', async (_, extension, content) => {
+    const [archive, target] = [join(folder, `archive${extension}`), join(folder, `from${extension}`)]
+    writeFileSync(archive, content)
+    await untar(archive, target, log)
+    expect(readFileSync(join(target, 'text'))).toEqual(readFileSync(join(source, 'text')))
+    writeFileSync(archive, content.subarray(0, 50_000))
+    await expect(untar(archive, target, log)).rejects.toThrow('Failed to extract')
+  })
 })
 
 it('lists the graphics processors that can run models', () => {
@@ -69,12 +107,22 @@ it('lists the graphics processors that can run models', () => {
 
 describe('downloads', () => {
   let version = '"1"'
+  const cuts = new Set<string>()
   const server = createServer((request, response) => {
     if (request.url === '/large') {
       const isContinued = request.headers.range === 'bytes=4-' && request.headers['if-range'] === version
       if (isContinued)
         return void response.writeHead(206, { 'Content-Length': 4 }).end('REST')
       return void response.writeHead(200, { 'Content-Length': 8, 'ETag': version }).write('half', () => request.headers.range ? response.end('rest') : response.flushHeaders())
+    }
+    if (request.url!.startsWith('/cut/')) {
+      const start = Number(/\d+/.exec(request.headers.range ?? '')?.[0] ?? 0)
+      if (request.headers.range)
+        return void (start < 8 ? response.writeHead(206, { 'Content-Length': 8 - start }).end('complete'.slice(start)) : response.writeHead(416).end())
+      if (cuts.has(request.url!))
+        return void response.writeHead(200, { 'Content-Length': 8 }).end('complete')
+      cuts.add(request.url!)
+      return void response.writeHead(200, { 'Content-Length': 99 }).write(request.url!.slice(5), () => setTimeout(() => response.destroy(), 50))
     }
     if (request.url === '/packed.tgz')
       return void response.writeHead(200, { 'Content-Encoding': 'gzip' }).end(gzipSync('text'))
@@ -127,6 +175,34 @@ describe('downloads', () => {
     await downloadFile(address('large'), target, { isResumable: true })
     expect(readFileSync(target, 'utf8')).toBe(expected)
     expect(readdirSync(dirname(target))).toEqual(['file'])
+  })
+
+  it.each([
+    ['after its first byte', 'c'],
+    ['before its last byte', 'complet'],
+    ['after its last byte', 'complete'],
+    ['after damaged bytes', 'cxm'],
+  ])('is whole by its digest when it was cut %s', async (_, begun) => {
+    const target = join(folder, 'digest', begun, 'file')
+    const options = { isResumable: true, sha256: hash('sha256', 'complete') }
+    await expect(downloadFile(address(`cut/${begun}`), target, options)).rejects.toThrow()
+    expect(readFileSync(`${target}.part`, 'utf8')).toBe(begun)
+    await downloadFile(address(`cut/${begun}`), target, options)
+    expect(readFileSync(target, 'utf8')).toBe('complete')
+    expect(readdirSync(dirname(target))).toEqual(['file'])
+  })
+
+  it('leaves nothing of a file with another digest', async () => {
+    const target = join(folder, 'changed', 'file')
+    await expect(downloadFile(address('0'), target, { isResumable: true, sha256: hash('sha256', 'other') })).rejects.toThrow('checksum')
+    expect(readdirSync(dirname(target))).toEqual([])
+  })
+
+  it.skipIf(!existsSync('/dev/full'))('says when the disk is full', async () => {
+    const target = join(folder, 'full', 'file')
+    mkdirSync(dirname(target))
+    symlinkSync('/dev/full', `${target}.part`)
+    await expect(downloadFile(address('0'), target, { isResumable: true })).rejects.toThrow('The disk is full')
   })
 
   it('reports each whole percent, and fractions only now and then', () => {

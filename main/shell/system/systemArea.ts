@@ -3,7 +3,7 @@ import type { DesktopArea, NotifyToWindow, RequestHandlers } from '../channelReg
 import type { DesktopLogger } from '../log/desktopLogger.ts'
 import { freemem } from 'node:os'
 import { SYSTEM_INFO_IPC_CHANNELS } from '#shared/channels/systemInfo.ts'
-import { handleAll, removeAll } from '../channelRegistry.ts'
+import { handleAll } from '../channelRegistry.ts'
 import { clearAppLog, readAppLog } from '../log/appLog.ts'
 import { getAppLogPath } from '../log/desktopLogger.ts'
 import { showInNativeFileManager } from './fileManager.ts'
@@ -32,10 +32,6 @@ export function createSystemArea({ host, log, notifyToWindow }: { host: Host, lo
     register(channels) {
       handleAll(channels, handlers)
       channels.listen('showInNativeFileManager', path => void showPath(path))
-    },
-    unregister(channels) {
-      removeAll(channels, handlers)
-      channels.removeListeners('showInNativeFileManager')
     },
   }
 }

@@ -5,6 +5,8 @@ import { unzipToOpfsDirectory, zipFolderForDownload } from '#ui/data/files/fileA
 import { listOpfsDirectory } from '#ui/data/files/opfsFiles.ts'
 import { copyWorkspaceFile, deleteWorkspaceFile, getWorkspaceFile, readWorkspaceTextFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { schemaConversationTexts } from '#ui/data/schema/conversations.ts'
+import { openBackup } from '#ui/data/workspaces/archives/allData.ts'
+import { archiveStorage } from '#ui/data/workspaces/archives/archiveStorage.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
 setActivePinia(createPinia())
@@ -15,6 +17,8 @@ const page = {
   switchWorkspaceDatabase,
   schemaConversationTexts,
   useWorkspacesStore,
+  archiveStorage,
+  openBackup,
   unzipToOpfsDirectory,
   zipFolderForDownload,
   listOpfsDirectory,

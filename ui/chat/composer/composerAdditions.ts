@@ -1,4 +1,5 @@
 import type { Component } from 'vue'
+import type { DroppedItems } from '#ui/core/conversationKinds.ts'
 import type { Lazy } from '#ui/core/room.ts'
 import { additions } from '#ui/core/room.ts'
 
@@ -41,7 +42,7 @@ declare module '#ui/core/room.ts' {
     /** Attaches files that were pasted into the composer of a split. */
     handlePaste: (splitId: string, files: File[]) => unknown
     /** Attaches what was dropped on a split. */
-    handleDrop: (splitId: string, dropped: { files: File[], links: string[] }) => unknown
+    handleDrop: (splitId: string, dropped: DroppedItems) => unknown
   }
 }
 

@@ -1,8 +1,9 @@
 import type { Ref } from 'vue'
 import { useEventListener } from '@vueuse/core'
 import { computed, ref } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { answerOf } from '#ui/core/room.ts'
-import './composerAdditions.ts'
 
 const FORMATTED_TEXTS = ['text/html', 'text/rtf']
 const PICTURES = ['image/jpeg', 'image/png']
@@ -30,11 +31,14 @@ export function handOverPaste(splitId: string, event: ClipboardEvent): void {
 /** What the page itself lets one drag, such as a conversation in the sidebar, is not for attaching. */
 let isOwnDrag = false
 
+/** The kind of the open conversation may want it for itself. */
+const takerOfDrops = () => kindOfFlags(useActiveTextConversationSession().activeConversation)?.takeDrop ?? answerOf('handleDrop')
+
 /** Makes a split take what is dropped on it, as long as a room wants it. */
 export function useDropTarget(splitId: string, target: Ref<HTMLElement | null>) {
   /** Entering a child comes before leaving its parent. */
   const depth = ref(0)
-  const takes = ({ dataTransfer }: DragEvent) => !isOwnDrag && answerOf('handleDrop') !== undefined && dataTransfer?.types.some(type => type === 'Files' || type === 'text/uri-list')
+  const takes = ({ dataTransfer }: DragEvent) => !isOwnDrag && takerOfDrops() !== undefined && dataTransfer?.types.some(type => type === 'Files' || type === 'text/uri-list')
 
   useEventListener(document, 'dragstart', () => isOwnDrag = true)
   useEventListener(document, ['dragend', 'drop'], () => {
@@ -48,7 +52,7 @@ export function useDropTarget(splitId: string, target: Ref<HTMLElement | null>) 
     if (!takes(event) || event.altKey)
       return
     event.preventDefault()
-    void answerOf('handleDrop')!(splitId, { files: [...event.dataTransfer!.files], links: linksOfDrop(event.dataTransfer!) })
+    void takerOfDrops()!(splitId, { files: [...event.dataTransfer!.files], links: linksOfDrop(event.dataTransfer!) })
   })
   return { isDraggedOver: computed(() => depth.value > 0) }
 }

@@ -3,32 +3,35 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 
+export const promptDraftKey = (owner: string): string => `prompt:${owner}`
+
 /**
- * Keeps what is written in a split's composer until it is sent, also while another workspace is open.
- * What belongs to an unsaved conversation waits for the next new one. Nothing of a vapor conversation is kept.
+ * Whose drafts those of a split are: its own, or those of the next new conversation, for which waits what belongs to an unsaved one.
+ * Nothing of a vapor conversation is kept.
  */
-export function useStoredPrompt(splitId: string): void {
+export function draftOwner(splitId: string): string | undefined {
   const session = useActiveTextConversationSession()
+  const { id, isTransient, isVapor } = session.activeConversation
+  const split = session.availableSplits.find(split => split.id === splitId)
+  // While another conversation opens, this one's screen still stands for a moment.
+  if (isVapor || split?.conversationId !== id)
+    return undefined
+  if (!isTransient)
+    return splitId
+  return split === session.visibleSplits[0] ? 'new' : undefined
+}
+
+/** Keeps what is written in a split's composer until it is sent, also while another workspace is open. */
+export function useStoredPrompt(splitId: string): void {
   const prompt = useSplitPrompt(splitId)
 
-  function key(): string | undefined {
-    const { id, isTransient, isVapor } = session.activeConversation
-    const split = session.availableSplits.find(split => split.id === splitId)
-    // While another conversation opens, this one's composer still stands for a moment.
-    if (isVapor || split?.conversationId !== id)
-      return undefined
-    if (!isTransient)
-      return `prompt:${splitId}`
-    return split === session.visibleSplits[0] ? 'prompt:new' : undefined
-  }
-
-  watch([key, prompt], ([now, text], [before]) => {
+  watch([() => draftOwner(splitId), prompt], ([now, text], [before]) => {
     if (now === undefined)
       return
-    const draft = useDraft(() => now)
+    const draft = useDraft(() => promptDraftKey(now))
     // The conversation has been saved.
     if (before && before !== now)
-      useDraft(() => before).value = undefined
+      useDraft(() => promptDraftKey(before)).value = undefined
     if (!before && !text)
       prompt.value = draft.value ?? ''
     else

@@ -1,10 +1,16 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { eq } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useSplit } from '#ui/chat/send/split.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { readConversationBundle } from '#ui/data/exchange/conversationBundle.ts'
+import { schemaConversationTextMessages, schemaConversationTextMessageToolCalls, schemaConversationTextProjects, schemaConversationTexts, schemaLiveContextResults } from '#ui/data/schema/schema.ts'
 import { useMessageActions } from './useMessageActions.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
@@ -20,9 +26,9 @@ afterEach(() => {
 
 const textOf = ({ content }: Pick<MessageNode, 'content'>) => getMessageContentText(content)
 
-function actionsOf({ splitId, split }: Pick<Awaited<ReturnType<typeof world.openNewChat>>, 'splitId' | 'split'>) {
+function actionsOf(splitId: string) {
   const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:all(.*)', component: {} }] })
-  return createApp({}).use(router).runWithContext(() => scope.run(() => useMessageActions(splitId, split))!)
+  return createApp({}).use(router).runWithContext(() => scope.run(() => useMessageActions(splitId))!)
 }
 
 /** A chat with a prompt, its reply, and under that three branches: a, b with b1 and b2 below it, c. */
@@ -37,7 +43,7 @@ async function openBranchedChat() {
   const c = await add('c', fork)
   await add('b1', b)
   const b2 = await add('b2', b)
-  return { split, splitId, session, actions: actionsOf({ splitId, split }), fork, messages: { a, b, c, b2 } }
+  return { split, splitId, session, actions: actionsOf(splitId), fork, messages: { a, b, c, b2 } }
 }
 
 it.each([
@@ -70,13 +76,30 @@ it('copies chosen messages into a new split, one below the other, beside their o
   expect(session.availableSplits).toHaveLength(1)
 })
 
+it('copies into a new conversation all that the messages rest on, where it can be found', async () => {
+  const { session, split, actions, messages } = await openBranchedChat()
+  const db = getWorkspaceDb()
+  const [reply] = split.tree.collectLineageMessageNodesInTree(messages.b2.id).filter(({ role }) => role === 'assistant')
+  await db.insert(schemaLiveContextResults).values({ id: 'clock', messageId: reply!.id })
+  await db.insert(schemaConversationTextMessageToolCalls).values([reply!, messages.a].map(({ id }) => ({ messageId: id, calls: [{ toolName: id }] })))
+  await db.update(schemaConversationTextMessages).set({ liveContextResultsIds: ['clock'] }).where(eq(schemaConversationTextMessages.id, reply!.id))
+  session.activeConversation.projectId = 'deleted'
+  await actions.applyMessageAction('CLONE_ANCESTORS_TO_NEW_CONVERSATION', messages.b2)
+  await deleteConversationText(session.activeConversation.id)
+
+  const [conversation] = await db.select().from(schemaConversationTexts)
+  const copy = await readConversationBundle(db, conversation!.id)
+  expect(copy.messages.map(textOf)).toEqual(['Hello', expect.any(String), 'b', 'b2'])
+  expect([copy.liveContextResults.length, copy.toolCalls.map(({ calls }) => calls)]).toEqual([1, [[{ toolName: reply!.id }]]])
+  expect(await db.select().from(schemaConversationTextProjects)).toMatchObject([{ id: conversation!.projectId }])
+})
+
 it('stops a reply that is deleted while it is written', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const chat = await world.openNewChat('m-slow')
-  const { split, splitId } = chat
+  const { split, splitId } = await world.openNewChat('m-slow')
   await split.submitAndSync({ prompt: 'Count' })
   await vi.waitFor(() => expect(textOf(split.leafNode!)).not.toBe(''), { timeout: 10_000 })
-  await actionsOf(chat).applyMessageAction('DELETE_CURRENT_MESSAGE', split.leafNode!)
+  await actionsOf(splitId).applyMessageAction('DELETE_CURRENT_MESSAGE', split.leafNode!)
   await vi.waitFor(() => expect(split.isStreaming).toBe(false), { timeout: 5000 })
   expect(await fetchChatSplitMessages(splitId)).toHaveLength(1)
 })
@@ -85,12 +108,12 @@ it('takes no prompt while it sums up what a shield hides, until it is done or st
   const { session, split, splitId } = await world.openNewChat('m-slow')
   await session.saveActiveConversation()
   const leaf = (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text: 'Hello' }], branchParentId: null }, split.leafNode!)).unwrap()
-  const summarized = actionsOf({ splitId, split }).shieldMessage(leaf, true)
+  const summarized = useSplit(splitId).shield.shieldMessage(leaf, true)
   await vi.waitFor(() => expect(world.chatRequests()).toHaveLength(1))
   await split.submitAndSync({ prompt: 'Next' })
   expect(world.chatRequests()).toHaveLength(1)
   split.stopStreaming()
   expect(await summarized).toBe(false)
   expect(split.isBusy).toBe(false)
-  expect(split.tree.findNodeInTree(leaf.id)!.contextShieldInfo).toEqual({ isEnabled: true, isSummarizing: false })
+  expect(split.tree.findNodeInTree(leaf.id)!.contextShieldInfo).toEqual({ isEnabled: false, isSummarizing: false })
 })

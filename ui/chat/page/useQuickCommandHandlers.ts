@@ -1,13 +1,12 @@
 import type { useMessageActions } from '#ui/chat/messageActions/useMessageActions.ts'
 import type { QuickCommandAction, QuickCommandContext } from '#ui/chat/quickCommands/quickCommand.ts'
-import type { useEditedBranches } from '#ui/chat/send/editedBranches.ts'
-import type { SplitSending } from '#ui/chat/send/useSplitSending.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { computed, onScopeDispose } from 'vue'
 import { askInNewSplit } from '#ui/chat/messages/actions/askInNewSplit.ts'
 import { useDeletionQuestions } from '#ui/chat/messages/actions/deletionQuestions.ts'
 import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { quickCommandBus } from '#ui/chat/quickCommands/quickCommandBus.ts'
+import { useSplit } from '#ui/chat/send/split.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -15,7 +14,8 @@ import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 
 /** Carries out the quick commands of a split on the latest message that they fit. */
-export function useQuickCommandHandlers(splitId: string, split: SplitSending, { applyMessageAction, generateMessageContextShieldSummary }: ReturnType<typeof useMessageActions>, { resendMessage, continueGeneration }: ReturnType<typeof useEditedBranches>, editMessage: (node: MessageNode) => void) {
+export function useQuickCommandHandlers(splitId: string, { applyMessageAction }: ReturnType<typeof useMessageActions>, editMessage: (node: MessageNode) => void) {
+  const { sending: split, shield, branches: { resendMessage, continueGeneration } } = useSplit(splitId)
   const session = useActiveTextConversationSession()
   const toast = useAppToast()
   const { askToDelete, askToDeleteWithDescendants } = useDeletionQuestions()
@@ -35,6 +35,7 @@ export function useQuickCommandHandlers(splitId: string, split: SplitSending, { 
       targetMessageType: target?.role as QuickCommandContext['targetMessageType'],
       isGenerating: split.isBusy,
       isCrewSession: session.isCrewSession,
+      mayAddSplit: session.mayAddSplit,
       targetMessageIsHidden: target?.visibility === 'hidden',
     }
   })
@@ -59,7 +60,7 @@ export function useQuickCommandHandlers(splitId: string, split: SplitSending, { 
     SHIELD: onTarget(node => applyMessageAction(node.contextShieldInfo?.isEnabled ? 'REMOVE_CONTEXT_SHIELD' : 'APPLY_CONTEXT_SHIELD', node), ASSISTANT_ROLE),
     COMPRESS: onTarget(async (node) => {
       await applyMessageAction('APPLY_CONTEXT_SHIELD', node)
-      await generateMessageContextShieldSummary(node)
+      await shield.generateMessageContextShieldSummary(node)
     }, ASSISTANT_ROLE),
     RESEND: onTarget(node => resendMessage(node), USER_ROLE),
     EDIT_USER: onTarget(async (node) => {

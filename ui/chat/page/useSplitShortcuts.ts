@@ -66,7 +66,7 @@ export function useSplitShortcuts() {
   }, { capture: true })
 
   const stops = [
-    onTrigger('general.new-split', () => session.isCrewSession || void session.addNewSplit()),
+    onTrigger('general.new-split', () => session.mayAddSplit && void session.addNewSplit()),
     onTrigger('conversation.remove-split', () => {
       if (session.visibleSplits.length > 1)
         isPicking.value = true

@@ -5,6 +5,7 @@ type Test = (context: QuickCommandContext) => boolean
 const hasMessages: Test = context => context.hasMessages
 const isIdle: Test = ({ isGenerating }) => !isGenerating
 const isOutsideCrew: Test = ({ isCrewSession }) => !isCrewSession
+const mayAddSplit: Test = context => context.mayAddSplit
 const isAssistant: Test = ({ targetMessageType }) => targetMessageType === 'assistant'
 const isUser: Test = ({ targetMessageType }) => targetMessageType === 'user'
 const all = (...tests: Test[]): Test => context => tests.every(test => test(context))
@@ -28,7 +29,7 @@ export const messageCommands: QuickCommand[] = [
   command('ISOLATE_TOGGLE', 'isolate-toggle', 'Isolate', 'Toggle context isolation', 'tabler:focus', ['isolate', 'unisolate', 'i', 'ui', 'focus'], 'i', hasMessages, hasMessages),
   command('DELETE', 'delete', 'Delete', 'Delete the message', 'tabler:trash', ['d', 'del', 'remove'], 'd', hasMessages, all(hasMessages, isIdle)),
   command('DELETE_WITH_CHILDREN', 'delete-with-children', 'Delete Branch', 'Delete with descendants', 'tabler:trash-x', ['db', 'delete-all'], 'db', hasMessages, all(hasMessages, isIdle)),
-  command('CLONE_TO_SPLIT', 'clone-to-split', 'Clone to New Split', 'Clone ancestors to new split', 'tabler:copy-plus', ['cs', 'clone-split'], 'cs', all(hasMessages, isOutsideCrew), all(hasMessages, isIdle)),
+  command('CLONE_TO_SPLIT', 'clone-to-split', 'Clone to New Split', 'Clone ancestors to new split', 'tabler:copy-plus', ['cs', 'clone-split'], 'cs', all(hasMessages, mayAddSplit), all(hasMessages, isIdle)),
   command('CLONE_TO_CONVERSATION', 'clone-to-conversation', 'Clone to New Conversation', 'Clone ancestors to new conversation', 'tabler:message-plus', ['cc', 'clone-chat'], 'cc', all(hasMessages, isOutsideCrew), all(hasMessages, isIdle)),
-  command('USE_AS_PROMPT_IN_SPLIT', 'use-as-prompt-in-split', 'Use as Prompt in New Split', 'Use message as prompt in new split', 'tabler:column-insert-right', ['ups', 'prompt-split'], 'ups', all(isUser, isOutsideCrew), all(isUser, isIdle)),
+  command('USE_AS_PROMPT_IN_SPLIT', 'use-as-prompt-in-split', 'Use as Prompt in New Split', 'Use message as prompt in new split', 'tabler:column-insert-right', ['ups', 'prompt-split'], 'ups', all(isUser, mayAddSplit), all(isUser, isIdle)),
 ]

@@ -28,6 +28,7 @@ export interface QuickCommandContext {
   targetMessageType?: 'assistant' | 'user'
   isGenerating: boolean
   isCrewSession: boolean
+  mayAddSplit: boolean
   targetMessageIsHidden?: boolean
 }
 

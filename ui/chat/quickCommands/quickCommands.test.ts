@@ -4,7 +4,7 @@ import { quickCommandBus } from './quickCommandBus.ts'
 import { quickCommandExecutor } from './quickCommandExecutor.ts'
 import { quickCommandRegistry } from './quickCommandRegistry.ts'
 
-const context: QuickCommandContext = { chatSplitId: 'a', hasMessages: true, targetMessageType: 'assistant', isGenerating: false, isCrewSession: false }
+const context: QuickCommandContext = { chatSplitId: 'a', hasMessages: true, targetMessageType: 'assistant', isGenerating: false, isCrewSession: false, mayAddSplit: true }
 
 it.each([['regen', 'regenerate'], ['r', 'regenerate'], ['rs', 'resend'], ['co', 'copy'], ['branch', 'delete-with-children'], ['xyz', undefined]])('"%s" means %s', (text, id) => {
   expect(quickCommandRegistry.findCommand(text)?.id).toBe(id)

@@ -2,7 +2,8 @@ import type { Root } from 'mdast'
 import type { VFile } from 'vfile'
 import { visit } from 'unist-util-visit'
 
-const ADDRESS = /[./:#]/
+/** A scheme, a slash, a "#" or a full stop between letters. */
+const ADDRESS = /^[a-z][a-z\d+.-]*:.|[/#]|\p{L}\.\p{L}/iu
 
 /** "[Anna]: Yes" has the form of a link's target, which is not shown. Where it holds no address, it is a line of its own. */
 export function definitionsStep() {

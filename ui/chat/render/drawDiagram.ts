@@ -16,6 +16,9 @@ const settings: MermaidConfig = {
 /** All that drawings are made of. Pictures are not among them: they would be fetched from anywhere. */
 const SHAPES = new Set('svg g path rect circle ellipse line polyline polygon text tspan title desc defs marker clipPath linearGradient radialGradient stop pattern a animate animateTransform animateMotion'.split(' '))
 
+/** What a style would fetch. With a backslash its name can be written in many ways. */
+const FETCHED = /\\|(?:url|src|image(?:-set)?)\((?!["']?#)/i
+
 const parser = unified().use(rehypeParse, { fragment: true }).freeze()
 let count = 0
 
@@ -26,7 +29,7 @@ export async function drawDiagram(text: string, { isDark = false, fontFamily }: 
   const drawing: Root = parser.parse(svg)
   visit(drawing, 'element', (node, index, parent) => {
     for (const [name, value] of Object.entries(node.properties)) {
-      if (/url\((?!["']?#)/i.test(String(value)))
+      if (FETCHED.test(String(value)))
         delete node.properties[name]
     }
     if (SHAPES.has(node.tagName) || !parent || index === undefined)

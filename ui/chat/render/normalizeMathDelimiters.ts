@@ -11,9 +11,12 @@ const DOLLARS = /\$+/y
 /** No space inside at its ends and no digit behind it: "$5 and $10" are prices. */
 const INLINE_FORMULA = /\$(?!\s)(?:[^$\\\n]|\\[^\n]|\n(?!\s*\n))+(?<!\s)\$(?![\d$])/y
 
-/** What stands at a dollar sign that opens no pair: a formula, a row of signs as it is, or one sign of money. */
-function readDollar(text: string, at: number): { source: string, isMoney: boolean } {
-  const source = matchAt(INLINE_FORMULA, text, at) ?? matchAt(DOLLARS, text, at)!
+/** What stands at a dollar sign that opens no pair: a formula before the next code, a row of signs as it is, or one sign of money. */
+function readDollar(text: string, at: number, codeStart = text.length): { source: string, isMoney: boolean } {
+  // "100$/month" is a price; "10$^\circ$" is not.
+  const isPrice = /\d/.test(text[at - 1] ?? '') && !/[\\^_]/.test(text[at + 1] ?? '')
+  const formula = isPrice ? undefined : matchAt(INLINE_FORMULA, text, at)
+  const source = formula && at + formula.length <= codeStart ? formula : matchAt(DOLLARS, text, at)!
   const word = /\S*$/.exec(text.slice(Math.max(0, at - 200), at))![0]
   // A sign in an address stays as it is, and so does the last one: nothing could close it.
   return { source, isMoney: source === '$' && !word.includes('://') && text.includes('$', at + 1) }
@@ -77,7 +80,7 @@ export function normalizeMathDelimiters(markdown: string, { isDollarText = false
     if (pair && close < 0)
       missing.add(pair[0])
     if (character === '$' && (!pair || close < 0)) {
-      const { source, isMoney } = readDollar(markdown, at)
+      const { source, isMoney } = readDollar(markdown, at, next?.start)
       result += isMoney ? DOLLAR : source
       at += source.length
       continue

@@ -3,13 +3,11 @@ import { visit } from 'unist-util-visit'
 import { element } from './codeBlockParts.ts'
 import { renderingText } from './renderingTexts.ts'
 
-const OWN = 'http://page.invalid'
+/** The page's own address begins with one or the other, and "http:a.com" leads elsewhere only from the second. */
+const OWN = ['http://page.invalid', 'https://page.invalid']
 
 /** The site that a picture would be fetched from; nothing for the page's own. Read as browsers do, which take "/\" for "//". */
-function siteOf(address: string): string | undefined {
-  const { origin, host } = URL.parse(address, OWN) ?? {}
-  return origin === OWN ? undefined : host
-}
+const siteOf = (address: string): string | undefined => OWN.map(own => URL.parse(address, own)).find((url, index) => url?.origin !== OWN[index])?.host
 
 /** A picture from elsewhere comes only when the reader asks for it: its address can carry what the conversation said. */
 export function picturesStep() {

@@ -185,6 +185,9 @@ describe('what is written stays', () => {
     ['markup', '<div>$5 and $6 for <b>two</b></div>', '$5 and $6 for two'],
     ['a comment without an end', 'One\n\n<!-- two\n\n**three**', 'One <!-- two three'],
     ['lines of a dialogue', '[Anna]: Yes\n[Anna]: Did you bring it?\n\n[Bob]: No', '[Anna]: Yes [Anna]: Did you bring it? [Bob]: No'],
+    ['what somebody says in one word', '[Anna]: Yes.\n\n[INFO]: Done.\n\n[10:15]: started.\n\n[Q1]: 3.5\n\n[Note]: https://a.example', '[Anna]: Yes. [INFO]: Done. [10:15]: started. [Q1]: 3.5'],
+    ['prices', 'Plan A costs 100$/month, plan B 200$/month', 'Plan A costs 100$/month, plan B 200$/month'],
+    ['a price before code', '$10 a month; set `$GITHUB_TOKEN` first', '$10 a month; set $GITHUB_TOKEN first'],
   ])('%s', async (_, markdown, text) => {
     const block = await render(markdown)
     block.querySelectorAll('.vorn-code-collapsed-bar, .shiki-pre-topbar').forEach(bar => bar.remove())

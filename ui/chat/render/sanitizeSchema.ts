@@ -1,8 +1,8 @@
 import type { Schema } from 'hast-util-sanitize'
 import { defaultSchema } from 'rehype-sanitize'
 
-/** Colours, and nothing that is fetched. */
-const paint = /^(?!.*url)/is
+/** Colours alone: whatever else paints may be fetched, and can be written in many ways. */
+const paint = /^\s*(?:#[\da-f]+|[a-z]+|(?:rgb|hsl)a?\([\d\s.,%/+-]*\))\s*$/i
 const lines: (string | [string, RegExp])[] = [['stroke', paint], ['fill', paint], 'strokeLinecap', 'strokeLinejoin', 'strokeWidth']
 
 /** Classes of our own blocks. Any other would lend a reply the look, and the place, of the program's own controls. */

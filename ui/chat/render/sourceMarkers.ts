@@ -12,12 +12,19 @@ const REMOVED = '\0'
 const isBlank = (line: string | undefined) => !line?.trim()
 const plainForm = (line: string) => line.replace(DRESS, '').toLowerCase()
 
+/** Ids hold no blanks. Behind words that are also said to a reader, as in "Source used: Wikipedia", they hold a digit or "_". */
+function areIds(text: string, isProse: boolean): boolean {
+  const ids = text.replace(/[[\]"'`*]/g, '').split(',').map(id => id.trim()).filter(Boolean)
+  return ids.every(id => !/\s/.test(id) && (!isProse || /[\d_]/.test(id)))
+}
+
 /** Whether a line only tells the program which sources a reply used. */
 export function isSourceMarkerLine(line: string): boolean {
   if (!HAS_MARKERS.test(line))
     return false
   const text = plainForm(line)
-  return BRACKETS.includes(text) || PREFIXES.some(prefix => text.startsWith(prefix) || text.replace(/[*`]/g, '').startsWith(prefix))
+  const bare = text.replace(/[*`]/g, '')
+  return BRACKETS.includes(text) || PREFIXES.some(prefix => bare.startsWith(prefix) && areIds(bare.slice(prefix.length), prefix.includes(' ')))
 }
 
 function isMarkerBegun(line: string): boolean {

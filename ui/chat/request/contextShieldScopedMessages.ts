@@ -11,7 +11,6 @@ import { toAssistantPartGroups, toToolResultOutput } from './assistantParts.ts'
 import { makeKnowledgeStackChunksPayload, makeRTDSourcesPayload } from './contextPayloads.ts'
 import { limitScopedMessageNodes, selectScopedNodes } from './scopedMessages.ts'
 import { composeSystemPromptText } from './systemPromptText.ts'
-import './requestSteps.ts'
 
 interface LineageMessages extends Pick<ExtraContext, 'nodeIdsToIgnore' | 'promptContext' | 'crewContext' | 'personaContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'> {
   lineageMessageNodes: readonly MessageNode[]
@@ -63,11 +62,14 @@ function fewShotMessages(prompts: FewShotPrompt[] = []): ModelMessage[] {
 
 /** Turns a lineage into what the model is sent: one system message at most, then the conversation from the last context shield on. */
 export async function contextShieldScopedMessages(request: LineageMessages) {
-  const { lineageMessageNodes, promptContext, combinedEnvVars = [], messages = [], personaFewShotPrompts, contextMessageWindowCount, streamingNode } = request
-  const { nodes, inflectionNode } = selectScopedNodes(request)
-  const leastCount = nodes.at(-1)?.role === ASSISTANT_ROLE ? 2 : 1
+  const { lineageMessageNodes, promptContext, combinedEnvVars = [], messages = [], personaContext, personaFewShotPrompts, contextMessageWindowCount, streamingNode } = request
+  const { nodes, leastCount, inflectionNode } = selectScopedNodes(request)
   const { scopedMessageNodes } = limitScopedMessageNodes({ scopedMessageNodes: nodes.toReversed(), contextMessageWindowCount: contextMessageWindowCount && Math.max(contextMessageWindowCount, leastCount) })
-  const scoped = scopedMessageNodes.toReversed()
+  // Examples that stand in the conversation are sent as a part of it, until a shield or the limit has cut some off.
+  const isOwnExample = ({ extras }: MessageNode) => extras?.isFewShotPrompt === true && (extras.fewShotPersonaId ?? personaContext?.id) === personaContext?.id
+  const shownExamples = scopedMessageNodes.filter(isOwnExample)
+  const areExamplesShown = shownExamples.length > 0 && shownExamples.length === lineageMessageNodes.filter(isOwnExample).length
+  const scoped = scopedMessageNodes.filter(node => areExamplesShown || !personaFewShotPrompts?.length || !shownExamples.includes(node)).reverse()
 
   const root = lineageMessageNodes.find(({ role }) => role === 'system')
   const systemText = await composeSystemPromptText({
@@ -89,7 +91,7 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
   return {
     messages: [
       ...system ? [{ role: 'system', content: system } satisfies ModelMessage] : [],
-      ...fewShotMessages(personaFewShotPrompts),
+      ...areExamplesShown ? [] : fewShotMessages(personaFewShotPrompts),
       ...conversation.flat(),
     ],
     scopedMessageNodes: scoped,

@@ -1,7 +1,6 @@
 import type { MiddlewareContext, ProjectContext, UserPersonaContext } from './requestContext.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'
-import './requestSteps.ts'
 
 const PROJECT_INSTRUCTIONS = 'Use the following project specific context to help the assistant understand the context of the conversation. Do not mention project context directly in the output. Only use it to understand the context of the conversation.'
 const ATTACHMENT_INSTRUCTIONS = 'Use the following attachment context to help the assistant understand the context of the conversation. Do not mention attachments directly in the output. Only use them to understand the context of the conversation.'

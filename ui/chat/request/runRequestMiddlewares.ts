@@ -5,7 +5,6 @@ import { inTurns } from './inTurns.ts'
 import { middlewareStreamingContextWindowSplicer, middlewareStreamingPromptTruncator, middlewareSystemMessagesEliminator } from './messageAdjustments.ts'
 import { middlewareStreamingMessagesCollector } from './messagesCollector.ts'
 import { middlewareStreamingMetaCollector, middlewareStreamingProjectAttachmentsCollector } from './projectContext.ts'
-import './requestSteps.ts'
 
 /**
  * Turns the messages that are answered into a request: first everything gathers context, then the messages are built, then they are made to fit.

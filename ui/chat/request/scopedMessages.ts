@@ -11,7 +11,7 @@ function findInflectionNode(lineage: readonly MessageNode[], turn: readonly Mess
   return lineage.slice(0, -turn.length).findLast(({ contextShieldInfo }) => contextShieldInfo?.isEnabled)
 }
 
-/** Isolated replies stay with the persona that wrote them, and a prompt that a crew wrote to itself counts for its own reply only. */
+/** Isolated replies stay with the persona that wrote them, and a prompt that a crew wrote to itself counts for its own reply only. `leastCount` reaches back to what the user has asked. */
 export function selectScopedNodes({ lineageMessageNodes, nodeIdsToIgnore = [], crewContext, personaContext }: { lineageMessageNodes: readonly MessageNode[] } & Pick<ExtraContext, 'nodeIdsToIgnore' | 'crewContext' | 'personaContext'>) {
   const lineage = lineageMessageNodes.filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE)
   // The question that is answered, and the reply to it when that goes on.
@@ -41,7 +41,10 @@ export function selectScopedNodes({ lineageMessageNodes, nodeIdsToIgnore = [], c
   const [question] = turn
   const previous = nodes.at(-turn.length - 1)
   const repeats = question?.extras?.hiddenFromCrewContext && previous?.role === USER_ROLE && getMessageContentText(previous.content) === getMessageContentText(question.content)
-  return { nodes: repeats ? nodes.filter(node => node !== previous) : nodes, inflectionNode }
+  const kept = repeats ? nodes.filter(node => node !== previous) : nodes
+  const isFollowUp = question?.extras?.hiddenFromCrewContext && !repeats
+  const asked = isFollowUp ? kept.findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext) : undefined
+  return { nodes: kept, leastCount: asked ? kept.length - kept.indexOf(asked) : turn.length, inflectionNode }
 }
 
 /** Keeps the latest messages. The list begins with the newest. */

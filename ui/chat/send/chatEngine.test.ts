@@ -197,6 +197,40 @@ it('goes on with a reply under the system prompt, one click at a time', async ()
   expect(split.leafNode!.id).toBe(id)
 })
 
+it('goes on with the tools that a reply began with, and corrects its text alone', async () => {
+  const { split, splitId } = await world.openNewChat()
+  const seen: unknown[] = []
+  onTestFinished(openRoomForTest({ requestSteps: [{ id: 'tools', order: 1, collect(context) {
+    const { toolsContext, attachmentsContext } = context.extraContext
+    seen.push([toolsContext?.toolsetsInfo?.toolsetIds, attachmentsContext?.mode])
+    context.report({ sources: ['page'] })
+    return context
+  } }] }))
+  await useSplitChoices(splitId).load('toolsetsInfo', { toolsetIds: ['browser'] })
+  await split.submitAndSync({ prompt: 'Hello' })
+  await world.untilIdle(split)
+  await useSplitChoices(splitId).load('toolsetsInfo', null)
+  const { continueGeneration, saveAssistantMessageAsBranch } = useEditedBranches(split)
+  await split.tree.updateMessageNode(split.leafNode!.id, { forgeContent: { text: 'Old' } as never })
+  expect(await continueGeneration()).toBe(true)
+  expect(seen).toEqual([[['browser'], 'push'], [['browser'], 'push']])
+  expect(split.leafNode!.forgeContent).toBeNull()
+
+  await saveAssistantMessageAsBranch({ originalMessageId: split.leafNode!.id, editedContent: [{ type: 'text', text: 'Mine' }] })
+  expect(split.leafNode).toMatchObject({ content: [{ text: 'Mine' }], extras: { sources: ['page'], isManuallyEdited: true } })
+})
+
+it('shows how a reply grows in a tree that was built anew meanwhile', async () => {
+  const { split } = await world.openNewChat('m-slow')
+  await split.submitAndSync({ prompt: 'Count' })
+  await vi.waitFor(() => expect(textOf(split.leafNode!)).not.toBe(''))
+  await split.initializeChatSplit('again', true)
+  const before = textOf(split.leafNode!)
+  await vi.waitFor(() => expect(textOf(split.leafNode!).length).toBeGreaterThan(before.length))
+  split.stopStreaming()
+  await world.untilIdle(split)
+})
+
 it('leaves a title alone that the user has given while the first reply came', async () => {
   const { session, split } = await world.openNewChat('m-slow')
   await split.submitAndSync({ prompt: 'Count' })
@@ -309,25 +343,6 @@ it('shows what was found for a reply while it still grows, and keeps it', async 
   await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ rtdId: 'run', extras: { status: 'aborted' } }))
 })
 
-it('sends a neighbour\'s prompt once the reply here is complete, and leaves alone what is being written', async () => {
-  const { session, split } = await world.openNewChat()
-  const slow = await world.openSplit((await session.addNewSplit()).id, 'm-slow')
-  const hidden = await world.openSplit((await session.addNewSplit()).id)
-  await session.hideSplit(session.availableSplits[2]!.id)
-  await slow.submitAndSync({ prompt: 'Count' }, true)
-  await vi.waitFor(() => expect(slow.isStreaming).toBe(true))
-  slow.prompt = 'A draft'
-  await split.submitAndSync({ prompt: 'Go' })
-  await world.untilIdle(split)
-  slow.stopStreaming()
-  await vi.waitFor(() => expect(world.chatRequests().filter(({ model }) => model === 'm-slow')).toHaveLength(2))
-  slow.stopStreaming()
-  await world.untilIdle(slow)
-  expect(slow.prompt).toBe('A draft')
-  expect(slow.tree.messageTree!.children.map(textOf)).toEqual(['Count'])
-  expect(hidden.tree.messageTree!.children).toEqual([])
-})
-
 it('goes to a message on another branch, also in a split that is hidden', async () => {
   const { session, split, splitId } = await world.openNewChat()
   await split.submitAndSync({ prompt: 'A' })
@@ -352,6 +367,6 @@ it('puts the pinned text before new prompts only, and files may go without a tex
   await split.submitAndSync({ prompt: ' ' })
   await world.untilIdle(split)
   await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(split.leafNode!.branchParentId!)!)
-  expect(world.chatRequests().map(({ messages }) => messages.length)).toEqual([1, 1, 3])
-  expect(world.chatRequests()[2].messages[2].content).toContain('Rhyme.')
+  expect(world.chatRequests().map(({ messages }) => messages.length)).toEqual([1, 1, 1])
+  expect(world.chatRequests()[2].messages[0].content).toContain('Rhyme.')
 })

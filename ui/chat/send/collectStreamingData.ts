@@ -23,7 +23,6 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { mergeAttachments } from './mergeAttachments.ts'
 import { createUserPersonaMemoryTool } from './userPersonaMemory.ts'
-import './sendAdditions.ts'
 
 const missing = () => Result.err(new Error('Missing required streaming data'))
 
@@ -63,7 +62,9 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const split = useActiveTextConversationSession().availableSplits.find(({ id }) => id === splitId)
   const attachmentsPath = fullWorkspaceAttachmentsPath(slug)
 
-  const stickyText = prompt !== undefined && useSplitSync(splitId).isStickyPromptPinned.value ? useStickyPromptStore().stickyPromptPayload?.payload.prompt : undefined
+  // A persona that comments by itself is about what was said, and its text is no prompt of the user's.
+  const isComment = extras.personaContext?.runAsAutoResponder && !extras.crewContext
+  const stickyText = !isComment && useSplitSync(splitId).isStickyPromptPinned.value ? useStickyPromptStore().stickyPromptPayload?.payload.prompt : undefined
 
   const choices = useSplitChoices(splitId)
   await choices.untilLoaded()
@@ -110,13 +111,13 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const userPersona = await answerOf('findUserPersona')?.(splitId, extras.userPersonaContext)
 
   return Result.ok({
-    prompt: stickyText ? `<StickyPrompt>${stickyText}</StickyPrompt>\n\n${prompt}` : prompt ?? '',
+    prompt: stickyText && prompt !== undefined ? `<StickyPrompt>${stickyText}</StickyPrompt>\n\n${prompt}` : prompt ?? '',
     model,
     modelInfo: copyRecord(modelInfo),
     extras: {
       ...extras,
       skipParams: false,
-      ...stickyText && { contextMessageWindowCount: 1 },
+      ...stickyText && { contextMessageWindowCount: extras.contextMessageWindowCount ?? 1 },
       projectContext,
       rtdContext: {
         rtdInfo,

@@ -1,7 +1,7 @@
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
-import type { SplitSending } from './useSplitSending.ts'
+import type { SplitSending } from './splitSending.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { followedChild } from '#ui/chat/tree/messageNode.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
@@ -28,9 +28,11 @@ export function useEditedBranches(split: SplitSending) {
       tree.setActiveLineagePathForNodeToLast(parent.id)
   }
 
+  /** Whoever has answered a prompt answers it again. */
+  const findWriterOfAnswer = (prompt: MessageNode) => split.personas.findWriter(followedChild(prompt, tree.activeLineagePath))
+
   async function answerAgain(userMessage: MessageNode, lifecycle?: TurnstileLifecycle): Promise<boolean> {
-    const reply = followedChild(userMessage, tree.activeLineagePath)
-    const writer = reply && await split.personas?.findWriter(reply)
+    const writer = await findWriterOfAnswer(userMessage)
     const collected = await split.collect(undefined, writer?.extras, writer?.modelInfo)
     const answer = collected.isOk
       ? await replies.resendUserMessage({ ...collected.value, parentMessageNode: userMessage, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
@@ -44,7 +46,8 @@ export function useEditedBranches(split: SplitSending) {
     const parent = parentOf(reply)
     if (!parent)
       return false
-    const collected = await split.collect()
+    const writer = await split.personas.findWriter(reply)
+    const collected = await split.collect(undefined, writer?.extras, writer?.modelInfo)
     const answer = collected.isOk
       ? await replies.regenerateAssistantMessageInPlace({ ...collected.value, parentMessageNode: parent, assistantMessageNode: reply })
       : collected
@@ -60,14 +63,16 @@ export function useEditedBranches(split: SplitSending) {
       reportContinueError()
       return false
     }
-    const collected = await split.collect()
+    const writer = await split.personas.findWriter(messageNode)
+    // The members of a crew bring what they need when they go on.
+    const collected = await split.collect(undefined, writer?.extras.crewContext ? undefined : writer?.extras)
     if (collected.isErr) {
       logError('Failed to collect streaming data', collected.error)
       reportContinueError(collected.error)
       return false
     }
     const request = { ...collected.value, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }
-    const answer = await split.personas?.continueCrewReply(messageNode, request) ?? await replies.continueAssistantMessage({ ...request, messageNode })
+    const answer = await split.personas.continueCrewReply(messageNode, request) ?? await replies.continueAssistantMessage({ ...request, messageNode })
     if (answer.isErr) {
       logError('Failed to continue generating assistant message', answer.error)
       reportContinueError(answer.error)
@@ -85,7 +90,8 @@ export function useEditedBranches(split: SplitSending) {
     const { userPersonaContext, ...extras } = original.extras ?? {}
     // Who the user was then counts only where nobody was ever chosen here.
     const wasChosen = useSplitChoices(split.chatSplitId).wasChosen('userPersonaInfo')
-    const collected = await split.collect(undefined, userPersonaContext && !wasChosen ? { userPersonaContext } : undefined)
+    const writer = await findWriterOfAnswer(original)
+    const collected = await split.collect(undefined, { ...writer?.extras, ...userPersonaContext && !wasChosen && { userPersonaContext } }, writer?.modelInfo)
     if (collected.isErr)
       return Result.err(collected.error)
     const persona = collected.value.extras.userPersonaContext
@@ -104,13 +110,14 @@ export function useEditedBranches(split: SplitSending) {
     return answer.map(({ assistantMessageNode }) => ({ userMessageId: appended.value.id, assistantMessageId: assistantMessageNode!.id }))
   }
 
-  /** The edited reply stands beside the old one. No model is asked. */
+  /** The edited reply stands beside the old one, which lends it all but the text. No model is asked. */
   async function saveAssistantMessageAsBranch({ originalMessageId, editedContent }: Edit): Promise<Result<{ messageId: string }>> {
     const original = tree.findNodeInTree(originalMessageId)
     if (original?.role !== ASSISTANT_ROLE)
       return failure('Original assistant message not found')
     if (!original.branchParentId)
       return failure('Original message has no parent')
+    const { sources, personaContext } = original.extras ?? {}
     const parent = parentOf(original)
     if (!parent)
       return failure('Parent node not found')
@@ -121,7 +128,11 @@ export function useEditedBranches(split: SplitSending) {
       modelInfo: copyRecord(original.modelInfo),
       toolsetsInfo: copyRecord(original.toolsetsInfo),
       knowledgeStackChunksId: original.knowledgeStackChunksId,
-      extras: { isManuallyEdited: true },
+      rtdId: original.rtdId,
+      liveContextResultsIds: copyRecord(original.liveContextResultsIds),
+      attachments: copyRecord(original.attachments),
+      visibility: original.visibility,
+      extras: copyRecord({ ...sources && { sources }, ...personaContext && { personaContext }, isManuallyEdited: true }),
     }, parent)
     if (appended.isErr)
       return Result.err(appended.error)

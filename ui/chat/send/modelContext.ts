@@ -7,7 +7,6 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { isSameModel } from '#ui/chat/split/callSettings.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-import './sendAdditions.ts'
 
 /** How many requests a llama.cpp server divides its context among, unless it was told otherwise. */
 const DEFAULT_PARALLEL_SEQUENCES = 2

@@ -1,5 +1,10 @@
+import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { Result } from '#ui/core/result.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { CrewPersonaRow, CrewRow, PersonaRow } from '#ui/data/schema/schema.ts'
+import type { SubmissionRequest } from './splitSending.ts'
+import type { Reply, SendContext } from './useSplitReplies.ts'
 
 /** A persona in its version in force, with what a split has changed about it. */
 export interface SplitPersona extends PersonaRow {
@@ -10,6 +15,29 @@ export interface SplitPersona extends PersonaRow {
 
 export interface CrewMember extends CrewPersonaRow { persona: PersonaRow }
 export interface Crew extends CrewRow { personas: CrewMember[] }
+
+/** A persona with what it brings along into a request. */
+export interface Writer { modelInfo?: ModelInfo | null, extras: ExtraContext }
+
+/** Personas and crews that answer in place of the plain model. */
+export interface PersonaAnswers {
+  /** What the one who would answer now brings along: a text for an empty prompt, a model where the split has none. */
+  findSpeaker: () => Promise<{ hasText: boolean, hasModel: boolean }>
+  /** The persona that has written a reply, to give it once more; nothing for the plain model's. Without a reply it is whoever would answer now. */
+  findWriter: (reply: MessageNode | undefined) => Promise<Writer | undefined>
+  /** Answers whether one of them has taken the prompt. */
+  dispatchToPersonas: (request: SubmissionRequest) => Promise<boolean>
+  /** Whether somebody has their say after each reply to the user. */
+  hasAutoResponder: () => Promise<boolean>
+  /** After a reply to the user. */
+  answerAutomatically: () => Promise<void>
+  /** Goes on with a crew's reply as its persona; answers nothing for any other message. */
+  continueCrewReply: (reply: MessageNode, request: SendContext) => Promise<Result<Reply> | undefined>
+  /** Lets the active persona speak now, also without a prompt. */
+  handleSendPersona: (request?: Partial<SubmissionRequest>) => Promise<boolean>
+  /** Lets the members of a crew answer that waits to be asked, or only these. */
+  triggerResponses: (personaIds?: string[]) => Promise<void>
+}
 
 type Awaitable<T> = T | Promise<T>
 

@@ -2,15 +2,19 @@ import type { Answers } from '#ui/core/room.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { Crew, SplitPersona } from './personaAnswers.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import { watch } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
+import * as contextShieldSummary from '#ui/chat/messageActions/contextShieldSummary.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useStickyPromptStore } from '#ui/chat/split/stickyPromptStore.ts'
+import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useEditedBranches } from './editedBranches.ts'
 import { mergeSystemPrompts } from './personaSettings.ts'
-import { usePersonaSends } from './usePersonaSends.ts'
+import { useSplit } from './split.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
@@ -22,9 +26,7 @@ const persona = (id: string, changes: Partial<SplitPersona> = {}) => ({ id, name
 
 async function openChat(modelId?: 'm-slow') {
   const chat = await world.openNewChat(modelId)
-  const applyShield = vi.fn(async () => true)
-  const sends = chat.split.personas = usePersonaSends(chat.splitId, chat.split, applyShield)
-  return { ...chat, ...sends, applyShield }
+  return { ...chat, ...useSplit(chat.splitId).personas }
 }
 
 it.each([
@@ -38,12 +40,11 @@ it.each([
 })
 
 it('answers as the active persona, with its own model, examples and text', async () => {
-  const { split, splitId, applyShield } = await openChat()
-  const ada = persona('Ada', { fewShotPrompts: [{ type: 'user', text: 'Ping' }, { type: 'assistant', text: 'Pong' }], contextShieldInfo: { isEnabled: true, position: 'after', summarize: true } })
+  const { split, splitId } = await openChat()
+  const ada = persona('Ada', { fewShotPrompts: [{ type: 'user', text: 'Ping' }, { type: 'assistant', text: 'Pong' }] })
   answer({ activePersona: () => ada })
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
-  await vi.waitFor(() => expect(applyShield).toHaveBeenCalledWith(expect.objectContaining({ role: 'assistant' }), true))
   expect(world.chatRequests()[0].messages).toEqual([
     { role: 'system', content: 'You are Ada.' },
     { role: 'user', content: 'Ping' },
@@ -72,7 +73,7 @@ it('answers as the active persona, with its own model, examples and text', async
 })
 
 it('lets an automatic persona answer once after the reply', async () => {
-  const { split, splitId } = await openChat()
+  const { session, split, splitId, handleSendPersona } = await openChat()
   answer({ activePersona: () => persona('Critic', { isAutoResponder: true }) })
   await split.submitAndSync({ prompt: 'Hello' })
   await vi.waitFor(async () => expect(await fetchChatSplitMessages(splitId)).toHaveLength(4), { timeout: 5000 })
@@ -81,16 +82,90 @@ it('lets an automatic persona answer once after the reply', async () => {
   // Its text is for its own answers.
   expect(useChatSplitOptions(splitId).currentSystemPrompt?.text).toBeFalsy()
 
-  // The next prompt is quicker than the automatic answer, which comes after its reply then.
+  // It speaks once when it is asked to, and also where the conversation is left during the reply.
+  expect(await handleSendPersona()).toBe(true)
+  expect(await fetchChatSplitMessages(splitId)).toHaveLength(6)
   await split.submitAndSync({ prompt: 'And?' })
-  const stopWatching = watch(() => split.isStreaming, (isOn, wasOn) => {
-    if (wasOn && !isOn) {
-      stopWatching()
-      void split.submitAndSync({ prompt: 'Quick' })
-    }
-  }, { flush: 'sync' })
-  await vi.waitFor(async () => expect(await fetchChatSplitMessages(splitId)).toHaveLength(12), { timeout: 5000 })
+  await vi.waitFor(() => expect(split.isStreaming).toBe(true))
+  session.startTransientConversation({})
+  await vi.waitFor(async () => expect(await fetchChatSplitMessages(splitId)).toMatchObject({ length: 10, 9: { extras: { isStreaming: false, personaContext: { id: 'Critic' } } } }))
+})
+
+it('sees with a pinned prompt what was asked last and was answered since', async () => {
+  const { session, split, splitId } = await openChat()
+  const told = () => world.chatRequests().map(({ messages }) => messages.filter(({ role }: { role: string }) => role !== 'system').map(({ content }: { content: string | { text: string }[] }) => content))
+  await split.submitAndSync({ prompt: 'Before' })
   await world.untilIdle(split)
+  useSplitSync(splitId).isStickyPromptPinned.value = true
+  await useStickyPromptStore().setStickyPromptPayload({ payload: { prompt: 'Rhyme.' }, isEnabled: true, originator: splitId })
+  const pinned = (prompt: string) => `<StickyPrompt>Rhyme.</StickyPrompt>\n\n${prompt}`
+
+  const closeRoom = openRoomForTest({ answers: { activePersona: () => persona('Critic', { isAutoResponder: true }) } })
+  await split.submitAndSync({ prompt: 'Hello' })
+  await world.untilIdle(split)
+  closeRoom()
+  expect(told()[1]).toEqual([pinned('Hello')])
+  expect(told()[2]).toEqual(['Before', expect.anything(), pinned('Hello'), expect.anything(), 'You are Critic.'])
+
+  session.activeConversation.isCrewSession = true
+  const members = ['Ada', 'Bob'].map(name => ({ personaId: name, shouldRespond: true, persona: persona(name) as PersonaRow }))
+  answer({ activeCrew: () => ({ id: 'crew', responseMode: 'auto', contextMode: 'contextual', personas: members }) as unknown as Crew })
+  await split.submitAndSync({ prompt: 'All' })
+  await world.untilIdle(split)
+  expect(told().slice(3)).toEqual([[pinned('All')], [pinned('All'), expect.anything(), expect.stringContaining('Respond as "Bob"')]])
+})
+
+it('keeps the conversation when a persona gets no summary of it', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { split } = await openChat()
+  answer({ activePersona: () => persona('Ada', { contextShieldInfo: { isEnabled: true, position: 'after', summarize: true } }) })
+  const summarize = vi.spyOn(contextShieldSummary, 'generateContextShieldSummary').mockResolvedValue(Result.err(new Error('offline')))
+  const say = async (prompt: string) => {
+    await split.submitAndSync({ prompt })
+    await world.untilIdle(split)
+  }
+  await say('I am Eva')
+  await say('Who am I?')
+  summarize.mockResolvedValue(Result.ok({ message: 'She is Eva.' }))
+  await say('Go on')
+  await say('And now?')
+  expect(world.chatRequests().map(({ messages }) => messages.length)).toEqual([2, 4, 6, 2])
+  expect(world.chatRequests()[3].messages[0].content).toContain('She is Eva.')
+})
+
+it('writes the examples of a persona into the conversation once, and sends them along where they are out of reach', async () => {
+  const { split, splitId } = await openChat()
+  const ada = persona('Ada', { extras: { showFewShotPromptsInConversation: true }, fewShotPrompts: [{ type: 'user', text: 'Ping' }, { type: 'assistant', text: 'Pong' }] })
+  answer({ activePersona: () => ada })
+  for (const prompt of ['One', 'Two']) {
+    await split.submitAndSync({ prompt })
+    await world.untilIdle(split)
+  }
+  ada.extras = { ...ada.extras, contextMessagesCount: 2 }
+  await split.submitAndSync({ prompt: 'Three' })
+  await world.untilIdle(split)
+  expect(await fetchChatSplitMessages(splitId)).toHaveLength(8)
+  const texts = world.chatRequests().map(({ messages }) => messages.slice(1).map(({ content }: { content: string }) => content))
+  expect(texts).toEqual([['Ping', 'Pong', 'One'], ['Ping', 'Pong', 'One', 'You said: One', 'Two'], ['Ping', 'Pong', 'Two', 'You said: Two', 'Three']])
+})
+
+it('lets the persona answer again whose prompt was corrected, and no other in its place', async () => {
+  const { split } = await openChat()
+  let speaker = persona('Ada', { partialModelInfo: { id: 'm-reason', providerId: useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders[0]!.id } })
+  answer({ activePersona: () => speaker })
+  await split.submitAndSync({ prompt: 'Helo' })
+  await world.untilIdle(split)
+  const [prompt] = split.tree.messageTree!.children
+  const { saveUserMessageAsBranch, resendMessage } = useSplit(split.chatSplitId).branches
+  const edit = { originalMessageId: prompt!.id, editedContent: [{ type: 'text' as const, text: 'Hello' }] }
+  expect((await saveUserMessageAsBranch(edit)).isOk).toBe(true)
+  expect(world.chatRequests()[1]).toMatchObject({ model: 'm-reason', messages: [{ content: 'You are Ada.' }, { content: 'Hello' }] })
+  expect(split.leafNode!.extras).toMatchObject({ personaContext: { id: 'Ada' } })
+
+  speaker = persona('Bob')
+  await resendMessage(prompt!)
+  expect(split.tree.findNodeInTree(prompt!.id)!.children.at(-1)!.extras?.personaContext).toBeUndefined()
+  expect(JSON.stringify(world.chatRequests()[2])).not.toContain('Bob')
 })
 
 it('keeps what a persona is told and says to itself, where the persona is set to', async () => {

@@ -4,7 +4,9 @@ import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { ResponseMetrics, ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
 import type { StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpdate.ts'
+import { reactive, toRaw } from 'vue'
 import { extractMessageSourceIds } from '#ui/chat/render/sourceIds.ts'
+import { findNode } from '#ui/chat/tree/searchTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
@@ -18,7 +20,6 @@ import { isFinalStreamStatus } from '#ui/models/call/streamingMessageUpdate.ts'
 import { mergeAttachments } from './mergeAttachments.ts'
 import { storeReply } from './storeReply.ts'
 import { streamingMessageIds } from './streamingSplits.ts'
-import './sendAdditions.ts'
 
 /** What has arrived is safe after this time at most. A row for every word would keep the database busy. */
 const WRITE_INTERVAL_MS = 1000
@@ -73,21 +74,16 @@ export function endingOf({ error, finishReason }: Pick<ReplyUpdate, 'error' | 'f
 export function createReplyWriter({ chatSplitId, conversationId, node, found, modelParams, previousMetrics }: ReplyWriterOptions) {
   const tree = useMessageTree(chatSplitId)
   const knownToolCalls = new Set(callsOf(Array.isArray(node.content) ? node.content : []).map(({ toolCallId }) => toolCallId))
-  let shownIn = tree.messageTree.value
-  let shown = node
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastWrite: Promise<unknown> = Promise.resolve()
   let content: MessagePart[] = []
   let stepsUsage: ToolCallTokensUsage | undefined
   streamingMessageIds.add(node.id)
 
-  /** The tree is built anew when its conversation is opened again while the reply goes on. */
+  /** Looked up each time: the tree is built anew when its conversation is opened again while the reply goes on. */
   function shownNode(): MessageNode {
-    if (shownIn !== tree.messageTree.value) {
-      shownIn = tree.messageTree.value
-      shown = tree.findNodeInTree(node.id) ?? node
-    }
-    return shown
+    const found = findNode(node.id, toRaw(tree.messageTree.value))
+    return found ? reactive(found) : node
   }
 
   const write = (changes: MessageChanges) => lastWrite = lastWrite.then(() => updateConversationTextMessage(node.id, changes))

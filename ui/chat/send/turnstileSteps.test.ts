@@ -5,9 +5,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
-import { useEditedBranches } from './editedBranches.ts'
-import { useTurnstileSteps } from './turnstileSteps.ts'
-import { usePersonaSends } from './usePersonaSends.ts'
+import { useSplit } from './split.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
@@ -17,9 +15,7 @@ const persona = (id: string) => ({ id, name: id, systemPrompt: { text: `You are 
 
 async function openChat(modelId?: 'm-error' | 'm-slow') {
   const { split, splitId } = await world.openNewChat(modelId)
-  const shieldMessage = async () => true
-  const personas = split.personas = usePersonaSends(splitId, split, shieldMessage)
-  const { backfillAndSendMessageToAssistant: run } = useTurnstileSteps(splitId, { split, branches: useEditedBranches(split), personas, shieldMessage })
+  const run = useSplit(splitId).steps.backfillAndSendMessageToAssistant
   const shown = () => split.tree.collectLineageMessageNodesInTree(split.leafNode!.id).filter(({ role }) => role !== 'system').map(({ content }) => getMessageContentText(content))
   return { split, splitId, run, shown }
 }

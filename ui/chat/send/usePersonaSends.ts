@@ -3,10 +3,10 @@ import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
-import type { Crew, SplitPersona } from './personaAnswers.ts'
+import type { Crew, PersonaAnswers, SplitPersona, Writer } from './personaAnswers.ts'
+import type { SplitSending, SubmissionRequest } from './splitSending.ts'
 import type { Reply, SendContext, SendRequest } from './useSplitReplies.ts'
-import type { PersonaAnswers, SplitSending, SubmissionRequest, Writer } from './useSplitSending.ts'
-import { nextTick, ref } from 'vue'
+import { nextTick } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
@@ -18,7 +18,6 @@ import { answerOf } from '#ui/core/room.ts'
 import { applyPersonaSendSettings, buildCrewSystemPrompt, extrasOfPersona, messageWindowOf, personaContextOf } from './personaSettings.ts'
 import { usePromptBeforePersona } from './promptBeforePersona.ts'
 import { isAborted, reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
-import './personaAnswers.ts'
 
 export interface PersonaSendRequest extends SubmissionRequest {
   persona: SplitPersona
@@ -37,7 +36,6 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   const options = useChatSplitOptions(splitId)
   const notifications = useNotificationLogger()
   const promptBeforePersona = usePromptBeforePersona(splitId)
-  const isTriggering = ref(false)
   let { isCrewSession } = session
   async function findCrew(): Promise<Crew | null> {
     // Another conversation may have been opened since the prompt was sent.
@@ -63,15 +61,17 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       await applyShield(leaf, contextShieldInfo.summarize === true)
   }
 
-  /** Examples that the user wants to see become messages of the conversation, and need not be sent beside it. */
-  async function showFewShots({ fewShotPrompts, extras }: PersonaRow, request: SendRequest): Promise<SendRequest> {
+  /** Examples that the user wants to see become messages of the conversation, once on each branch. */
+  async function showFewShots({ id, fewShotPrompts, extras }: PersonaRow, request: SendRequest): Promise<void> {
     if (extras?.showFewShotPromptsInConversation !== true || !fewShotPrompts?.length)
-      return request
+      return
+    const lineage = split.leafNode ? split.tree.collectLineageMessageNodesInTree(split.leafNode.id) : []
+    if (lineage.some(({ extras }) => extras?.isFewShotPrompt && (extras.fewShotPersonaId ?? id) === id))
+      return
     for (const { type, text } of fewShotPrompts) {
       const role = type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE
-      await split.replies.addMessageWithoutStreaming({ ...request, prompt: text, extras: { messageExtras: { isFewShotPrompt: true } } }, role)
+      await split.replies.addMessageWithoutStreaming({ ...request, prompt: text, extras: { messageExtras: { isFewShotPrompt: true, fewShotPersonaId: id } } }, role)
     }
-    return { ...request, extras: { ...request.extras, personaFewShotPrompts: undefined, fewShotMessageCount: undefined } }
   }
 
   async function sendAsPersona({ persona, prompt, extras = {}, modelInfo, runAsAutoRespondingPersona = false, turnstileLifecycle }: PersonaSendRequest): Promise<boolean> {
@@ -85,7 +85,11 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
 
     const isEmpty = !prompt.trim()
     const ownPrompt = promptBeforePersona.ownPromptFor(systemPrompt)
-    const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, extrasOfPersona(persona, ownPrompt, extras), model)
+    const personaContext = personaContextOf(persona, {
+      runAsAutoResponder: runAsAutoRespondingPersona,
+      hideAndIsolateSystemPrompt: (isEmpty && persona.extras?.hideAndIsolateSystemPrompt === true) || undefined,
+    })
+    const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, { ...extrasOfPersona(persona, ownPrompt, extras), personaContext, contextMessageWindowCount: messageWindowOf(personaContext) ?? extras.contextMessageWindowCount }, model)
     if (collected.isErr)
       return fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', metadata, collected.error)
     // Who answers one step of a turnstile, or comments on what the split's own model says, leaves the split as it was.
@@ -93,15 +97,8 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       promptBeforePersona.join(systemPrompt)
 
     await shieldLeaf(persona, 'before')
-    const personaContext = personaContextOf(persona, {
-      runAsAutoResponder: runAsAutoRespondingPersona,
-      hideAndIsolateSystemPrompt: (isEmpty && persona.extras?.hideAndIsolateSystemPrompt === true) || undefined,
-    })
-    const request = await showFewShots(persona, collected.value)
-    const isSent = await split.sendMessageToAssistant({
-      generatorContext: { ...request, extras: { ...request.extras, personaContext, contextMessageWindowCount: messageWindowOf(personaContext) ?? request.extras.contextMessageWindowCount } },
-      turnstileLifecycle,
-    })
+    await showFewShots(persona, collected.value)
+    const isSent = await split.sendMessageToAssistant({ generatorContext: collected.value, turnstileLifecycle })
     await nextTick()
     await shieldLeaf(persona, 'after')
     return isSent
@@ -197,15 +194,15 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   }
 
   /** Who gives a reply once more, and with what: the one that has written it. */
-  async function findWriter({ extras }: MessageNode): Promise<Writer | undefined> {
-    const { personaContext: written } = extras ?? {}
+  async function findWriter(reply: MessageNode | undefined): Promise<Writer | undefined> {
+    const written = reply?.extras?.personaContext
     const [crew, active] = await Promise.all([findCrew(), findPersona()])
     const member = crew?.personas.find(({ personaId }) => personaId === written?.id)?.persona
     if (crew && member)
       return { modelInfo: ownModel(member), extras: applyPersonaSendSettings(member, await crewTurnExtras(member, crew, { crewId: crew.id, personaId: member.id, executionMode: 'sequential', contextMode: contextModeOf(crew) })) }
-    if (crew || !active || active.id !== written?.id)
+    if (crew || !active || (reply ? active.id !== written?.id : active.isAutoResponder))
       return undefined
-    const personaContext = personaContextOf(active, { runAsAutoResponder: written.runAsAutoResponder })
+    const personaContext = personaContextOf(active, { runAsAutoResponder: written?.runAsAutoResponder })
     return { modelInfo: ownModel(active), extras: { ...extrasOfPersona(active, promptBeforePersona.ownPromptFor(active.systemPrompt)), personaContext, contextMessageWindowCount: messageWindowOf(personaContext) } }
   }
 
@@ -234,6 +231,8 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return true
   }
 
+  const hasAutoResponder = async () => (await findPersona())?.isAutoResponder === true
+
   /** A persona that answers by itself does so once after each reply to the user. */
   async function answerAutomatically(): Promise<void> {
     const persona = await findPersona()
@@ -248,17 +247,15 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       return false
     }
     void notifications.exposeInfo({ message: 'Sending Persona', metadata: { personaName: persona.name } })
-    return await split.whileFree(() => sendAsPersona({ persona, prompt, extras })) ?? false
+    return await split.whileFree(() => sendAsPersona({ persona, prompt, extras, runAsAutoRespondingPersona: persona.isAutoResponder })) ?? false
   }
 
   async function triggerResponses(personaIds?: string[]): Promise<void> {
     const crew = await findCrew()
-    if (!crew || isTriggering.value)
-      return
-    isTriggering.value = true
-    await split.whileFree(() => runCrewResponses(crew, personaIds)).finally(() => isTriggering.value = false)
+    if (crew)
+      await split.whileFree(() => runCrewResponses(crew, personaIds))
   }
 
-  const answers: PersonaAnswers = { findSpeaker, findWriter, dispatchToPersonas, answerAutomatically, continueCrewReply, handleSendPersona, triggerResponses }
-  return { ...answers, isTriggering, sendAsPersona, addCrewUserMessage, runCrewResponses }
+  const answers: PersonaAnswers = { findSpeaker, findWriter, dispatchToPersonas, hasAutoResponder, answerAutomatically, continueCrewReply, handleSendPersona, triggerResponses }
+  return { ...answers, sendAsPersona }
 }

@@ -20,7 +20,6 @@ import { generateConversationTitle } from './conversationTitle.ts'
 import { ensureChatSplitRow, restoreRows } from './ensureRows.ts'
 import { buildModelContext, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
 import { useReplyRun } from './replyRun.ts'
-import './sendAdditions.ts'
 
 export interface SendContext {
   extras: ExtraContext
@@ -198,20 +197,29 @@ export function useSplitReplies(ids: { chatSplitId: string, conversationId: stri
   }
 
   /** The model that wrote a message goes on with it, without anything new from the composer. */
-  async function continueAssistantMessage({ messageNode, extras: { promptContext, attachmentsContext, combinedEnvVars }, onStreamingNodeCreated }: Pick<SendContext, 'extras' | 'onStreamingNodeCreated'> & { messageNode: MessageNode }): Promise<Result<Reply>> {
+  async function continueAssistantMessage({ messageNode, extras: { attachmentsContext, ...given }, onStreamingNodeCreated }: Pick<SendContext, 'extras' | 'onStreamingNodeCreated'> & { messageNode: MessageNode }): Promise<Result<Reply>> {
     const parent = findUserMessage(messageNode.branchParentId)
     if (!parent)
       return failure('Parent user message not found for continue')
     const { modelInfo } = messageNode
     if (!modelInfo)
       return failure('No model info found on message node for continue')
-    const marked = await tree.updateMessageNode(messageNode.id, { extras: { ...CLEARED_OUTCOME } })
+    const marked = await tree.updateMessageNode(messageNode.id, { forgeContent: null, extras: { ...CLEARED_OUTCOME } })
     const node = tree.findNodeInTree(messageNode.id)
     if (marked?.isErr || !node)
       return marked?.isErr ? Result.err(marked.error) : failure('Message not found')
     onStreamingNodeCreated?.(node.id)
-    // What the conversation itself refers to: the system prompt, the attached files, the variables.
-    const extras: ExtraContext = { promptContext, combinedEnvVars, attachmentsContext: { attachmentsPath: attachmentsContext?.attachmentsPath } }
+    // What the conversation itself refers to, and what the model could reach when it began.
+    const { promptContext, personaContext, personaFewShotPrompts, contextMessageWindowCount, combinedEnvVars } = given
+    const extras: ExtraContext = {
+      promptContext,
+      personaContext,
+      personaFewShotPrompts,
+      contextMessageWindowCount,
+      combinedEnvVars,
+      attachmentsContext: { ...attachmentsContext, attachments: undefined },
+      toolsContext: { toolsetsInfo: copyRecord(messageNode.toolsetsInfo) },
+    }
     const done = await runs.run({ answeredNodeId: node.id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue: true, previousMetrics: node.responseMetricsInfo?.current })
     return done.map(replied(parent, node))
   }
@@ -237,7 +245,7 @@ export function useSplitReplies(ids: { chatSplitId: string, conversationId: stri
     if (node?.role !== ASSISTANT_ROLE)
       return failure('Assistant message not found for in-place continue')
     const parent = findUserMessage(node.branchParentId)
-    return parent ? answerInPlace(request, node, parent, {}, true) : failure('Parent user message not found for in-place continue')
+    return parent ? answerInPlace(request, node, parent, { forgeContent: null }, true) : failure('Parent user message not found for in-place continue')
   }
 
   async function regenerateAssistantMessageInPlace({ parentMessageNode, assistantMessageNode, ...request }: SendContext & { parentMessageNode: MessageNode, assistantMessageNode: MessageNode }): Promise<Result<Reply>> {

@@ -6,7 +6,6 @@ import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchConversationTextChatSplitById, fetchConversationTextWithChatSplits } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { moveSplitToNewConversation } from '#ui/data/exchange/copyConversation.ts'
-import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
@@ -97,16 +96,17 @@ it('deletes vapor conversations that were open when the program ended', async ()
   expect(session.activeConversation).toMatchObject({ id: 'open', isVapor: true })
 })
 
-it('ends the agent session of a split that is removed while others are being ended', async () => {
-  const ended: string[] = []
-  const endAgentSession = async (id: string) => {
-    ended.push(id)
-    if (id === 'first')
-      queueAgentSessionCleanup('second')
-  }
-  onTestFinished(openRoomForTest({ answers: { endAgentSession } }))
-  queueAgentSessionCleanup('first')
-  await flushAgentSessionCleanup()
-  await flushAgentSessionCleanup()
-  expect(ended).toEqual(['first', 'second'])
+it('lets no split follow its neighbours by itself where the kind of the conversation says so', async () => {
+  onTestFinished(openRoomForTest({ conversationKinds: [{ id: 'solo', storedType: 'solo', flag: 'isImageStudioSession', mnemonic: 'is', order: 9, icon: '', isSyncOff: true }] }))
+  const { session } = await world.openNewChat()
+  const areInSync = () => session.availableSplits.map(({ renderingProps }) => renderingProps.isSyncOn)
+  await session.loadConversation({ conversationTypeMnemonic: 'is' })
+  await session.setChatSplitAttributesByKey(session.availableSplits[0]!.id, 'systemPrompt', { text: 'Be brief.' })
+  expect(await session.addNewSplit()).toMatchObject({ systemPrompt: null })
+  expect(areInSync()).toEqual([false, false])
+  await session.saveActiveConversation()
+  const { id } = session.activeConversation
+  await session.reset()
+  await session.loadConversation({ conversationTextId: id })
+  expect(areInSync()).toEqual([false, false])
 })

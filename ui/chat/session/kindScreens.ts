@@ -13,6 +13,8 @@ export function useKindScreens() {
   const kind = computed(() => kindOfFlags(session.activeConversation))
   return {
     body: computed(() => screenOf(kind.value?.body)),
+    bar: computed(() => screenOf(kind.value?.bar)),
+    messages: computed(() => screenOf(kind.value?.messages)),
     emptyState: computed(() => screenOf(kind.value?.emptyState)),
   }
 }

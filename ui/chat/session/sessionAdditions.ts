@@ -22,7 +22,5 @@ declare module '#ui/core/room.ts' {
     afterPreset: (presetId: string, splits: ChatSplit[]) => unknown
     /** Puts the steps that a studio or a preset brings into the split's queue. */
     startTurnstile: (splitId: string, turnstile: Turnstile) => unknown
-    /** Ends a coding agent's session; throws when the desktop process could not be asked. */
-    endAgentSession: (sessionId: string) => Promise<unknown>
   }
 }

@@ -9,12 +9,10 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { defineScopedStore } from './scopedStore.ts'
 import { takesOverFrom } from './syncedNeighbours.ts'
 
-export const SPLIT_CHOICES = ['attachments', 'rtdInfo', 'toolsetsInfo', 'knowledgeStacksInfo', 'liveContextsInfo', 'personaInfo', 'userPersonaInfo', 'crewInfo'] as const
-
-/** What the rooms let the user choose for one split. Each has a column in the split's row. */
 export type SplitChoices = Pick<Required<SplitAttributes>, typeof SPLIT_CHOICES[number]>
 
 /** The list with one more, before those that follow it in an order of ids. */
@@ -36,8 +34,8 @@ function announceAttachments(before: AttachmentReference[], after: AttachmentRef
     useEventBus(BUS_MESSAGES.DETACH_ATTACHMENTS).emit({ idsToDetach, originId })
 }
 
-/** How the neighbours hear of a choice. A crew belongs to its split alone. */
-const announce: { [K in keyof SplitChoices]?: (after: SplitChoices[K], originId: string, before: SplitChoices[K]) => void } = {
+/** How the neighbours in sync hear of a choice; null for what belongs to its split alone. */
+const announce: { [K in keyof SplitChoices]: ((after: SplitChoices[K], originId: string, before: SplitChoices[K]) => void) | null } = {
   attachments: (after, originId, before) => announceAttachments(before ?? [], after ?? [], originId),
   rtdInfo: (rtdInfo, originId) => useEventBus(BUS_MESSAGES.SYNC_RTD).emit({ rtdInfo, originId }),
   toolsetsInfo: (toolsetsInfo, originId) => useEventBus(BUS_MESSAGES.SYNC_TOOLSETS).emit({ toolsetsInfo, originId }),
@@ -45,6 +43,7 @@ const announce: { [K in keyof SplitChoices]?: (after: SplitChoices[K], originId:
   liveContextsInfo: (liveContextsInfo, originId) => useEventBus(BUS_MESSAGES.SYNC_LIVE_CONTEXTS).emit({ liveContextsInfo, originId }),
   personaInfo: (personaInfo, originId) => useEventBus(BUS_MESSAGES.SYNC_PERSONA).emit({ personaId: personaInfo?.id ?? null, personaInfo, originId }),
   userPersonaInfo: (userPersonaInfo, originId) => useEventBus(BUS_MESSAGES.SYNC_USER_PERSONA).emit({ userPersonaInfo, originId }),
+  crewInfo: null,
 }
 
 /**

@@ -30,6 +30,8 @@ export interface MessageExtras {
   sentAsAssistant?: boolean
   crewTargetPersonaIds?: string[]
   isFewShotPrompt?: boolean
+  /** The persona whose example it is. */
+  fewShotPersonaId?: string
   isManuallyEdited?: boolean
   isBookmarked?: boolean
   /** Shown for the branch instead of U1, A2 and the like. */

@@ -10,7 +10,8 @@ export function webPicturesOf({ type, metadata }: Pick<AttachmentRow, 'type' | '
   const { url = '', videoId, thumbnailUrl, thumbnailDataUrl, openGraph, twitter, thumbnail_url, thumbnail_data_url }: AttachmentMetadata = metadata ?? {}
   const named = [thumbnailDataUrl, thumbnail_data_url, thumbnailUrl, thumbnail_url]
   if (type === 'webpage')
-    return [...named, imageOf(openGraph), imageOf(twitter)].map(textOf).filter(isPictureAddress)
+    // Older attachments name the page itself, which may do something each time it is asked for.
+    return [...named, imageOf(openGraph), imageOf(twitter)].map(textOf).filter(address => isPictureAddress(address) && URL.parse(address)?.href !== URL.parse(url)?.href)
   const id = type === 'youTubeLink' ? textOf(videoId) || parseYouTubeVideoId(textOf(url)) : undefined
   const known = id ? ['hqdefault', 'mqdefault'].map(size => `${addressOf('youTubePictures')}/vi/${encodeURIComponent(id)}/${size}.jpg`) : []
   return type === 'youTubeLink' ? [...new Set([textOf(thumbnailUrl), ...known])].filter(isPictureAddress) : []

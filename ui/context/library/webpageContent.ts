@@ -62,7 +62,9 @@ export function scoreImageUrl(address: string): number {
 }
 
 function toWebAddress(address: unknown, base?: string): string | undefined {
-  const url = URL.parse(textOf(address) ?? '', textOf(base))
+  const text = textOf(address)
+  // An empty one would lead back to the page itself.
+  const url = text && URL.parse(text, textOf(base))
   return url && /^https?:$/.test(url.protocol) ? url.href : undefined
 }
 

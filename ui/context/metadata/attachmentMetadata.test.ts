@@ -15,8 +15,10 @@ import { parseModelMetadataAnswer } from './modelAnswer.ts'
 
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 const tasks = new Set<string>()
-vi.mock('#ui/models/squad/modelSquadStore.ts', () => ({ useModelSquadStore: () => ({ findValidModelSquadAssignmentByTask: async (task: string) => tasks.has(task) ? { modelInfo: { id: 'm', providerId: 'p' } } : undefined }) }))
-vi.mock('#ui/models/registry/languageModelsRegistryStore.ts', () => ({ useLanguageModelsRegistryStore: () => ({ loadLanguageModels: async () => {}, findModelAndProvider: () => ({ model: { metadata: { purpose: { vision: true } } } }) }) }))
+/** Tasks whose model is not there. */
+const gone = new Set<string>()
+vi.mock('#ui/models/squad/modelSquadStore.ts', () => ({ useModelSquadStore: () => ({ findModelSquadAssignmentWithValidation: async (task: string) => ({ assignment: tasks.has(task) ? { modelInfo: { id: 'm', providerId: 'p' } } : undefined, hadInvalidAssignment: gone.has(task) }) }) }))
+vi.mock('#ui/models/registry/languageModelsRegistryStore.ts', () => ({ useLanguageModelsRegistryStore: () => ({ ensureInferenceProvidersReady: async () => {}, findModelAndProvider: () => ({ model: { metadata: { purpose: { vision: true } } } }) }) }))
 let answer: (request: GenerateTextOnceRequest) => Promise<string>
 vi.mock('#ui/models/oneShot/generateTextOnce.ts', () => ({ generateTextOnce: (request: GenerateTextOnceRequest) => answer(request) }))
 
@@ -34,6 +36,7 @@ beforeEach(async () => {
     vi.spyOn(console, level).mockImplementation(() => {})
   storedFiles.clear()
   tasks.clear()
+  gone.clear()
   await openTestWorkspaceDb()
   setActivePinia(createPinia())
   await useWorkspacesStore().ensureLoaded()
@@ -55,6 +58,12 @@ describe('attachments are described by a model', () => {
     expect((await find('scan')).extras?.processingErrorMessage).toMatch(/^No readable text/)
     expect((await find('picture')).extras?.processingErrorMessage).toMatch(/^Vision analysis did not return/)
     expect(asked[1]).toMatchObject({ systemPrompt: 'Return strict JSON only.', temperature: 0.2, maxOutputTokens: 800, userImageDataUrls: ['data:image/png;base64,iVBORw0KGgo='] })
+  })
+
+  it('but by none that was chosen for others, when their own is away', async () => {
+    gone.add('attachmentsDocumentMetadataProcessing')
+    tasks.add('attachmentsImageMetadataProcessing')
+    expect(await processAttachmentMetadataBatch([await add('contract')])).toMatchObject({ processedCount: 0, skippedCount: 1 })
   })
 
   it('as long as the user does not stop it: then they are as before', async () => {

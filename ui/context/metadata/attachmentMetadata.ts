@@ -51,13 +51,16 @@ export async function isAutoProcessMetadataOnUploadEnabled(): Promise<boolean> {
 
 export const metadataTaskOf = (attachment: Pick<AttachmentRow, 'type' | 'metadata'>): ModelSquadTask => needsVision(attachment) ? PICTURES : DOCUMENTS
 
-/** The model of its own task, else that of the other one where it can do the work. */
+/** The model of its own task, else that of the other one where it can do the work. One that is away is replaced by none: files go only to who was chosen. */
 export async function resolveAttachmentProcessingModel(attachment: Pick<AttachmentRow, 'type' | 'metadata'>): Promise<ModelInfo | undefined> {
   const registry = useLanguageModelsRegistryStore()
-  await registry.loadLanguageModels()
+  await registry.ensureInferenceProvidersReady()
   const own = metadataTaskOf(attachment)
   for (const task of [own, own === PICTURES ? DOCUMENTS : PICTURES] as const) {
-    const modelInfo = (await useModelSquadStore().findValidModelSquadAssignmentByTask(task))?.modelInfo
+    const { assignment, hadInvalidAssignment } = await useModelSquadStore().findModelSquadAssignmentWithValidation(task)
+    if (hadInvalidAssignment)
+      return undefined
+    const modelInfo = assignment?.modelInfo
     const model = modelInfo && registry.findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).model
     if (model && (!needsVision(attachment) || model.metadata.purpose?.vision))
       return modelInfo

@@ -24,10 +24,14 @@ async function makePdf(pages: number): Promise<Uint8Array> {
 }
 
 async function makeWord(): Promise<Uint8Array> {
-  const row = (...cells: string[]) => new TableRow({ children: cells.map(text => new TableCell({ children: [new Paragraph(text)] })) })
+  const cell = (text: string, spans = {}) => new TableCell({ ...spans, children: text.split('\n').map(line => new Paragraph(line)) })
   return Packer.toBuffer(new Document({ title: 'Report', creator: 'Ann', sections: [{ children: [
     new Paragraph({ alignment: AlignmentType.CENTER, children: [new TextRun('Parrots '), new TextRun({ text: 'eat', bold: true }), new TextRun(' seeds')] }),
-    new Table({ rows: [row('Grey', '12')] }),
+    new Table({ rows: [
+      new TableRow({ children: [cell('Grey', { rowSpan: 2 }), cell(''), cell('12\nseeds')] }),
+      new TableRow({ children: [cell('', { columnSpan: 1 }), cell('7')] }),
+      new TableRow({ children: [cell('Green', { columnSpan: 2 }), cell('3')] }),
+    ] }),
   ] }] }))
 }
 
@@ -41,25 +45,25 @@ async function makeSlides(): Promise<Uint8Array> {
 function makeWorkbook(bookType: 'xlsx' | 'biff8' | 'ods'): Uint8Array {
   const book = utils.book_new()
   utils.book_append_sheet(book, utils.aoa_to_sheet([['Month', 'Costs'], [new Date(Date.UTC(2026, 4, 1)), 12.5]], { UTC: true }), 'Year')
-  utils.book_append_sheet(book, utils.aoa_to_sheet([['=1+2']]), 'Notes')
+  utils.book_append_sheet(book, utils.aoa_to_sheet([['=1+2', 'over\ntwo lines', 3]]), 'Notes')
   return write(book, { type: 'array', bookType }) as Uint8Array
 }
 
 function openDocumentText() {
   return zipSync({
     'mimetype': strToU8('application/vnd.oasis.opendocument.text'),
-    'content.xml': strToU8('<office:document-content><office:text><text:h>Parrots</text:h>\n  <text:p>eat<text:s text:c="2"/>seeds</text:p></office:text></office:document-content>'),
+    'content.xml': strToU8('<office:document-content><office:text><text:h>Parrots</text:h>\n  <text:p>eat<text:s text:c="2"/>seeds</text:p><table:table><table:table-row><table:table-cell><text:p>Grey</text:p><text:p>one</text:p></table:table-cell><table:table-cell table:number-columns-repeated="2"/><table:table-cell><text:p>12</text:p></table:table-cell></table:table-row></table:table></office:text></office:document-content>'),
   })
 }
 
 describe('files become text', () => {
   it.each([
-    ['Word', makeWord, 'a.docx', /^Parrots eat seeds\s+Grey\s+12$/],
+    ['Word', makeWord, 'a.docx', /^Parrots eat seeds\n\nGrey\t\t12 seeds\n\t\t7\nGreen\t\t3$/],
     ['slides, in their order', makeSlides, 'a.pptx', /^---\nSlide 1\n\s*Slide text 1\n[\s\S]*Slide 2\n\s*Slide text 2\n[\s\S]*Slide 11\n\s*Slide text 11$/],
-    ['Excel', () => makeWorkbook('xlsx'), 'Budget.XLSX', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n\nSheet: Notes\n=1\+2$/],
+    ['Excel', () => makeWorkbook('xlsx'), 'Budget.XLSX', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n\nSheet: Notes\n=1\+2\tover two lines\t3$/],
     ['Excel of old', () => makeWorkbook('biff8'), 'a.xls', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n/],
     ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
-    ['an OpenDocument text', openDocumentText, 'a.odt', /^Parrots\neat {2}seeds$/],
+    ['an OpenDocument text', openDocumentText, 'a.odt', /^Parrots\neat {2}seeds\nGrey one\t\t\t12$/],
     ['a table in the encoding of old Windows', () => Buffer.from('Größe;1', 'latin1'), 'a.csv', /^Größe;1$/],
     ['text of two bytes a letter', () => Buffer.from('\uFEFFGröße', 'utf16le'), 'a.txt', /^Größe$/],
     ['a packed folder', async () => zipSync({ 'src/main.py': strToU8('print(1)'), '__MACOSX/x': strToU8('x'), 'docs/a.docx': await makeWord(), 'logo.png': strToU8('\x89PNG') }), 'a.zip', /^File: src\/main\.py\nprint\(1\)\s+File: docs\/a\.docx\nParrots eat seeds[\s\S]*File: logo\.png/],
@@ -100,7 +104,7 @@ describe('files that cannot be read say why', () => {
     const list = archive.subarray(archive.lastIndexOf('PK\x01\x02', archive.length, 'latin1'), -22)
     const end = archive.subarray(-22)
     end.writeUInt16LE(10, 8)
-    return Buffer.concat([archive.subarray(0, -22 - list.length), ...Array.from<Uint8Array>({ length: 10 }).fill(list), end])
+    return Buffer.concat([archive.subarray(0, -22 - list.length), ...Array.from<Buffer>({ length: 10 }).fill(list), end])
   }
   it.each([
     ['damaged', async () => fileOf('a.pdf', (await makePdf(1)).slice(0, 200))],

@@ -17,6 +17,8 @@ export interface TextPiece {
   sheetName?: string
   rowCount?: number
   columnCount?: number
+  /** Within a packed folder. */
+  filePath?: string
 }
 
 export interface ReadingOptions {

@@ -36,8 +36,10 @@ export async function resolveMigratedAttachmentPath(path: string): Promise<strin
   return path.endsWith('.pdf.migrated') && await workspaceFileExists(textPath) ? textPath : path
 }
 
-async function readStoredText(file: Blob, maxChars: number): Promise<string> {
-  const text = decodeText(await readBytes(file.slice(0, (maxChars + 1) * MAX_BYTES_PER_CHARACTER)))
+async function readStoredText(file: Blob, path: string, maxChars: number): Promise<string> {
+  const bytes = await readBytes(file.slice(0, (maxChars + 1) * MAX_BYTES_PER_CHARACTER))
+  // Texts of PDFs were once stored with null characters for blanks.
+  const text = decodeText(/\.pdf\b/i.test(path) ? bytes.map(byte => byte || 0x20) : bytes)
   return text.length > maxChars ? `${text.slice(0, maxChars)}\n\n[Conversion truncated for stability]\n- Reached text size safety limit (${maxChars.toLocaleString('en-US')} characters).` : text
 }
 
@@ -85,7 +87,7 @@ export async function readAttachmentText(request: AttachmentTextRequest): Promis
   signal?.throwIfAborted()
   const kind = kindOf(await readBytes(file.slice(0, HEAD_LENGTH)))
   if (kind === 'text')
-    return readStoredText(file, maxChars)
+    return readStoredText(file, path, maxChars)
 
   const cachePath = textCachePath(path, cacheScope)
   const cached = await (await getWorkspaceFile(cachePath).catch(() => undefined))?.text()

@@ -14,18 +14,18 @@ async function* readPackedFiles(files: ArchiveFiles, options: ReadingOptions): A
   for (const [path, bytes] of Object.entries(files)) {
     options.signal?.throwIfAborted()
     const kind = kindOf(bytes.subarray(0, HEAD_LENGTH))
-    yield { content: `File: ${path}\n` }
+    yield { content: `File: ${path}\n`, filePath: path }
     if (kind === 'picture' || kind === 'media')
       continue
     try {
       for await (const piece of (await readDocument(bytes, path, { ...options, startPage: 1, onProgress: undefined }, true)).pieces)
-        yield piece
+        yield { ...piece, filePath: path }
     }
     catch (error) {
       if (!(error instanceof UnreadableFile))
         throw error
     }
-    yield { content: '\n\n' }
+    yield { content: '\n\n', filePath: path }
   }
 }
 

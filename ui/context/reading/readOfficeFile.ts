@@ -1,7 +1,10 @@
 import type { DocumentMetadata, ReadDocument } from './documentReader.ts'
 import type { ArchiveFiles } from './unpack.ts'
+import type { WordElement } from './wordText.ts'
 import { readMarkup } from './readMarkup.ts'
+import { onOneLine } from './tableText.ts'
 import { packPlainly } from './unpack.ts'
+import { textOfWord } from './wordText.ts'
 
 const PROPERTIES: Record<string, keyof DocumentMetadata> = {
   'dc:title': 'title',
@@ -31,9 +34,15 @@ function readProperties(properties: Uint8Array | undefined): DocumentMetadata | 
 export async function readWordDocument(files: ArchiveFiles): Promise<ReadDocument> {
   const { default: mammoth } = await import('mammoth')
   const archive = packPlainly(files)
+  let text = ''
+  // Its own way to a text loses the columns of tables.
+  const transformDocument = (document: WordElement) => {
+    text = textOfWord(document)
+    return { ...document, children: [] }
+  }
   // Its form for browsers takes the one, that for Node the other.
-  const { value } = await mammoth.extractRawText({ arrayBuffer: archive.buffer, buffer: archive } as unknown as { buffer: Buffer })
-  return { metadata: readProperties(files['docProps/core.xml']), pieces: [{ content: value.replace(/\n{3,}/g, '\n\n') }] }
+  await mammoth.convertToHtml({ arrayBuffer: archive.buffer, buffer: archive } as unknown as { buffer: Buffer }, { transformDocument })
+  return { metadata: readProperties(files['docProps/core.xml']), pieces: [{ content: text.replace(/\n{3,}/g, '\n\n') }] }
 }
 
 const slideNumber = (path: string) => Number(/^ppt\/slides\/slide(\d+)\.xml$/.exec(path)?.[1])
@@ -65,6 +74,7 @@ export function readOpenDocument(files: ArchiveFiles): ReadDocument {
   let text = ''
   let slides = 0
   let paragraphs = 0
+  const cells: { start: number, columns: number }[] = []
   readMarkup(files['content.xml']!, {
     open(name, attributes) {
       if (name === 'text:p' || name === 'text:h')
@@ -77,14 +87,17 @@ export function readOpenDocument(files: ArchiveFiles): ReadDocument {
         text += '\n'
       else if (name === 'text:s')
         text += ' '.repeat(Math.min(Number(attributes['text:c']) || 1, 100))
+      else if (name === 'table:table-cell' || name === 'table:covered-table-cell')
+        cells.push({ start: text.length, columns: Math.min(Number(attributes['table:number-columns-repeated']) || 1, 100) })
     },
     close(name) {
       if (name === 'text:p' || name === 'text:h') {
         paragraphs--
         text += '\n'
       }
-      else if (name === 'table:table-cell') {
-        text = `${text.trimEnd()}\t`
+      else if (name === 'table:table-cell' || name === 'table:covered-table-cell') {
+        const { start, columns } = cells.pop()!
+        text = text.slice(0, start) + `${onOneLine(text.slice(start))}\t`.repeat(columns)
       }
       else if (name === 'table:table-row') {
         text = `${text.trimEnd()}\n`

@@ -66,7 +66,8 @@ async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, { 
   const { items } = await page.getTextContent()
   page.cleanup()
   const texts = items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item)
-  return texts.map(({ str, hasEOL }) => hasEOL ? `${str}\n` : str).join('').trimEnd().slice(0, maxCharsPerPage || undefined)
+  // Some fonts have the null character for their blank.
+  return texts.map(({ str, hasEOL }) => hasEOL ? `${str}\n` : str).join('').replaceAll('\0', ' ').trimEnd().slice(0, maxCharsPerPage || undefined)
 }
 
 async function* readPages(document: pdfjs.PDFDocumentProxy, options: ReadingOptions): AsyncGenerator<TextPiece> {

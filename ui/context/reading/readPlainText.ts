@@ -15,14 +15,14 @@ function isUtf8(bytes: Uint8Array): boolean {
   }
 }
 
+/** How a text is written. A part will do that has letters beyond the plain ones. */
+export const encodingOf = (bytes: Uint8Array): string => markedEncoding(bytes) ?? (isUtf8(bytes) ? 'utf-8' : 'windows-1252')
+
 /** Text in whatever way it was written: many spreadsheets still export their tables in the encoding of old Windows. */
 export function decodeText(bytes: Uint8Array): string {
-  const encoding = markedEncoding(bytes)
-  if (encoding)
-    return new TextDecoder(encoding).decode(bytes)
-  if (bytes.subarray(0, HEAD).includes(0))
+  if (!markedEncoding(bytes) && bytes.subarray(0, HEAD).includes(0))
     throw new UnreadableFile('unknownFormat')
-  return new TextDecoder(isUtf8(bytes) ? 'utf-8' : 'windows-1252').decode(bytes)
+  return new TextDecoder(encodingOf(bytes)).decode(bytes)
 }
 
 /** Its bytes are the text already. */

@@ -1,6 +1,7 @@
 import type { ReadDocument, TextPiece } from './documentReader.ts'
 import type { UnreadableReason } from './unreadableFile.ts'
 import { CFB, read, utils } from '@e965/xlsx'
+import { onOneLine } from './tableText.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
 export function readSpreadsheet(bytes: Uint8Array, fileName: string): ReadDocument {
@@ -9,8 +10,8 @@ export function readSpreadsheet(bytes: Uint8Array, fileName: string): ReadDocume
     const pieces = SheetNames.map((sheetName): TextPiece => {
       // As a person sees them, formats included.
       const rows = utils.sheet_to_json<string[]>(Sheets[sheetName]!, { header: 1, raw: false, defval: '', blankrows: false })
-      const lines = rows.map(cells => cells.join('\t').trimEnd())
-      return { content: `${[`Sheet: ${sheetName}`, ...lines].join('\n')}\n\n`, sheetName, rowCount: rows.length, columnCount: Math.max(0, ...rows.map(({ length }) => length)) }
+      const lines = rows.map(cells => cells.map(onOneLine).join('\t').trimEnd())
+      return { content: `${[`Sheet: ${sheetName}`, ...lines].join('\n')}\n\n`, sheetName, rowCount: rows.length, columnCount: rows.reduce((most, { length }) => Math.max(most, length), 0) }
     })
     return { metadata: { title: fileName.replace(/\.(?:xlsx?|ods)$/i, '') }, pieces }
   }

@@ -4,6 +4,7 @@ import type { FolderMetadataRow } from './folderMetadataRows.ts'
 import { tool } from 'ai'
 import { z } from 'zod'
 import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { isPictureType } from '../reading/fileKind.ts'
 import { readAttachmentText } from '../reading/readAttachmentText.ts'
 import { toDataUrl, toModelPicture } from './modelPictures.ts'
 
@@ -20,7 +21,8 @@ export function summarizeAttachmentForTool(row: AttachmentRow, { includeLongDesc
     type: row.type,
     mimeType,
     isVideo: mimeType?.startsWith('video/') ?? false,
-    isImage: row.type === 'image' || (mimeType?.startsWith('image/') ?? false),
+    // Vector drawings are read as texts.
+    isImage: isPictureType(mimeType ?? undefined) || (row.type === 'image' && !mimeType?.startsWith('image/')),
     fileId: row.fileId,
     shortDescription: row.shortDescription,
     longDescription: includeLongDescription ? row.longDescription : null,

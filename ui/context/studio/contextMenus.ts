@@ -22,11 +22,12 @@ interface MenuTools {
   inspect: (item: AttachmentRow) => void
   chooseFiles: (folderId: string) => void
   itemsIn: (folderId: string) => readonly AttachmentRow[]
+  mediaEntry: (item: AttachmentRow) => MenuItem
 }
 
 const text = (name: string) => t(`studio3.context.${name}`)
 
-export function createContextMenus({ actions, open, inspect, chooseFiles, itemsIn }: MenuTools) {
+export function createContextMenus({ actions, open, inspect, chooseFiles, itemsIn, mediaEntry }: MenuTools) {
   const starEntry = (item: AttachmentRow): MenuItem => isStarred(item)
     ? { label: t('attachmentsManager.mobileControls.unstar'), icon: 'tabler:star-off', command: () => void actions.toggleStar(item) }
     : { label: t('attachmentsManager.mobileControls.star'), icon: 'tabler:star', command: () => void actions.toggleStar(item) }
@@ -68,6 +69,7 @@ export function createContextMenus({ actions, open, inspect, chooseFiles, itemsI
     ofItem: (item: AttachmentRow): MenuItem[] => [
       starEntry(item),
       downloadEntry(item),
+      mediaEntry(item),
       { label: text('actions.editMetadata'), icon: 'tabler:edit', command: () => inspect(item) },
       { label: text('actions.processMetadata'), icon: 'tabler:sparkles', disabled: isProcessingAttachments.value, command: () => void actions.describe([item]) },
       { separator: true },

@@ -3,12 +3,15 @@ import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { effectScope, nextTick, shallowRef } from 'vue'
+import { useRouter } from 'vue-router'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchAttachmentsStudioFolders, saveAttachmentsStudioFolder } from '#ui/data/attachments/attachmentFolders.ts'
 import { fetchAllAttachments, fetchAttachmentsByIds, saveAttachments, updateAttachmentMetadata } from '#ui/data/attachments/attachments.ts'
 import { onAttachmentsChanged } from '#ui/data/attachments/attachmentsChanged.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useMediaSessions } from '../attachments/useMediaSessions.ts'
 import { parseAddresses } from './addToLibrary.ts'
 import { useContextLibrary } from './contextLibrary.ts'
 import { downloadNameOf, uniqueName } from './downloadNames.ts'
@@ -18,6 +21,7 @@ import { useContextActions } from './useContextActions.ts'
 import { useDescriptionDraft } from './useDescriptionDraft.ts'
 
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
+vi.mock('vue-router', async original => ({ ...await original<object>(), useRouter: vi.fn() }))
 vi.mock('#ui/kit/overlays/useConfirmDialogs.ts', () => ({ useConfirmDialogs: () => ({ confirmDelete: ({ onConfirm }: { onConfirm: () => unknown }) => onConfirm() }) }))
 
 let scope = effectScope()
@@ -139,4 +143,18 @@ it.each([
   ['youTubeLink', 'https://youtu.be/abcdefghijk https://a.test', ['https://youtu.be/abcdefghijk']],
 ] as const)('finds the addresses for a %s in a pasted text', (kind, text, addresses) => {
   expect(parseAddresses(text, kind)).toEqual(addresses)
+})
+
+it('offers to begin a media session with a picture, once a room has such sessions', async () => {
+  const push = vi.fn()
+  vi.mocked(useRouter).mockReturnValue({ push } as never)
+  await useConversationTextProjectsStore().ensureLoaded()
+  const { entryFor } = useMediaSessions()
+  const picture = await store({ id: 'p', type: 'image' })
+  expect(entryFor(picture).visible).toBe(false)
+  const closeRoom = openRoomForTest({ conversationKinds: [{ id: 'media', storedType: 'imageStudio', mnemonic: 'is', icon: '', order: 1 }] })
+  expect([picture, await store({ id: 'd' })].map(row => entryFor(row).visible)).toEqual([true, false])
+  entryFor(picture, { id: 'm', providerId: 'v' }).command!({} as never)
+  await vi.waitFor(() => expect(push).toHaveBeenCalledWith(expect.objectContaining({ query: expect.objectContaining({ t: 'is', seedAttachmentId: 'p', seedModelId: 'm', seedProviderId: 'v' }) })))
+  closeRoom()
 })

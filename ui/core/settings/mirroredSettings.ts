@@ -59,6 +59,9 @@ export const mirroredSettings = {
   showSystemPromptInEmptyState: flag(SETTINGS_KEYS.CONVERSATION.SHOW_SYSTEM_PROMPT_IN_EMPTY_STATE, true),
   showMessageTimestamps: flag(SETTINGS_KEYS.CONVERSATION.SHOW_MESSAGE_TIMESTAMPS, false),
   isTurnDiffSummaryEnabled: flag(SETTINGS_KEYS.AGENT_MODE.TURN_DIFF_SUMMARY_ENABLED, true),
+  /** Empty stands for the file manager. */
+  preferredEditorId: text(SETTINGS_KEYS.AGENT_MODE.PREFERRED_EDITOR_ID, ''),
+  isVimModeEnabled: flag(SETTINGS_KEYS.AGENT_MODE.VIM_MODE_ENABLED, false),
   persistToolCalls: flag(SETTINGS_KEYS.AGENT_MODE.PERSIST_TOOL_CALLS, false),
   isActionsPillPinned: flag(SETTINGS_KEYS.CONVERSATION.TREE.ACTIONS_PILL_PINNED, false),
   isExpertModeEnabled: flag(SETTINGS_KEYS.CONVERSATION.IS_EXPERT_MODE_ENABLED, true),

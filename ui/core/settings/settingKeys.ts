@@ -19,6 +19,8 @@ export const SETTINGS_KEYS = {
   LOCALE: 'general.locale',
   QUICK_COMMAND_TRIGGER_SYMBOL: 'composer.quickCommandTriggerSymbol',
   DEFAULT_MODEL: 'defaultModel',
+  /** The one that new conversations have had last, chosen or not. */
+  LAST_DEFAULT_MODEL: 'modelSelector.lastDefaultModel',
   PINNED_MODELS: 'modelSelector.pinnedModels',
   MODEL_SELECTOR_HIDDEN_PROVIDER_IDS: 'modelSelector.hiddenProviderIds',
   MODEL_SQUAD_ASSIGNMENTS: 'modelSquad.assignments',
@@ -62,6 +64,8 @@ export const SETTINGS_KEYS = {
     TURN_DIFF_SUMMARY_ENABLED: 'agentMode.turnDiffSummaryEnabled',
     PERSIST_TOOL_CALLS: 'agentMode.persistToolCalls',
     LOCAL_PROVIDERS: 'agentMode.localProviders',
+    PREFERRED_EDITOR_ID: 'agentMode.preferredEditorId',
+    VIM_MODE_ENABLED: 'agentMode.vimModeEnabled',
   },
   DEFAULTS: {
     PROJECT_ID: 'defaults.projectId',

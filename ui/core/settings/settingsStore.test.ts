@@ -52,8 +52,8 @@ describe('settings', () => {
     expect(await settings.findSetting(SETTINGS_KEYS.DEFAULTS.PERSONA_FOLDER_ID, 0)).toBe(0)
   })
 
-  it('resets preferences, and keeps the lock record, the environments, the pins and what belongs to the device', async () => {
-    const kept = { [PASSPHRASE_META_KEY]: '{"v":1}', [SETTINGS_KEYS.ENVIRONMENTS]: '{}', [SETTINGS_KEYS.SIDEBAR_CONVERSATIONS]: '{"pinnedIds":["c"]}', [SETTINGS_KEYS.EASY_ACCESS_ITEMS]: '[]' }
+  it('resets preferences, and keeps the lock record, what the user has written or keyed in, the pins and what belongs to the device', async () => {
+    const kept = { [PASSPHRASE_META_KEY]: '{"v":1}', [SETTINGS_KEYS.ENVIRONMENTS]: '{}', [SETTINGS_KEYS.SIDEBAR_CONVERSATIONS]: '{"pinnedIds":["c"]}', [SETTINGS_KEYS.EASY_ACCESS_ITEMS]: '[]', [SETTINGS_KEYS.BRAVE_API_KEYS]: '["key"]', [SETTINGS_KEYS.SKILLS.CUSTOM_REPOS]: '["a/b"]', [SETTINGS_KEYS.STICKY_PROMPT_PAYLOAD]: '{}' }
     await db.insert(schemaSettings).values(Object.entries(kept).map(([key, value]) => ({ key, value })))
     const settings = await loadWith(SETTINGS_KEYS.ENABLE_RTL, '1')
     expect(settings.isRTLEnabled).toBe(true)

@@ -84,11 +84,8 @@ export const useSettingsStore = defineStore('settingsStore', () => {
     isLoaded.value = false
     for (const field of mirroredFields)
       mirror(field, null)
-    if (isRunningAsApp) {
-      // It would go on serving with a token that nothing shows any more.
-      await requireDesktopApi().get('tools:stopBeingRemoteConnector')
+    if (isRunningAsApp)
       await requireDesktopApi().get('clearConfigStore')
-    }
     return deleted
   }
 

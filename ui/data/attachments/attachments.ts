@@ -1,12 +1,12 @@
 import type { SQLiteUpdateSetSource } from 'drizzle-orm/sqlite-core'
 import type { AttachmentMetadata, AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
-import { desc, eq, inArray, sql } from 'drizzle-orm'
+import { desc, eq, inArray, isNull, notInArray, or, sql } from 'drizzle-orm'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
 import { mergeExtras } from '#ui/data/conversations/mergeExtras.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments as attachments } from '#ui/data/schema/schema.ts'
+import { schemaAttachments as attachments, schemaAttachmentsStudioFolders as folders } from '#ui/data/schema/schema.ts'
 import { announceAttachments } from './attachmentsChanged.ts'
 
 type NewAttachment = typeof attachments.$inferInsert
@@ -55,8 +55,10 @@ export function fetchAttachmentsByIds(ids: readonly string[]): Promise<Result<At
   })
 }
 
+/** The default folder also holds what lies in no known one, as the library shows it. */
 export function fetchAttachmentsByFolderIds(folderIds: readonly string[]): Promise<Result<AttachmentRow[]>> {
-  return Result.from(() => folderIds.length > 0 ? getWorkspaceDb().select().from(attachments).where(inArray(attachments.folderId, [...folderIds])).orderBy(desc(attachments.createdAt)) : [])
+  const isHomeless = folderIds.includes(DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID) ? or(isNull(attachments.folderId), notInArray(attachments.folderId, getWorkspaceDb().select({ id: folders.id }).from(folders))) : undefined
+  return Result.from(() => folderIds.length > 0 ? getWorkspaceDb().select().from(attachments).where(or(inArray(attachments.folderId, [...folderIds]), isHomeless)).orderBy(desc(attachments.createdAt)) : [])
 }
 
 export async function loadSelectableAttachments(references: readonly AttachmentReference[] | null = []): Promise<Result<SelectableAttachmentsByKind>> {

@@ -60,9 +60,21 @@ export function flattenMessageContentToText(content: MessageContent): string {
   return content.flatMap(part => typeof part === 'object' && part !== null ? [lineOf(part as unknown as Record<string, unknown>)] : []).filter(Boolean).join('\n')
 }
 
-/** What a message says: its text parts, a blank line between them. */
+/** What a list of parts says: its texts, a blank line between them. */
 export function getMessageContentText(content: MessageContent): string {
   if (!Array.isArray(content))
     return content?.text ?? ''
   return content.flatMap(part => part?.type === 'text' ? [part.text] : []).join('\n\n')
+}
+
+/** What a coding agent's turn left behind, as the extras of its message keep it. */
+interface AgentTurn { messageType?: unknown, turnEvents?: { type?: unknown, content?: unknown }[] | null }
+
+/** What a message says. The reply of a coding agent has no content: it lies in the events of its turn. */
+export function textOfMessage({ content, extras }: { content?: MessageContent, extras?: Record<string, unknown> | null }): string {
+  const text = getMessageContentText(content)
+  const { messageType, turnEvents } = (extras?.agentModeData ?? {}) as AgentTurn
+  if (text || messageType !== 'agent' || !Array.isArray(turnEvents))
+    return text
+  return turnEvents.flatMap(event => event?.type === 'assistant_output' && typeof event.content === 'string' ? [event.content] : []).join('')
 }

@@ -4,12 +4,15 @@ import { eq } from 'drizzle-orm'
 import { announceDeletion } from '#ui/core/deletions.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextChatSplits as chatSplits, schemaConversationTexts as conversations } from '#ui/data/schema/schema.ts'
+import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
 
 /** What goes with the conversations of a condition. To be read before they are deleted. */
-export const selectSplitsOf = (condition: SQL | undefined) => getWorkspaceDb().select({ id: chatSplits.id }).from(chatSplits).innerJoin(conversations, eq(chatSplits.conversationId, conversations.id)).where(condition)
+export const selectSplitsOf = (condition: SQL | undefined) => getWorkspaceDb().select({ id: chatSplits.id, agentSessionId: chatSplits.agentSessionId }).from(chatSplits).innerJoin(conversations, eq(chatSplits.conversationId, conversations.id)).where(condition)
 
 /** Whoever works for a split hears of it too: it may know the split only. */
-export async function announceDeletedConversations(deleted: readonly { id: string }[], splits: readonly { id: string }[]): Promise<void> {
+export async function announceDeletedConversations(deleted: readonly { id: string }[], splits: readonly { id: string, agentSessionId: string | null }[]): Promise<void> {
+  splits.forEach(({ agentSessionId }) => queueAgentSessionCleanup(agentSessionId))
+  void flushAgentSessionCleanup()
   await announceDeletion('split', splits.map(({ id }) => id))
   await announceDeletion('conversation', deleted.map(({ id }) => id))
 }

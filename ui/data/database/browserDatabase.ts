@@ -1,5 +1,6 @@
 import type { DatabaseWorkerAnswer, DatabaseWorkerOperation, DatabaseWorkerOperations } from '#workers/databaseWorkerMessages.ts'
 import type { DatabaseBackend } from './databaseBackend.ts'
+import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
 
 type Answer<O extends DatabaseWorkerOperation> = Promise<Awaited<ReturnType<DatabaseWorkerOperations[O]>>>
 type Ask = <O extends DatabaseWorkerOperation>(operation: O, ...args: Parameters<DatabaseWorkerOperations[O]>) => Answer<O>
@@ -36,6 +37,14 @@ function startWorker(): Promise<Ask> {
 
 const send: Ask = (operation, ...args) => (asking ??= startWorker()).then(ask => ask(operation, ...args))
 
+/** Databases of the desktop process name a log beside them, which SQLite cannot have here. The log itself is never passed on. */
+export function withoutWriteAheadLog<T extends ArrayBuffer | Uint8Array<ArrayBuffer>>(data: T): ArrayBuffer {
+  const bytes = new Uint8Array(data)
+  if (hasSqliteHeader(bytes))
+    bytes.fill(1, 18, 20)
+  return bytes.buffer
+}
+
 /** A database file of the browser's private storage. */
 export function openBrowserDatabase(dbPath: string): DatabaseBackend {
   return {
@@ -46,7 +55,7 @@ export function openBrowserDatabase(dbPath: string): DatabaseBackend {
       return { databasePath: dbPath, databaseSizeBytes: size ?? 0, persisted: size !== undefined, storageType: 'opfs' }
     },
     exportFile: async () => new File([await send('exportFile', dbPath)], dbPath.split('/').at(-1)!),
-    importFile: data => send('importFile', dbPath, data),
+    importFile: data => send('importFile', dbPath, withoutWriteAheadLog(data)),
     deleteFile: () => send('deleteFile', dbPath),
     close: () => send('close', dbPath),
   }

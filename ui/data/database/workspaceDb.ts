@@ -4,6 +4,7 @@ import { DEFAULT_WORKSPACE_SLUG, fullWorkspaceDbPath } from '#ui/core/constants/
 import { logDebug, logNotice } from '#ui/core/log/log.ts'
 import { careForWorkspaceSchema } from '../migrations/careForWorkspaceSchema.ts'
 import { schemaWorkspaces } from '../schema/schema.ts'
+import { finishBrowserMoves } from './browserMoves.ts'
 import { copyTableBetweenDatabases } from './copyTableBetweenDatabases.ts'
 import { moveDatabase } from './databaseLocation.ts'
 import { WorkspaceDatabaseClient } from './workspaceDatabaseClient.ts'
@@ -55,7 +56,7 @@ export function isWorkspaceDbHandleCurrent(handle: WorkspaceDbHandle): boolean {
 
 /** Brings the master database up to date; the program does it before its first query. */
 export function openMasterDatabase(): Promise<void> {
-  return masterOpening ??= prepareWorkspaceDatabase(masterHandle().client).catch((error) => {
+  return masterOpening ??= finishBrowserMoves().then(() => prepareWorkspaceDatabase(masterHandle().client)).catch((error) => {
     masterOpening = undefined
     throw error
   })

@@ -2,8 +2,9 @@ import type { inArray } from 'drizzle-orm'
 import type { BatchItem } from 'drizzle-orm/batch'
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core'
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
 import type { ShadowPersonaSettings } from '#ui/data/schema/personaRecords.ts'
-import type { AttachmentRow, BookmarkedEntityRow, ConversationTextChatSplitRow, ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageRow, ConversationTextMessageRTDRow, ConversationTextMessageToolCallsRow, ConversationTextRow, LiveContextResultRow } from '#ui/data/schema/schema.ts'
+import type { AgentModePlanRow, AttachmentRow, BookmarkedEntityRow, ConversationTextChatSplitRow, ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageRow, ConversationTextMessageRTDRow, ConversationTextMessageToolCallsRow, ConversationTextRow, LiveContextResultRow } from '#ui/data/schema/schema.ts'
 import { eq, getTableColumns, sql } from 'drizzle-orm'
 import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
 import { generateId } from '#ui/core/generateId.ts'
@@ -19,6 +20,8 @@ export interface ConversationBundle {
   splits: ConversationTextChatSplitRow[]
   /** A parent before its children. */
   messages: ConversationTextMessageRow[]
+  /** What coding agents planned in its chats. */
+  plans: AgentModePlanRow[]
   toolCalls: ConversationTextMessageToolCallsRow[]
   knowledgeStackChunks: ConversationTextMessageKnowledgeStackChunksRow[]
   realTimeData: ConversationTextMessageRTDRow[]
@@ -28,7 +31,7 @@ export interface ConversationBundle {
   bookmarks: BookmarkedEntityRow[]
 }
 
-export const emptyBundle = (conversation: ConversationTextRow): ConversationBundle => ({ conversation, splits: [], messages: [], toolCalls: [], knowledgeStackChunks: [], realTimeData: [], liveContextResults: [], attachments: [], bookmarks: [] })
+export const emptyBundle = (conversation: ConversationTextRow): ConversationBundle => ({ conversation, splits: [], messages: [], plans: [], toolCalls: [], knowledgeStackChunks: [], realTimeData: [], liveContextResults: [], attachments: [], bookmarks: [] })
 
 const ROWS_PER_INSERT = 500
 
@@ -56,7 +59,8 @@ export async function readConversationBundle(db: WorkspaceDatabase, conversation
 
   const attachmentIds = [...splits, ...messages].flatMap(({ attachments }) => attachments?.map(({ id }) => id) ?? [])
   const studioIds = splits.flatMap(({ extras }) => collectImageStudioAttachmentIds(extras?.imageStudioState))
-  const [toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks] = await Promise.all([
+  const [plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks] = await Promise.all([
+    db.select().from(schema.schemaAgentModePlans).where(inList(schema.schemaAgentModePlans.chatSplitId, splits.map(({ id }) => id))),
     db.select().from(schema.schemaConversationTextMessageToolCalls).where(inList(schema.schemaConversationTextMessageToolCalls.messageId, messages.map(({ id }) => id))),
     db.select().from(schema.schemaConversationTextMessageKnowledgeStackChunks).where(inList(schema.schemaConversationTextMessageKnowledgeStackChunks.id, messages.map(({ knowledgeStackChunksId }) => knowledgeStackChunksId))),
     db.select().from(schema.schemaConversationTextMessageRTD).where(inList(schema.schemaConversationTextMessageRTD.id, messages.map(({ rtdId }) => rtdId))),
@@ -64,7 +68,7 @@ export async function readConversationBundle(db: WorkspaceDatabase, conversation
     db.select().from(schema.schemaAttachments).where(inList(schema.schemaAttachments.id, [...new Set([...attachmentIds, ...studioIds])])),
     db.select().from(schema.schemaBookmarkedEntites).where(inList(schema.schemaBookmarkedEntites.entityId, [conversation, ...splits, ...messages].map(({ id }) => id))),
   ])
-  return { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks }
+  return { conversation, splits, messages, plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks }
 }
 
 /** New ids, given in the rows' order, so that branches keep theirs. */
@@ -76,16 +80,41 @@ export function withoutBookmarks({ conversation, splits, messages, ...others }: 
   return { ...others, conversation: unmarked(conversation), splits: splits.map(unmarked), messages: messages.map(unmarked), bookmarks: [] }
 }
 
+/** The same with some of its messages alone, one below the other, and with what these rest on. */
+export function withChain(bundle: ConversationBundle, chain: readonly ConversationTextMessageRow[]): ConversationBundle {
+  const isNamed = (idsOf: (message: ConversationTextMessageRow) => readonly (string | null)[] | null) => ({ id }: { id: string }) => chain.some(message => idsOf(message)?.includes(id))
+  // Some lists go by time, and what was chosen from several branches need not have been said in this order.
+  let latest = ''
+  return {
+    ...bundle,
+    splits: bundle.splits.map(split => ({ ...split, extras: split.extras && { ...split.extras, activeLineagePath: null } })),
+    messages: chain.map((message, index) => ({ ...message, branchParentId: chain[index - 1]?.id ?? null, createdAt: latest = message.createdAt > latest ? message.createdAt : latest })),
+    toolCalls: bundle.toolCalls.filter(({ messageId }) => chain.some(({ id }) => id === messageId)),
+    knowledgeStackChunks: bundle.knowledgeStackChunks.filter(isNamed(({ knowledgeStackChunksId }) => [knowledgeStackChunksId])),
+    realTimeData: bundle.realTimeData.filter(isNamed(({ rtdId }) => [rtdId])),
+    liveContextResults: bundle.liveContextResults.filter(isNamed(({ liveContextResultsIds }) => liveContextResultsIds)),
+  }
+}
+
+/** A coding agent's session writes into one chat, and its worktree belongs to that: another chat begins without them. */
+export const withoutAgentSession = ({ agentModeImportedSourceSessionId, agentModeGitState: git, ...extras }: ChatSplitExtras): ChatSplitExtras => ({ ...extras, ...git && { agentModeGitState: { ...git, worktreePath: undefined } } })
+
 function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'], splitId: string, messageIds: ReadonlyMap<string, string>) {
   if (!extras)
     return extras
-  const { activeLineagePath, foldingMarkerMessageId } = extras
-  const path = Object.entries(activeLineagePath ?? {}).flatMap(([id, index]) => {
-    const newId = id.startsWith(ROOT_NODE_PREFIX) ? ROOT_NODE_PREFIX + splitId : messageIds.get(id)
-    return newId ? [[newId, index]] : []
-  })
+  const { activeLineagePath, foldingMarkerMessageId, agentModeBranchState } = extras
+  const newNodeId = (id: string | null | undefined) => id?.startsWith(ROOT_NODE_PREFIX) ? ROOT_NODE_PREFIX + splitId : messageIds.get(id ?? '') ?? null
+  const byNewNodeId = <T>(record: Record<string, T>) => Object.entries(record).flatMap(([id, value]) => newNodeId(id) ? [[newNodeId(id), value] as const] : [])
+  const path = byNewNodeId(activeLineagePath ?? {})
   return {
-    ...extras,
+    ...withoutAgentSession(extras),
+    ...agentModeBranchState && {
+      agentModeBranchState: {
+        activeLeafMessageId: newNodeId(agentModeBranchState.activeLeafMessageId),
+        draftParentIds: agentModeBranchState.draftParentIds?.flatMap(id => newNodeId(id) ?? []),
+        activeChildByParentId: Object.fromEntries(byNewNodeId(agentModeBranchState.activeChildByParentId ?? {}).map(([id, childId]) => [id, newNodeId(childId)])),
+      },
+    },
     ...activeLineagePath && { activeLineagePath: path.length > 0 ? Object.fromEntries(path) as Record<string, number> : null },
     ...foldingMarkerMessageId && { foldingMarkerMessageId: messageIds.get(foldingMarkerMessageId) ?? null },
   }
@@ -116,7 +145,7 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
     },
     splits: bundle.splits.map((split) => {
       const id = splitIds.get(split.id)!
-      return { ...split, id, conversationId, extras: renewSplitExtras(split.extras, id, messageIds) }
+      return { ...split, id, conversationId, agentSessionId: null, agentSessionSource: null, agentSessionImportedAt: null, extras: renewSplitExtras(split.extras, id, messageIds) }
     }),
     messages: bundle.messages.map(({ extras, ...message }) => ({
       ...message,
@@ -131,6 +160,7 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
       // A reply that is still being written is copied as far as it has come.
       extras: extras && { ...extras, isStreaming: false },
     })),
+    plans: bundle.plans.map(plan => ({ ...plan, id: generateId(), chatSplitId: splitIds.get(plan.chatSplitId)! })),
     toolCalls: bundle.toolCalls.map(calls => ({ ...calls, id: generateId(), messageId: messageIds.get(calls.messageId)! })),
     knowledgeStackChunks: bundle.knowledgeStackChunks.map(row => ({ ...row, id: chunkIds.get(row.id)! })),
     realTimeData: bundle.realTimeData.map(row => ({ ...row, id: rtdIds.get(row.id)! })),
@@ -158,22 +188,37 @@ function insertRows<T extends SQLiteTable>(db: WorkspaceDatabase, table: T, rows
   return db.run(sql`INSERT INTO ${table} (${sql.join(names, sql`, `)}) SELECT ${sql.join(fields, sql`, `)} FROM json_each(${JSON.stringify(records)})`)
 }
 
-/** Writes all of it or nothing. Attachments that the workspace knows stay as they are; a shadow persona that it does not know stays behind. */
-export async function writeConversationBundle(db: WorkspaceDatabase, { conversation, splits, messages, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks }: ConversationBundle): Promise<ConversationTextRow> {
+/** All but the conversation itself. Attachments that the workspace knows stay as they are. */
+function insertContents(db: WorkspaceDatabase, { splits, messages, plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks }: ConversationBundle): BatchItem<'sqlite'>[] {
   const slices = <T>(rows: T[]): T[][] => Array.from({ length: Math.ceil(rows.length / ROWS_PER_INSERT) }, (_, index) => rows.slice(index * ROWS_PER_INSERT, (index + 1) * ROWS_PER_INSERT))
-  const statements: BatchItem<'sqlite'>[] = [
+  return [
     ...slices(attachments).map(rows => db.insert(schema.schemaAttachments).values(rows).onConflictDoNothing()),
     ...slices(knowledgeStackChunks).map(rows => insertRows(db, schema.schemaConversationTextMessageKnowledgeStackChunks, rows)),
     ...slices(realTimeData).map(rows => insertRows(db, schema.schemaConversationTextMessageRTD, rows)),
     ...slices(liveContextResults).map(rows => insertRows(db, schema.schemaLiveContextResults, rows)),
     ...slices(splits).map(rows => db.insert(schema.schemaConversationTextChatSplits).values(rows)),
+    ...slices(plans).map(rows => db.insert(schema.schemaAgentModePlans).values(rows)),
     ...slices(messages).map(rows => insertRows(db, schema.schemaConversationTextMessages, rows)),
     ...slices(toolCalls).map(rows => insertRows(db, schema.schemaConversationTextMessageToolCalls, rows)),
     ...slices(bookmarks).map(rows => db.insert(schema.schemaBookmarkedEntites).values(rows)),
   ]
+}
+
+/** Writes all of it or nothing. A shadow persona that the workspace does not know stays behind. */
+export async function writeConversationBundle(db: WorkspaceDatabase, bundle: ConversationBundle): Promise<ConversationTextRow> {
+  const { conversation } = bundle
   const { shadowPersonaSettings } = conversation
   const isWatched = shadowPersonaSettings && await db.$count(schema.schemaShadowPersonas, inList(schema.schemaShadowPersonas.id, [shadowPersonaSettings.shadowPersonaId])) > 0
   const values = { ...conversation, shadowPersonaSettings: isWatched ? shadowPersonaSettings : null }
-  const [[row]] = await db.batch([db.insert(schema.schemaConversationTexts).values(values).returning(), ...statements])
+  const [[row]] = await db.batch([db.insert(schema.schemaConversationTexts).values(values).returning(), ...insertContents(db, bundle)])
   return row!
+}
+
+/** Puts the splits into a conversation that exists, behind its own. Answers the first. */
+export async function writeSplits(db: WorkspaceDatabase, conversationId: string, bundle: ConversationBundle): Promise<ConversationTextChatSplitRow> {
+  const createdAt = toDatabaseTimestamp(new Date())
+  const splits = bundle.splits.map(split => ({ ...split, conversationId, createdAt }))
+  const [first, ...others] = insertContents(db, { ...bundle, splits })
+  await db.batch([first!, ...others])
+  return splits[0]!
 }

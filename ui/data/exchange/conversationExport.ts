@@ -11,6 +11,7 @@ import { Result } from '#ui/core/result.ts'
 import { collectImageStudioAttachmentIds } from '#ui/data/conversations/splitAttachmentIds.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { readWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { stringifyBranched } from './branchedJson.ts'
 import { readConversationBundle } from './conversationBundle.ts'
@@ -20,7 +21,7 @@ import { isPlainFileName, titleAsFileName } from './fileNames.ts'
 import { placesOfShownBranch } from './shownBranch.ts'
 
 /** What a file tells of a chat's settings. The agent's session and folder belong to this device and stay here. */
-export const SPLIT_FIELDS = ['modelInfo', 'attachments', 'rtdInfo', 'toolsetsInfo', 'knowledgeStacksInfo', 'liveContextsInfo', 'personaInfo', 'userPersonaInfo', 'crewInfo', 'extras'] as const
+export const SPLIT_FIELDS = ['modelInfo', ...SPLIT_CHOICES, 'extras'] as const
 
 export interface ConversationExportSplit extends Partial<Pick<ConversationTextChatSplitRow, typeof SPLIT_FIELDS[number] | 'createdAt' | 'systemPrompt'>> {
   referencedAttachments?: AttachmentGroups

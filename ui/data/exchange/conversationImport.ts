@@ -20,7 +20,7 @@ import { chatSplitInsert } from '#ui/data/schema/rowSchemas.ts'
 import { schemaAttachments } from '#ui/data/schema/schema.ts'
 import { toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { emptyBundle, renewShadowPersona, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
+import { emptyBundle, renewShadowPersona, withoutAgentSession, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
 import { SPLIT_FIELDS } from './conversationExport.ts'
 import { isPlainFileName } from './fileNames.ts'
 import { withPlacedAttachments } from './placeAttachments.ts'
@@ -54,7 +54,7 @@ const isAttachment = (row: AttachmentRow) => typeof row?.id === 'string' && type
 /** Adds the messages of a chat, with all that hangs on them. */
 function addMessages(bundle: ConversationBundle, chatSplitId: string, read: readonly ReadMessage[]): ConversationTextMessageRow[] {
   const ids = read.map(() => generateId())
-  const messages = read.map(({ parent, role, modelName, content, responseMetricsInfo, toolCall, rtdInfo, knowledgeStackChunks: chunks, attachments }, index) => {
+  const messages = read.map(({ parent, role, modelName, content, responseMetricsInfo, extras, toolCall, rtdInfo, knowledgeStackChunks: chunks, attachments }, index) => {
     const id = ids[index]!
     const rtdId = rtdInfo ? generateId() : null
     const knowledgeStackChunksId = chunks ? generateId() : null
@@ -73,6 +73,7 @@ function addMessages(bundle: ConversationBundle, chatSplitId: string, read: read
       content: adaptStoredMessageContent(content),
       modelInfo: { id: modelName ?? 'Unknown Model', providerId: '' },
       responseMetricsInfo: responseMetricsInfo ?? null,
+      extras: extras?.agentModeData ? { agentModeData: extras.agentModeData } : null,
       attachments: attachments ? Object.values(attachments).flat().map(({ id: attachmentId, isSelected }) => ({ id: attachmentId, isSelected })) : null,
       rtdId,
       knowledgeStackChunksId,
@@ -108,7 +109,7 @@ function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: Read
       conversationId,
       modelInfo: split.modelInfo ?? modelInfo,
       // What names messages there names those of the exporting side.
-      extras: split.extras || shownBranch ? { ...split.extras, activeLineagePath: choicesAlong(shownBranch, ids[index]!, messages), foldingMarkerMessageId: null } : null,
+      extras: split.extras || shownBranch ? { ...withoutAgentSession(split.extras ?? {}), activeLineagePath: choicesAlong(shownBranch, ids[index]!, messages), foldingMarkerMessageId: null, agentModeBranchState: undefined } : null,
     }
     bundle.splits.push(chatSplitInsert.parse(row) as ConversationBundle['splits'][number])
     bundle.attachments.push(...rowsOf(referencedAttachments))

@@ -1,9 +1,10 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { ConversationBundle } from './conversationBundle.ts'
 import type { AttachmentSource } from './placeAttachments.ts'
 import type { WorkspaceTarget } from './withWorkspaceDatabase.ts'
 import { eq, sql } from 'drizzle-orm'
-import { CONVERSATION_TEXT_TYPE_CREW, CONVERSATION_TEXT_TYPE_PERSONA } from '#ui/core/constants/conversationTypes.ts'
+import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -16,6 +17,7 @@ import { ensureProject, existingProjectId } from '#ui/data/projects/projectRows.
 import { schemaConversationTextChatSplits, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { readConversationBundle, renewConversationBundle, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
+import { namesLeftBehind } from './leftBehind.ts'
 import { withPlacedAttachments } from './placeAttachments.ts'
 import { withWorkspaceDatabase } from './withWorkspaceDatabase.ts'
 
@@ -23,11 +25,13 @@ export interface CopyDetails {
   selectedWorkspaces: WorkspaceTarget[]
   /** A copy is made once, a move each time. */
   action: 'copy' | 'move'
+  /** Ends it; what is half done in a workspace goes again. */
+  signal?: AbortSignal
 }
 
 function reporting<T>(message: string, work: () => Promise<T>): Promise<Result<T>> {
   return Result.from(work).then((done) => {
-    if (done.isErr)
+    if (done.isErr && done.error.name !== 'AbortError')
       logError(message, done.error)
     return done
   })
@@ -40,7 +44,7 @@ async function hasCopy(db: WorkspaceDatabase, originWorkspaceId: string, originC
 }
 
 /** A file that is lost here is no reason to keep the conversation here. */
-function attachmentsBetween(fromSlug: string, toSlug: string): AttachmentSource {
+function attachmentsBetween(fromSlug: string, toSlug: string, signal?: AbortSignal): AttachmentSource {
   const pathOf = (fileId: string) => fullAttachmentPath(fromSlug, fileId)
   return {
     read: async (fileId) => {
@@ -48,6 +52,7 @@ function attachmentsBetween(fromSlug: string, toSlug: string): AttachmentSource 
       return file && new Uint8Array(await file.arrayBuffer())
     },
     write: async (fileId, name) => {
+      signal?.throwIfAborted()
       if (await workspaceFileExists(pathOf(fileId)))
         await copyWorkspaceFile(pathOf(fileId), fullAttachmentPath(toSlug, name))
     },
@@ -60,10 +65,16 @@ export interface CopyOutcome {
   /** They had a copy already. */
   skipped: string[]
   failed: string[]
+  /** What its chats answer from here and that a copy lacks, by its names. */
+  leftBehind: string[]
+  /** The ids of its splits in each copy, by those that they have here. */
+  copies: { slug: string, splitIds: ReadonlyMap<string, string> }[]
+  /** Something was written here meanwhile that no copy has. */
+  hasGrown: boolean
 }
 
-/** Copies a conversation into other workspaces. Whoever moves it may delete it here only when none has failed. */
-export function copyConversationToWorkspace(conversationId: string, { selectedWorkspaces, action }: CopyDetails): Promise<Result<CopyOutcome>> {
+/** Copies a conversation into other workspaces. Whoever moves it may delete it here only when none has failed and nothing has come since. */
+export function copyConversationToWorkspace(conversationId: string, { selectedWorkspaces, action, signal }: CopyDetails): Promise<Result<CopyOutcome>> {
   return reporting('Failed to copy the conversation to workspace', async () => {
     const origin = useWorkspacesStore().activeWorkspace
     if (!origin)
@@ -71,20 +82,31 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
     // Whoever moves deletes the source afterwards: without a target nothing has been copied.
     if (selectedWorkspaces.length === 0)
       throw new Error('No workspace selected')
-    const bundle = await readConversationBundle(getWorkspaceDb(), conversationId)
-    const copyInto = (workspace: WorkspaceTarget) => withWorkspaceDatabase(workspace, async (db): Promise<keyof CopyOutcome> => {
+    const read = () => readConversationBundle(getWorkspaceDb(), conversationId)
+    const bundle = await read()
+    const outcome: CopyOutcome = { copied: [], skipped: [], failed: [], leftBehind: [], copies: [], hasGrown: false }
+    const copyInto = (workspace: WorkspaceTarget) => withWorkspaceDatabase(workspace, async (db): Promise<'copied' | 'skipped'> => {
       if (action === 'copy' && await hasCopy(db, origin.id, conversationId))
         return 'skipped'
       const copy = renewConversationBundle(bundle, { projectId: (await ensureProject(undefined, db)).unwrap().id })
       copy.conversation.extras = { ...copy.conversation.extras, originWorkspaceId: origin.id, originConversationId: conversationId }
-      await withPlacedAttachments(db, workspace.slug, copy.attachments, attachmentsBetween(origin.slug, workspace.slug), attachments => writeConversationBundle(db, { ...copy, attachments }))
+      const leftBehind = await namesLeftBehind(bundle.splits, getWorkspaceDb(), db)
+      await withPlacedAttachments(db, workspace.slug, copy.attachments, attachmentsBetween(origin.slug, workspace.slug, signal), (attachments) => {
+        signal?.throwIfAborted()
+        return writeConversationBundle(db, { ...copy, attachments })
+      })
+      outcome.copies.push({ slug: workspace.slug, splitIds: new Map(bundle.splits.map(({ id }, index) => [id, copy.splits[index]!.id])) })
+      outcome.leftBehind = [...new Set([...outcome.leftBehind, ...leftBehind])]
       return 'copied'
     })
-    const outcome: CopyOutcome = { copied: [], skipped: [], failed: [] }
     for (const workspace of selectedWorkspaces) {
       const done = await reporting(`Failed to copy the conversation to workspace "${workspace.name}"`, () => copyInto(workspace))
+      if (signal?.aborted && done.isErr)
+        break
       outcome[done.isOk ? done.value : 'failed'].push(workspace.name)
     }
+    const contents = ({ splits, messages }: ConversationBundle) => JSON.stringify([splits.map(({ id }) => id), messages])
+    outcome.hasGrown = action === 'move' && contents(await read()) !== contents(bundle)
     return outcome
   })
 }
@@ -114,8 +136,8 @@ async function conversationIdOf(splitId: string): Promise<string> {
   return split.conversationId
 }
 
-/** Crews answer only in conversations of their kind, and a persona is at home in its own. */
-const typeOfSplit = ({ type }: ConversationTextRow) => type === CONVERSATION_TEXT_TYPE_CREW || type === CONVERSATION_TEXT_TYPE_PERSONA ? type : null
+/** A chat stays what it was, such as one of a crew, which answers nowhere else. Only a vapor conversation would be gone once it is left. */
+export const typeOfSplit = ({ type }: ConversationTextRow): string | null => type === CONVERSATION_TEXT_TYPE_VAPOR ? null : type
 
 export function copySplitToNewConversation(splitId: string): Promise<Result<ConversationTextRow>> {
   return reporting('Failed to clone the chat split', async () => {
@@ -125,18 +147,23 @@ export function copySplitToNewConversation(splitId: string): Promise<Result<Conv
   })
 }
 
+/** The stored order without the splits that lie elsewhere by now. */
+const orderOfOwnSplits = sql`(SELECT json_group_array(value) FROM (
+  SELECT value FROM json_each(conversationTexts.chatSplitsOrder)
+  WHERE value IN (SELECT id FROM conversationTextChatSplits WHERE conversationId = conversationTexts.id) ORDER BY key
+))`
+
 /** The split itself goes, and its messages with it. */
 export function moveSplitToNewConversation(splitId: string): Promise<Result<ConversationTextRow>> {
   return reporting('Failed to move the chat split', async () => {
     const db = getWorkspaceDb()
     const { conversation } = await readConversationBundle(db, await conversationIdOf(splitId), splitId)
-    const { title, chatSplitsOrder } = conversation
     const projectId = await existingProjectId(conversation.projectId)
     const id = generateId()
     const [[row]] = await db.batch([
-      db.insert(schemaConversationTexts).values({ id, title, projectId, type: typeOfSplit(conversation), chatSplitsOrder: [splitId] }).returning(),
+      db.insert(schemaConversationTexts).values({ id, title: conversation.title, projectId, type: typeOfSplit(conversation), chatSplitsOrder: [splitId] }).returning(),
       db.update(schemaConversationTextChatSplits).set({ conversationId: id }).where(eq(schemaConversationTextChatSplits.id, splitId)),
-      db.update(schemaConversationTexts).set({ chatSplitsOrder: chatSplitsOrder?.filter(id => id !== splitId) ?? null }).where(eq(schemaConversationTexts.id, conversation.id)),
+      db.update(schemaConversationTexts).set({ chatSplitsOrder: orderOfOwnSplits }).where(eq(schemaConversationTexts.id, conversation.id)),
     ])
     return announced(row!)
   })

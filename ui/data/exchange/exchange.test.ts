@@ -7,12 +7,14 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestClient, openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
+import { textOfMessage } from '#ui/data/branches/messageContent.ts'
+import { insertAgentModePlans } from '#ui/data/conversations/agentModePlans.ts'
 import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { getWorkspaceDb, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaShadowPersonas, schemaSplitPresets } from '#ui/data/schema/schema.ts'
+import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaShadowPersonas, schemaSplitPresets } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { stringifyBranched } from './branchedJson.ts'
 import { readConversationBundle } from './conversationBundle.ts'
@@ -96,6 +98,42 @@ it('clones a conversation with its branches in order, and gives a split one of i
   expect((await readConversationBundle(getWorkspaceDb(), 'c')).splits).toEqual([])
 })
 
+it('leaves the others in their places when a split moves out', async () => {
+  const db = getWorkspaceDb()
+  await db.update(schemaConversationTexts).set({ chatSplitsOrder: ['x', 's', 'w'] })
+  ;(await saveConversationTextChatSplit([{ id: 'w', conversationId: 'c' }, { id: 'x', conversationId: 'c' }])).unwrap()
+  const moved = (await moveSplitToNewConversation('s')).unwrap()
+  expect(await db.select().from(schemaConversationTexts)).toMatchObject([{ id: 'c', chatSplitsOrder: ['x', 'w'] }, { id: moved.id, chatSplitsOrder: ['s'] }])
+})
+
+it('takes the chat of a coding agent along whole, but not its session', async () => {
+  const db = getWorkspaceDb()
+  const agentModeData = { messageType: 'agent', turnEvents: [{ type: 'assistant_output', content: 'Do' }, { type: 'thought', content: '?' }, { type: 'assistant_output', content: 'ne.' }] }
+  await db.update(schemaConversationTexts).set({ type: 'agentMode' })
+  await db.update(schemaConversationTextMessages).set({ content: null, extras: { agentModeData } }).where(eq(schemaConversationTextMessages.id, '3'))
+  await db.update(schemaConversationTextChatSplits).set({
+    agentId: 'a',
+    agentSessionId: 'session',
+    extras: { agentModeImportedSourceSessionId: 'old', agentModeGitState: { branch: 'main', worktreePath: '/tree' }, agentModeBranchState: { activeLeafMessageId: '3', draftParentIds: ['2'], activeChildByParentId: { 1: null, 2: '3' } } },
+  })
+  await insertAgentModePlans([{ chatSplitId: 's', entries: [{ content: 'Read' }] }])
+  await exportConversationAsJson('c')
+  const copies = [(await cloneConversation('c')).unwrap(), (await copySplitToNewConversation('s')).unwrap(), (await importConversationFile(files[0]!, {})).unwrap()]
+  for (const [index, { id, type }] of copies.entries()) {
+    const { splits: [split], messages, plans } = await readConversationBundle(db, id)
+    const [first, second, reply] = messages.map(message => message.id)
+    expect([type, split!.agentSessionId, messages.map(textOfMessage)]).toEqual(['agentMode', null, ['First', 'Second', 'Done.']])
+    expect(split!.extras).toMatchObject({ agentModeGitState: { branch: 'main' } })
+    expect(JSON.stringify(split!.extras)).not.toMatch(/"old"|\/tree/)
+    if (index < 2) {
+      expect(plans).toMatchObject([{ chatSplitId: split!.id, entries: [{ content: 'Read' }] }])
+      expect(split!.extras!.agentModeBranchState).toEqual({ activeLeafMessageId: reply, draftParentIds: [second], activeChildByParentId: { [first!]: null, [second!]: reply } })
+    }
+  }
+  const bundle = await readConversationBundle(db, 'c')
+  expect(conversationToMarkdown(toExportedBranches(bundle.messages, bundle)[1]!.branches!, { conversationTitle: 'Plan' })).toContain('Done.')
+})
+
 it('lets a shadow persona begin anew in a clone and an import, and stay behind where nobody knows it', async () => {
   await openOther()
   const db = getWorkspaceDb()
@@ -113,8 +151,8 @@ it('copies once into another workspace, moves each time, and does nothing withou
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await openOther()
   const selectedWorkspaces = [{ name: 'Old', slug: 'damaged' }, { name: 'Work', slug: 'work' }]
-  expect((await copyConversationToWorkspace('c', { selectedWorkspaces, action: 'copy' })).unwrap()).toEqual({ copied: ['Work'], skipped: [], failed: ['Old'] })
-  expect((await copyConversationToWorkspace('c', { selectedWorkspaces, action: 'copy' })).unwrap()).toEqual({ copied: [], skipped: ['Work'], failed: ['Old'] })
+  expect((await copyConversationToWorkspace('c', { selectedWorkspaces, action: 'copy' })).unwrap()).toMatchObject({ copied: ['Work'], skipped: [], failed: ['Old'] })
+  expect((await copyConversationToWorkspace('c', { selectedWorkspaces, action: 'copy' })).unwrap()).toMatchObject({ copied: [], skipped: ['Work'], failed: ['Old'] })
   const [copy] = await other.select().from(schemaConversationTexts)
   expect(await outline(other, copy!.id)).toEqual(await outline(getWorkspaceDb(), 'c'))
   expect((await copyConversationToWorkspace('c', { selectedWorkspaces, action: 'move' })).unwrap().copied).toEqual(['Work'])

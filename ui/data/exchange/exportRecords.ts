@@ -22,6 +22,8 @@ export interface ExportedMessage {
   content: MessagePart[] | StoredTextContent | null
   attachments?: AttachmentGroups
   responseMetricsInfo?: ResponseMetricsInfo
+  /** Of a coding agent's conversation: the replies have no other content. */
+  extras?: { agentModeData: unknown }
   toolCall?: { usage?: unknown, calls: unknown[], extras: Record<string, unknown> }
   rtdInfo?: { extras: Record<string, unknown>, synthesizedQuery: string, sources?: unknown[], provider: string | null }
   knowledgeStackChunks?: { searchQuery: string | null, chunks: unknown[] | null, totalChunksRetrieved: number | null, querySettings?: unknown, extras: Record<string, unknown> }
@@ -40,7 +42,7 @@ export function groupAttachments(rows: readonly AttachmentRow[], references?: re
 type SideRows = Pick<ConversationBundle, 'toolCalls' | 'knowledgeStackChunks' | 'realTimeData' | 'attachments'>
 
 export function toExportMessageRecord(message: ConversationTextMessageRow, rows: SideRows): ExportedMessage {
-  const { role, modelInfo, content, attachments, responseMetricsInfo, rtdId, knowledgeStackChunksId } = message
+  const { role, modelInfo, content, attachments, responseMetricsInfo, rtdId, knowledgeStackChunksId, extras } = message
   const toolCall = rows.toolCalls.find(({ messageId }) => messageId === message.id)
   const rtd = rows.realTimeData.find(({ id }) => id === rtdId)
   const chunks = rows.knowledgeStackChunks.find(({ id }) => id === knowledgeStackChunksId)
@@ -51,6 +53,7 @@ export function toExportMessageRecord(message: ConversationTextMessageRow, rows:
     content,
     ...attached.length > 0 && { attachments: groupAttachments(attached, attachments) },
     ...responseMetricsInfo && { responseMetricsInfo },
+    ...Boolean(extras?.agentModeData) && { extras: { agentModeData: extras!.agentModeData } },
     ...toolCall && { toolCall: { usage: toolCall.usage ?? undefined, calls: toolCall.calls ?? [], extras: toolCall.extras ?? {} } },
     ...rtd && { rtdInfo: { extras: rtd.extras ?? {}, synthesizedQuery: rtd.synthesizedQuery ?? '', sources: rtd.sources ?? undefined, provider: rtd.provider } },
     ...chunks && {

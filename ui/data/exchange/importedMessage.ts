@@ -15,6 +15,7 @@ export const importedMessage = z.looseObject({
   ]).nullish(),
   attachments: z.looseObject({ documents: attachments, images: attachments, webpages: attachments, youTubeLinks: attachments }).nullish(),
   responseMetricsInfo: record.nullish(),
+  extras: z.looseObject({ agentModeData: record.nullish() }).nullish(),
   toolCall: z.looseObject({ calls: z.array(record) }).nullish(),
   rtdInfo: z.looseObject({ sources: z.array(record).nullish() }).nullish(),
   knowledgeStackChunks: z.looseObject({ chunks: z.array(record).nullish() }).nullish(),

@@ -1,6 +1,6 @@
 import type { ExportedMessage } from './exportRecords.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 import { stringifyBranched } from './branchedJson.ts'
 
 export interface SplitDocumentOptions { conversationTitle: string, splitCreatedAt?: string | null, systemPrompt?: string | null }
@@ -25,7 +25,7 @@ function speakerOf({ role, modelName }: ExportedMessage): string {
 /** One chat to read. */
 export function conversationToMarkdown(messages: (ExportedMessage | null | undefined)[], { conversationTitle, splitCreatedAt, systemPrompt }: SplitDocumentOptions): string {
   const sections = messages.filter(message => message !== null && message !== undefined).map((message) => {
-    const text = getMessageContentText(message.content).trim()
+    const text = textOfMessage(message).trim()
     return ['', `**:${speakerOf(message)}:**`, ...text ? ['', text] : []]
   })
   return [

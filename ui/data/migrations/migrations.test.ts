@@ -56,6 +56,13 @@ function fillTables(db: DatabaseSync) {
 }
 
 describe('migrations', () => {
+  it('refuse a file that a newer version has changed', async () => {
+    const { db, update } = openDatabase()
+    await update()
+    db.exec(`INSERT INTO __drizzle_migrations (hash, created_at) VALUES ('later', 9999999999999)`)
+    await expect(update()).rejects.toThrow('newer version')
+  })
+
   it('make the whole schema and one workspace', async () => {
     const { db, client } = openDatabase()
     await client.runMigration()

@@ -1,6 +1,7 @@
 import type { StatementRunner, WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import type { Migration } from './migrationJournal.ts'
 import { sql } from 'drizzle-orm'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logInfo } from '#ui/core/log/log.ts'
 import { migrationJournal } from './migrationJournal.ts'
 import { seedWorkspaceDatabase } from './seedWorkspaceDatabase.ts'
@@ -19,6 +20,9 @@ export async function runWorkspaceMigrations(database: WorkspaceDatabase): Promi
   const [last] = await database.values<[id: null, hash: string, createdAt: number]>(
     sql.raw('SELECT id, hash, created_at FROM "__drizzle_migrations" ORDER BY created_at DESC LIMIT 1'),
   )
+  // This program would look for texts where the newer one no longer has them, and write where it does not look.
+  if (last && Number(last[2]) > migrationJournal.at(-1)!.when)
+    throw new Error(t('manageData.newerData'))
   const pending = migrationJournal.filter(({ when }) => !last || Number(last[2]) < when)
   if (pending.length === 0) {
     logDebug('All migrations are up to date')

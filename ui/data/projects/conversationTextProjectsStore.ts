@@ -225,8 +225,13 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     if (targetId && isTreeNodeBelow(targetId, id, treeData.value))
       return Result.err(new Error('Cannot move a project into its own descendant'))
     const moved = await updateProjectRow(id, { projectParentId: targetId })
-    if (moved.isOk)
+    if (moved.isOk) {
       await forceLoadProjects()
+      // It may lie below the project, and then inherits from others now.
+      const open = findConversation(openConversationId.value ?? '')
+      if (open)
+        useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({ conversationId: open.key, projectId: open.data.projectId })
+    }
     return moved.map(() => undefined)
   }
 

@@ -111,13 +111,19 @@ describe('projects', () => {
     expect([fits('live', 'fourth'), fits('half', 'fourth'), fits('half', 'grandchild'), fits('pair', 'grandchild'), fits('pair', 'child')]).toEqual([true, false, true, false, true])
   })
 
-  it('tell others of a conversation that moves between them', async () => {
+  it('tell others of a conversation that moves between them, or whose projects move', async () => {
     const moved = vi.fn()
     const off = useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(moved)
     expect((await store.moveConversationToProject('live', 'root')).isOk).toBe(true)
-    off()
     expect(moved).toHaveBeenCalledWith({ projectId: 'root', conversationId: 'live' }, undefined)
     expect(draw(store.treeData)).toBe('root(child(grandchild) live)')
+
+    moved.mockClear()
+    openConversationId.value = 'live'
+    expect((await store.moveProjectNode('child', null)).isOk).toBe(true)
+    openConversationId.value = undefined
+    off()
+    expect(moved).toHaveBeenCalledWith({ projectId: 'root', conversationId: 'live' }, undefined)
   })
 
   it('keep the order of the next start when a conversation moves in or is written in', async () => {

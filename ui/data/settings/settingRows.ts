@@ -2,7 +2,7 @@ import type { SettingRow } from '#ui/data/schema/schema.ts'
 import { and, eq, notInArray, notLike } from 'drizzle-orm'
 import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
-import { isMasterSetting, MASTER_SETTING_KEYS, PASSPHRASE_META_KEY, PROMPT_OVERRIDE_KEY_PREFIX, SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { ENCRYPTABLE_SETTING_KEYS, isMasterSetting, MASTER_SETTING_KEYS, PASSPHRASE_META_KEY, PROMPT_OVERRIDE_KEY_PREFIX, SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getMasterWorkspaceDb, getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaSettings } from '#ui/data/schema/schema.ts'
 import { fetchSettingRow, upsertSettingRow } from './secretSettingRows.ts'
@@ -42,13 +42,26 @@ export function saveSettingValueByKey(key: string, value: string | null, isMaste
   })
 }
 
+const KEPT_KEYS = [
+  PASSPHRASE_META_KEY,
+  ...ENCRYPTABLE_SETTING_KEYS,
+  // Beside the token for it.
+  SETTINGS_KEYS.PELLORE.HOST,
+  SETTINGS_KEYS.SKILLS.CUSTOM_REPOS,
+  SETTINGS_KEYS.STICKY_PROMPT_PAYLOAD,
+  // No preference: else new conversations might begin with another provider.
+  SETTINGS_KEYS.LAST_DEFAULT_MODEL,
+  SETTINGS_KEYS.SIDEBAR_CONVERSATIONS,
+  ...MASTER_SETTING_KEYS,
+]
+
 /**
  * Back to the defaults. Some things are no preferences and stay: the lock record, without which the workspace's secrets
- * could never be read again, the user's environments, the pinned conversations, and what belongs to the whole device.
+ * could never be read again, what the user has written or keyed in, the pinned conversations, and what belongs to the whole device.
  */
 export function deleteAllSettingRows(): Promise<Result<unknown>> {
   return Result.from(() => getWorkspaceDb().delete(schemaSettings).where(and(
-    notInArray(schemaSettings.key, [PASSPHRASE_META_KEY, SETTINGS_KEYS.ENVIRONMENTS, SETTINGS_KEYS.SIDEBAR_CONVERSATIONS, ...MASTER_SETTING_KEYS]),
+    notInArray(schemaSettings.key, KEPT_KEYS),
     notLike(schemaSettings.key, `${PROMPT_OVERRIDE_KEY_PREFIX}%`),
   )))
 }

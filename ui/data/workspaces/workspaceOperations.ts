@@ -12,7 +12,7 @@ import { listWorkspaceDirectory, workspaceFileExists } from '#ui/data/files/work
 import { forgetWorkspaceLockState, moveWorkspaceLockState } from '#ui/data/lock/workspaceLockState.ts'
 import { workspaceInsert, workspaceUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaWorkspaces } from '#ui/data/schema/schema.ts'
-import { assertWorkspaceIsAtHand, deleteWorkspaceFolder, moveWorkspaceFolder, readWorkspaceMarker, writeWorkspaceMarker } from './workspaceFolders.ts'
+import { deleteWorkspaceFolder, moveWorkspaceFolder, readWorkspaceMarker, writeWorkspaceMarker } from './workspaceFolders.ts'
 import { deleteWorkspaceRow, fetchWorkspaceById, fetchWorkspaceBySlug, insertWorkspaces, markWorkspaceActive, updateWorkspaceRow } from './workspaceRows.ts'
 import { deriveWorkspaceSlug } from './workspaceSlug.ts'
 
@@ -150,6 +150,10 @@ async function moveWorkspace(slug: string, newSlug: string): Promise<void> {
  * file misses workspaces that lie whole on the disk; these are listed again and answered.
  */
 export async function matchWorkspaceFolders(workspaces: WorkspaceRow[]): Promise<WorkspaceRow[]> {
+  // The default workspace comes into being by itself, and with it nothing that tells when its database is missing later.
+  const home = workspaces.find(({ id }) => id === DEFAULT_VORN_WORKSPACE_ID)
+  if (home && !await readWorkspaceMarker(home.slug))
+    await writeWorkspaceMarker(home)
   const folders = (await listWorkspaceDirectory('workspaces')).map(({ name }) => name)
   const slugs = workspaces.map(({ slug }) => slug)
   const found: NewWorkspaceRow[] = []
@@ -180,11 +184,11 @@ export function deleteWorkspace(id: string): Promise<Result<WorkspaceRow[]>> {
     const stored = await fetchWorkspaceById(id)
     if (!stored)
       throw new Error('Workspace not found')
-    await assertWorkspaceIsAtHand(stored.slug)
+    // First: a folder that cannot go keeps its workspace in the list.
+    await deleteWorkspaceFolder(stored.slug)
     const deleted = await deleteWorkspaceRow(id)
     if (deleted.length === 0)
       throw new Error('Failed to delete workspace')
-    await deleteWorkspaceFolder(stored.slug).catch(error => logWarn('Failed to delete workspace files after deleting row', { workspaceId: id, workspaceSlug: stored.slug, error }))
     forgetWorkspaceLockState(fullWorkspaceDbPath(stored.slug))
     return deleted
   })

@@ -20,6 +20,7 @@ import { migrateWorkspaceToNativeStorage } from './archives/nativeMigration.ts'
 import { recoverWorkspaceFromDbBytes, restoreOpenDatabase } from './archives/recovery.ts'
 import { importWorkspaceZip } from './archives/workspaceArchives.ts'
 import { revokeHalyxAccessToken } from './revokeHalyxAccessToken.ts'
+import { findUnavailableWorkspaces } from './workspaceFolders.ts'
 import * as operations from './workspaceOperations.ts'
 import { fetchAllWorkspaces } from './workspaceRows.ts'
 
@@ -200,10 +201,13 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
       const left = await Result.from(async () => wasOpen ? open(home) : undefined)
       if (left.isErr)
         return Result.err(left.error)
+      const unavailable = (await findUnavailableWorkspaces()).find(({ slug }) => slug === target.slug)
       const deleted = await operations.deleteWorkspace(id)
       if (deleted.isOk)
         workspaces.value = workspaces.value.filter(workspace => workspace.id !== id)
-      else if (wasOpen)
+      if (deleted.isOk && unavailable)
+        deferToast({ severity: 'warn', summary: t('warning'), detail: t('workspaces.filesStay', { workspaceName: target.name, folder: unavailable.folder }), life: 15_000 })
+      if (deleted.isErr && wasOpen)
         await Result.from(() => open(target))
       return deleted
     })

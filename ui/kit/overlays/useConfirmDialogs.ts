@@ -14,6 +14,9 @@ interface ActionRequest extends ConfirmRequest {
   acceptLabel: string
   rejectLabel?: string
   acceptSeverity?: ButtonSeverity
+  /** A third answer, and what it does. */
+  otherLabel?: string
+  onOther?: () => unknown
   /** Also of those who hold Shift: the question tells them something new. */
   isAlwaysAsked?: boolean
 }

@@ -97,7 +97,8 @@ export function toStackRow(record: KnowledgeStackExportRecord, { folderId, works
     composeStats,
     vectorInfo: vectorInfo && { ...vectorInfo, path: `data.ks/dbs/${workspaceSlug}/${id}.db`, ...isRemapped && { embeddingProviderId: found.model!.providerId } },
     extras: {
-      ...withKnowledgeStackV2Marker(extras ?? null),
+      // It shows where the user has put it, whatever was done to it elsewhere.
+      ...withKnowledgeStackV2Marker({ ...extras, ...isRecord(extras?.ks2) && { ks2: { ...extras.ks2, pinnedAt: null, archivedAt: null } } }),
       ...Object.values(protectedLists).some(items => items.length) && { hasProtectedContent: true },
       ...found.status && { embeddingMappingStatus: found.status, embeddingMappingDetails: found.details },
     },

@@ -1,5 +1,5 @@
 import type { ToastMessage } from '#ui/core/toast.ts'
-import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import type { ImportOutcome } from './takeInStacks.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -7,26 +7,11 @@ import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { choosePaths } from '../dialogs/choosePaths.ts'
-import { fetchKnowledgeStackFolders, fetchKnowledgeStacks } from '../records/knowledgeStacks.ts'
-import { insertKnowledgeStackFolder, resolveStackFolder } from '../records/stackFolders.ts'
+import { fetchKnowledgeStacks } from '../records/knowledgeStacks.ts'
 import { listen } from '../sources/stackFiles.ts'
-import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
-import { readArchive, toStackRow } from './importRecords.ts'
-
-export interface ImportOutcome { imported: number, skipped: string[], failed: string[] }
-
-/** A folder that was exported as a whole finds its like, or is made. */
-async function folderFor(folderId: string | undefined, folderName?: string): Promise<string> {
-  if (!folderName || (folderId && folderId !== DEFAULT_ORPHANAGE_FOLDER_ID))
-    return resolveStackFolder(folderId)
-  const like = (await fetchKnowledgeStackFolders()).find(({ name, folderParentId }) => !folderParentId && name.trim().toLowerCase() === folderName.toLowerCase())
-  return (like ?? await insertKnowledgeStackFolder({ name: folderName, isExpanded: true })).id
-}
+import { takeInStacks } from './takeInStacks.ts'
 
 export function importArchive(filePath: string, folderId?: string): Promise<ImportOutcome> {
   const desktop = requireDesktopApi()
@@ -36,31 +21,15 @@ export function importArchive(filePath: string, folderId?: string): Promise<Impo
     const stop = listen('knowledgeStackV2:importProgress', progress => progress.importId === importId && progress.overallProgress !== undefined && report({ progress: progress.overallProgress / 100 }))
     signal.addEventListener('abort', () => desktop.send('knowledgeStackV2:cancelImport', { importId }))
     try {
-      const known = new Set((await fetchKnowledgeStacks()).map(({ id }) => id))
-      const answer = await desktop.sendAndReceive('knowledgeStackV2:import', { importId, filePath, workspaceSlug, knownStackIds: [...known] })
+      const knownStackIds = new Set((await fetchKnowledgeStacks()).map(({ id }) => id))
+      const answer = await desktop.sendAndReceive('knowledgeStackV2:import', { importId, filePath, workspaceSlug, knownStackIds: [...knownStackIds] })
       if (!answer.success)
         throw new Error(answer.error || 'Import failed')
-      const { records, folderName } = readArchive(answer.metadata)
-      const isKnown = ({ exportId }: typeof records[number]) => exportId !== undefined && known.has(exportId)
-      const added = records.filter(record => !isKnown(record))
-      const outcome: ImportOutcome = { imported: 0, skipped: records.filter(isKnown).map(({ name }) => name), failed: [...answer.missing] }
-      if (added.length) {
-        const registry = useLanguageModelsRegistryStore()
-        await registry.ensureInferenceProvidersReady()
-        const place = { workspaceSlug, folderId: await folderFor(folderId, folderName), providers: registry.availableLanguageModelInferenceProviders }
-        for (const record of added) {
-          const written = await Result.from(() => getWorkspaceDb().insert(schemaKnowledgeStacks).values(toStackRow(record, place)))
-          if (written.isOk)
-            outcome.imported++
-          else
-            outcome.failed.push(record.name)
-        }
-      }
-      return outcome
+      const { failed, ...outcome } = await takeInStacks(answer.metadata, { folderId, knownStackIds })
+      return { ...outcome, failed: [...answer.missing, ...failed] }
     }
     finally {
       stop()
-      await useKnowledgeStackV2Store().load()
     }
   })
 }

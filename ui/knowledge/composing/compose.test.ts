@@ -4,15 +4,24 @@ import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
+import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { composeStateOf } from '../page/composeState.ts'
 import { reasonForRebuild } from '../records/indexState.ts'
 import { fetchKnowledgeStackById, saveComposeProgress, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { setStackMark } from '../records/stackMarks.ts'
 import { writeFolderManifest } from '../sources/folderFiles.ts'
-import { removeStackItems, setItemIgnored } from '../store/itemActions.ts'
+import { removeStackItems, setItemIgnored, setItemLock } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { listProjectMembers } from './projectMembers.ts'
 
 const embed = vi.hoisted(() => vi.fn())
 vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: embed }))
+/** What the worker finds in a document. */
+const readPieces = vi.hoisted(() => vi.fn())
+vi.mock('#ui/context/reading/convertFiles.ts', () => ({ async* streamAttachmentFileContents() { yield { contentStream: readPieces() } } }))
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
 
 let desktop: ReturnType<typeof openKnowledge>
@@ -202,4 +211,123 @@ it('leaves nothing of a stack that is deleted while it is composed', async () =>
   expect((await deleted).unwrap()).toEqual([stack.id])
   expect((await composed).unwrap()).toMatchObject({ status: 'aborted' })
   await expect(desktop.store('getChunkCountForItemId', { knowledgeStackId: stack.id, workspaceSlug: 'default', itemId: 'one' })).rejects.toThrow('Vector dimensions are required')
+})
+
+it('keeps the old index until the new model has answered', async () => {
+  const stack = await makeStack({ notes: [note('pier', 'The pier is wide enough for every ferry.')] })
+  const { composeSettings } = await stack.compose()
+  const choose = (id: string) => stack.store.persistComposeSettings({ knowledgeStackId: stack.id, composeSettings: { ...composeSettings, embeddingModel: { id, providerId: 'p' } } })
+  await choose('other')
+  embed.mockRejectedValueOnce(new Error('Incorrect API key provided'))
+  await expect(stack.compose()).rejects.toThrow('Incorrect API key')
+  expect(await stack.documents()).toEqual({ pier: 2 })
+  await choose('e')
+  expect(composeStateOf((await fetchKnowledgeStackById(stack.id))!).phase).toBe('ready')
+
+  await choose('other')
+  embed.mockImplementation(async (texts: string[]) => texts.map(() => [1, 0, 0]))
+  expect(await stack.compose()).toMatchObject({ status: 'completed', vectorInfo: { embeddingModel: 'other', dimensions: 3, totalFiles: 1 } })
+})
+
+it('keeps what it found in a folder that is empty all at once, as the place of a disk that is away', async () => {
+  await writeFile(join(folder, 'times.txt'), 'The ferry leaves at nine every morning but Sunday.')
+  const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
+  await stack.compose()
+  await rm(join(folder, 'times.txt'))
+  await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'f', itemType: 'folders' })
+  expect(await stack.compose()).toMatchObject({ folders: [{ processingStatus: 'error', error: { message: 'The folder is empty' } }] })
+  expect(await stack.documents()).toEqual({ 'times.txt': 2 })
+})
+
+it('says that a scan holds no text, at every try, and forgets what stood there before', async () => {
+  const path = join(folder, 'deed.pdf')
+  await writeFile(path, '%PDF')
+  readPieces.mockReturnValue([1, 2].map(pageNumber => ({ content: '\n', pageNumber, totalPages: 2 })))
+  const stack = await makeStack({ files: [{ ...pending, id: 'deed', name: 'deed.pdf', path }], notes: [note('pier', 'The pier is wide enough for every ferry.')] })
+  for (let run = 0; run < 2; run++)
+    expect(await stack.compose()).toMatchObject({ status: 'completedWithErrors', files: [{ processingStatus: 'error', error: { message: 'The file holds no text.' } }] })
+  expect(await stack.documents()).toEqual({ pier: 2 })
+})
+
+it('takes in the conversations of a project and of those below it, but not of others that are called alike', async () => {
+  const projects = [{ id: 'mine', name: 'Notes' }, { id: 'below', name: 'Notes', projectParentId: 'mine' }, { id: 'other', name: 'Notes' }, { id: 'below-other', name: 'Notes', projectParentId: 'other' }]
+  await getWorkspaceDb().insert(schemaConversationTextProjects).values(projects)
+  await getWorkspaceDb().insert(schemaConversationTexts).values(projects.map(({ id }) => ({ id: `talk-${id}`, title: id, projectId: id })))
+  const members = await listProjectMembers({ ...pending, id: 'p', projectId: 'mine', name: 'Notes' })
+  expect(members?.map(({ name }) => name).toSorted()).toEqual(['below', 'mine'])
+})
+
+it('leaves archived stacks when their folder is deleted, which does not show them', async () => {
+  const { store } = await makeStack({})
+  const { id: folderId } = (await store.saveFolder({ name: 'Old' })).unwrap()
+  const [archived, shown] = await Promise.all(['Archived', 'Shown'].map(async title => (await store.createQuickKnowledgeStack({ title, folderId })).unwrap()))
+  await setStackMark(archived!.id, 'archivedAt', true)
+  ;(await store.deleteFolder(folderId)).unwrap()
+  expect(await fetchKnowledgeStackById(archived!.id)).toMatchObject({ folderId: DEFAULT_ORPHANAGE_FOLDER_ID })
+  expect(await fetchKnowledgeStackById(shown!.id)).toBeNull()
+})
+
+it('finds the shortest texts, and makes no chunk for every letter when all of a chunk is shared', async () => {
+  const stack = await makeStack({ notes: [note('', 'Code 4711'), note('pier', 'The pier is wide enough for every ferry. '.repeat(10))] })
+  await stack.store.persistComposeSettings({ knowledgeStackId: stack.id, composeSettings: { embeddingModel: { id: 'e', providerId: 'p' }, chunkSize: 100, chunkOverlapping: 100, chunkSizesToIgnore: 20 } })
+  await stack.compose()
+  expect(await stack.documents()).toEqual({ '': 1, 'pier': 8 })
+})
+
+it('keeps each chunk to one sheet or packed file, which it names', async () => {
+  const sheets = ['Blood', 'Urine'].map(sheetName => ({ content: `Sheet: ${sheetName}\niron\t12`, sheetName, filePath: 'labs/ann.xlsx' }))
+  readPieces.mockReturnValue([...sheets, { content: 'File: notes.txt\n', filePath: 'notes.txt' }, { content: 'All is well with her.', filePath: 'notes.txt' }])
+  await writeFile(join(folder, 'a.zip'), 'PK')
+  const stack = await makeStack({ files: [{ ...pending, id: 'zip', name: 'a.zip', path: join(folder, 'a.zip') }] })
+  await stack.compose()
+  const chunks = await desktop.store('getChunksWithOverlapInfo', { knowledgeStackId: stack.id, workspaceSlug: 'default', itemId: 'zip' })
+  expect(chunks.map(({ chunkText, metadata }) => [chunkText.trim(), metadata])).toEqual([
+    ['Sheet: Blood\niron\t12', { sheetName: 'Blood', filePath: 'labs/ann.xlsx' }],
+    ['Sheet: Urine\niron\t12', { sheetName: 'Urine', filePath: 'labs/ann.xlsx' }],
+    ['File: notes.txt\nAll is well with her.', { filePath: 'notes.txt' }],
+  ])
+})
+
+it('sends nothing more of a source that was removed meanwhile', async () => {
+  for (const name of ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h', 'i', 'j', 'k', 'l'])
+    await writeFile(join(folder, `${name}.txt`), 'The ferry leaves at nine.')
+  const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }], notes: [note('pier', 'The pier is wide.')] })
+  let isRemoved = false
+  embed.mockImplementation(async (texts: string[]) => {
+    if (!isRemoved) {
+      isRemoved = true
+      stack.store.applyUpdatedStack((await removeStackItems(stack.id, 'folders', ['f'])).unwrap())
+    }
+    return texts.map(() => [1, 0])
+  })
+  await stack.compose()
+  // Those that were on their way at that moment, and the note.
+  expect(embed.mock.calls.length).toBeLessThan(12)
+  expect(await stack.documents()).toEqual({ pier: 1 })
+})
+
+it('keeps locked sources locked with another model, and refuses it while one of them cannot be read', async () => {
+  const path = join(folder, 'deed.txt')
+  await writeFile(path, 'The pier belongs to Ann.')
+  const stack = await makeStack({ files: [{ ...pending, id: 'deed', name: 'deed.txt', path }] })
+  const { composeSettings } = await stack.compose()
+  await setItemLock(stack.id, ['deed'], 'files', 'lockedPermanent')
+  const choose = (id: string) => stack.store.persistComposeSettings({ knowledgeStackId: stack.id, composeSettings: { ...composeSettings, embeddingModel: { id, providerId: 'p' } } })
+  await choose('other')
+  expect(await stack.compose()).toMatchObject({ status: 'completed', vectorInfo: { embeddingModel: 'other' }, files: [{ processingStatus: 'lockedPermanent' }] })
+  await rm(path)
+  await choose('third')
+  await expect(stack.compose()).rejects.toThrow('"deed.txt" is locked')
+  expect(await stack.documents()).toEqual({ 'deed.txt': 1 })
+})
+
+it.each([
+  ['Müller hörte zu.', 'latin1'],
+  ['\uFEFFMüller hörte zu.', 'utf16le'],
+] as const)('reads "%s" in %s as it was written', async (text, encoding) => {
+  const path = join(folder, 'old.txt')
+  await writeFile(path, text, encoding)
+  const stack = await makeStack({ files: [{ ...pending, id: 'old', name: 'old.txt', path }] })
+  await stack.compose()
+  expect(await desktop.store('search', { knowledgeStackId: stack.id, workspaceSlug: 'default', searchType: 'keyword', queryText: 'Müller hörte', matchCount: 5 })).toHaveLength(1)
 })

@@ -3,18 +3,19 @@ import type { ItemComposeOptions } from './composeItem.ts'
 import type { StackRun } from './stackRun.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { askStore } from '../retrieval/askStore.ts'
-import { composeItem, deleteItemChunks } from './composeItem.ts'
+import { composeItem, deleteItemChunks, isResumable } from './composeItem.ts'
 
 /** What an earlier run stored stays until there is something to put in its place. */
 export async function composeFresh(run: StackRun, item: ComposeItem, options: ItemComposeOptions = {}): Promise<void> {
   const { knowledgeStackId, timings, failures } = run
-  const { lastCompletedPage } = options
+  const lastCompletedPage = isResumable(item) ? options.lastCompletedPage : undefined
   let isReplaced = false
   if (lastCompletedPage)
     await askStore('deleteChunksByItemIdFromPage', { knowledgeStackId, itemId: item.id, pageNumber: lastCompletedPage + 1 })
   try {
     const result = await composeItem(run, item, {
       ...options,
+      lastCompletedPage,
       onPageStored(page) {
         isReplaced = true
         options.onPageStored?.(page)
@@ -25,8 +26,7 @@ export async function composeFresh(run: StackRun, item: ComposeItem, options: It
     failures.recordSuccess()
   }
   catch (error) {
-    const isResumable = item.type === 'file' && /pdf$/i.test(item.data.type || item.data.name)
-    if (isReplaced && !isResumable)
+    if (isReplaced && !isResumable(item))
       await deleteItemChunks(knowledgeStackId, [item.id]).catch(failure => logWarn('[ks2] clean-up after a failure failed', failure))
     throw error
   }

@@ -5,14 +5,17 @@ import type { EmbeddingModelReference } from '../embedding/generateEmbeddings.ts
 import type { AdvancedComposeSettings } from '../records/composeSettings.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
 import type { ChunkingMethod, TextChunk } from './chunkText.ts'
+import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
 import { defaultComposeSettings } from '../records/composeSettings.ts'
 import { askStore, isMissingStore } from '../retrieval/askStore.ts'
 import { streamItemContent } from '../sources/readItem.ts'
+import { isFileStitchable } from '../sources/stackFiles.ts'
 import { createStreamingChunker, splitOversizedChunk } from './chunkText.ts'
 import { buildItemDocumentMetadata } from './itemDocument.ts'
+import { createShortChunkJoiner } from './joinShortChunks.ts'
 
 /** What all items of a run share. */
 export interface ComposeRun {
@@ -40,7 +43,13 @@ export interface ItemComposeOptions {
 type PendingChunk = TextChunk & { metadata?: Record<string, unknown> }
 
 const SMALLEST_CHUNK = 200
-const isTooLongForModel = (error: unknown) => /context (?:length|window|size)|maximum.*tokens|too many tokens|token limit|input (?:is )?too (?:long|large)|exceeds? the (?:maximum|model|input|token)|(?:less|fewer) than \d+ tokens/i.test((error as Error).message)
+const isTooLongForModel = (error: unknown) => /context (?:length|window|size)|maximum.*tokens|too many tokens|token limit|input (?:is )?too (?:long|large)|too large to process|expected maxLength|exceeds? the (?:maximum|model|input|token)|(?:less|fewer) than \d+ tokens/i.test((error as Error).message)
+
+/** Made to hold words, unlike the many empty files among those of a program. */
+const isDocument = ({ type, data }: ComposeItem) => type === 'file' && data.size !== 0 && !isFileStitchable(data.name, data.type)
+
+/** Only these can be read from a later page on. */
+export const isResumable = ({ type, data }: ComposeItem): boolean => type === 'file' && /pdf$/i.test(data.type || data.name)
 
 /** A stack that was never composed has nothing to delete. */
 export async function deleteItemChunks(knowledgeStackId: string, itemIds: string[]): Promise<void> {
@@ -68,8 +77,9 @@ async function findNextOrder(knowledgeStackId: string, itemId: string): Promise<
 async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number, { onProgress, onPageStored, lastCompletedPage = 0 }: ItemComposeOptions): Promise<ItemComposeResult> {
   const { knowledgeStackId, signal, settings, advanced } = run
   const method: ChunkingMethod = settings.chunkingMethod ?? defaultComposeSettings.chunkingMethod
-  const overlap = settings.chunkOverlapping ?? defaultComposeSettings.chunkOverlapping
-  const smallest = settings.chunkSizesToIgnore ?? defaultComposeSettings.chunkSizesToIgnore
+  // A larger one would make a chunk, and a paid vector, for almost every letter.
+  const overlap = Math.min(settings.chunkOverlapping ?? defaultComposeSettings.chunkOverlapping, Math.floor(chunkSize / 2))
+  const joiner = createShortChunkJoiner(settings.chunkSizesToIgnore ?? defaultComposeSettings.chunkSizesToIgnore)
   const model = settings.embeddingModel as EmbeddingModelReference
   const begin = performance.now()
   const result: ItemComposeResult = { totalChunks: 0, availableChunks: 0, skippedChunks: 0, wordCount: 0, characterCount: 0, processingMs: 0, embeddingMs: 0 }
@@ -115,11 +125,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
   }
 
   async function take(chunks: TextChunk[], metadata?: Record<string, unknown>): Promise<void> {
-    for (const chunk of chunks.flatMap(chunk => splitOversizedChunk(chunk, method === 'file' ? undefined : chunkSize, overlap))) {
-      if (method !== 'file' && chunk.chunkText.trim().length < Math.max(1, smallest)) {
-        result.skippedChunks++
-        continue
-      }
+    for (const chunk of chunks) {
       result.totalChunks++
       pending.push({ ...chunk, chunkOrder: nextOrder++, metadata })
       if (pending.length >= advanced.chunkInsertBatchSize)
@@ -139,38 +145,55 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
   }
 
   let chunker = method === 'file' ? undefined : createStreamingChunker(method, chunkSize, overlap)
+  let place: { filePath?: string, metadata?: Record<string, unknown> } = {}
+  const takeText = (chunks: TextChunk[]) => take(joiner.push(chunks.flatMap(chunk => splitOversizedChunk(chunk, chunkSize, overlap))), place.metadata)
+
+  /** No chunk reaches over two pages, sheets or packed files: it would name the wrong one. */
+  async function endSection(): Promise<void> {
+    await takeText([chunker!.end() ?? []].flat())
+    await take(joiner.end(), place.metadata)
+    chunker = createStreamingChunker(method, chunkSize, overlap)
+  }
+
   const whole: string[] = []
   for await (const piece of streamItemContent(item, { signal, streamingThresholdBytes: advanced.sentenceStreamingThresholdBytes, lastCompletedPage })) {
     signal.throwIfAborted()
-    const { content, pageNumber, sheetName, rowCount, columnCount } = piece
+    const { content, pageNumber, sheetName, rowCount, columnCount, filePath } = piece
     countText(piece)
     if (!chunker) {
       whole.push(content)
       continue
     }
-    const known = Object.entries({ pageNumber, sheetName, rowCount, columnCount }).filter(([, value]) => value !== undefined)
-    const metadata = known.length ? Object.fromEntries(known) : undefined
-    await take(chunker.push(pageNumber || sheetName ? `${content}\n` : content), metadata)
-    if (pageNumber) {
-      // No chunk reaches over two pages, so that reading can begin at any of them.
-      await take([chunker.end() ?? []].flat(), metadata)
-      chunker = createStreamingChunker(method, chunkSize, overlap)
+    if (filePath !== place.filePath)
+      await endSection()
+    const known = Object.entries({ pageNumber, sheetName, rowCount, columnCount, filePath }).filter(([, value]) => value !== undefined)
+    place = { filePath, metadata: known.length ? Object.fromEntries(known) : undefined }
+    await takeText(chunker.push(pageNumber || sheetName ? `${content}\n` : content))
+    if (pageNumber || sheetName)
+      await endSection()
+    if (pageNumber && isResumable(item)) {
       await storePending()
       onPageStored?.(pageNumber)
     }
   }
   signal.throwIfAborted()
   const text = whole.join('\n')
-  await take(chunker ? [chunker.end() ?? []].flat() : text.trim() ? [{ chunkText: text, chunkOrder: 0, startIndex: 0, endIndex: text.length, originalStartIndex: 0, originalEndIndex: text.length, overlapBefore: 0, overlapAfter: 0 }] : [])
+  if (chunker)
+    await endSection()
+  else if (text.trim())
+    await take([{ chunkText: text, chunkOrder: 0, startIndex: 0, endIndex: text.length, originalStartIndex: 0, originalEndIndex: text.length, overlapBefore: 0, overlapAfter: 0 }])
   await storePending()
   result.processingMs = performance.now() - begin
   if (documentId) {
     const { totalChunks, availableChunks, skippedChunks, wordCount: words, characterCount: characters, processingMs, embeddingMs: embeddingChunksMs } = result
     await askStore('updateDocumentAnalytics', { knowledgeStackId, itemId: item.id, analytics: { counts: { words, characters, totalChunks, availableChunks, skippedChunks }, timings: { processingMs, embeddingChunksMs } } })
   }
-  else if (!lastCompletedPage) {
+  else if (nextOrder === 0) {
     await deleteItemChunks(knowledgeStackId, [item.id])
     onPageStored?.(0)
+    // A scan: the user would believe that it can be searched.
+    if (result.wordCount === 0 && isDocument(item))
+      throw new UnreadableFile('noText')
   }
   return result
 }

@@ -29,6 +29,8 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
   let nextWrite = Date.now() + MANIFEST_EVERY_MS
 
   async function composeMember(member: Member): Promise<void> {
+    if (!run.hasItem(owner.id))
+      return
     run.tell(owner.id, 'processing', Math.min(99, Math.round(done / members.length * 100)), { message: member.name, current: done, total: members.length })
     const entry = { itemId: member.id, size: member.size ?? 0, modifiedAt: member.lastModifiedAt! }
     const before = manifest.completed[member.path]
@@ -78,7 +80,10 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
 
 export async function composeFolder(run: StackRun, folder: KnowledgeStackFolderItem): Promise<void> {
   const files = await listFolderFileItems(run.knowledgeStackId, folder, await findIgnoreRules(run.stack.folderId))
-  await composeMembers(run, folder, folder.path, files, file => ({ id: file.id, type: 'file', data: { ...file, ignored: folder.ignored }, processingStatus: file.processingStatus }))
+  // What was found in it stays, as it does when the folder itself is missing.
+  if (!files && (await listDocumentsOfItems(run.knowledgeStackId, [folder])).length)
+    throw new Error('The folder is empty')
+  await composeMembers(run, folder, folder.path, files ?? [], file => ({ id: file.id, type: 'file', data: { ...file, ignored: folder.ignored }, processingStatus: file.processingStatus }))
 }
 
 export async function composeProject(run: StackRun, project: KnowledgeStackProject): Promise<void> {

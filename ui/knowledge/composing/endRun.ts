@@ -55,6 +55,8 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
   function settle(item: QueuedItem): QueuedItem {
     if (item.processingStatus === 'error' && failures.ofItems.has(item.id))
       return { ...item, error: failures.ofItems.get(item.id) }
+    if (item.processingStatus === 'completed' && item.lockAfter)
+      return { ...withStatus(item, item.lockAfter), lockAfter: undefined }
     return interrupt && isQueued(item) && item.processingStatus !== 'error' ? withStatus(item, interrupt) : { ...item, ...run.readSources.get(item.id) }
   }
 

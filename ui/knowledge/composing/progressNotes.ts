@@ -1,9 +1,10 @@
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { AdvancedComposeSettings } from '../records/composeSettings.ts'
 import type { ItemList, ItemProgress } from '../records/knowledgeStacks.ts'
 import { saveComposeProgress } from '../records/knowledgeStacks.ts'
 
-/** What a run has done goes into small rows every few items, so that little is done twice after the program was killed. */
-export function createProgressNotes(knowledgeStackId: string, { persistEveryItems, persistEveryMs }: AdvancedComposeSettings, isInWorkspace: () => boolean) {
+/** What a run has done goes into small rows every few items, so that little is done twice after the program was killed. They go where the run began, whatever is opened meanwhile. */
+export function createProgressNotes(knowledgeStackId: string, { persistEveryItems, persistEveryMs }: AdvancedComposeSettings, db: WorkspaceDatabase) {
   const unsaved = new Map<ItemList, Map<string, ItemProgress>>()
   let lastSave = Date.now()
 
@@ -11,10 +12,8 @@ export function createProgressNotes(knowledgeStackId: string, { persistEveryItem
     const lists = [...unsaved]
     unsaved.clear()
     lastSave = Date.now()
-    if (isInWorkspace()) {
-      for (const [list, entries] of lists)
-        await saveComposeProgress(knowledgeStackId, list, [...entries.values()])
-    }
+    for (const [list, entries] of lists)
+      await saveComposeProgress(knowledgeStackId, list, [...entries.values()], db)
   }
 
   return {

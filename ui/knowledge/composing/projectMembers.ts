@@ -8,10 +8,9 @@ export type ProjectMember = KnowledgeStackFile & { conversation: ConversationOpt
 /** All conversations that a project and those below it hold now; nothing when it is gone. */
 export async function listProjectMembers({ id, projectId }: KnowledgeStackProject): Promise<ProjectMember[] | undefined> {
   const { projects, conversations } = (await listConversationSourceOptions()).unwrap()
-  const path = projects.find(project => project.id === projectId)?.path
-  if (path === undefined)
+  if (!projects.some(project => project.id === projectId))
     return undefined
-  return conversations.filter(({ projectPath }) => projectPath === path || projectPath.startsWith(`${path} / `)).map(conversation => ({
+  return conversations.filter(({ projectLineage }) => projectLineage.includes(projectId)).map(conversation => ({
     id: `${id}::${conversation.id}`,
     path: conversation.id,
     name: conversation.title,

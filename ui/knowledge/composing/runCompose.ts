@@ -30,6 +30,8 @@ export interface ComposeRequest {
   /** Why the signal fired. */
   getInterruptStatus: () => InterruptStatus | undefined
   onProgress: (update: ItemStatusUpdate) => void
+  /** Whether the stack still has the item. */
+  hasItem: (itemId: string) => boolean
 }
 
 /** More would only wait for each other in a server on this machine. */
@@ -70,6 +72,8 @@ function composeByKind(run: StackRun, list: ItemList, item: QueuedItem): Promise
 /** One that fails is marked and passed over. */
 async function composeSource(run: StackRun, list: ItemList, item: QueuedItem): Promise<void> {
   const { knowledgeStackId, failures, notes, tell } = run
+  if (!run.hasItem(item.id))
+    return
   const name = nameOfItem(item)
   logDebug(`[ks2] compose ${list} start`, { knowledgeStackId, itemId: item.id, name })
   tell(item.id, 'processing', 0, { message: name })
@@ -91,7 +95,7 @@ async function composeSource(run: StackRun, list: ItemList, item: QueuedItem): P
 }
 
 /** Composes what a stack has queued. */
-export async function runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus, onProgress }: ComposeRequest): Promise<Result<KnowledgeStackRow>> {
+export async function runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus, onProgress, hasItem }: ComposeRequest): Promise<Result<KnowledgeStackRow>> {
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
   const database = getActiveWorkspaceDbHandle()
@@ -116,12 +120,13 @@ export async function runKnowledgeStackCompose({ knowledgeStackId, abortSignal, 
       signal: abortSignal,
       begunAt: performance.now(),
       isInWorkspace,
+      hasItem,
       isOver: () => abortSignal.aborted || failures.getPauseReason() !== undefined || !isInWorkspace(),
       tell: (itemId, status, progress, more = {}) => onProgress({ itemId, knowledgeStackId, status, progress, ...more }),
       takeEmbeddingTurn: pLimit(EMBEDDED_AT_ONCE),
       ensureStore: createStoreMaker(stack, workspaceSlug, settings.embeddingModel),
       failures,
-      notes: createProgressNotes(knowledgeStackId, advanced, isInWorkspace),
+      notes: createProgressNotes(knowledgeStackId, advanced, database.client.getDatabase()),
       timings: { embeddingChunksMs: 0, processingMs: 0 },
       readSources: new Map(),
       checkpoints: new Map(),

@@ -14,6 +14,8 @@ export interface StackRun extends ComposeRun {
   begunAt: number
   /** Another workspace may open meanwhile: nothing of this run belongs there. */
   isInWorkspace: () => boolean
+  /** What the user has removed meanwhile goes to no embedding service any more. */
+  hasItem: (itemId: string) => boolean
   /** Nothing more is begun. */
   isOver: () => boolean
   tell: (itemId: string, status: KnowledgeStackItemStatus, progress: number, more?: Partial<ItemStatusUpdate>) => void

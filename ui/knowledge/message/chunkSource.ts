@@ -42,7 +42,8 @@ export function getChunkSourceLabel({ metadata = {} }: StoredChunk): string {
     return note
   // The place within a document is the chunk's own.
   const { lineNumber, pageNumber } = { ...of, ...metadata.chunkMetadata } as { lineNumber?: number, pageNumber?: number }
-  return joined(firstText(of.fileName) ?? lastSegment(firstText(of.filePath)), lineNumber ? t('knowledgeStack.sources.line', { number: lineNumber }) : pageNumber ? t('knowledgeStack.sources.page', { number: pageNumber }) : undefined) || t('knowledgeStack.sources.unknownSource')
+  const packedFile = lastSegment(firstText(metadata.chunkMetadata?.filePath))
+  return joined(firstText(of.fileName) ?? lastSegment(firstText(of.filePath)), packedFile, lineNumber ? t('knowledgeStack.sources.line', { number: lineNumber }) : pageNumber ? t('knowledgeStack.sources.page', { number: pageNumber }) : undefined) || t('knowledgeStack.sources.unknownSource')
 }
 
 /** The folder through which a file came into its stack. */

@@ -16,8 +16,6 @@ export const STATUS_LOOKS: Record<KnowledgeStackItemStatus, { icon: string, icon
 
 const SETTLED: KnowledgeStackItemStatus[] = ['completed', 'lockedTemporary', 'lockedPermanent']
 
-export const isLocked = ({ processingStatus }: KnowledgeStackItem): boolean => processingStatus === 'lockedTemporary' || processingStatus === 'lockedPermanent'
-
 /** What a running compose says comes first. A source whose changes are ignored has nothing to wait for. */
 export function shownStatus({ processingStatus = 'pending', watchMode }: KnowledgeStackItem & { watchMode?: KnowledgeStackWatchMode }, live?: KnowledgeStackItemStatus): KnowledgeStackItemStatus {
   if (watchMode === 'ignore')

@@ -5,12 +5,15 @@ import { isNextGenKnowledgeStack } from './nextGenMarker.ts'
 
 export type KnowledgeStackIndexState = 'new' | 'ready' | 'classic' | 'classicMigrationBlocked' | 'sourceUnavailable' | 'needsIndex' | 'empty' | 'noSearchableContent'
 
-type WatchedItem = KnowledgeStackItem & { watchMode?: KnowledgeStackWatchMode }
+/** `storagePath` leads to the stack's own copy of the source. */
+type StoredItem = KnowledgeStackItem & { watchMode?: KnowledgeStackWatchMode, storagePath?: string }
 
 const SETTLED = ['completed', 'lockedTemporary', 'lockedPermanent']
 export const needsProcessing = ({ processingStatus }: KnowledgeStackItem): boolean => !SETTLED.includes(processingStatus)
 
-export const itemsOf = (stack: KnowledgeStackRow): WatchedItem[] => ITEM_LISTS.flatMap(list => (stack[list] ?? []) as WatchedItem[])
+export const isLocked = ({ processingStatus }: KnowledgeStackItem): boolean => processingStatus === 'lockedTemporary' || processingStatus === 'lockedPermanent'
+
+export const itemsOf = (stack: KnowledgeStackRow): StoredItem[] => ITEM_LISTS.flatMap(list => (stack[list] ?? []) as StoredItem[])
 
 const isSet = (flag: unknown) => flag === true || flag === 'true' || flag === 1
 const isCount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0

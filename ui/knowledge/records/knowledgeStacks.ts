@@ -89,10 +89,10 @@ export const withStatus = <T extends KnowledgeStackItem>(item: T, processingStat
 export type ItemProgress = Pick<KnowledgeStackComposeProgressRow, 'itemId' | 'processingStatus'> & { checkpointPage?: number | null }
 
 /** Small rows while a run lasts, in place of the stack's whole lists. */
-export async function saveComposeProgress(knowledgeStackId: string, itemType: ItemList, items: ItemProgress[]): Promise<void> {
+export async function saveComposeProgress(knowledgeStackId: string, itemType: ItemList, items: ItemProgress[], db = getWorkspaceDb()): Promise<void> {
   if (items.length === 0)
     return
-  await getWorkspaceDb().insert(progress).values(items.map(item => ({ ...item, knowledgeStackId, itemType }))).onConflictDoUpdate({
+  await db.insert(progress).values(items.map(item => ({ ...item, knowledgeStackId, itemType }))).onConflictDoUpdate({
     target: [progress.knowledgeStackId, progress.itemType, progress.itemId],
     set: { processingStatus: sql`excluded.processingStatus`, checkpointPage: sql`excluded.checkpointPage` },
   })

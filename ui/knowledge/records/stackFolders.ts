@@ -10,7 +10,9 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { deleteFolderManifest } from '../sources/folderFiles.ts'
 import { deleteCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
+import { itemsOf } from './indexState.ts'
 import { fetchKnowledgeStackFolders, fetchKnowledgeStacksByIds } from './knowledgeStacks.ts'
+import { isArchived } from './stackMarks.ts'
 
 export type StackFolderChanges = Partial<typeof folders.$inferInsert>
 
@@ -57,9 +59,10 @@ export function deleteKnowledgeStacksWithData(ids: string[]): Promise<Result<str
     const deleted = ids.length ? await deleting('knowledgeStack', getWorkspaceDb().delete(stacks).where(inArray(stacks.id, ids)).returning()) : []
     // The rows are gone: what cannot be removed now only takes space.
     const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
-    for (const { id, files, folders, youTubeLinks, webLinks, conversationProjects } of rows) {
+    for (const stack of rows) {
+      const { id, folders, conversationProjects } = stack
       await askStore('deleteDatabase', { knowledgeStackId: id }).catch(error => logWarn('[ks2] delete knowledge stack database failed', error))
-      for (const { storagePath } of [...files ?? [], ...youTubeLinks ?? [], ...webLinks ?? []]) {
+      for (const { storagePath } of itemsOf(stack)) {
         const removed = storagePath ? await deleteCachedKnowledgeStackFile(storagePath) : undefined
         if (removed?.isErr)
           logWarn('[ks2] cache delete failed', removed.error)
@@ -81,7 +84,7 @@ export function foldersBelow(folderId: string, all: readonly Pick<KnowledgeStack
   return below
 }
 
-/** With all folders and stacks below it. */
+/** With all folders and stacks below it. Archived stacks are not seen there, so they go on to "Misc". */
 export function deleteKnowledgeStackFolder(folderId: string): Promise<Result<KnowledgeStackFolderRow | null>> {
   return Result.from(async () => {
     const all = await fetchKnowledgeStackFolders()
@@ -89,9 +92,12 @@ export function deleteKnowledgeStackFolder(folderId: string): Promise<Result<Kno
     if (!folder)
       return null
     const below = foldersBelow(folderId, all)
-    const inside = await getWorkspaceDb().select({ id: stacks.id }).from(stacks).where(inArray(stacks.folderId, [...below]))
-    ;(await deleteKnowledgeStacksWithData(inside.map(({ id }) => id))).unwrap()
+    const inside = await getWorkspaceDb().select().from(stacks).where(inArray(stacks.folderId, [...below]))
+    ;(await deleteKnowledgeStacksWithData(inside.filter(stack => !isArchived(stack)).map(({ id }) => id))).unwrap()
     await getWorkspaceDb().delete(folders).where(inArray(folders.id, [...below]))
+    const archived = inside.filter(isArchived).map(({ id }) => id)
+    if (archived.length)
+      await getWorkspaceDb().update(stacks).set({ folderId: await resolveStackFolder() }).where(inArray(stacks.id, archived))
     return folder
   })
 }

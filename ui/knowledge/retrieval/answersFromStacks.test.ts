@@ -1,4 +1,5 @@
 import type { KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
+import { eq } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { startChatWorld } from '#test/chatWorld.ts'
@@ -7,6 +8,7 @@ import { startReranker } from '#test/world/searchServices.ts'
 import { createReplyWriter } from '#ui/chat/send/replyWriter.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { KNOWLEDGE_STACK_TOOL_PREFIX } from '#ui/core/constants/toolNames.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
@@ -18,6 +20,8 @@ import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { useJinaApiKeysStore } from '#ui/webdata/keys/jinaApiKeysStore.ts'
 import { knowledge } from '../room.ts'
 import { deleteForgottenChunks } from './keptChunks.ts'
+import { resolveEffectiveKnowledgeStacksInfo } from './querySettings.ts'
+import { createKnowledgeStackTools } from './stackTools.ts'
 
 /** Texts are about the ferry or about anything else. */
 const vectorOf = (text: string): [number, number] => /ferry/i.test(text) ? [0, 1] : [1, 0]
@@ -139,6 +143,16 @@ it('gives the model tools that search, of which it cannot switch off the scrubbi
   expect(first.tools.map(({ function: { name } }: { function: { name: string } }) => name)).toHaveLength(4)
   expect(JSON.parse(world.chatRequests().at(-1).messages.at(-1).content)).toMatchObject({ totalResults: 1, query: 'weather', results: [{ content: 'You said: The weather is fine.', metadata: { fileName: 'Harbour.txt' } }] })
   expect(records).toMatchObject([{ id: reply.knowledgeStackChunksId }])
+})
+
+it('scrubs a whole document where its own stack wants that, whatever the chosen ones say', async () => {
+  const { splitId } = await openKnowingChat({ Public: ['The weather is fine.'], Patients: ['Ann has a cold.'] })
+  await getWorkspaceDb().update(schemaKnowledgeStacks).set({ querySettings: { enablePiiScrubbing: true } }).where(eq(schemaKnowledgeStacks.id, 'Patients'))
+  await assignPiiModel()
+  const settings = await resolveEffectiveKnowledgeStacksInfo({ knowledgeStackIds: ['Public'] })
+  const tools = createKnowledgeStackTools({ settings, conversationId: 'c', chatSplitId: splitId, lineageMessageNodes: [], report: () => {} })
+  const read = (id: string) => tools[`${KNOWLEDGE_STACK_TOOL_PREFIX}document`]!.execute!({ knowledgeStackId: id, filePath: `${id}.txt` } as never, {} as never)
+  expect(await Promise.all(['Public', 'Patients'].map(read))).toMatchObject([{ content: 'The weather is fine.' }, { content: 'You said: Ann has a cold.' }])
 })
 
 it('gives whole documents where the question asks for them, as many as allowed and scrubbed as well', async () => {

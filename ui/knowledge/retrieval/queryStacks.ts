@@ -40,9 +40,9 @@ export interface StacksQueryResult {
   piiScrubbingError?: true
 }
 
-/** Kept in the log as well: a reply without the stacks looks like any other. */
+/** It stays until it is closed: a reply without the stacks looks like any other. */
 function warn(stage: string, message: string, knowledgeStackId?: string): void {
-  useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.sources.notUsed'), detail: message, life: 10_000 })
+  useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.sources.notUsed'), detail: message })
   void useNotificationLogger().exposeWarn({ message, metadata: { type: 'ks', stage, knowledgeStackId } })
 }
 

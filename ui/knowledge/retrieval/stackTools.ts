@@ -7,7 +7,7 @@ import { KNOWLEDGE_STACK_TOOL_PREFIX } from '#ui/core/constants/toolNames.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { resolvePrompt } from '#ui/webdata/run/resolvePrompt.ts'
-import { fetchKnowledgeStackById, fetchKnowledgeStacks } from '../records/knowledgeStacks.ts'
+import { fetchKnowledgeStacks, findKnowledgeStackById } from '../records/knowledgeStacks.ts'
 import { keepChunks } from './keptChunks.ts'
 import { queryKnowledgeStacks } from './queryStacks.ts'
 import { readStackDocument } from './stackDocuments.ts'
@@ -92,9 +92,7 @@ function contentsTool() {
     description: 'Get list of files and notes in a knowledge stack',
     inputSchema: z.object({ knowledgeStackId: z.string(), contentType: z.enum(['all', 'files', 'notes']).default('all') }),
     execute: ({ knowledgeStackId, contentType }, { abortSignal = never }) => answer(abortSignal, { contents: { files: [], notes: [], youTubeLinks: [] } }, async () => {
-      const stack = await fetchKnowledgeStackById(knowledgeStackId)
-      if (!stack)
-        throw new Error('Knowledge stack not found')
+      const stack = (await findKnowledgeStackById(knowledgeStackId)).unwrap()
       const listed = <T>(list: T[] | null, ...kinds: string[]): T[] => kinds.includes(contentType) ? list ?? [] : []
       const contents = {
         files: listed(stack.files, 'all', 'files').map(({ id, name, path, size, type, lastModifiedAt, processingStatus }) => ({ id, name, path, size, type, lastModifiedAt, processingStatus })),
@@ -111,7 +109,10 @@ function documentTool({ settings }: StackToolsOptions) {
     description: 'Retrieve full content of a specific document from a knowledge stack',
     inputSchema: z.object({ knowledgeStackId: z.string(), filePath: z.string().describe('Path, name or id of the document, as a search or the list of contents gives it') }),
     execute: ({ knowledgeStackId, filePath }, { abortSignal = never }) => answer(abortSignal, { content: '' }, async () => {
-      const piiModelInfo = settings.enablePiiScrubbing ? (await useModelSquadStore().findPIIScrubbingModel()).unwrap() : undefined
+      const stack = (await findKnowledgeStackById(knowledgeStackId)).unwrap()
+      // It may be any stack of the workspace, also one with personal data that the chosen ones do not have.
+      const isScrubbed = settings.enablePiiScrubbing || stack.querySettings?.enablePiiScrubbing
+      const piiModelInfo = isScrubbed ? (await useModelSquadStore().findPIIScrubbingModel()).unwrap() : undefined
       const { content, totalChunks } = await readStackDocument({ knowledgeStackId, reference: filePath, piiModelInfo, signal: abortSignal })
       return { knowledgeStackId, filePath, content, totalChunks, contentLength: content.length }
     }),

@@ -1,14 +1,24 @@
 import type { ConversationTextProjectRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 import { fetchChatSplitsWithMessagesByConversationId, inSplitOrder } from '#ui/data/conversations/chatSplits.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 
 export interface ProjectOption { id: string, name: string, path: string, conversationCount: number }
-export interface ConversationOption { id: string, title: string, projectId: string, projectName: string, projectPath: string, lastActivityAt: string | null, chatSplitsOrder: string[] | null }
+export interface ConversationOption {
+  id: string
+  title: string
+  projectId: string
+  projectName: string
+  projectPath: string
+  /** Its project's id and those of all above it. */
+  projectLineage: string[]
+  lastActivityAt: string | null
+  chatSplitsOrder: string[] | null
+}
 
 /** All projects, each below its parent, and all conversations, the latest first. */
 export function listConversationSourceOptions(): Promise<Result<{ projects: ProjectOption[], conversations: ConversationOption[] }>> {
@@ -21,15 +31,17 @@ export function listConversationSourceOptions(): Promise<Result<{ projects: Proj
     const projects: ProjectOption[] = []
     const conversations: ConversationOption[] = []
 
-    function walk(parentId: string | null, trail: string[]): void {
-      for (const { id, name } of childrenOf.get(parentId) ?? [] as ConversationTextProjectRow[]) {
-        const names = [...trail, name]
-        const path = names.join(' / ')
+    function walk(parentId: string | null, above: ConversationTextProjectRow[]): void {
+      for (const project of childrenOf.get(parentId) ?? [] as ConversationTextProjectRow[]) {
+        const { id, name } = project
+        const lineage = [...above, project]
+        const path = lineage.map(({ name }) => name).join(' / ')
+        const projectLineage = lineage.map(({ id }) => id)
         const own = conversationsOf.get(id) ?? [] as ConversationTextRow[]
         projects.push({ id, name, path, conversationCount: own.length })
         conversations.push(...own.map(({ id: conversationId, title, lastActivityAt, chatSplitsOrder }) =>
-          ({ id: conversationId, title: title ?? '', projectId: id, projectName: name, projectPath: path, lastActivityAt, chatSplitsOrder })))
-        walk(id, names)
+          ({ id: conversationId, title: title ?? '', projectId: id, projectName: name, projectPath: path, projectLineage, lastActivityAt, chatSplitsOrder })))
+        walk(id, lineage)
       }
     }
     walk(null, [])
@@ -56,8 +68,9 @@ export async function exportConversationAsMarkdown(conversationId: string, branc
     const instructions = systemPrompt?.text?.trim()
     if (instructions)
       lines.push('', 'System Prompt:', instructions)
-    for (const { role, content, visibility } of messages) {
-      const text = HIDDEN.includes(visibility ?? '') ? '' : getMessageContentText(content).trim()
+    for (const message of messages) {
+      const { role, visibility } = message
+      const text = HIDDEN.includes(visibility ?? '') ? '' : textOfMessage(message).trim()
       if (text)
         lines.push('', role === 'assistant' ? 'Assistant:' : 'User:', text)
     }

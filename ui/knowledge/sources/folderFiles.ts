@@ -34,10 +34,14 @@ function* walk(nodes: readonly FolderContentsNode[]): Generator<Exclude<FolderCo
   }
 }
 
-export async function listFolderFileItems(knowledgeStackId: string, folder: KnowledgeStackFolderItem, ignoreRules = DEFAULT_IGNORE_RULES): Promise<KnowledgeStackFile[]> {
-  if (!isRunningAsApp)
-    return []
-  const contents = await requireDesktopApi().sendAndReceive('knowledgeStackV2:getFolderContents', folder.path, ignoreRules)
+/** Not even a file that rules leave out. */
+const isEmpty = (nodes: readonly FolderContentsNode[]): boolean => nodes.every(node => 'children' in node && !node.ignored && isEmpty(node.children))
+
+/** Nothing when the folder is empty: the place of a disk that is not connected looks like that. */
+export async function listFolderFileItems(knowledgeStackId: string, folder: KnowledgeStackFolderItem, ignoreRules = DEFAULT_IGNORE_RULES): Promise<KnowledgeStackFile[] | undefined> {
+  const contents = isRunningAsApp ? await requireDesktopApi().sendAndReceive('knowledgeStackV2:getFolderContents', folder.path, ignoreRules) : []
+  if (isEmpty(contents))
+    return undefined
   return Promise.all([...walk(contents)].map(async ({ path, name, mimeType, size = 0, mtimeMs }) => ({
     id: await idOfFile(knowledgeStackId, folder.id, path),
     path,

@@ -2,6 +2,7 @@ import type { SourceFile } from '#shared/channels/knowledgeSources.ts'
 import type { TextPiece } from '#ui/context/reading/documentReader.ts'
 import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackItemStatus, KnowledgeStackNote, KnowledgeStackWebLink, KnowledgeStackYouTubeLink } from '#ui/data/schema/knowledgeRecords.ts'
 import { streamAttachmentFileContents } from '#ui/context/reading/convertFiles.ts'
+import { encodingOf } from '#ui/context/reading/readPlainText.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { fetchYouTubeLinkInfo } from '#ui/webdata/reading/desktopReader.ts'
 import { exportConversationAsMarkdown } from './conversationSources.ts'
@@ -18,7 +19,7 @@ export type ComposeItemType = keyof ItemData
 /** One source on its way into a stack. */
 export type ComposeItem = { [Type in ComposeItemType]: { id: string, type: Type, data: ItemData[Type], processingStatus: KnowledgeStackItemStatus } }[ComposeItemType]
 
-const decode = (data: string | Uint8Array) => typeof data === 'string' ? data : new TextDecoder().decode(data)
+const decode = (data: string | Uint8Array) => typeof data === 'string' ? data : new TextDecoder(encodingOf(data)).decode(data)
 
 async function readCachedText(storagePath: string, name: string): Promise<string> {
   return decode((await fetchStackFile({ path: storagePath, loadMode: 'static', name })).data)

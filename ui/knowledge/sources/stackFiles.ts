@@ -1,6 +1,7 @@
 import type { EventChannel, Events } from '#shared/channels/channels.ts'
 import type { SourceFailure } from '#shared/channels/knowledgeSources.ts'
 import type { KnowledgeStackFile } from '#ui/data/schema/knowledgeRecords.ts'
+import { encodingOf } from '#ui/context/reading/readPlainText.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -58,7 +59,13 @@ export const fetchStackFileInfo = async (source: SourceOfFile) => answered(await
 /** A large text in decoded pieces. Ends the reading in the desktop process when nobody wants the rest. */
 export async function* streamStackFile(source: SourceOfFile, signal?: AbortSignal): AsyncGenerator<string> {
   const desktop = desktopFor(source.name)
-  const decoder = new TextDecoder()
+  let decoder: TextDecoder | undefined
+  /** The first piece with other than plain letters tells the encoding. */
+  function decode(chunk: Uint8Array): string {
+    if (!decoder && chunk.some(byte => byte > 0x7F))
+      decoder = new TextDecoder(encodingOf(chunk))
+    return decoder ? decoder.decode(chunk, { stream: true }) : new TextDecoder().decode(chunk)
+  }
   const pieces: string[] = []
   let isFinished = false
   let failure: Error | undefined
@@ -75,7 +82,7 @@ export async function* streamStackFile(source: SourceOfFile, signal?: AbortSigna
       if (!streamId)
         return void early.push(event)
       if (event.streamId === streamId)
-        pieces.push(decoder.decode(event.chunk, { stream: true }))
+        pieces.push(decode(event.chunk))
       notice()
     }),
     listen('knowledgeStackV2:fileStreamEnd', (event) => {
@@ -91,7 +98,7 @@ export async function* streamStackFile(source: SourceOfFile, signal?: AbortSigna
   signal?.addEventListener('abort', notice)
   try {
     streamId = answered(await desktop.sendAndReceive('knowledgeStackV2:fetchFileStream', { filePath: source.path, chunkSize: STREAM_CHUNK_SIZE }), source, 'file stream').streamId
-    pieces.push(...early.filter(event => event.streamId === streamId).map(({ chunk }) => decoder.decode(chunk, { stream: true })))
+    pieces.push(...early.filter(event => event.streamId === streamId).map(({ chunk }) => decode(chunk)))
     while (!signal?.aborted) {
       const next = wake.promise
       if (pieces.length)
@@ -103,7 +110,7 @@ export async function* streamStackFile(source: SourceOfFile, signal?: AbortSigna
       else
         await next
     }
-    const rest = decoder.decode()
+    const rest = decoder?.decode()
     if (rest && !signal?.aborted)
       yield rest
   }
@@ -151,7 +158,7 @@ export function writeCachedKnowledgeStackFile(copy: CachedCopy & { content: stri
 export function readCachedKnowledgeStackFile(storagePath: string): Promise<Result<string>> {
   return Result.from(async () => {
     const { data } = await fetchStackFile({ path: storagePath, loadMode: 'static', name: storagePath })
-    return typeof data === 'string' ? data : new TextDecoder().decode(data)
+    return typeof data === 'string' ? data : new TextDecoder(encodingOf(data)).decode(data)
   })
 }
 

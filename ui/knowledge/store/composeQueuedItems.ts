@@ -8,7 +8,7 @@ import { Result } from '#ui/core/result.ts'
 import { queuedItemsOf } from '../composing/queuedItems.ts'
 import { runKnowledgeStackCompose } from '../composing/runCompose.ts'
 import { createRunMeter } from '../composing/runMeter.ts'
-import { getKnowledgeStackIndexState } from '../records/indexState.ts'
+import { getKnowledgeStackIndexState, itemsOf } from '../records/indexState.ts'
 import { ITEM_LISTS } from '../records/knowledgeStacks.ts'
 import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
 
@@ -26,7 +26,7 @@ function answerEmptyQueue(stack: KnowledgeStackRow): Result<KnowledgeStackRow> {
 }
 
 /** Runs as a job: it goes on while the user is elsewhere in the program. */
-function runAsJob({ id: knowledgeStackId, title }: KnowledgeStackRow, itemCount: number, abortSignal: AbortSignal): Promise<KnowledgeStackRow> {
+function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, title }: KnowledgeStackRow, itemCount: number, abortSignal: AbortSignal): Promise<KnowledgeStackRow> {
   const processing = useKnowledgeStackV2ProcessingStore()
   const readProgress = createRunMeter(itemCount)
   let nextShow = 0
@@ -46,12 +46,18 @@ function runAsJob({ id: knowledgeStackId, title }: KnowledgeStackRow, itemCount:
       report({ progress: run.progress, detail: run.detail })
     }
 
-    return (await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus: () => processing.getInterruptStatus(knowledgeStackId), onProgress })).unwrap()
+    function hasItem(itemId: string): boolean {
+      const stack = knowledgeStacksById.value.get(knowledgeStackId)
+      return !stack || itemsOf(stack).some(({ id }) => id === itemId)
+    }
+
+    return (await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus: () => processing.getInterruptStatus(knowledgeStackId), onProgress, hasItem })).unwrap()
   })
 }
 
 /** Composes what the stack has queued, and shows how far it is and how it ended. */
-export async function composeQueuedItems({ applyUpdatedStack, errorMessage }: StacksState, stack: KnowledgeStackRow, abortSignal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
+export async function composeQueuedItems(state: StacksState, stack: KnowledgeStackRow, abortSignal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
+  const { applyUpdatedStack, errorMessage } = state
   const processing = useKnowledgeStackV2ProcessingStore()
   const knowledgeStackId = stack.id
   const queue = ITEM_LISTS.flatMap(list => queuedItemsOf(stack, list).map(({ id }) => id))
@@ -60,7 +66,7 @@ export async function composeQueuedItems({ applyUpdatedStack, errorMessage }: St
   processing.clearCompletedItems(knowledgeStackId)
   processing.resetItemsForProcessing({ itemIds: queue, knowledgeStackId })
   processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: 'processing' })
-  const composed = await Result.from(() => runAsJob(stack, queue.length, abortSignal))
+  const composed = await Result.from(() => runAsJob(state, stack, queue.length, abortSignal))
   processing.runs.delete(knowledgeStackId)
   processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: composed.isOk ? composed.value.status : 'error' })
   if (composed.isOk) {

@@ -1,13 +1,19 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import type { QueuedItem } from '../composing/queuedItems.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { getKnowledgeStackIndexState, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
+import { findDocumentsOfItems } from '../composing/itemDocument.ts'
+import { isSourceReadable } from '../composing/readableSources.ts'
+import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
+import { defaultComposeSettings } from '../records/composeSettings.ts'
+import { getKnowledgeStackIndexState, isLocked, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
 import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
+import { nameOfItem } from '../records/processingErrors.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { deleteFolderManifest } from '../sources/folderFiles.ts'
 import { writeStack } from './writeStack.ts'
 
 /** Everything is read again at the next compose; with another model the index is made anew. */
-export async function forceCompose(id: string): Promise<KnowledgeStackRow> {
+export async function forceCompose(id: string, signal?: AbortSignal): Promise<KnowledgeStackRow> {
   const stack = await fetchKnowledgeStackById(id)
   const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
   if (!stack)
@@ -16,6 +22,14 @@ export async function forceCompose(id: string): Promise<KnowledgeStackRow> {
   if (isRebuild && getKnowledgeStackIndexState(stack) === 'sourceUnavailable')
     throw new Error('The embedding model cannot be changed because this stack contains protected content whose source is unavailable. Keep its original embedding model.')
   if (isRebuild) {
+    for (const list of ITEM_LISTS) {
+      for (const item of ((stack[list] ?? []) as QueuedItem[]).filter(isLocked)) {
+        if ((await findDocumentsOfItems(stack.id, [item])).length && !await isSourceReadable(stack.id, list, item))
+          throw new Error(`"${nameOfItem(item)}" is locked, and its source cannot be read any more. A new index would lose it. Keep the embedding model, or remove that source first.`)
+      }
+    }
+    // With a wrong key or a server that is off, the old index would be lost for nothing.
+    await generateEmbeddings([stack.title], { ...defaultComposeSettings, ...stack.composeSettings }.embeddingModel, signal)
     // Written first, so that a rebuild that is cut off is found again.
     await writeStack(stack.id, { status: 'needsReprocessing', extras: { ...stack.extras, embeddingIndexNeedsRebuild: true } }, 'Knowledge Stack not found')
     await askStore('deleteDatabase', { knowledgeStackId: stack.id })
@@ -23,7 +37,7 @@ export async function forceCompose(id: string): Promise<KnowledgeStackRow> {
   for (const { id } of workspaceSlug ? [...stack.folders ?? [], ...stack.conversationProjects ?? []] : [])
     await deleteFolderManifest({ workspaceSlug: workspaceSlug!, knowledgeStackId: stack.id, folderId: id })
   const row = await changeKnowledgeStack(stack.id, (current) => {
-    const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => item.processingStatus.startsWith('locked') && !isRebuild ? item : { ...withStatus(item, 'needsReprocessing'), checkpointPage: undefined })]))
+    const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => isLocked(item) && !isRebuild ? item : { ...withStatus(item, 'needsReprocessing'), checkpointPage: undefined, ...isLocked(item) && { lockAfter: item.processingStatus } })]))
     const { embeddingIndexNeedsRebuild, processingError, ks2ComposeResume, ks2ComposePauseReason, ...extras } = current.extras ?? {}
     return { ...lists, status: 'needsReprocessing', extras: { ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: 'Force compose' }, ...isRebuild && { vectorInfo: null, composeStats: null } }
   })

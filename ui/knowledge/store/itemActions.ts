@@ -4,6 +4,7 @@ import type { ItemList, KnowledgeStackChanges } from '../records/knowledgeStacks
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { deleteItemChunks } from '../composing/composeItem.ts'
+import { countStored } from '../composing/endRun.ts'
 import { findDocumentsOfItems, listDocumentsOfItems, storeIgnored } from '../composing/itemDocument.ts'
 import { changeKnowledgeStack, withStatus } from '../records/knowledgeStacks.ts'
 import { deleteCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
@@ -104,6 +105,7 @@ export function removeStackItems(id: string, list: ItemList, itemIds: string[]):
       if (deleted?.isErr)
         logWarn(`[ks2] ${list} cache delete failed`, deleted.error)
     }
-    return row
+    const counts = await Result.from(() => countStored(id))
+    return counts.isOk && row.vectorInfo ? write(id, ({ vectorInfo }) => ({ vectorInfo: vectorInfo && { ...vectorInfo, ...counts.value } })) : row
   })
 }

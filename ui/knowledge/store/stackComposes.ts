@@ -21,16 +21,24 @@ export function createStackComposes(state: StacksState) {
   /** What is being composed now. */
   const composes = new Map<string, Promise<unknown>>()
 
-  function forceComposeKnowledgeStackV2({ id }: Pick<KnowledgeStackRow, 'id'>): Promise<Result<KnowledgeStackRow>> {
+  function forceComposeKnowledgeStackV2({ id }: Pick<KnowledgeStackRow, 'id'>, signal?: AbortSignal): Promise<Result<KnowledgeStackRow>> {
     return attempt('Failed to force compose knowledge stack', async () => {
-      const row = await forceCompose(id)
+      const row = await forceCompose(id, signal)
       applyUpdatedStack(row)
       return row
     })
   }
 
+  /** The new model may take its time for its first answer. */
+  async function rebuildIndex({ id }: KnowledgeStackRow, signal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
+    processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId: id, status: 'processing' })
+    const prepared = await forceComposeKnowledgeStackV2({ id }, signal)
+    processing.clearKnowledgeStackStatus(id)
+    return prepared
+  }
+
   /** What an earlier run or a lost store has left undone is put right first. */
-  async function prepareStack(id: string): Promise<Result<KnowledgeStackRow>> {
+  async function prepareStack(id: string, signal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
     const stored = id ? await fetchKnowledgeStackById(id) : null
     if (!stored)
       return Result.err(new Error('Knowledge Stack must be saved before composing'))
@@ -40,11 +48,11 @@ export function createStackComposes(state: StacksState) {
     const counts = countSearchableChunks(stack) > 0 ? await countStored(id).catch(() => undefined) : undefined
     if (counts?.totalFiles === 0)
       stack = await writeStack(id, { extras: { ...stack.extras, embeddingIndexNeedsRebuild: true } }, 'Knowledge Stack not found')
-    return needsEmbeddingIndexRebuild(stack) ? forceComposeKnowledgeStackV2(stack) : Result.ok(stack)
+    return needsEmbeddingIndexRebuild(stack) ? rebuildIndex(stack, signal) : Result.ok(stack)
   }
 
   async function compose(id: string, abortSignal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
-    const prepared = await prepareStack(id)
+    const prepared = await prepareStack(id, abortSignal)
     return prepared.isOk ? composeQueuedItems(state, prepared.value, abortSignal) : prepared
   }
 

@@ -1,24 +1,25 @@
-import { mkdtemp, writeFile } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { createNewConversationText, deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { setStackMark } from '../records/stackMarks.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { startBackgroundWatch, stopBackgroundWatch } from './backgroundWatch.ts'
 
 const embed = vi.hoisted(() => vi.fn())
 vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: embed }))
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
-vi.mock('./composeSchedule.ts', async original => ({ ...await original<object>(), WATCH_COMPOSE_DELAYS: { immediate: 50, manual: null } }))
+vi.mock('./composeSchedule.ts', async original => ({ ...await original<object>(), WATCH_COMPOSE_DELAYS: { immediate: 50, manual: null }, FILE_RETURN_DELAY: 100 }))
 
 const listeners = new Map<string, (event: unknown, payload: unknown) => void>()
 
 beforeEach(async () => {
   const world = await startChatWorld()
   const desktop = openKnowledge()
-  vi.stubGlobal('desktopApi', { sendAndReceive: desktop.call, send: () => {}, on: (channel: string, listener: () => void) => listeners.set(channel, listener), off: (channel: string) => listeners.delete(channel) })
+  vi.stubGlobal('desktopApi', { sendAndReceive: desktop.call, isDirectory: async () => true, send: () => {}, on: (channel: string, listener: () => void) => listeners.set(channel, listener), off: (channel: string) => listeners.delete(channel) })
   embed.mockReset().mockImplementation(async (texts: string[]) => texts.map(() => [1, 0]))
   return async () => {
     vi.unstubAllGlobals()
@@ -71,4 +72,38 @@ it('no longer finds what was said in a conversation that was deleted', async () 
   await deleteConversationText(conversation.id)
   expect(await documents()).toEqual([])
   expect(store.knowledgeStacksById.get(id)?.conversations).toMatchObject([{ processingStatus: 'error' }])
+})
+
+it('keeps a followed file that its program writes anew, and lets one go that was deleted', async () => {
+  const folder = await mkdtemp(join(homedir(), 'followed-'))
+  const path = join(folder, 'times.txt')
+  await writeFile(path, 'The ferry leaves at nine in the morning.')
+  const { id, store } = await composeStack({ files: [{ id: 'times', processingStatus: 'pending', name: 'times.txt', path, loadMode: 'sync' }] })
+  await watchAll()
+  const tellDeletion = () => listeners.get('knowledgeStackV2:fileChanged')!(undefined, { knowledgeStackId: id, fileId: 'times', changeType: 'deleted' })
+  await rm(path)
+  tellDeletion()
+  await writeFile(path, 'Since today the ferry leaves at ten in the morning, says the captain.')
+  const textOfStack = async () => (await desktopApi!.sendAndReceive('knowledgeStackV2SqliteVec:getChunksWithOverlapInfo', { knowledgeStackId: id, workspaceSlug: 'default', itemId: 'times' }))[0]?.chunkText
+  await expect.poll(textOfStack).toContain('at ten')
+  await rm(path)
+  tellDeletion()
+  await expect.poll(() => store.knowledgeStacksById.get(id)?.files).toEqual([])
+})
+
+it('lets archived stacks rest, and catches up when they come back', async () => {
+  const folder = await mkdtemp(join(homedir(), 'resting-'))
+  const write = (name: string) => writeFile(join(folder, name), `The ferry leaves at nine in the morning, says ${name}.`)
+  await write('a.txt')
+  const { id, store, fileCount } = await composeStack({ folders: [{ id: 'f', processingStatus: 'pending', name: 'resting', path: folder, watchMode: 'watchCompose' }] })
+  store.applyUpdatedStack((await setStackMark(id, 'archivedAt', true)).unwrap())
+  await watchAll()
+  await write('b.txt')
+  embed.mockClear()
+  listeners.get('knowledgeStackV2:folderChanged')!(undefined, { knowledgeStackId: id, folderId: 'f', filePath: 'b.txt', changeType: 'added' })
+  await new Promise(resolve => setTimeout(resolve, 300))
+  expect(embed).not.toHaveBeenCalled()
+  store.applyUpdatedStack((await setStackMark(id, 'archivedAt', false)).unwrap())
+  await expect.poll(fileCount).toBe(2)
+  await store.whenComposed(id)
 })

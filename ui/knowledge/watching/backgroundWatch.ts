@@ -17,12 +17,13 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { needsProcessing } from '../records/indexState.ts'
 import { isNextGenKnowledgeStack } from '../records/nextGenMarker.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
+import { isArchived } from '../records/stackMarks.ts'
 import { findIgnoreRules } from '../sources/folderFiles.ts'
 import { removeStackItems } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 import { FOLLOWED_LISTS, followedItemsOf, hasSourceChanged } from './changedSources.ts'
-import { toWatchComposeSchedule, WATCH_COMPOSE_DELAYS } from './composeSchedule.ts'
+import { FILE_RETURN_DELAY, toWatchComposeSchedule, WATCH_COMPOSE_DELAYS } from './composeSchedule.ts'
 import { forgetConversations } from './forgetConversations.ts'
 
 /** One look at the conversations for all that is written close together. */
@@ -43,6 +44,7 @@ export async function startBackgroundWatch(): Promise<void> {
   /** What the desktop process watches now, with how to end it. */
   const watched = new Map<string, () => Promise<unknown>>()
   const stops: (() => void)[] = []
+  let following: Promise<unknown> = Promise.resolve()
   let isOn = true
   stopWatching = () => {
     isOn = false
@@ -57,12 +59,16 @@ export async function startBackgroundWatch(): Promise<void> {
   /** Another workspace may hold a stack of the same id. */
   const isInWorkspace = () => isOn && !workspaces.workspaceDbTransitionInProgress && isWorkspaceDbHandleCurrent(database)
 
+  /** Archived ones rest, and older ones cannot be composed. */
+  const isFollowing = (stack: KnowledgeStackRow | undefined) => stack !== undefined && isNextGenKnowledgeStack(stack) && !isArchived(stack)
+  const followingStacks = () => [...store.knowledgeStacksById.values()].filter(isFollowing)
+
   async function composeNow(stackId: string): Promise<void> {
     timers.delete(stackId)
     // Locked keys would fail every source, and during a transition nothing may be written.
     await until(() => lock.isWorkspaceLocked || workspaces.workspaceDbTransitionInProgress).toBe(false)
     // A run that goes on now began after the change and has it in its queue.
-    if (!isInWorkspace() || store.whenComposed(stackId) || processing.getKnowledgeStackStatus(stackId) === 'paused')
+    if (!isInWorkspace() || !isFollowing(store.knowledgeStacksById.get(stackId)) || store.whenComposed(stackId) || processing.getKnowledgeStackStatus(stackId) === 'paused')
       return
     const composed = await store.composeKnowledgeStackV2ById(stackId)
     if (composed.isErr)
@@ -86,8 +92,8 @@ export async function startBackgroundWatch(): Promise<void> {
 
   const findItem = (stackId: string, list: FollowedList, itemId: string) => {
     const stack = store.knowledgeStacksById.get(stackId)
-    const item = stack && followedItemsOf(stack, list).find(({ id }) => id === itemId)
-    return item && isInWorkspace() ? { stack, item } : undefined
+    const item = stack && isFollowing(stack) ? followedItemsOf(stack, list).find(({ id }) => id === itemId) : undefined
+    return stack && item && isInWorkspace() ? { stack, item } : undefined
   }
 
   /** Sources that changed while their stack was composed. */
@@ -140,13 +146,21 @@ export async function startBackgroundWatch(): Promise<void> {
 
   const keyOf = (stackId: string, { id, path }: WatchedItem, rules = '') => [stackId, id, path, rules].join('\n')
 
-  /** A file that follows its source goes with it. One whose whole folder is gone lies on a disk that is away. */
+  /** A file that follows its source goes with it, unless its program has only written it anew. One whose whole folder is gone lies on a disk that is away. */
   async function noteDeletedFile(stackId: string, fileId: string): Promise<void> {
+    const watchedItem = findItem(stackId, 'files', fileId)?.item
+    if (!watchedItem)
+      return
+    // The desktop process has ended this watch already.
+    watched.delete(keyOf(stackId, watchedItem))
+    await new Promise(resolve => setTimeout(resolve, FILE_RETURN_DELAY))
     const item = findItem(stackId, 'files', fileId)?.item
     if (!item)
       return
-    // The desktop process has ended this watch already.
-    watched.delete(keyOf(stackId, item))
+    if (!(await desktop.sendAndReceive('knowledgeStackV2:fetchFileInfo', item.path!)).error) {
+      following = following.then(() => Result.from(followStacks))
+      return noteIfChanged(stackId, 'files', fileId)
+    }
     if (!await desktop.isDirectory(item.path!.replace(/[\\/][^\\/]*$/, '') || '/'))
       return
     const removed = await removeStackItems(stackId, 'files', [fileId])
@@ -168,11 +182,11 @@ export async function startBackgroundWatch(): Promise<void> {
   listen('knowledgeStackV2:folderWatchError', ({ knowledgeStackId, folderId, error }) => tellWatchError(knowledgeStackId, 'folders', folderId, error))
 
   /** Looks for changes in all followed sources of these kinds. */
-  async function lookForChanges(lists: readonly FollowedList[]): Promise<void> {
-    for (const { id } of [...store.knowledgeStacksById.values()].filter(isNextGenKnowledgeStack)) {
+  async function lookForChanges(lists: readonly FollowedList[], stacks = followingStacks()): Promise<void> {
+    for (const stack of stacks) {
       for (const list of lists) {
-        for (const item of followedItemsOf(store.knowledgeStacksById.get(id)!, list))
-          await noteIfChanged(id, list, item.id)
+        for (const item of followedItemsOf(stack, list))
+          await noteIfChanged(stack.id, list, item.id)
       }
     }
   }
@@ -187,7 +201,7 @@ export async function startBackgroundWatch(): Promise<void> {
   /** Begins and ends watches so that they match the stacks as they are now. */
   async function followStacks(): Promise<void> {
     const wanted = new Map<string, () => Promise<() => Promise<unknown>>>()
-    for (const stack of [...store.knowledgeStacksById.values()].filter(isNextGenKnowledgeStack)) {
+    for (const stack of followingStacks()) {
       const knowledgeStackId = stack.id
       for (const file of followedItemsOf(stack, 'files')) {
         wanted.set(keyOf(knowledgeStackId, file), async () => {
@@ -217,14 +231,18 @@ export async function startBackgroundWatch(): Promise<void> {
   }
 
   await store.load()
-  let following: Promise<unknown> = Promise.resolve()
   stops.push(watch(() => [store.knowledgeStacksById, store.folders], () => {
     following = following.then(() => Result.from(followStacks))
   }, { immediate: true }))
+  // One that comes back from the archive may have missed something.
+  stops.push(watch(followingStacks, (now, before) => {
+    const known = new Set(before.map(({ id }) => id))
+    void lookForChanges(FOLLOWED_LISTS, now.filter(({ id }) => !known.has(id)))
+  }))
 
   // What has changed while the program did not run, and what had waited for its compose.
   await lookForChanges(FOLLOWED_LISTS)
-  for (const stack of store.knowledgeStacksById.values()) {
+  for (const stack of followingStacks()) {
     if (FOLLOWED_LISTS.some(list => followedItemsOf(stack, list).some(item => item.processingStatus === 'needsReprocessing' && (list === 'files' || item.watchMode === 'watchCompose'))))
       queueCompose(stack)
   }

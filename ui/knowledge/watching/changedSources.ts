@@ -38,12 +38,15 @@ async function hasConversationChanged({ conversationId, lastActivityAt }: Knowle
 }
 
 /** One that was never composed has no manifest: there is nothing that could be out of date. */
-async function haveMembersChanged(stack: KnowledgeStackRow, folderId: string, path: string, list: () => Promise<KnowledgeStackFile[]>): Promise<boolean> {
+async function haveMembersChanged(stack: KnowledgeStackRow, folderId: string, path: string, list: () => Promise<KnowledgeStackFile[] | undefined>): Promise<boolean> {
   const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
   const manifest = workspaceSlug ? await readFolderManifest({ workspaceSlug, knowledgeStackId: stack.id, folderId }, path) : undefined
   if (!manifest || Object.keys(manifest.completed).length === 0)
     return false
-  const { toCompose, removed } = planFolder(manifest, await list())
+  const members = await list()
+  if (!members)
+    return false
+  const { toCompose, removed } = planFolder(manifest, members)
   return removed.length > 0 || toCompose.some(member => !isStreaming(member.path))
 }
 

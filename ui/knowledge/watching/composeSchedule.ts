@@ -10,6 +10,9 @@ export const WATCH_COMPOSE_DELAYS = {
   manual: null,
 } as const
 
+/** So long a followed file may be missing: exports and builds delete theirs before they write them anew. */
+export const FILE_RETURN_DELAY = 5000
+
 export type WatchComposeSchedule = keyof typeof WATCH_COMPOSE_DELAYS
 
 export const toWatchComposeSchedule = (value: unknown): WatchComposeSchedule => typeof value === 'string' && value in WATCH_COMPOSE_DELAYS ? value as WatchComposeSchedule : 'immediate'

@@ -80,6 +80,7 @@ it('sends the conversation, pictures and parameters in the server\'s words', asy
   expect(requests[0]).toEqual({
     model: 'm',
     stream: true,
+    truncate: false,
     think: false,
     options: { num_ctx: 4096, temperature: 0.5 },
     tools: [{ type: 'function', function: { name: 'find', parameters: { type: 'object' } } }],

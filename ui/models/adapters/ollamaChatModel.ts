@@ -4,6 +4,7 @@ import { EmptyResponseBodyError, InvalidResponseDataError, JSONParseError } from
 import { combineHeaders, createJsonResponseHandler, extractResponseHeaders, postJsonToApi } from '@ai-sdk/provider-utils'
 import { z } from 'zod'
 import { generateId } from '#ui/core/generateId.ts'
+import { chooseContextSize } from './ollamaContextSize.ts'
 import { messageOfOllamaError, ollamaErrorSchema, ollamaFailedResponseHandler } from './ollamaErrors.ts'
 import { convertToOllamaMessages, prepareOllamaTools } from './ollamaMessages.ts'
 import { classifyFunctionCallsPrefix, StreamedToolCallParser } from './streamedToolCallParser.ts'
@@ -237,14 +238,19 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
     const { warnings, ...tools } = prepareOllamaTools(options)
     const { think = params.think, keep_alive, keepAlive = keep_alive, options: ownOptions, ...otherOptions } = options.providerOptions?.ollama ?? {}
     const { responseFormat } = options
+    const messages = convertToOllamaMessages(options.prompt)
+    const serverOptions: Record<string, unknown> = { ...toServerOptions({ ...params, ...withoutBlanks(options) }), ...otherOptions, ...ownOptions as object }
+    serverOptions.num_ctx ??= chooseContextSize({ baseURL, modelId, messages, tools: tools.tools, replyTokens: options.maxOutputTokens, maxContextSize: params.maxContextSize as number | undefined })
     const body = {
       model: modelId,
-      messages: convertToOllamaMessages(options.prompt),
+      messages,
       ...tools,
       format: responseFormat?.type === 'json' ? responseFormat.schema ?? 'json' : undefined,
       think,
       keep_alive: keepAlive,
-      options: { ...toServerOptions({ ...params, ...withoutBlanks(options) }), ...otherOptions, ...ownOptions as object },
+      options: serverOptions,
+      // Else the server leaves out the beginning of what is too long, and tells nobody.
+      truncate: false,
     }
     return { body, warnings }
   }

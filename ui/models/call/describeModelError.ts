@@ -64,6 +64,10 @@ function describeRefusal({ statusCode, responseBody, responseHeaders, message: o
   return message
 }
 
+/** Servers whose context the user can make larger say it in these words. */
+const IS_TOO_LONG = /exceeds the (?:available )?context (?:length|size)/i
+const withAdvice = (message: string) => IS_TOO_LONG.test(message) ? t('modelCall.tooLong', { said: withFullStop(message), setting: t('modelParams.numCtx') }) : message
+
 function messageOf(error: unknown): string {
   if (APICallError.isInstance(error))
     return describeRefusal(error)
@@ -80,5 +84,5 @@ function messageOf(error: unknown): string {
 export function describeModelError(thrown: unknown): ModelCallError {
   const error = isNamed(thrown, 'AI_RetryError') ? (thrown as { lastError?: unknown }).lastError : thrown
   const { statusCode, responseBody, data } = (error ?? {}) as Partial<ModelCallError>
-  return Object.assign(new Error(messageOf(error), { cause: error }), { statusCode, responseBody, data })
+  return Object.assign(new Error(withAdvice(messageOf(error)), { cause: error }), { statusCode, responseBody, data })
 }

@@ -8,6 +8,7 @@ import { logDebug } from '#ui/core/log/log.ts'
 import { applyNativeProviderTools } from '../providers/nativeProviderTools.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { addGeminiSearchTool } from '../thinking/geminiSearchTool.ts'
+import { askToGoOn } from './askToGoOn.ts'
 import { buildCallParams, findRegistryModel, mergeModelParams } from './buildCallParams.ts'
 import { toClientSettings } from './clientSettings.ts'
 import { ignoreUnknownPiecesMiddleware } from './ignoreUnknownPieces.ts'
@@ -54,10 +55,12 @@ export interface ModelCallRequest {
   modelInfo: ModelInfo
   tools?: Tools
   stepLimit?: number
+  /** The messages end with half a reply, which is to go on. */
+  isContinued?: boolean
 }
 
 /** Finds the model and brings everything into the form that the client library and the vendor expect. */
-export async function prepareModelCall({ messages, modelInfo, tools = {}, stepLimit = DEFAULT_STEP_LIMIT }: ModelCallRequest): Promise<PreparedModelCall> {
+export async function prepareModelCall({ messages, modelInfo, tools = {}, stepLimit = DEFAULT_STEP_LIMIT, isContinued = false }: ModelCallRequest): Promise<PreparedModelCall> {
   const modelParams = mergeModelParams(modelInfo)
   const { coreLanguageModel, languageModelProvider: provider } = useLanguageModelsRegistryStore().findCoreLanguageModel(modelInfo)(modelParams)
   if (!coreLanguageModel || !provider)
@@ -69,7 +72,7 @@ export async function prepareModelCall({ messages, modelInfo, tools = {}, stepLi
   const allTools = applyNativeProviderTools({ languageModelProvider: provider, nativeToolsConfig: modelParams.nativeTools, tools: withSearch })
   const hasTools = Object.keys(allTools).length > 0
   const call = await provider.transformHook({
-    messages,
+    messages: isContinued ? askToGoOn(messages, provider) : messages,
     model: coreLanguageModel,
     params: await buildCallParams({ modelInfo, provider, hasTools }),
     providerId: vendorId,

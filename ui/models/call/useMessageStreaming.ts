@@ -61,7 +61,7 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
     try {
       // The client library is large, and the page begins without it.
       const { runModelCall } = await untilAborted(import('./runModelCall.ts'), signal)
-      await runModelCall({ messages, modelInfo, tools, stepLimit }, { signal, replyParts, report, modelInfo, streamingNodeId: extras?.streamingNode?.id, usageSource: options.modelUsageSourceMetadata })
+      await runModelCall({ messages, modelInfo, tools, stepLimit, isContinued: doContinue }, { signal, replyParts, report, modelInfo, streamingNodeId: extras?.streamingNode?.id, usageSource: options.modelUsageSourceMetadata })
     }
     catch (error) {
       if (!signal.aborted)

@@ -50,15 +50,15 @@ describe('the models of a vendor', () => {
       '/v1/models': { data: [{ id: 'c', display_name: 'C\t1', capabilities: { thinking: { types: { adaptive: { supported: true } } } } }] },
     }, [{ id: 'c', label: 'C1', purpose: { text: true, streaming: true, vision: true, thinking: true } }]],
     ['Google', fetchGoogleModels, {
-      '/v1/models': { models: [{ name: 'models/g', displayName: 'G', thinking: true, supportedGenerationMethods: ['generateContent'] }, { name: 'models/veo-3.0' }] },
+      '/v1/models': { models: [{ name: 'models/g', displayName: 'G', thinking: true, supportedGenerationMethods: ['generateContent'] }, { name: 'models/gemini-omni-1.2-flash', supportedGenerationMethods: ['generateContent'] }, { name: 'models/aqa', supportedGenerationMethods: ['generateAnswer'] }] },
     }, [
       { id: 'g', label: 'G', purpose: { thinking: true, text: true, streaming: true, vision: true } },
-      { id: 'veo-3.0', label: 'veo-3.0', purpose: { thinking: false, video: true } },
+      { id: 'gemini-omni-1.2-flash', label: 'gemini-omni-1.2-flash', purpose: { thinking: false, video: true } },
     ]],
     ['OpenRouter, one of whose lists fails', fetchOpenRouterModels, {
-      '/v1/models': { data: [{ id: 'both', architecture: { modality: 'text->text' } }] },
+      '/v1/models': { data: [{ id: 'both', architecture: { modality: 'text->text' } }, { id: 'flux', architecture: { input_modalities: ['text', 'image'], output_modalities: ['image'] } }] },
       '/v1/videos/models': { data: [{ id: 'both', name: 'Both' }] },
-    }, [{ id: 'both', label: 'Both', purpose: { text: true, video: true } }]],
+    }, [{ id: 'both', label: 'Both', purpose: { text: true, video: true } }, { id: 'flux', label: 'flux', purpose: { image: true } }]],
     ['xAI', fetchXaiModels, {
       '/v1/language-models': { models: [{ id: 'grok', input_modalities: ['text'], output_modalities: ['text'], aliases: ['Grok'] }] },
       '/v1/image-generation-models': { data: [{ id: 'painter' }, { id: ' ' }] },
@@ -67,8 +67,12 @@ describe('the models of a vendor', () => {
       { id: 'painter', label: 'painter', purpose: { image: true } },
     ]],
     ['LM Studio', fetchLmStudioModels, {
-      '/v1/models': { models: [{ loaded_instances: [{ id: 'loaded' }] }, { size: 1 }] },
-    }, [{ id: 'loaded', label: 'loaded', purpose: { text: true, streaming: true } }]],
+      '/v1/models': { models: [{ loaded_instances: [{ id: 'loaded' }] }, { size: 1 }, { key: 'seer', type: 'llm', max_context_length: 8192, capabilities: { vision: true, trained_for_tool_use: true } }, { key: 'finder', type: 'embedding' }] },
+    }, [
+      { id: 'loaded', label: 'loaded', purpose: { text: true, streaming: true } },
+      { id: 'seer', label: 'seer', purpose: { text: true, streaming: true, vision: true, tools: true }, maxContextSize: 8192 },
+      { id: 'finder', label: 'finder', purpose: { embedding: true, streaming: false } },
+    ]],
   ])('are read from %s', async (_, fetchModels, given, expected) => {
     answers = given
     expect(await fetchModels(request)).toEqual(expected)
@@ -127,6 +131,21 @@ it('lists an Ollama server by its older path, with the token out of the address'
   expect(server.requests.map(({ path, headers }) => [path, headers.authorization])).toEqual([['/api/tags', 'Bearer abc'], ['/tags', 'Bearer abc']])
   const listed = await listProviderModels({ id: 'r', providerId: 'vornRemote', models: null, extras: { inferenceEndpoint: endpoint } })
   expect(listed).toMatchObject({ value: [{ providerSpecificId: 'r::qwen3:4b', metadata: { purpose: { tools: true, streaming: true }, details: { parameterSize: '4B' } } }] })
+})
+
+it('believes an Ollama server that says what its models can do', async () => {
+  answers = { '/api/tags': { models: [{ name: 'qwen3.6:9b', capabilities: ['completion', 'vision', 'thinking'], details: { context_length: 262144 } }, { name: 'finder', capabilities: ['embedding'] }] } }
+  const listed = await listProviderModels({ id: 'r', providerId: 'ollamaRemote', models: null, extras: { inferenceEndpoint: server.address } })
+  expect(listed.unwrap().map(({ metadata: { purpose, maxContextSize } }) => [purpose, maxContextSize])).toEqual([
+    [{ text: true, vision: true, thinking: true, streaming: true }, 262144],
+    [{ embedding: true, streaming: false }, undefined],
+  ])
+})
+
+it('takes from the catalogue what the list of the CLI proxy leaves out', async () => {
+  answers = { '/v1/models': { data: [{ id: 'claude-opus-5-5', object: 'model', owned_by: 'anthropic' }] } }
+  const listed = await listProviderModels({ id: 'r', providerId: 'zivuCliProxy-claude', models: null, extras: { inferenceEndpoint: server.address } })
+  expect(listed).toMatchObject({ value: [{ name: 'Claude Opus 5.5', metadata: { purpose: { vision: true, tools: true, thinking: true }, maxContextSize: 1_000_000 } }] })
 })
 
 it.each([

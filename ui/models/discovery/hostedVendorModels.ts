@@ -54,10 +54,13 @@ export async function fetchAnthropicModels({ endpoint, token, headers, modelsFet
   }
 }
 
-function googlePurpose(model: ListedModel, id: string): ModelPurposes {
-  const purpose: ModelPurposes = { thinking: model.thinking === true }
+/** Nothing for a model that can only be called in ways of its own. */
+function googlePurpose(model: ListedModel, id: string): ModelPurposes | undefined {
+  const thinking = model.thinking === true
+  if (GOOGLE_VIDEO_MODEL.test(id))
+    return { thinking, video: true }
+  const purpose: ModelPurposes = {}
   const methods = textsIn(model.supportedGenerationMethods)
-  const isVideo = GOOGLE_VIDEO_MODEL.test(id)
   for (const method of methods) {
     if (method === 'generateContent')
       Object.assign(purpose, { text: true, streaming: true, vision: true })
@@ -66,12 +69,12 @@ function googlePurpose(model: ListedModel, id: string): ModelPurposes {
     // The vendor names its current method differently from the one that it documented first.
     else if (method === 'embedText' || method === 'embedContent')
       purpose.embedding = true
-    else if (method.toLowerCase().includes('video') || (method.toLowerCase() === 'predictlongrunning' && isVideo))
+    else if (method.toLowerCase().includes('video'))
       purpose.video = true
   }
-  if (methods.length === 0 && !isVideo)
+  if (methods.length === 0)
     Object.assign(purpose, { text: true, streaming: true })
-  return isVideo ? { ...purpose, video: true } : purpose
+  return Object.keys(purpose).length > 0 ? { thinking, ...purpose } : undefined
 }
 
 export async function fetchGoogleModels({ endpoint, token, headers, modelsFetchPath = 'models', signal, fetchFn }: ModelListRequest): Promise<ProviderModelEntry[]> {
@@ -82,7 +85,8 @@ export async function fetchGoogleModels({ endpoint, token, headers, modelsFetchP
     return (listIn(answer, 'models') ?? []).flatMap((model) => {
       const id = textIn(model, 'name')?.replace(/^models\//, '')
       const size = Number(model.inputTokenLimit) || undefined
-      return id ? [{ id, label: labelOf(model, ['displayName'], id), purpose: googlePurpose(model, id), ...withSize(size) }] : []
+      const purpose = id && googlePurpose(model, id)
+      return purpose ? [{ id, label: labelOf(model, ['displayName'], id), purpose, ...withSize(size) }] : []
     })
   }
   catch (error) {

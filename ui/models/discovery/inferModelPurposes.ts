@@ -60,6 +60,9 @@ export function inferModelPurposes(models: ProviderModelEntry[], vendorId: strin
     }
     if (efforts?.length)
       purpose.thinking = true
+    // What only makes pictures or videos cannot be talked to, whatever its price or name suggests.
+    if ((model.purpose?.image || model.purpose?.video) && !model.purpose.text)
+      Object.assign(purpose, { text: false, vision: model.purpose.vision ?? false })
     // The user or the vendor knows better.
     if (model.purpose?.streaming === false)
       purpose.streaming = false

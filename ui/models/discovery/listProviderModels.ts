@@ -10,10 +10,10 @@ import { LOCAL_LIST_TIMEOUT_MS, MLX_WAIT_WITH_STORED_MODELS_MS, MLX_WAIT_WITHOUT
 import { isOllamaCompatibleProvider, isZivuCliProxyProvider } from '../providers/providerKinds.ts'
 import { resolveSupportedReasoningEfforts } from '../thinking/supportedReasoningEfforts.ts'
 import { listOrRemember } from './lastLists.ts'
-import { recordIn, textIn } from './listedModel.ts'
+import { contextSizeFromModelMetadata, recordIn, textIn, textsIn } from './listedModel.ts'
 import { localEngines } from './localEngines.ts'
 import { readZivuModel, requestZivuModels } from './localServerModels.ts'
-import { findNonOllamaModelDetailsRegistry, findOllamaModelDetailsFromRegistry } from './modelCatalogue.ts'
+import { findCatalogueModel, findCataloguePurpose, findNonOllamaModelDetailsRegistry, findOllamaModelDetailsFromRegistry } from './modelCatalogue.ts'
 import { fetchOllamaModels } from './ollamaModels.ts'
 import { fetchOpenAICompatibleModels } from './openAICompatibleModels.ts'
 import { VENDOR_LOOKS } from './vendorLooks.ts'
@@ -81,8 +81,11 @@ async function listMlxRemote(provider: Provider): Promise<Listed[]> {
 function zivuEntry(model: ListedModel): Listed[] {
   return readZivuModel(model).map((entry) => {
     const efforts = resolveSupportedReasoningEfforts(entry.id, entry.supportedReasoningEfforts)
-    const purpose = OPENAI_IMAGE_MODEL.test(entry.id) ? { image: true, text: false, streaming: false } : { ...CHAT, ...efforts?.length ? { thinking: true } : {} }
-    return withLogo({ ...entry, purpose, supportedReasoningEfforts: efforts }, 'IconZivu')
+    // The proxy's list has hardly more than ids.
+    const known = findCatalogueModel('zivuCliProxy', entry.id)
+    const purpose = OPENAI_IMAGE_MODEL.test(entry.id) ? { image: true, text: false, streaming: false } : { ...CHAT, ...findCataloguePurpose('zivuCliProxy', entry.id), ...efforts?.length ? { thinking: true } : {} }
+    const label = entry.label === entry.id ? known?.label ?? entry.label : entry.label
+    return withLogo({ ...entry, label, purpose, supportedReasoningEfforts: efforts, maxContextSize: known?.maxContextSize }, 'IconZivu')
   })
 }
 
@@ -124,7 +127,8 @@ async function listOllama(provider: Provider): Promise<Listed[]> {
     endpoint,
     list: async () => (await fetchOllamaModels(endpoint, provider.credentials?.apiKey)).unwrap().models.flatMap((model) => {
       const name = textIn(model, 'name', 'model')
-      return name ? [{ id: name, name, metadata: { ...findOllamaModelDetailsFromRegistry(name), details: ollamaDetails(model) } }] : []
+      const maxContextSize = contextSizeFromModelMetadata(recordIn(model, 'details'))
+      return name ? [{ id: name, name, metadata: { ...findOllamaModelDetailsFromRegistry(name, textsIn(model.capabilities)), ...maxContextSize ? { maxContextSize } : {}, details: ollamaDetails(model) } }] : []
     }),
     stored: () => storedEntries(provider).map(({ id }) => ({ id, name: id, metadata: findOllamaModelDetailsFromRegistry(id) })),
   })
@@ -141,7 +145,7 @@ function list(provider: Provider): Listed[] | Promise<Listed[]> {
   if (providerId === 'mlxRemote')
     return listMlxRemote(provider)
   if (providerId === 'llamacpp')
-    return storedEntries(provider).map(entry => withLogo(entry, VENDOR_LOOKS.llamacpp!.icon))
+    return storedEntries(provider).map(entry => withLogo(entry, VENDOR_LOOKS.llamacpp.icon))
   return listStored(provider)
 }
 

@@ -42,7 +42,7 @@ export function combinePurposes(one: ModelPurposes = {}, other: ModelPurposes = 
   return Object.fromEntries([...names].map(name => [name, Boolean(one[name] || other[name])]))
 }
 
-const SIZE_KEYS = ['maxContextSize', 'max_context_size', 'contextLength', 'context_length', 'n_ctx', 'n_ctx_train', 'ctx_size']
+const SIZE_KEYS = ['maxContextSize', 'max_context_size', 'contextLength', 'context_length', 'max_context_length', 'n_ctx', 'n_ctx_train', 'ctx_size']
 
 function toContextSize(value: unknown): number | undefined {
   const size = typeof value === 'string' && value.trim() ? Number(value) : value

@@ -1,4 +1,6 @@
+import type { Result } from '#ui/core/result.ts'
 import type { ModelPurposes } from '#ui/data/schema/modelInfo.ts'
+import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import { answerOf } from '#ui/core/room.ts'
 
 /** A model that an engine of this machine has installed. */
@@ -9,12 +11,42 @@ export interface InstalledModel {
   details?: Record<string, unknown>
 }
 
-/** What the local engines tell about their models. */
+/** How an engine is installed, and which model it begins with. */
+export interface EngineSetup {
+  modelToPull?: string
+  modelLabel?: string
+  /** Where somebody else shows how it goes on. */
+  skipWelcomeRedirect?: boolean
+  skipSuccessToast?: boolean
+}
+
+/** Downloads of engines and models that go on: to this machine, and to servers elsewhere. */
+export interface InstallSummary {
+  local: number
+  remote: number
+  total: number
+  /** Their mean, from 0 to 100. */
+  localPercent: number
+  remotePercent: number
+}
+
+/** What the local engines tell about their models, and do for other rooms. */
 export interface LocalEngines {
   isLocalAIInstalled: () => Promise<boolean>
   listMlxModels: () => Promise<InstalledModel[]>
   /** Names and aliases of one coding service compare equal afterwards. */
   normalizeZivuServiceName: (name: string) => string
+  /** Signs a coding service out of the CLI proxy. */
+  disconnectService: (name: string) => Promise<unknown>
+  /** Deletes a model from its Ollama server. */
+  uninstallModel: (modelId: string, provider: LanguageModelProvider) => Promise<Result<unknown>>
+  /** Reactive, as is the summary. */
+  isLocalAIServiceRunning: () => boolean
+  activeInstallSummary: () => InstallSummary
+  /** They end when the engine is being set up, not when it runs. */
+  startLocalAISetup: (setup: EngineSetup) => Promise<Result<unknown>>
+  startMLXSetup: (setup: EngineSetup) => Promise<Result<unknown>>
+  startLlamaCppSetup: (setup: EngineSetup) => Promise<Result<unknown>>
 }
 
 declare module '#ui/core/room.ts' {

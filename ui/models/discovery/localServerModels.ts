@@ -1,9 +1,22 @@
-import type { ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import type { ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import type { ListedModel } from './listedModel.ts'
 import type { ModelListRequest } from './modelListRequest.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { contextSizeFromModelMetadata, isRecord, labelOf, listIn, recordIn, textIn, textsIn } from './listedModel.ts'
 import { bearer, invalidModelsResponse, requestJson, resolveListAddress } from './modelListRequest.ts'
+
+/** Newer servers tell what a model is; older ones named its abilities in a list. */
+function lmStudioPurpose(model: ListedModel): ModelPurposes {
+  if (textIn(model, 'type')?.startsWith('embedding'))
+    return { embedding: true, streaming: false }
+  const { vision, trained_for_tool_use: callsTools } = recordIn(model, 'capabilities')
+  return {
+    text: true,
+    streaming: true,
+    ...vision === true || model.type === 'vlm' ? { vision: true } : {},
+    ...callsTools === true || textsIn(model.capabilities).includes('tool_use') ? { tools: true } : {},
+  }
+}
 
 function lmStudioEntry(model: ListedModel): ProviderModelEntry[] {
   const [instance = {}] = listIn(model, 'loaded_instances') ?? []
@@ -11,7 +24,7 @@ function lmStudioEntry(model: ListedModel): ProviderModelEntry[] {
   if (!id)
     return []
   const maxContextSize = contextSizeFromModelMetadata(recordIn(instance, 'config')) ?? contextSizeFromModelMetadata(model)
-  return [{ id, label: labelOf(model, ['display_name', 'title', 'name', 'model', 'key', 'id'], id), purpose: { text: true, streaming: true }, ...maxContextSize ? { maxContextSize } : {} }]
+  return [{ id, label: labelOf(model, ['display_name', 'title', 'name', 'model', 'key', 'id'], id), purpose: lmStudioPurpose(model), ...maxContextSize ? { maxContextSize } : {} }]
 }
 
 /** The server is known by its host; its own interface lies below this path. */

@@ -1,12 +1,13 @@
 import type { CatalogueModel } from '#registries/modelCatalogue.ts'
 import type { ModelPurpose, ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '../providers/languageModelProvider.ts'
+import type { VendorId } from './vendorLooks.ts'
 import { modelCatalogue } from '#registries/modelCatalogue.ts'
 import { ollamaFamilies } from '#registries/ollamaFamilies.ts'
 import { findModelLogo } from '#ui/core/constants/modelLogos.ts'
 import { isZivuCliProxyProvider } from '../providers/providerKinds.ts'
 import { resolveSupportedReasoningEfforts } from '../thinking/supportedReasoningEfforts.ts'
-import { VENDOR_LOOKS } from './vendorLooks.ts'
+import { findVendorLook } from './vendorLooks.ts'
 
 type ModelMetadata = RegistryModel['metadata']
 
@@ -32,11 +33,12 @@ export function findCatalogueModels(vendorId: string): ProviderModelEntry[] {
 }
 
 /** Whose models a vendor sells beside its own. */
-const RESOLD: Record<string, string[]> = {
+const RESOLD: Partial<Record<VendorId, VendorId[]>> = {
   azure: ['openai'],
   openaiCompatible: ['openai'],
   amazonBedrock: ['anthropic'],
   openRouter: ['openai', 'anthropic', 'googleGenerative', 'deepseek', 'xai'],
+  zivuCliProxy: ['openai', 'anthropic', 'googleGenerative', 'xai'],
 }
 
 /** Vendors write the same name with dots or dashes, with their own before it and a date, version or variant behind it. */
@@ -50,7 +52,8 @@ const byBareName = new Map(Object.entries(modelCatalogue).map(([vendorId, models
 /** What is known of a model, also of one that is no longer offered or sold by another vendor. */
 export function findCatalogueModel(vendorId: string, modelId: string): CatalogueModel | undefined {
   const name = bareNameOf(modelId)
-  return [vendorId, ...RESOLD[vendorId] ?? []].map(maker => byBareName.get(maker)?.get(name)).find(model => model !== undefined)
+  const seller = isZivuCliProxyProvider(vendorId) ? 'zivuCliProxy' : vendorId
+  return [vendorId, ...RESOLD[seller as VendorId] ?? []].map(maker => byBareName.get(maker)?.get(name)).find(model => model !== undefined)
 }
 
 export const findCataloguePurpose = (vendorId: string, modelId: string): ModelPurposes => purposesIn(findCatalogueModel(vendorId, modelId)?.purpose ?? '')
@@ -71,11 +74,14 @@ export function findNonOllamaModelDetailsRegistry(vendorId: string, entry: Provi
     supportedReasoningEfforts: efforts,
     maxContextSize: entry.maxContextSize ?? known?.maxContextSize ?? null,
     // The sign of a protocol tells nothing about a model; without a maker's its first letter stands for it.
-    icon: PROTOCOLS.includes(vendorId) ? findModelLogo(entry.id) ?? null : VENDOR_LOOKS[vendorId]?.icon ?? null,
+    icon: PROTOCOLS.includes(vendorId) ? findModelLogo(entry.id) ?? null : findVendorLook(vendorId)?.icon ?? null,
   }
 }
 
 const LONGEST_FIRST = Object.keys(ollamaFamilies).sort((one, other) => other.length - one.length)
+
+/** What newer servers say of a model. */
+const PURPOSE_OF_CAPABILITY: Record<string, ModelPurpose> = { completion: 'text', vision: 'vision', tools: 'tools', thinking: 'thinking', embedding: 'embedding', image: 'image' }
 
 function purposeOfOllamaModel(name: string): ModelPurposes {
   const family = name.toLowerCase().split('/').at(-1)!.split(':')[0]!
@@ -85,13 +91,16 @@ function purposeOfOllamaModel(name: string): ModelPurposes {
   return { ...Object.fromEntries(names.map(purpose => [purpose, true])), streaming: isChat }
 }
 
-/** What a model of an Ollama server shows, by its name. */
-export function findOllamaModelDetailsFromRegistry(name: string): ModelMetadata {
+/** What a model of an Ollama server shows, by its name where the server does not say more. */
+export function findOllamaModelDetailsFromRegistry(name: string, capabilities: string[] = []): ModelMetadata {
   const efforts = resolveSupportedReasoningEfforts(name.split(':')[0]!)
+  const byName = purposeOfOllamaModel(name)
+  const told = capabilities.flatMap(capability => PURPOSE_OF_CAPABILITY[capability] ?? [])
+  const purpose = { ...Object.fromEntries(told.map(purpose => [purpose, true])), ...byName.coding ? { coding: true } : {}, streaming: told.includes('text') }
   return {
     label: name,
     status: 'available',
-    purpose: purposeOfOllamaModel(name),
+    purpose: told.length > 0 ? purpose : byName,
     ...efforts ? { supportedReasoningEfforts: efforts } : {},
     icon: findModelLogo(name) ?? 'IconOllama',
   }

@@ -11,11 +11,15 @@ export function inferPurposeFromModalities(model: ListedModel, isEmbedding = fal
   const modality = textIn(architecture, 'modality')?.toLowerCase() ?? ''
   const inputs = [...textsIn(architecture.input_modalities), ...textsIn(model.input_modalities)]
   const outputs = [...textsIn(architecture.output_modalities), ...textsIn(model.output_modalities)]
+  const [modalityIn = '', modalityOut = ''] = modality.split('->')
+  const text = modalityOut.includes('text') || outputs.includes('text')
   const found: ModelPurposes = {
     embedding: isEmbedding || modality.includes('embedding') || outputs.some(output => output.includes('embedding')),
-    text: modality.includes('->text') || outputs.includes('text'),
-    video: modality.includes('->video') || outputs.includes('video'),
-    vision: modality.includes('image') || [...inputs, ...outputs].some(name => name.includes('image')),
+    text,
+    video: modalityOut.includes('video') || outputs.includes('video'),
+    image: modalityOut.includes('image') || outputs.includes('image'),
+    // What only makes pictures takes them as well, but tells nothing about them.
+    vision: text && (modalityIn.includes('image') || inputs.some(name => name.includes('image'))),
   }
   return Object.fromEntries(Object.entries(found).filter(([, isTrue]) => isTrue))
 }
@@ -28,10 +32,20 @@ const lists: ModelList[] = [
   { path: 'videos/models', failure: 'Error fetching OpenRouter video models', purposeOf: () => ({ video: true }) },
 ]
 
+/** How much a model can think; "none" among them when it can also do without. */
+function effortsIn(model: ListedModel): string[] {
+  const { mandatory, supported_efforts: supported } = recordIn(model, 'reasoning')
+  const efforts = textsIn(supported)
+  if (mandatory === true)
+    return efforts.length > 0 ? efforts.filter(effort => effort !== 'none') : ['low']
+  return efforts.length > 0 ? [...new Set(['none', ...efforts])] : []
+}
+
 function toEntry(model: ListedModel, purpose: ModelPurposes): ProviderModelEntry[] {
   const id = textIn(model, 'id')
+  const supportedReasoningEfforts = effortsIn(model)
   const maxContextSize = contextSizeFromModelMetadata(model)
-  return id ? [{ id, label: labelOf(model, ['name'], id), purpose, ...maxContextSize ? { maxContextSize } : {} }] : []
+  return id ? [{ id, label: labelOf(model, ['name'], id), purpose, ...supportedReasoningEfforts.length > 0 ? { supportedReasoningEfforts } : {}, ...maxContextSize ? { maxContextSize } : {} }] : []
 }
 
 function mergeEntries(entries: ProviderModelEntry[]): ProviderModelEntry[] {

@@ -1,5 +1,7 @@
+export interface VendorLook { label: string, icon: string }
+
 /** Name and icon of every kind of provider. */
-export const VENDOR_LOOKS: Record<string, { label: string, icon: string }> = {
+export const VENDOR_LOOKS = {
   openai: { label: 'OpenAI', icon: 'IconOpenAI' },
   anthropic: { label: 'Anthropic', icon: 'IconClaude' },
   googleGenerative: { label: 'Google Gemini', icon: 'IconGemini' },
@@ -20,4 +22,10 @@ export const VENDOR_LOOKS: Record<string, { label: string, icon: string }> = {
   mlx: { label: 'MLX', icon: 'IconMLX' },
   zivuCliProxy: { label: 'Zivu CLI Proxy', icon: 'IconZivu' },
   vornHalyx: { label: 'Vorn Halyx', icon: 'IconHalyx' },
-}
+} satisfies Record<string, VendorLook>
+
+/** A new vendor begins in the table above; the compiler then names the other places. */
+export type VendorId = keyof typeof VENDOR_LOOKS
+
+/** For the id of a stored record, which may be of a vendor that is gone. */
+export const findVendorLook = (vendorId: string): VendorLook | undefined => (VENDOR_LOOKS as Record<string, VendorLook>)[vendorId]

@@ -2,7 +2,7 @@ import type { ModelPurpose, ProviderModelEntry } from '#ui/data/schema/modelInfo
 import type { RegistryModel } from '../providers/languageModelProvider.ts'
 import { computed, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { purposesOfRecord, recordOfPurposes } from '../purposes/modelPurposes.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 
@@ -19,7 +19,6 @@ const nothing = (): ModelInEditing => ({ id: '', providerId: '', label: '', purp
 /** Changes how one model of a provider is named and used. */
 export function useLanguageModelEditing() {
   const registry = useLanguageModelsRegistryStore()
-  const toast = useAppToast()
   const isModelEditDialogVisible = ref(false)
   const modelToEditInFlight = ref(nothing())
 
@@ -64,8 +63,8 @@ export function useLanguageModelEditing() {
       ? await registry.updateLanguageModelProvider(edited.providerId, { models: buildEntries(models) }, {})
       : undefined
     if (!saved?.isOk)
-      return toast.add({ severity: 'error', summary: t('error'), detail: t('modelEditing.failed', { item: t('modelSelector.model') }), life: 3000 })
-    toast.add({ severity: 'success', summary: t('done'), detail: t('modelEditing.updated', { item: t('modelSelector.model') }), life: 3000 })
+      return tellError(t('modelEditing.failed', { item: t('modelSelector.model') }), 3000)
+    tellDone(t('modelEditing.updated', { item: t('modelSelector.model') }))
     const model = findProvider()?.models.find(({ id }) => id === edited.id)
     if (model) {
       const { label, purpose, useResponsesApi } = edited

@@ -2,6 +2,7 @@ import type { Answer, StandIn } from '#test/world/standIn.ts'
 import type { ModelPurposes } from '#ui/data/schema/modelInfo.ts'
 import type { StreamingMessageUpdate } from '../call/streamingMessageUpdate.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
+import { createGoogle } from '@ai-sdk/google'
 import { createOpenAI } from '@ai-sdk/openai'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
@@ -67,6 +68,15 @@ describe('making pictures', () => {
   it('starts from the given pictures', async () => {
     await make(draw, { contextImageDataUrls: [`data:image/png;base64,${picture.b64_json}`] })
     expect(server.requests[0]!.path).toBe('/images/edits')
+  })
+
+  it('tells why a service made none, and asks no second time', async () => {
+    server = await startStandIn((_, response) => sendJson(response, { candidates: [{ content: { parts: [{ text: 'No.' }] }, finishReason: 'IMAGE_SAFETY', finishMessage: 'Unable to show the generated image.' }] }))
+    provider = createTestModelProvider({ vendorId: 'googleGenerative', vendor: createGoogle({ baseURL: server.address, apiKey: 'key' }), models: { 'gemini-3-pro-image': { image: true } } })
+    const updates: StreamingMessageUpdate[] = []
+    await useImageGeneration().start('a cat', { modelInfo: { id: 'gemini-3-pro-image', providerId: 'record', modelParams: { n: 3 } }, maxImagesPerCall: 3, onGenerate: update => updates.push(update) })
+    expect(updates.at(-1)!.error?.message).toContain('Unable to show the generated image.')
+    expect(server.requests).toHaveLength(1)
   })
 
   it('reports a refusal and an abort', async () => {

@@ -1,9 +1,13 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { fetchLanguageModelConfig } from '#ui/data/modelConfigs/modelConfigs.ts'
+import { saveLanguageModelConfig } from '../records/languageModelConfigs.ts'
 import { findKeyProblem, readParameterValue } from './customParameter.ts'
 import { useLanguageModelParamsPresetsStore } from './languageModelParamsPresetsStore.ts'
 import { findModelMetadata, maxOutputTokensForClaudeModel } from './outputTokenLimits.ts'
+import { readTypedNumber } from './readTypedNumber.ts'
+import { saveContextSize } from './saveContextSize.ts'
 
 vi.mock('#ui/data/workspaces/workspacesStore.ts', () => ({ useWorkspacesStore: () => ({ activeWorkspace: { id: 'here' } }) }))
 
@@ -58,4 +62,23 @@ it.each([
 it('reads a custom parameter as what it says', () => {
   expect(['0.5', 'true', '{"a":1}', 'low', ' '].map(readParameterValue)).toEqual([0.5, true, { a: 1 }, 'low', ''])
   expect(['', 'temperature', 'seed', 'other'].map(key => findKeyProblem(key, { seed: 1 })?.split('.').at(-1))).toEqual(['keyRequired', 'reserved', 'exists', undefined])
+})
+
+it('keeps a model\'s other settings when its context size is saved', async () => {
+  await openTestWorkspaceDb()
+  const model = { id: 'm', providerId: 'p' }
+  await saveLanguageModelConfig({ modelId: 'm', providerId: 'p', value: { modelParams: { temperature: 1, numCtx: 4096 }, thinkingConfig: { thinkingEffort: 'no-thinking' } } })
+  expect((await saveContextSize(model, 8192)).isOk).toBe(true)
+  expect((await fetchLanguageModelConfig({ modelId: 'm', providerId: 'p' })).unwrap()?.value).toEqual({ modelParams: { temperature: 1, numCtx: 8192 }, thinkingConfig: { thinkingEffort: 'no-thinking' } })
+})
+
+it.each<[string, boolean, number | undefined]>([
+  ['0,2', false, 0.2],
+  ['16,000', true, 16000],
+  ['16.000', true, 16000],
+  ['1 048 576', true, 1048576],
+  ['1.5', true, 1.5],
+  ['much', false, undefined],
+])('reads "%s" as it is meant', (text, isWhole, expected) => {
+  expect(readTypedNumber(text, isWhole)).toBe(expected)
 })

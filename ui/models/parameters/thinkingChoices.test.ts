@@ -10,6 +10,7 @@ it.each([
   ['zivuCliProxy-codex', 'my-model', undefined, 'no light moderate deep default'],
   ['zivuCliProxy-codex', 'my-model', ['xhigh'], 'very-deep default'],
   ['openRouter', 'my-model', undefined, 'no light moderate deep default exclude'],
+  ['openRouter', 'my-model', ['high', 'low'], 'light moderate deep default exclude'],
   ['llamacpp', 'my-model', undefined, 'default no'],
   ['vornRemote', 'my-model', undefined, 'no default'],
   ['amazonBedrock', 'us.anthropic.claude-3-7-sonnet', undefined, 'no light moderate deep default'],

@@ -44,11 +44,13 @@ function groqChoices({ modelId }: ThinkingModel): ThinkingEffort[] {
   return /qwen-?3/i.test(modelId) ? ['no-thinking'] : []
 }
 
+const mustThink = ({ vendorId, advertisedEfforts }: ThinkingModel) => vendorId === 'openRouter' && Boolean(advertisedEfforts?.length) && !advertisedEfforts!.includes('none')
+
 /** The efforts that reach the model of a vendor; "default" stands at the end unless said otherwise. */
 export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
   const { vendorId, modelId, advertisedEfforts, isAdaptive } = model
   if (vendorId === 'openRouter')
-    return ['no-thinking', ...GRADES, 'default-thinking', 'exclude-thinking']
+    return [...mustThink(model) ? [] : ['no-thinking'] as const, ...GRADES, 'default-thinking', 'exclude-thinking']
   if (vendorId === 'llamacpp')
     return ['default-thinking', 'no-thinking']
 
@@ -74,7 +76,10 @@ export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
 }
 
 /** What stands in for an effort that the model does not offer. */
-export function replaceThinkingEffort(effort: ThinkingEffort | undefined, choices: ThinkingEffort[], { vendorId, modelId }: ThinkingModel): ThinkingEffort {
+export function replaceThinkingEffort(effort: ThinkingEffort | undefined, choices: ThinkingEffort[], model: ThinkingModel): ThinkingEffort {
+  const { vendorId, modelId } = model
+  if (effort === 'no-thinking' && mustThink(model))
+    return 'light-thinking'
   const fallback = choices.includes('default-thinking') ? 'default-thinking' : choices.at(-1)!
   const least = vendorId === 'googleGenerative' && (effort === 'no-thinking' || effort === 'minimal-thinking')
     ? resolveGeminiThinkingLevels(modelId)?.minimumSupportedThinkingLevel

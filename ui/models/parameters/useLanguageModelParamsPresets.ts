@@ -2,7 +2,7 @@ import type { LanguageModelParamsPresetRow } from '#ui/data/schema/schema.ts'
 import { storeToRefs } from 'pinia'
 import { ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useLanguageModelParamsPresetsStore } from './languageModelParamsPresetsStore.ts'
 
@@ -16,7 +16,7 @@ export function useLanguageModelParamsPresets({ onPresetDeleted }: { onPresetDel
   async function remove(preset: LanguageModelParamsPresetRow): Promise<void> {
     const deleted = await store.deleteLanguageModelParamsPreset(preset.id)
     if (deleted.isErr)
-      return toast.add({ severity: 'error', summary: t('error'), detail: t('modelParams.preset.deleteFailed', { name: preset.name }), life: 5000 })
+      return tellError(t('modelParams.preset.deleteFailed', { name: preset.name }))
     await onPresetDeleted?.(preset)
     toast.add({ severity: 'info', summary: t('done'), detail: t('modelParams.preset.deleted', { name: preset.name }), life: 3000 })
   }

@@ -1,7 +1,7 @@
 import type { ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import type { ModelListRequest, ModelsFetchFn } from '../discovery/modelListRequest.ts'
 import type { ProviderDefinition } from '../providers/providerDefinitions.ts'
-import { textIn } from '../discovery/listedModel.ts'
+import { textIn, textsIn } from '../discovery/listedModel.ts'
 import { fetchMlxRemoteModels } from '../discovery/listProviderModels.ts'
 import { findOllamaModelDetailsFromRegistry } from '../discovery/modelCatalogue.ts'
 import { fetchOllamaModels } from '../discovery/ollamaModels.ts'
@@ -12,7 +12,7 @@ async function fetchOllamaServerModels({ endpoint, token }: ModelListRequest): P
     const id = textIn(model, 'model', 'name')
     if (!id)
       return []
-    const { label, purpose } = findOllamaModelDetailsFromRegistry(id)
+    const { label, purpose } = findOllamaModelDetailsFromRegistry(id, textsIn(model.capabilities))
     return [{ id, label, purpose }]
   })
 }

@@ -7,7 +7,7 @@ import type { CustomHeadersState, ProviderFormProblems, ProviderFormState } from
 import { computed, ref, toRaw } from 'vue'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { memoizedFindModelItemByProviderId, PROVIDER_GROUPS } from '../providers/providerDefinitions.ts'
 import { PROVIDER_SOURCES } from '../records/providerRecord.ts'
@@ -108,7 +108,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
   const isDirty = (): boolean => fingerprint() !== opened
 
   function fail(reason?: string): false {
-    toast.add({ severity: 'error', summary: t('error'), detail: [t(isEditing ? `${TEXTS}.updateFailed` : `${TEXTS}.addFailed`), reason].filter(Boolean).join('. '), life: 5000 })
+    tellError([t(isEditing ? `${TEXTS}.updateFailed` : `${TEXTS}.addFailed`), reason].filter(Boolean).join('. '))
     return false
   }
 
@@ -147,6 +147,9 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
         : await add({ ...record, providerId: definition.value.id }, options)
       if (saved.isErr)
         return fail(saved.error.message)
+      // Nothing was ticked: a server close by is asked for all that it has.
+      if (!isEditing && !models.length)
+        await registry.refreshLocalFetchableProviderModels({ reloadProviders: false })
       if (!isSilent)
         toast.add({ severity: 'success', summary: t('success'), detail: t(isEditing ? `${TEXTS}.updated` : `${TEXTS}.added`, { providerName: record.name }), life: 3000 })
       return true

@@ -1,11 +1,11 @@
 import { onScopeDispose, ref } from 'vue'
+import { HALYX_DEFAULT_BASE_URL } from '#shared/channels/pairing.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { HalyxRevokeError } from '#ui/data/workspaces/revokeHalyxAccessToken.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { HALYX_DEFAULT_BASE_URL } from '../modelConstants.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { useProviderActions } from './useProviderActions.ts'
 

@@ -2,9 +2,13 @@ import type { ToastMessage } from '#ui/core/toast.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import { ref, watchEffect } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { HalyxRevokeError } from '#ui/data/workspaces/revokeHalyxAccessToken.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { localEngines } from '../discovery/localEngines.ts'
+import { isZivuCliProxyProvider } from '../providers/providerKinds.ts'
 import { PROVIDER_SOURCES } from '../records/providerRecord.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { teamProviders } from '../registry/teamProviders.ts'
@@ -24,13 +28,25 @@ export function useProviderActions() {
 
   const isFromCatalogue = ({ metadata }: LanguageModelProvider): boolean => metadata.extras.source === PROVIDER_SOURCES.CATALOG
 
+  /** The provider of a coding service stands for a sign-in at the CLI proxy. */
+  async function signOut({ metadata: { providerId, extras } }: LanguageModelProvider): Promise<Result<unknown>> {
+    const { zivuServiceName: service } = extras
+    if (!isZivuCliProxyProvider(providerId) || typeof service !== 'string' || !service)
+      return Result.ok()
+    const ended = await Result.from(() => localEngines()?.disconnectService(service))
+    if (ended.isErr)
+      logError('Failed to disconnect Zivu CLI Proxy service during provider deletion', ended.error)
+    return ended
+  }
+
   async function deleteProvider(provider: LanguageModelProvider, localOnly = false): Promise<void> {
     const deleted = isFromCatalogue(provider)
       ? await teamProviders()?.deleteCatalogProvider(provider.id)
       : await registry.removeModelsProvider(provider, { localOnly })
     if (deleted?.isErr && deleted.error instanceof HalyxRevokeError)
       return confirmLocalHalyxRemoval(() => deleteProvider(provider, true))
-    if (!deleted?.isOk)
+    const signedOut = deleted?.isOk ? await signOut(provider) : deleted
+    if (!signedOut?.isOk)
       return tell('error', t(`${TEXTS}.deleteFailed`), 8000)
     if (localOnly)
       tell('warn', t('modelHub.languageModelsProviders.vornHalyx.removedLocally'), 8000)

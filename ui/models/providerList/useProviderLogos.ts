@@ -3,7 +3,7 @@ import type { LogoProblem } from './readLogoFile.ts'
 import { reactive } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { checkLogoFile, readAsDataUrl } from './readLogoFile.ts'
 
@@ -32,7 +32,7 @@ export function useProviderLogos() {
     }
     catch (error) {
       logError(logged, error)
-      toast.add({ severity: 'error', summary: t('error'), detail: t(failed), life: 5000 })
+      tellError(t(failed))
     }
     finally {
       busy.delete(id)

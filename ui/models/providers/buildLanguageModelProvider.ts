@@ -7,6 +7,7 @@ import { Result } from '#ui/core/result.ts'
 import { normalizeModelParams } from '../call/modelParams.ts'
 import { listProviderModels } from '../discovery/listProviderModels.ts'
 import { mergeRegistryModels } from './mergeRegistryModels.ts'
+import { isOllamaCompatibleProvider } from './providerKinds.ts'
 import { createVendorProvider } from './vendorProviders.ts'
 
 const CREDENTIAL_FIELDS = ['apiKey', 'token', 'accessKeyId', 'secretAccessKey', 'sessionToken', 'region'] as const
@@ -46,6 +47,7 @@ export function buildLanguageModelProvider(record: ProviderRecord, environmentVa
     if (!vendor)
       throw new Error('Failed to create provider')
     const models = mergeRegistryModels({ factoryModels: listed.unwrap(), recordModels: record.models, extras, modelLogos, recordLogo: logo })
+    const sizeOf = (modelId: string) => isOllamaCompatibleProvider(vendorId) ? { maxContextSize: models.find(({ id }) => id === modelId)?.metadata.maxContextSize } : {}
     const usesResponses = (modelId: string) => vendorId === 'azure' && record.models?.find(model => model.id === modelId)?.useResponsesApi
 
     return {
@@ -65,9 +67,13 @@ export function buildLanguageModelProvider(record: ProviderRecord, environmentVa
             throw new Error(`Image generation is not supported by provider "${vendorId}"`, { cause })
           }
         },
-        coreLanguageModel: (modelId, settings) => usesResponses(modelId) && vendor.responses
-          ? vendor.responses(modelId)
-          : vendor.languageModel(modelId, normalizeModelParams(settings)),
+        coreLanguageModel(modelId, settings) {
+          if (usesResponses(modelId) && vendor.responses)
+            return vendor.responses(modelId)
+          if (!vendor.languageModel)
+            throw new Error(`Chats are not supported by provider "${vendorId}"`)
+          return vendor.languageModel(modelId, { ...normalizeModelParams(settings), ...sizeOf(modelId) })
+        },
         extras: { ...storedExtras, providerTools: vendor.tools },
         logo,
       },

@@ -1,7 +1,7 @@
-import type { ProviderV4 } from '@ai-sdk/provider'
 import type { ImageModel, LanguageModel, ModelMessage } from 'ai'
 import type { ModelPurposes, ProviderCredentials } from '#ui/data/schema/modelInfo.ts'
 import type { CallParams } from '../call/modelParams.ts'
+import type { VendorProvider } from './vendorProviders.ts'
 
 /** A model as screens and sends know it. `providerId` is the id of the provider's record. */
 export interface RegistryModel {
@@ -43,7 +43,7 @@ export interface LanguageModelProvider {
     /** The vendor's id. */
     providerId: string
     credentials: ProviderCredentials | null
-    coreInferenceProvider: () => Partial<ProviderV4> & { tools?: object }
+    coreInferenceProvider: () => VendorProvider
     imageGenerationModel: (modelId: string, options?: Record<string, unknown>) => ImageModel
     coreLanguageModel: (modelId: string, callSettings?: Record<string, unknown>) => LanguageModel
     extras: Record<string, unknown> & { providerTools?: object }

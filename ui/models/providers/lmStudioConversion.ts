@@ -72,6 +72,8 @@ export function convertOpenAICompatibleChatRequestToLmStudioRequest(body: JsonRe
     top_p: body.top_p,
     stop_strings: stops.length > 0 ? stops : undefined,
     stream: body.stream === true ? true : undefined,
+    // Else the server keeps a copy of every conversation.
+    store: false,
   })
 }
 

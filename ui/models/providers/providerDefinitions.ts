@@ -1,5 +1,6 @@
 import type { ProviderCredentials } from '#ui/data/schema/modelInfo.ts'
 import type { ModelsFetchFn } from '../discovery/modelListRequest.ts'
+import type { VendorId } from '../discovery/vendorLooks.ts'
 import { fetchAmazonBedrockModels } from '../discovery/bedrockModels.ts'
 import { fetchAnthropicModels, fetchDeepSeekModels, fetchGoogleModels, fetchOpenAIModels, fetchXaiModels } from '../discovery/hostedVendorModels.ts'
 import { fetchLmStudioModels, fetchZivuCliProxyModels } from '../discovery/localServerModels.ts'
@@ -27,7 +28,7 @@ export interface ProviderDefinition {
   modelsFetchFn?: ModelsFetchFn
 }
 
-const define = (id: string, definition: Omit<ProviderDefinition, 'id' | 'label' | 'icon'> = {}): ProviderDefinition => ({ id, ...VENDOR_LOOKS[id]!, ...definition })
+const define = (id: VendorId, definition: Omit<ProviderDefinition, 'id' | 'label' | 'icon'> = {}): ProviderDefinition => ({ id, ...VENDOR_LOOKS[id], ...definition })
 
 const withKey = { credentials: { apiKey: '' } }
 const withOptionalKey = { ...withKey, credentialRequirements: { apiKey: false } }

@@ -118,7 +118,7 @@ it('adds the vendor\'s own tools that are switched on, but none over the caller\
 
 describe('the translation for LM Studio', () => {
   it('writes the conversation as one text', () => {
-    expect(convertRequest({ model: 'm', messages: [{ role: 'user', content: 'hi' }] })).toEqual({ model: 'm', input: 'User: hi' })
+    expect(convertRequest({ model: 'm', messages: [{ role: 'user', content: 'hi' }] })).toEqual({ model: 'm', input: 'User: hi', store: false })
     expect(convertRequest({
       model: 'm',
       stream: true,
@@ -133,6 +133,7 @@ describe('the translation for LM Studio', () => {
     })).toEqual({
       model: 'm',
       stream: true,
+      store: false,
       max_output_tokens: 5,
       stop_strings: ['x'],
       system_prompt: 'Be brief',

@@ -1,14 +1,18 @@
-import type { LanguageModelV4, ProviderV4 } from '@ai-sdk/provider'
+import type { Experimental_VideoModelV4, LanguageModelV4, ProviderV4 } from '@ai-sdk/provider'
 import type { ProviderCredentials } from '#ui/data/schema/modelInfo.ts'
-import { isOllamaCompatibleProvider, isZivuCliProxyProvider } from './providerKinds.ts'
+import type { VendorId } from '../discovery/vendorLooks.ts'
+import { isZivuCliProxyProvider } from './providerKinds.ts'
 import { splitInferenceEndpoint } from './splitInferenceEndpoint.ts'
 import { createVendorFetch } from './vendorFetch.ts'
 
 /** The client library's provider for one vendor, as far as the vendor goes. */
 export type VendorProvider = Partial<Omit<ProviderV4, 'languageModel'>> & {
-  languageModel: (modelId: string, params?: Record<string, unknown>) => LanguageModelV4
+  languageModel?: (modelId: string, params?: Record<string, unknown>) => LanguageModelV4
   responses?: (modelId: string) => LanguageModelV4
   image?: ProviderV4['imageModel']
+  video?: (modelId: string) => Experimental_VideoModelV4
+  /** An interface beside the chat, whose answers can hold videos. */
+  interactions?: (modelId: string) => LanguageModelV4
   /** Makers of the tools that the vendor runs itself. */
   tools?: object
 }
@@ -63,7 +67,7 @@ function requireEndpoint({ baseURL }: Connection): string {
 const withPath = (address: string, path: string) => new URL(address).pathname === '/' ? address.replace(/\/+$/, '') + path : address
 
 /** Open models write their reasoning into the text; servers differ in whether they take it out. */
-async function withThinkTags(provider: VendorProvider): Promise<VendorProvider> {
+async function withThinkTags(provider: VendorProvider & Pick<Required<VendorProvider>, 'languageModel'>): Promise<VendorProvider> {
   const [{ wrapLanguageModel }, { thinkTagReasoningMiddleware }] = await Promise.all([import('ai'), import('../adapters/thinkTagMiddleware.ts')])
   const languageModel: VendorProvider['languageModel'] = (modelId, params) => wrapLanguageModel({ model: provider.languageModel(modelId, params), middleware: thinkTagReasoningMiddleware() })
   return { ...provider, languageModel }
@@ -112,7 +116,7 @@ async function azure({ baseURL, apiKey, headers, fetch, extras }: Connection): P
   return { ...chat, languageModel: modelId => chat.chat(modelId), responses: modelId => current.responses(modelId) }
 }
 
-const vendors: Record<string, (connection: Connection) => Promise<VendorProvider>> = {
+const vendors: Record<VendorId, (connection: Connection) => Promise<VendorProvider>> = {
   openai: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/openai')).createOpenAI({ baseURL, apiKey, headers, fetch }),
   azure,
   anthropic: async ({ baseURL, apiKey, headers, fetch }) => {
@@ -135,6 +139,11 @@ const vendors: Record<string, (connection: Connection) => Promise<VendorProvider
   xai: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/xai')).createXai({ baseURL, apiKey, headers, fetch }),
   openaiCompatible: connection => openAICompatible(connection),
   lmStudio,
+  ollamaRemote: ollama,
+  vornLocal: ollama,
+  vornRemote: ollama,
+  vornPelloreProxy: ollama,
+  zivuCliProxy: localEngine,
   llamacpp: localEngine,
   mlx: localEngine,
   mlxRemote: localEngine,
@@ -143,6 +152,6 @@ const vendors: Record<string, (connection: Connection) => Promise<VendorProvider
 
 /** The provider of the vendor that a record names; nothing for a vendor that we do not know. */
 export async function createVendorProvider(vendorId: string, settings: VendorSettings): Promise<VendorProvider | undefined> {
-  const create = isOllamaCompatibleProvider(vendorId) ? ollama : isZivuCliProxyProvider(vendorId) ? localEngine : vendors[vendorId]
+  const create = vendors[(isZivuCliProxyProvider(vendorId) ? 'zivuCliProxy' : vendorId) as VendorId] as typeof vendors[VendorId] | undefined
   return create?.(connectionOf(settings))
 }

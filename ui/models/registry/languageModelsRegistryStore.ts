@@ -23,6 +23,7 @@ import { saveLanguageModelConfig } from '../records/languageModelConfigs.ts'
 import { pairWithHalyx } from './halyxPairing.ts'
 import { loadProviderRecords } from './loadProviderRecords.ts'
 import { createModelsRefresh } from './modelsRefresh.ts'
+import { presumeModel } from './presumeModel.ts'
 import { createProviderBuilds } from './providerBuilds.ts'
 import { createProviderChanges } from './providerChanges.ts'
 import { guardWorkspace } from './workspaceGuard.ts'
@@ -30,7 +31,7 @@ import { guardWorkspace } from './workspaceGuard.ts'
 export interface ModelReference { modelId: string, providerId: string }
 export interface FoundModel { provider?: LanguageModelProvider, model?: RegistryModel }
 
-const isChatModel = ({ metadata: { purpose } }: RegistryModel) => Boolean(purpose?.text || purpose?.vision)
+const isChatModel = ({ metadata: { purpose } }: RegistryModel) => Boolean(purpose?.text || (purpose?.vision && !purpose.image && !purpose.video))
 
 /** The one place where the program finds its models. */
 export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistry', () => {
@@ -140,7 +141,9 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
 
   function findIn(providers: LanguageModelProvider[], { modelId, providerId }: ModelReference): FoundModel {
     const provider = providers.find(({ id }) => id === providerId)
-    return { provider, model: provider?.models.find(({ id }) => id === modelId) }
+    const model = provider?.models.find(({ id }) => id === modelId)
+    // A server that does not answer may well have it. Who asks it learns why there is no reply, and nobody turns to another provider.
+    return { provider, model: model ?? (provider && isSilent(provider.id) ? presumeModel(provider, modelId) : undefined) }
   }
 
   function findCoreLanguageModel({ id, providerId }: Pick<ModelInfo, 'id' | 'providerId'>) {
@@ -150,20 +153,31 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     }
   }
 
+  /** The model, or what stands in for it. As long as its provider is there, that is none of another provider. */
+  async function findOrReplace(wanted: ModelReference | null): Promise<RegistryModel | undefined> {
+    if (!wanted)
+      return undefined
+    // A server that does not answer must not hold up the model of another.
+    await ensureInferenceProvidersReady(wanted.providerId)
+    const { provider, model } = findIn(visible.value, wanted)
+    if (!provider || (model && isChatModel(model)))
+      return model
+    return provider.models.find(isChatModel) ?? presumeModel(provider, wanted.modelId)
+  }
+
+  async function findFirst(): Promise<RegistryModel | undefined> {
+    await ensureInferenceProvidersReady()
+    return visible.value.flatMap(({ models }) => models).find(isChatModel)
+  }
+
+  /** The model of new conversations: the user's default, else the one that they have had so far. */
   async function loadActiveModel(): Promise<void> {
     await workspaces.ensureLoaded()
-    const chosen = await settings.findSettingAsJson<ModelReference | null>(SETTINGS_KEYS.DEFAULT_MODEL, null)
-    if (chosen) {
-      // A server that does not answer must not hold up the model of another.
-      await ensureInferenceProvidersReady(chosen.providerId)
-      const { model } = findIn(visible.value, chosen)
-      if (model && isChatModel(model)) {
-        activeModel.value = model
-        return
-      }
-    }
-    await ensureInferenceProvidersReady()
-    activeModel.value = visible.value.flatMap(({ models }) => models).find(isChatModel)
+    const [chosen, last] = await Promise.all([SETTINGS_KEYS.DEFAULT_MODEL, SETTINGS_KEYS.LAST_DEFAULT_MODEL].map(key => settings.findSettingAsJson<ModelReference | null>(key, null)))
+    const model = await findOrReplace(chosen!) ?? await findOrReplace(last!) ?? await findFirst()
+    activeModel.value = model
+    if (model && (model.id !== last?.modelId || model.providerId !== last.providerId))
+      (await settings.setSettingAsJson(SETTINGS_KEYS.LAST_DEFAULT_MODEL, { modelId: model.id, providerId: model.providerId })).unwrap(undefined, error => logError('The model of new conversations was not kept', error))
   }
 
   function setProviderVisibilityForMe(id: string, isVisible: boolean): Promise<Result<boolean>> {

@@ -81,6 +81,33 @@ describe('the registry of models', () => {
     expect(registry.activeModel).toMatchObject({ id: 'm-ok', providerId: other })
   })
 
+  it('leaves new conversations with their provider, whatever comes or goes', async () => {
+    const { registry, ids: [id] } = await openRegistry({ ...own(), name: 'Mine' })
+    await registry.loadActiveModel()
+    const [{ id: hosted }] = (await addLanguageModelProviders([{ ...own(), name: 'A hosted one' }])).unwrap() as [{ id: string }]
+    const activeAfterStart = async () => {
+      setActivePinia(createPinia())
+      const registry = useLanguageModelsRegistryStore()
+      await registry.loadActiveModel()
+      await registry.ensureInferenceProvidersReady()
+      return { registry, model: registry.activeModel }
+    }
+    expect((await activeAfterStart()).model).toMatchObject({ id: 'm-ok', providerId: id })
+
+    const silent = await startStandIn((_, response) => response.destroy())
+    const [{ id: local }] = (await addLanguageModelProviders([{ name: 'Off', providerId: 'ollamaRemote', extras: { inferenceEndpoint: silent.address } }])).unwrap() as [{ id: string }]
+    await useSettingsStore().setSettingAsJson('defaultModel', { providerId: local, modelId: 'llama3.2:3b' })
+    const { registry: later, model } = await activeAfterStart()
+    expect(model).toMatchObject({ id: 'llama3.2:3b', providerId: local })
+    expect(later.findModelAndProvider({ modelId: 'llama3.2:3b', providerId: local }).model).toBeDefined()
+    await silent.stop()
+
+    await useSettingsStore().setSettingAsJson('defaultModel', { providerId: id, modelId: 'replaced' })
+    expect((await activeAfterStart()).model).toMatchObject({ id: 'm-ok', providerId: id })
+    await later.removeModelsProvider(id!)
+    expect((await activeAfterStart()).model).toMatchObject({ providerId: hosted })
+  })
+
   it('has the default model although another server does not answer', async () => {
     const silent = await startStandIn(() => {})
     const [{ id }] = (await addLanguageModelProviders([own(), { name: 'Away', providerId: 'ollamaRemote', extras: { inferenceEndpoint: silent.address } }])).unwrap() as [{ id: string }]

@@ -3,14 +3,13 @@ import type { ModelSquadAssignment } from '../squad/modelSquadStore.ts'
 import type { SquadRow } from './squadTasks.ts'
 import { onScopeDispose, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError } from '#ui/core/toast.ts'
 import { useModelSquadStore } from '../squad/modelSquadStore.ts'
 import { assignmentsOf, buildSquadRows, findDormantAssignments } from './squadTasks.ts'
 
 /** The assignments of all tasks; every change is saved at once, one save after the other. */
 export function useSquadRows() {
   const store = useModelSquadStore()
-  const toast = useAppToast()
   const rows = ref<SquadRow[]>([])
   /** Nothing is saved before it ends. */
   const isLoading = ref(true)
@@ -42,7 +41,7 @@ export function useSquadRows() {
       const assignments = JSON.parse(text) as ReturnType<typeof assignmentsOf>
       const saved = await store.saveModelSquadAssignments(assignments)
       if (saved.isErr) {
-        toast.add({ severity: 'error', summary: t('error'), detail: t('modelSquad.saveFailed', {}, assignments.length === 1 ? 1 : 2), life: 5000 })
+        tellError(t('modelSquad.saveFailed', {}, assignments.length === 1 ? 1 : 2))
         break
       }
       lastSaved = text

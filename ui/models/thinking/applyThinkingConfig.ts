@@ -3,6 +3,7 @@ import type { CallParams } from '../call/modelParams.ts'
 import type { ReasoningEffort } from './supportedReasoningEfforts.ts'
 import { providerOptionsKeyFor } from '../call/modelParams.ts'
 import { resolveGeminiThinkingLevels } from './geminiThinkingLevels.ts'
+import { leastOpenRouterEffort } from './openRouterEfforts.ts'
 import { findCatalogueEfforts, resolveSupportedReasoningEfforts } from './supportedReasoningEfforts.ts'
 
 interface ThinkingRequest {
@@ -64,8 +65,9 @@ function geminiThinking({ modelId, effort }: Choice): Options | undefined {
   const isPro = modelId.includes('2.5-pro')
   if (effort === 'default-thinking' || (effort === 'no-thinking' && isPro))
     return { includeThoughts: true }
+  // Newer models answer under the other names by now, and they always think.
   if (effort === 'no-thinking')
-    return { thinkingBudget: 0 }
+    return modelId.includes('2.5-flash-lite') ? { thinkingBudget: 0 } : { thinkingLevel: 'low' }
   const budget = isPro && effort === 'deep-thinking' ? 32768 : GEMINI_BUDGETS[effort]
   return budget === undefined ? undefined : { includeThoughts: true, thinkingBudget: budget }
 }
@@ -87,9 +89,15 @@ const ANTHROPIC_BUDGETS: ByEffort<number> = { 'light-thinking': 1600, 'moderate-
 
 const budgetOf = (budgets: ByEffort<number>, effort: ThinkingEffort) => budgets[effort] && { type: 'enabled', budgetTokens: budgets[effort] }
 
-function anthropic({ effort, display, supportsAdaptiveThinking }: Choice): Options {
+/** From 5.6 on the models think whenever they see fit. */
+function alwaysThinks(modelId: string): boolean {
+  const [, major, minor = 0] = /claude-[a-z]+-(\d+)(?:[.-](\d{1,2}))?(?!\d)/.exec(modelId) ?? []
+  return Number(major) > 5 || (Number(major) === 5 && Number(minor) >= 6)
+}
+
+function anthropic({ modelId, effort, display, supportsAdaptiveThinking }: Choice): Options {
   if (effort === 'no-thinking')
-    return { thinking: { type: 'disabled' } }
+    return alwaysThinks(modelId) ? { effort: 'low' } : { thinking: { type: 'disabled' } }
   if (!supportsAdaptiveThinking) {
     const thinking = budgetOf(ANTHROPIC_BUDGETS, effort)
     return thinking ? { thinking } : {}
@@ -119,7 +127,10 @@ const OPEN_ROUTER_REASONING: ByEffort<Options> = {
   'deep-thinking': { effort: 'high' },
 }
 
-function openRouter({ effort }: Choice): Options {
+function openRouter({ modelId, effort, supportedReasoningEfforts }: Choice): Options {
+  const least = effort === 'no-thinking' && leastOpenRouterEffort(modelId, supportedReasoningEfforts)
+  if (least)
+    return { reasoning: { effort: least } }
   const reasoning = OPEN_ROUTER_REASONING[effort]
   return reasoning ? { reasoning: { ...reasoning } } : {}
 }

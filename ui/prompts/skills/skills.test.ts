@@ -169,6 +169,13 @@ describe('repositories with skills', () => {
     expect(await repos.installRepoSkills(skills)).toEqual({ imported: 1, reimported: 1, skipped: 0, failures: { [docs!.repoSkillId]: expect.stringContaining('openapi.yaml -> HTTP 404') } })
     expect(installed.findSkill('release-notes')).toMatchObject({ isEnabled: true, folderId: MISC })
     expect(repos.installedRepoSkillIds.get(timeline!.repoSkillId)).toBe('incident-timeline')
+    // A renewed one stays as the user has switched and filed it.
+    const folder = (await installed.saveFolder({ name: 'Mine' })).unwrap()
+    ;(await installed.fileSkill('release-notes', { folderId: folder.id })).unwrap()
+    ;(await installed.toggleSkillEnabled('release-notes', false)).unwrap()
+    await repos.installRepoSkills([notes!])
+    expect(installed.findSkill('release-notes')).toMatchObject({ isEnabled: false, folderId: folder.id })
+    expect(isLinked('release-notes')).toBe(false)
 
     rmSync(join(desktop.skillsFolder, 'release-notes'), { recursive: true })
     const running = repos.installRepoSkills([notes!, timeline!])

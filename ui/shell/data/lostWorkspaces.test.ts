@@ -5,11 +5,11 @@ import { listLostWorkspaces } from './lostWorkspaces.ts'
 
 const file = (path: string, mtimeMs: number, ...ids: string[]): FoundFile => ({ path, mtimeMs, size: 1, hasVornMarkers: true, workspaces: ids.map(id => ({ id, name: id, slug: id })), loadBytes: async () => new Uint8Array() })
 
-it('marks the newest file of each workspace, and never takes a list of workspaces for their data', () => {
+it('knows the files of workspaces that exist, and never takes a list of workspaces for their data', () => {
   const files = [file('old', 1, 'work'), file('new', 2, 'work'), file('list', 3, DEFAULT_VORN_WORKSPACE_ID, 'work'), file('gone', 1, 'gone'), file('nameless', 1, '')]
   const entries = listLostWorkspaces(files, ['work', DEFAULT_VORN_WORKSPACE_ID], 'work')
   expect(entries.map(({ file, workspace, isKnown, isActive }) => [file.path, workspace.id, isKnown, isActive])).toEqual([
-    ['old', 'work', false, false],
+    ['old', 'work', true, true],
     ['new', 'work', true, true],
     ['list', DEFAULT_VORN_WORKSPACE_ID, true, false],
     ['gone', 'gone', false, false],

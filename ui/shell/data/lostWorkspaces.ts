@@ -10,9 +10,9 @@ export interface FoundFile extends LostWorkspaceFile { loadBytes: () => Promise<
 export interface LostWorkspaceEntry {
   file: FoundFile
   workspace: RecoveredWorkspace['workspace']
-  /** The newest file of a workspace that exists. */
+  /** An older state of a workspace that exists, or that of another computer. */
   isKnown: boolean
-  /** The same for the open one. */
+  /** The same of the open one, which can have it back. */
   isActive: boolean
 }
 
@@ -25,17 +25,10 @@ function ownRows({ workspaces }: FoundFile): FoundFile['workspaces'] {
 }
 
 export function listLostWorkspaces(files: FoundFile[], knownIds: string[], activeId?: string): LostWorkspaceEntry[] {
-  const newest = new Map<string, FoundFile>()
-  const rows = files.flatMap(file => ownRows(file).flatMap(({ id, name, slug, colorIcon, extras }) => {
+  return files.flatMap(file => ownRows(file).flatMap(({ id, name, slug, colorIcon, extras }) => {
     if (!isText(id) || !isText(name) || !isText(slug))
       return []
-    const best = newest.get(id)
-    if (!best || file.mtimeMs > best.mtimeMs)
-      newest.set(id, file)
-    return [{ file, workspace: { id, name, slug, colorIcon: parseWorkspaceJsonColumn<ColorIcon>(colorIcon), extras: parseWorkspaceJsonColumn<Record<string, unknown>>(extras) } }]
+    const workspace = { id, name, slug, colorIcon: parseWorkspaceJsonColumn<ColorIcon>(colorIcon), extras: parseWorkspaceJsonColumn<Record<string, unknown>>(extras) }
+    return [{ file, workspace, isKnown: knownIds.includes(id), isActive: id === activeId }]
   }))
-  return rows.map((row) => {
-    const isNewest = newest.get(row.workspace.id) === row.file
-    return { ...row, isKnown: isNewest && knownIds.includes(row.workspace.id), isActive: isNewest && row.workspace.id === activeId }
-  })
 }

@@ -7,7 +7,8 @@ import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
-import { clearAllData, exportAllData, importAllData } from '#ui/data/workspaces/archives/allData.ts'
+import { clearAllData, exportAllData, openBackup } from '#ui/data/workspaces/archives/allData.ts'
+import { findUnavailableWorkspaces } from '#ui/data/workspaces/workspaceFolders.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 
 /** One at a time, from wherever it was started. */
@@ -36,10 +37,35 @@ export function useDataOperations() {
     toast.add({ severity: 'error', summary: t('error'), detail: error.message ? `${message}: ${error.message}` : message, life: 15_000 })
   }
 
+  const listFolders = (workspaces: { folder: string }[]) => ({ folders: workspaces.map(({ folder }) => folder).join(', ') })
+
+  /** A question that also names what it cannot reach. */
+  async function addUnavailable(...sentences: string[]): Promise<string> {
+    const unavailable = await findUnavailableWorkspaces()
+    return [...sentences, ...unavailable.length > 0 ? [t('manageData.unavailable.stays', listFolders(unavailable))] : []].join(' ')
+  }
+
+  /** True when there is a backup, if need be without what lies on a disk that is away. */
   async function exportData(): Promise<boolean> {
+    const unavailable = await findUnavailableWorkspaces()
+    if (unavailable.length === 0)
+      return exportWithout([])
+    let isExported = false
+    await confirmAction({
+      header: t('manageData.unavailable.header'),
+      message: t('manageData.unavailable.backup', listFolders(unavailable)),
+      acceptLabel: t('manageData.unavailable.accept'),
+      acceptSeverity: 'primary',
+      isAlwaysAsked: true,
+      onConfirm: async () => isExported = await exportWithout(unavailable.map(({ slug }) => slug)),
+    })
+    return isExported
+  }
+
+  async function exportWithout(without: string[]): Promise<boolean> {
     if (running.value)
       return false
-    const exported = await run('export', t('manageData.exportData'), signal => exportAllData({ signal }))
+    const exported = await run('export', t('manageData.exportData'), signal => exportAllData({ without, signal }))
     if (exported.isErr) {
       fail(t('manageData.exportErrorMessage.detail'), exported.error)
       return false
@@ -61,12 +87,29 @@ export function useDataOperations() {
     onConfirm: () => isRunningAsApp ? requireDesktopApi().get('restartApp') : refresh('/'),
   })
 
-  async function restore(file: File, keepsLocations: boolean): Promise<void> {
-    if (running.value || !await mayLeavePage())
+  /** The question names what would be lost, so the backup is read first. */
+  async function askToRestore(file: File, keepsLocations: boolean): Promise<void> {
+    const failToRestore = (error: Error) => fail(t('manageData.importDataErrorMessage.detail'), error, { source: 'manageData', kind: 'import', fileName: file.name })
+    if (running.value)
       return
-    const restored = await run('restore', t('manageData.restoreData'), signal => importAllData({ zippedDataFile: file, keepCustomWorkspaceLocations: isRunningAsApp && keepsLocations, signal }))
-    if (restored.isErr)
-      return fail(t('manageData.importDataErrorMessage.detail'), restored.error, { source: 'manageData', kind: 'import', fileName: file.name })
+    const opened = await run('restore', t('manageData.restoreData'), signal => openBackup(file, signal))
+    if (opened.isErr)
+      return failToRestore(opened.error)
+    const { missing, restore, close } = opened.value
+    let isWanted = false
+    await confirmTyped({
+      confirmationAction: 'RESTORE',
+      header: t('manageData.restoreDataConfirmation.header'),
+      message: await addUnavailable(t('manageData.restoreDataConfirmation.message'), ...missing.length > 0 ? [t('manageData.restoreDataConfirmation.missing', { names: missing.join(', ') })] : []),
+      acceptLabel: t('manageData.restoreDataConfirmation.acceptLabel'),
+      onConfirm: async () => isWanted = !running.value && await mayLeavePage(),
+    })
+    const restored = isWanted ? await run('restore', t('manageData.restoreData'), () => restore({ keepsLocations: isRunningAsApp && keepsLocations })) : undefined
+    await close()
+    if (restored?.isErr)
+      return failToRestore(restored.error)
+    if (!restored)
+      return
     succeed(t('manageData.importDataSuccessMessage.detail'), 2000)
     await askForRestart(t('manageData.restart.afterRestore'))
   }
@@ -84,17 +127,11 @@ export function useDataOperations() {
   return {
     running: computed(() => running.value),
     exportData,
-    askToRestore: (file: File, keepsLocations: boolean) => confirmTyped({
-      confirmationAction: 'RESTORE',
-      header: t('manageData.restoreDataConfirmation.header'),
-      message: t('manageData.restoreDataConfirmation.message'),
-      acceptLabel: t('manageData.restoreDataConfirmation.acceptLabel'),
-      onConfirm: () => restore(file, keepsLocations),
-    }),
-    askToClear: () => confirmTyped({
+    askToRestore,
+    askToClear: async () => confirmTyped({
       confirmationAction: 'CLEAR',
       header: t('manageData.clearDataConfirmation.header'),
-      message: t('manageData.clearDataConfirmation.message'),
+      message: await addUnavailable(t('manageData.clearDataConfirmation.message')),
       acceptLabel: t('delete', { item: '' }).trim(),
       onConfirm: clear,
     }),

@@ -2,9 +2,11 @@ import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { WorkspaceSyncDetails } from '#ui/kit/WorkspaceSyncDialog.vue'
 import { ref, shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
+import { promptDraftKey } from '#ui/chat/composer/useStoredPrompt.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { leaveDraftIn, useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { exportConversationAsJson, exportConversationAsZip } from '#ui/data/exchange/conversationExport.ts'
 import { cloneConversation, copyConversationToWorkspace } from '#ui/data/exchange/copyConversation.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
@@ -13,6 +15,15 @@ import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
 import { tellFailure, tellSuccess } from './treeFeedback.ts'
 
 const copyText = (name: string, values: Record<string, unknown> = {}, count?: number) => t(`copyOrMoveItemToWorkspace.${name}`, values, count)
+
+/** What was written in the composers and not yet sent. */
+function takeDraftsAlong(workspaceId: string, splitIds: ReadonlyMap<string, string>): void {
+  for (const [id, newId] of splitIds) {
+    const text = useDraft(() => promptDraftKey(id)).value
+    if (text)
+      leaveDraftIn(workspaceId, promptDraftKey(newId), text)
+  }
+}
 
 /** Takes conversations of the sidebar to files and other workspaces. */
 export function useConversationExchange() {
@@ -23,6 +34,7 @@ export function useConversationExchange() {
   /** What waits for the user's choice of workspaces. */
   const leaving = shallowRef<ConversationTextRow>()
   const isBusy = ref(false)
+  let stopping: AbortController | undefined
 
   async function show(conversation: ConversationTextRow): Promise<void> {
     await projects.insertConversationTextInProjectTree(conversation)
@@ -45,34 +57,54 @@ export function useConversationExchange() {
     tellSuccess('exportedConversation')
   }
 
+  /** Also ends what is under way. */
+  function cancel(): void {
+    leaving.value = undefined
+    stopping?.abort()
+  }
+
   async function copyOrMove({ selectedWorkspaces, action }: WorkspaceSyncDetails): Promise<void> {
     const conversation = leaving.value
     // Without a target nothing would be copied, and a move would only delete.
     if (!conversation || !selectedWorkspaces.length || isBusy.value)
       return
     const kind = action === 'move' ? 'move' : 'copy'
-    const item = t('conversation.title')
-    const count = selectedWorkspaces.length
+    const { signal } = stopping = new AbortController()
     isBusy.value = true
     if (kind === 'move')
       await projects.stopReplies(id => id === conversation.id)
-    const outcome = await copyConversationToWorkspace(conversation.id, { selectedWorkspaces, action: kind })
+    const outcome = await copyConversationToWorkspace(conversation.id, { selectedWorkspaces, action: kind, signal })
     isBusy.value = false
-    if (outcome.isErr || outcome.value.failed.length === count)
-      return toast.add({ severity: 'error', summary: t('error'), detail: copyText(`errorMessage.${kind}Detail`, { item }, count), life: 5000 })
+    // Who cancels a move keeps the conversation; a copy that was done by then stays too.
+    if (signal.aborted)
+      return outcome.unwrap(({ copied }) => copied.length ? tellCopied('copy', copied.length) : undefined, () => undefined)
 
-    const { copied, skipped, failed } = outcome.value
-    if (failed.length) {
-      leaving.value = undefined
-      return toast.add({ severity: 'error', summary: t('error'), detail: copyText(`errorMessage.${kind}Partly`, { item, done: [...copied, ...skipped].join(', '), failed: failed.join(', ') }), life: 15_000 })
-    }
+    const item = t('conversation.title')
+    if (outcome.isErr || outcome.value.failed.length === selectedWorkspaces.length)
+      return tellError(copyText(`errorMessage.${kind}Detail`, { item }, selectedWorkspaces.length))
+    leaving.value = undefined
+    const { copied, skipped, failed, leftBehind, copies, hasGrown } = outcome.value
+    const done = [...copied, ...skipped].join(', ')
+    if (failed.length)
+      return tellError(copyText(`errorMessage.${kind}Partly`, { item, done, failed: failed.join(', ') }), 15_000)
+    if (hasGrown)
+      return tellError(copyText('errorMessage.moveGrown', { item, done }), 15_000)
     if (skipped.length)
       toast.add({ severity: 'info', summary: copyText(copied.length ? 'partialCopyWarningMessage.summary' : 'alreadyCopied'), detail: copyText('existingCopiesInfo', { workspaces: skipped.join(', '), item: item.toLowerCase() }), life: 5000 })
     else
-      toast.add({ severity: 'success', summary: t('done'), detail: copyText(`successMessage.${kind}Detail`, { item }, count), life: 3000 })
-    leaving.value = undefined
-    if (kind === 'move')
-      await removeMoved(conversation)
+      tellCopied(kind, copied.length, leftBehind)
+    if (kind === 'copy')
+      return
+    for (const { slug, splitIds } of copies)
+      takeDraftsAlong(selectedWorkspaces.find(workspace => workspace.slug === slug)!.id, splitIds)
+    await removeMoved(conversation)
+  }
+
+  function tellCopied(kind: 'copy' | 'move', count: number, leftBehind: string[] = []): void {
+    const done = copyText(`successMessage.${kind}Detail`, { item: t('conversation.title') }, count)
+    if (leftBehind.length === 0)
+      return tellDone(done)
+    toast.add({ severity: 'warn', summary: done, detail: copyText('leftBehind', { names: leftBehind.join(', ') }), life: 15_000 })
   }
 
   async function removeMoved({ id, projectId }: ConversationTextRow): Promise<void> {
@@ -83,5 +115,5 @@ export function useConversationExchange() {
     await router.push(conversationRoute({ projectId: await projects.resolveProjectIdForNewConversation({ activeProjectId: projectId }) }))
   }
 
-  return { leaving, isBusy, clone, exportAs, copyOrMove }
+  return { leaving, isBusy, clone, exportAs, copyOrMove, cancel }
 }

@@ -7,6 +7,7 @@ import { reactive } from 'vue'
 import { useRouter } from 'vue-router'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { CONVERSATION_TEXT_TYPE_FORGE_CANVAS } from '#ui/core/constants/conversationTypes.ts'
+import { kindOfMnemonic } from '#ui/core/conversationKinds.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
@@ -91,16 +92,17 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
       session.activeConversation.extras = { ...session.activeConversation.extras, isBookmarked: bookmarked }
   }
 
-  async function convertToConversation({ id }: ConversationTextRow): Promise<void> {
+  async function convert({ id }: ConversationTextRow, type: typeof CONVERSATION_TEXT_TYPE_FORGE_CANVAS | null): Promise<void> {
     if (isOpen(id) && !await mayLeavePage())
       return
-    const converted = await projects.convertConversationText(id, null)
+    const converted = await projects.convertConversationText(id, type)
+    const said = (outcome: 'errorMessage' | 'successMessage') => t(`conversation.${type ? 'convertToForgeCanvas' : 'convertToChat'}.${outcome}.detail`)
     if (converted.isErr)
-      return useAppToast().add({ severity: 'error', summary: t('error'), detail: t('conversation.convertToChat.errorMessage.detail'), life: 5000 })
-    const done: ToastMessage = { severity: 'success', summary: t('done'), detail: t('conversation.convertToChat.successMessage.detail'), life: 3000 }
+      return useAppToast().add({ severity: 'error', summary: t('error'), detail: said('errorMessage'), life: 5000 })
+    const done: ToastMessage = { severity: 'success', summary: t('done'), detail: said('successMessage'), life: 3000 }
     if (!isOpen(id))
       return useAppToast().add(done)
-    // The open screen is one for canvases and has to start anew.
+    // The open screen is one for the other kind and has to start anew.
     deferToast(done)
     useAppRefresh().refresh(router.resolve(conversationRoute({ cid: id })).fullPath)
   }
@@ -160,7 +162,8 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
         : { label: action('bookmark'), icon: 'tabler:bookmark', command: () => void setBookmarked(conversation, true) },
       { label: action(sidebar.isPinned(id) ? 'unpin' : 'pin'), icon: 'tabler:pin', visible: isLive, command: () => void sidebar.togglePinned(id) },
       { separator: true },
-      { label: action('convertToConversation'), icon: 'tabler:message-circle', visible: isLive && type === CONVERSATION_TEXT_TYPE_FORGE_CANVAS, command: () => void convertToConversation(conversation) },
+      { label: action('convertToConversation'), icon: 'tabler:message-circle', visible: isLive && type === CONVERSATION_TEXT_TYPE_FORGE_CANVAS, command: () => void convert(conversation, null) },
+      { label: action('convertToForgeCanvas'), icon: 'tabler:writing', visible: isLive && !type && kindOfMnemonic('fc') !== undefined, command: () => void convert(conversation, CONVERSATION_TEXT_TYPE_FORGE_CANVAS) },
       { label: action('stopStreaming'), icon: 'tabler:player-stop', visible: streamingSplitIds.length > 0, command: () => projects.forceStopConversationStreaming(id, streamingSplitIds) },
       { label: action('exportJson'), icon: 'tabler:json', command: () => void exchange.exportAs(conversation, 'json') },
       { label: action('exportZip'), icon: 'tabler:zip', command: () => void exchange.exportAs(conversation, 'zip') },

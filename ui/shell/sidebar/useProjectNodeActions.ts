@@ -2,6 +2,7 @@ import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { useRoute, useRouter } from 'vue-router'
 import { importConversationInto } from '#ui/chat/conversationActions/importConversationInto.ts'
+import { kindOfMnemonic } from '#ui/core/conversationKinds.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -71,8 +72,10 @@ export function useProjectNodeActions({ startConversation }: ProjectNodeOptions)
     const depth = collectTreeLineage(id, projects.treeData).length
     // What is put deeper would not be listed after the next start.
     const isTooDeep = depth > DEPTH_WITH_CONTENTS
+    const canvas = kindOfMnemonic('fc')
     return [
       { label: t('studio3.conversation.create.newConversation'), icon: 'tabler:message-circle-plus', disabled: isTooDeep, command: () => void startConversation('conversation', id) },
+      { label: t('studio3.conversation.create.newForgeCanvas'), icon: 'tabler:writing', visible: canvas !== undefined, disabled: isTooDeep, command: () => canvas && void startConversation(canvas.id, id) },
       { label: action('importConversation'), icon: 'tabler:file-import', disabled: isTooDeep, command: () => importConversationInto(project) },
       { label: action('newChildProject'), icon: 'tabler:folder-plus', disabled: depth >= DEPTH_WITH_CONTENTS, command: () => openShellProjectEditor({ originPath, projectParentId: id }) },
       { label: action('editProject'), icon: 'tabler:pencil', command: () => openShellProjectEditor({ originPath, editProjectInFlight: project }) },

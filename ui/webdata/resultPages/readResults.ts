@@ -35,8 +35,12 @@ export function readGoogleResults(html: string): FoundPage[] | undefined {
   return found.length > 0 || isEmptyList ? found : undefined
 }
 
-export function readBraveResults(html: string): FoundPage[] {
-  return [...parse(html).querySelectorAll('.snippet')]
+/** An empty list counts only where the page has one: else it asks something. */
+const listedIn = (page: Document, list: string, found: FoundPage[]): FoundPage[] | undefined => found.length > 0 || page.querySelector(list) ? found : undefined
+
+export function readBraveResults(html: string): FoundPage[] | undefined {
+  const page = parse(html)
+  const found = [...page.querySelectorAll('.snippet')]
     .filter(block => !block.matches('.standalone, #llm-snippet') && !block.querySelector('.video-snippet'))
     .map((block) => {
       const title = block.querySelector('.title, .search-snippet-title')
@@ -50,10 +54,12 @@ export function readBraveResults(html: string): FoundPage[] {
       }
     })
     .filter(({ url, title, snippet, displayedLink }) => url && title && snippet && displayedLink)
+  return listedIn(page, '#results', found)
 }
 
-export function readEcosiaResults(html: string): FoundPage[] {
-  return [...parse(html).querySelectorAll('[data-test-id="organic-result"]')]
+export function readEcosiaResults(html: string): FoundPage[] | undefined {
+  const page = parse(html)
+  const found = [...page.querySelectorAll('[data-test-id="organic-result"]')]
     .map(block => ({
       url: block.querySelector('[data-test-id="result-link"]')?.getAttribute('href'),
       title: textOf(block.querySelector('[data-test-id="result-title"]')),
@@ -63,4 +69,5 @@ export function readEcosiaResults(html: string): FoundPage[] {
       favicon: block.querySelector('[data-test-id="web-result-favicon"] img')?.getAttribute('src'),
     }))
     .filter(({ url, title, snippet, displayedLink }) => url && title && snippet && displayedLink)
+  return listedIn(page, '[data-test-id="mainline"]', found)
 }

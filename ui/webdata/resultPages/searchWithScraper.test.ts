@@ -39,7 +39,9 @@ it.each([
 
 it('tells an empty list from a page that it cannot read, a challenge and a missing network', async () => {
   expect(await desktop({ google: pages.googleEmpty }).search('google')).toEqual([])
-  await expect(desktop({ google: pages.googleChanged }).search('google')).rejects.toThrow('no parseable search results')
+  expect(await desktop({ brave: '<div id="results"></div>' }).search('brave')).toEqual([])
+  for (const [engine, html] of [['google', pages.googleChanged], ['brave', '<p>Are you a person?</p>'], ['ecosia', '<p>Are you a person?</p>']] as const)
+    await expect(desktop({ [engine]: html }).search(engine)).rejects.toThrow('no parseable search results')
   await expect(desktop({ google: { status: 429, body: '' } }).search('google')).rejects.toThrow('Captcha or too many requests.')
   await expect(desktop({ google: { status: 500, body: '' } }).search('google')).rejects.toThrow('could not be loaded')
   expect(await desktop({ google: { status: 429, body: '' }, brave: pages.brave }).search('auto')).toHaveLength(1)

@@ -36,16 +36,17 @@ async function loadPage(site: AddressName, searchParams: SearchPageRequest['sear
 
 type Scraper = (search: PageSearch, fetchPage: FetchPage, signal?: AbortSignal) => Promise<FoundPage[]>
 
-const google: Scraper = async ({ query, info, num, start = 0 }, ...how) => {
-  const found = readGoogleResults(await loadPage('googleSearch', { q: makeSearchQuery(query, info, true), num, start }, ...how))
+function parsed(engine: string, found: FoundPage[] | undefined): FoundPage[] {
   if (!found)
-    throw new Error('Google returned no parseable search results.')
+    throw new Error(`${engine} returned no parseable search results.`)
   return found
 }
 
-const brave: Scraper = async ({ query, info, num }, ...how) => readBraveResults(await loadPage('braveSearch', { q: makeSearchQuery(query, info, false), num }, ...how))
+const google: Scraper = async ({ query, info, num, start = 0 }, ...how) => parsed('Google', readGoogleResults(await loadPage('googleSearch', { q: makeSearchQuery(query, info, true), num, start }, ...how)))
 
-const ecosia: Scraper = async ({ query, info, num }, ...how) => readEcosiaResults(await loadPage('ecosiaSearch', { q: makeSearchQuery(query, info, true), num }, ...how))
+const brave: Scraper = async ({ query, info, num }, ...how) => parsed('Brave', readBraveResults(await loadPage('braveSearch', { q: makeSearchQuery(query, info, false), num }, ...how)))
+
+const ecosia: Scraper = async ({ query, info, num }, ...how) => parsed('Ecosia', readEcosiaResults(await loadPage('ecosiaSearch', { q: makeSearchQuery(query, info, true), num }, ...how)))
 
 const auto: Scraper = (search, fetchPage, signal) => google(search, fetchPage, signal).catch((error: Error) => {
   signal?.throwIfAborted()

@@ -5,6 +5,9 @@ import { findCredentials } from './credentials.ts'
 import { requestJson } from './requestJson.ts'
 import { listOf, normaliseRTDResults } from './searchService.ts'
 
+/** Of one page: whole ones would overflow most models. */
+const MAX_CHARACTERS = 10_000
+
 export const searchExa: SearchService = async (query, { exaParams, maxResults }, signal) => {
   const { apiKey, options } = await findCredentials('exa')
   if (!apiKey)
@@ -14,7 +17,7 @@ export const searchExa: SearchService = async (query, { exaParams, maxResults },
     service: 'Exa',
     address: `${addressOf('exaApi')}/search`,
     headers: { 'x-api-key': apiKey },
-    body: { query, numResults: count, type: 'auto', contents: { text: true } },
+    body: { query, numResults: count, type: 'auto', contents: { text: { maxCharacters: MAX_CHARACTERS } } },
     signal,
   })
   return normaliseRTDResults(listOf(results).map(({ title, url, text }) => ({ title, url, snippet: text })), count)

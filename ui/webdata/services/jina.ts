@@ -8,6 +8,8 @@ import { collectPagedResults, listOf, normaliseRTDResults } from './searchServic
 
 const PAGE_SIZE = 10
 const MAX_PAGES = 5
+/** For all that is found together; whole pages would overflow most models. */
+const DEFAULT_TOKEN_BUDGET = 25_000
 
 export const searchJina: SearchService = async (query, { maxResults, tokenBudget }, signal) => {
   const keys = useJinaApiKeysStore()
@@ -24,7 +26,7 @@ export const searchJina: SearchService = async (query, { maxResults, tokenBudget
         'Accept': 'application/json',
         'Authorization': `Bearer ${apiKey}`,
         'X-Retain-Images': 'none',
-        ...Number.isFinite(tokenBudget) && { 'X-Token-Budget': String(tokenBudget) },
+        'X-Max-Tokens': String(Math.ceil((tokenBudget || DEFAULT_TOKEN_BUDGET) / count)),
       },
       signal,
     })

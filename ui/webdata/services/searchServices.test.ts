@@ -60,7 +60,7 @@ describe('every search service', () => {
   it.each<[SearchServiceName, Partial<SearchInfo>, number, string[]]>([
     ['tavily', { tavilyParams: { maxResults: 5, topic: 'news' }, limitByDomain: 'a.com, b.com' }, 5, ['{"query":"a b & ü","max_results":5,"topic":"news","include_domains":["a.com","b.com"]}']],
     ['tavily', { tavilyParams: { maxResults: 100 } }, 20, ['"max_results":20']],
-    ['exa', { exaParams: { maxResults: 3 } }, 3, ['{"query":"a b & ü","numResults":3,"type":"auto","contents":{"text":true}}']],
+    ['exa', { exaParams: { maxResults: 3 } }, 3, ['{"query":"a b & ü","numResults":3,"type":"auto","contents":{"text":{"maxCharacters":10000}}}']],
     ['google', { maxResults: 25 }, 25, ['q=a+b+%26+%C3%BC&key=right&cx=engine&num=10&start=1"', 'num=10&start=11"', 'num=5&start=21"']],
     ['brave', { maxResults: 30 }, 30, ['q=a+b+%26+%C3%BC&count=20&offset=0', 'count=20&offset=1']],
     ['ollama', { maxResults: 30 }, 10, ['{"query":"a b & ü","max_results":10}']],

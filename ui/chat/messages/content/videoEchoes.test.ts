@@ -10,6 +10,6 @@ it.each([
   expect(stripVideoEchoes(text)).toBe(shown)
 })
 
-it.each([`Write:\n\n\`\`\`html\n${video}\n\`\`\``, 'The `<video>` tag needs a `</video>`.', 'Open a <video> and go on.'])('keeps what is about videos: %j', (text) => {
+it.each([`Write:\n\n\`\`\`html\n${video}\n\`\`\``, 'The `<video>` tag needs a `</video>`.', 'Open a <video> and go on.', 'Attachment: Statement 2024.pdf\n\nHere is the video: see below.'])('keeps what is about videos: %j', (text) => {
   expect(stripVideoEchoes(text)).toBe(text)
 })

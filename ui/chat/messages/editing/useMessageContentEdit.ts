@@ -1,8 +1,8 @@
 import { computed, onScopeDispose, ref } from 'vue'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 
-/** In place, or as a new branch beside the message. */
-export const EDIT_MODES = ['markdown', 'branch-markdown'] as const
+/** As markdown or as a document, in place or as a new branch beside the message. */
+export const EDIT_MODES = ['markdown', 'branch-markdown', 'forge', 'branch-forge'] as const
 export type MessageEditMode = typeof EDIT_MODES[number]
 
 export const editDraftKey = (messageId: string, mode: MessageEditMode): string => `edit:${mode}:${messageId}`

@@ -1,11 +1,23 @@
+import type { Component } from 'vue'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { Lazy } from '#ui/core/room.ts'
 import type { MessageEditMode } from './useMessageContentEdit.ts'
 import { computed, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { useDraft } from '#ui/core/drafts.ts'
+import { lateComponent } from '#ui/core/lateComponent.ts'
+import { answerOf } from '#ui/core/room.ts'
 import { requestedMessageEdit } from './editRequests.ts'
+import MessageEditor from './MessageEditor.vue'
 import { EDIT_MODES, editDraftKey, useMessageContentEdit } from './useMessageContentEdit.ts'
+
+declare module '#ui/core/room.ts' {
+  interface Answers {
+    /** Edits a message as a document, in place of the message, and saves it. Gets `node` and `isBranch`; its event `close` ends the edit. */
+    forgeEditor: Lazy<Component>
+  }
+}
 
 /** The editing of one message, with the rules of when it may begin. */
 export function useMessageEditing(node: () => MessageNode, splitId: string) {
@@ -15,7 +27,8 @@ export function useMessageEditing(node: () => MessageNode, splitId: string) {
   const canEdit = computed(() => !hasForgeContent.value && node().extras?.isStreaming !== true)
 
   function enterEditMode(mode: MessageEditMode): void {
-    if (canEdit.value && !(mode === 'branch-markdown' && session.isCrewSession))
+    const isPossible = mode.endsWith('forge') ? answerOf('forgeEditor') && node().extras?.isStreaming !== true : canEdit.value
+    if (isPossible && !(mode.startsWith('branch-') && session.isCrewSession))
       edit.handleEnterContentEditMode(mode)
   }
 
@@ -36,6 +49,8 @@ export function useMessageEditing(node: () => MessageNode, splitId: string) {
     hasForgeContent,
     canEdit,
     enterEditMode,
+    /** What stands in the place of the message meanwhile. */
+    editor: computed(() => edit.contentEditMode.value?.endsWith('forge') ? lateComponent(answerOf('forgeEditor')!) : MessageEditor),
     /** Ctrl, or Command, with Alt and a click anywhere on the message. */
     onMessageClick(event: MouseEvent): void {
       if (event.altKey && (isMacPlatform ? event.metaKey : event.ctrlKey) && !edit.isEditingContent.value)

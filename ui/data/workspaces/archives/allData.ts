@@ -1,4 +1,4 @@
-import { VORN_BACKUP_FILE_NAME } from '#ui/core/constants/workspaces.ts'
+import { DEFAULT_WORKSPACE_SLUG, VORN_BACKUP_FILE_NAME } from '#ui/core/constants/workspaces.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { forgetAllDrafts } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -6,40 +6,53 @@ import { logError } from '#ui/core/log/log.ts'
 import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { Result } from '#ui/core/result.ts'
 import { replaceAllDatabases } from '#ui/data/database/databaseLocation.ts'
+import { fetchAllWorkspaces } from '../workspaceRows.ts'
 import { assertUsableDatabase } from './archivedDatabase.ts'
 import { archiveStorage } from './archiveStorage.ts'
 
 /** All workspaces as one archive, offered as a download. */
-export function exportAllData({ signal }: { signal?: AbortSignal } = {}): Promise<Result<string>> {
+export function exportAllData({ without, signal }: { without?: string[], signal?: AbortSignal } = {}): Promise<Result<string>> {
   return Result.from(async () => {
-    const archive = await archiveStorage().pack({ signal })
+    const archive = await archiveStorage().pack({ without, signal })
     downloadBlobAsFile(archive, `${VORN_BACKUP_FILE_NAME}_${new Date().toISOString().slice(0, 10)}.zip`)
     return 'Successfully exported all data'
   })
 }
 
-interface ImportOptions {
-  zippedDataFile: Blob
-  keepCustomWorkspaceLocations?: boolean
-  /** Heard until the data are replaced, which happens as a whole. */
-  signal?: AbortSignal
+/** A backup that lies unpacked and tested beside the data. */
+export interface Backup {
+  /** Names of workspaces that exist and that it does not hold. */
+  missing: string[]
+  /** Puts it in the place of all data, as a whole. */
+  restore: (options: { keepsLocations: boolean }) => Promise<Result<void>>
+  close: () => Promise<void>
 }
 
-/** Puts a backup in the place of all data. Everything in it is tested before anything that exists is touched. */
-export function importAllData({ zippedDataFile, keepCustomWorkspaceLocations = false, signal }: ImportOptions): Promise<Result<string>> {
+/** Refuses what is no whole backup. Nothing that exists is touched yet. */
+export function openBackup(file: Blob, signal?: AbortSignal): Promise<Result<Backup>> {
   return Result.from(async () => {
-    const archive = await archiveStorage().open(zippedDataFile, signal)
+    const archive = await archiveStorage().open(file, signal)
     try {
       const folders = archive.folders.flatMap(({ name, database }) => database ? [{ name, database }] : [])
-      if (folders.length === 0)
-        throw new Error('No valid workspace data (vorn.cloud.db) found in backup file')
+      const names = folders.map(({ name }) => name)
+      const home = folders.find(({ name }) => name === DEFAULT_WORKSPACE_SLUG)
+      if (!home)
+        throw new Error(names.length > 0 ? t('manageData.singleWorkspace') : 'No valid workspace data (vorn.cloud.db) found in backup file')
       folders.forEach(({ name, database }) => assertUsableDatabase(database, name))
+      // A workspace may have been renamed since; its id stays.
+      const held = home.database.workspaces.filter(({ slug }) => names.includes(String(slug))).map(({ id }) => id)
+      // Who restores because today's list is damaged has nothing to compare.
+      const today = await fetchAllWorkspaces().catch(() => [])
       signal?.throwIfAborted()
-      await replaceData(() => archive.replaceAll(folders.map(({ name }) => name), keepCustomWorkspaceLocations))
-      return 'Successfully imported all data'
+      return {
+        missing: today.filter(({ id, slug }) => slug !== DEFAULT_WORKSPACE_SLUG && !held.includes(id)).map(({ name }) => name),
+        restore: ({ keepsLocations }) => Result.from(() => replaceData(() => archive.replaceAll(names, keepsLocations))),
+        close: archive.close,
+      }
     }
-    finally {
+    catch (error) {
       await archive.close()
+      throw error
     }
   })
 }

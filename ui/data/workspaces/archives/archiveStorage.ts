@@ -18,6 +18,8 @@ export interface OpenedArchive {
 export interface PackRequest {
   /** All workspaces without it. */
   slugs?: string[]
+  /** Workspaces that are left out of all. */
+  without?: string[]
   /** Further files by their paths in the archive. */
   added?: Record<string, string>
   signal?: AbortSignal

@@ -2,11 +2,13 @@ import type { DatabaseDescription } from '#shared/channels/workspaceArchives.ts'
 import type { ArchiveStorage, OpenedArchive } from './archiveStorage.ts'
 import { fullWorkspaceDbPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
 import { logWarn } from '#ui/core/log/log.ts'
-import { openBrowserDatabase } from '#ui/data/database/browserDatabase.ts'
+import { openBrowserDatabase, withoutWriteAheadLog } from '#ui/data/database/browserDatabase.ts'
+import { holdUnfinished, newImportFolder, replaceBrowserFolders } from '#ui/data/database/browserMoves.ts'
 import { packFiles, unzipToOpfsDirectory } from '#ui/data/files/fileArchives.ts'
-import { moveOpfsDirectory, readOpfsDirectory, readOpfsFile, removeOpfsDirectory, walkOpfsFiles } from '#ui/data/files/opfsFiles.ts'
+import { moveOpfsDirectory, readOpfsDirectory, readOpfsFile, removeOpfsDirectory, walkOpfsFiles, writeOpfsFile } from '#ui/data/files/opfsFiles.ts'
 
 const DATABASE = 'vorn.cloud.db'
+const SCRATCH_PATH = 'lost-found/packed.db'
 
 /** Workspaces that the browser keeps; none where it has no such storage. */
 export async function listBrowserWorkspaces(): Promise<string[]> {
@@ -16,11 +18,16 @@ export async function listBrowserWorkspaces(): Promise<string[]> {
   return entries.filter(({ kind }) => kind === 'directory').map(({ name }) => name)
 }
 
+/** Puts the folders of an archive, or none, in the place of all workspaces. */
+async function replaceBrowserWorkspaces(folder = '', names: string[] = []): Promise<void> {
+  const old = await listBrowserWorkspaces()
+  await Promise.all(old.map(slug => openBrowserDatabase(fullWorkspaceDbPath(slug)).close()))
+  await replaceBrowserFolders(old.map(fullWorkspacePath), names.map(name => ({ from: `${folder}/${name}`, to: fullWorkspacePath(name) })))
+}
+
 export async function removeBrowserWorkspaces(): Promise<void> {
-  for (const slug of await listBrowserWorkspaces()) {
-    await openBrowserDatabase(fullWorkspaceDbPath(slug)).close()
-    await removeOpfsDirectory(fullWorkspacePath(slug))
-  }
+  if ((await listBrowserWorkspaces()).length > 0)
+    await replaceBrowserWorkspaces()
 }
 
 /** The files of a workspace with their paths in its folder; its database as it stands now. */
@@ -50,8 +57,9 @@ export async function describeBrowserDatabase(path: string): Promise<DatabaseDes
 }
 
 async function open(archive: Blob, signal?: AbortSignal): Promise<OpenedArchive> {
-  const folder = `_imported_${Date.now()}`
-  const close = () => removeOpfsDirectory(folder).catch(error => logWarn('Failed to remove temporary restore data', folder, error))
+  const folder = newImportFolder()
+  const letGo = await holdUnfinished()
+  const close = () => removeOpfsDirectory(folder).catch(error => logWarn('Failed to remove temporary restore data', folder, error)).finally(letGo)
   const place = (name: string, slug: string) => moveOpfsDirectory(`${folder}/${name}`, fullWorkspacePath(slug))
   try {
     await unzipToOpfsDirectory(archive, folder)
@@ -60,17 +68,16 @@ async function open(archive: Blob, signal?: AbortSignal): Promise<OpenedArchive>
     const folders = []
     for (const name of names) {
       const path = `${folder}/${name}/${DATABASE}`
-      folders.push({ name, database: await readOpfsFile(path) && await describeBrowserDatabase(path) })
+      const file = await readOpfsFile(path)
+      if (file)
+        await writeOpfsFile(path, withoutWriteAheadLog(await file.arrayBuffer()))
+      folders.push({ name, database: file && await describeBrowserDatabase(path) })
     }
     return {
       folders,
       readText: async (name, file) => (await readOpfsFile(`${folder}/${name}/${file}`))?.text(),
       place,
-      async replaceAll(names) {
-        await removeBrowserWorkspaces()
-        for (const name of names)
-          await place(name, name)
-      },
+      replaceAll: names => replaceBrowserWorkspaces(folder, names),
       close,
     }
   }
@@ -80,13 +87,31 @@ async function open(archive: Blob, signal?: AbortSignal): Promise<OpenedArchive>
   }
 }
 
+/** An archive is given away: its databases hold nothing any more that was deleted. A damaged one is kept as it is. */
+async function forgetDeleted(file: Blob): Promise<Blob> {
+  const scratch = openBrowserDatabase(SCRATCH_PATH)
+  try {
+    await scratch.importFile(await file.arrayBuffer())
+    await scratch.query({ sql: `INSERT INTO search (search) VALUES ('optimize')`, method: 'run' })
+    await scratch.query({ sql: 'VACUUM', method: 'run' })
+    return await scratch.exportFile()
+  }
+  catch (error) {
+    logWarn('A database goes into the archive with what was deleted', error)
+    return file
+  }
+  finally {
+    await scratch.deleteFile()
+  }
+}
+
 export const browserArchives: ArchiveStorage = {
   async pack({ slugs, added = {}, signal }) {
     const files = Object.fromEntries(Object.entries(added).map(([path, text]) => [path, new TextEncoder().encode(text)]))
     for (const slug of slugs ?? await listBrowserWorkspaces()) {
       for await (const { path, file } of readBrowserWorkspace(slug)) {
         signal?.throwIfAborted()
-        files[`${slug}/${path}`] = new Uint8Array(await file.arrayBuffer())
+        files[`${slug}/${path}`] = new Uint8Array(await (path === DATABASE ? await forgetDeleted(file) : file).arrayBuffer())
       }
     }
     const archive = await packFiles(files)

@@ -32,7 +32,7 @@ async function inArchive<T>(work: (id: string) => Promise<T>, signal?: AbortSign
   }
 }
 
-function pack({ slugs, added = {}, signal }: PackRequest): Promise<Blob> {
+function pack({ slugs, without, added = {}, signal }: PackRequest): Promise<Blob> {
   return inArchive(async (id) => {
     const add = (path: string, content: string | Blob) => writeNativeFileBytes(`archives/${id}/added/${path}`, content)
     for (const [path, text] of Object.entries(added))
@@ -47,7 +47,7 @@ function pack({ slugs, added = {}, signal }: PackRequest): Promise<Blob> {
       for await (const { path, file } of readBrowserWorkspace(slug))
         await add(`${slug}/${path}`, file)
     }
-    const answer = await fetch(await ask('workspaceArchives:pack', { id, slugs: slugs?.filter(slug => !left.includes(slug)) }), { signal })
+    const answer = await fetch(await ask('workspaceArchives:pack', { id, slugs: slugs?.filter(slug => !left.includes(slug)), without }), { signal })
     if (!answer.ok)
       throw new Error(answer.statusText)
     const archive = await answer.blob()

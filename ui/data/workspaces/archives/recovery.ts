@@ -1,6 +1,6 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
-import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { DEFAULT_WORKSPACE_SLUG, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logDebug, logError, logInfo, logWarn } from '#ui/core/log/log.ts'
@@ -8,8 +8,9 @@ import { Result } from '#ui/core/result.ts'
 import { isNativeWorkspaceStorageAvailable } from '#ui/data/database/nativeDatabase.ts'
 import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
 import { getActiveWorkspaceDbHandle, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
+import { schemaWorkspaces } from '#ui/data/schema/schema.ts'
 import { addWorkspace } from '../workspaceOperations.ts'
-import { fetchWorkspaceById } from '../workspaceRows.ts'
+import { fetchAllWorkspaces, fetchWorkspaceById } from '../workspaceRows.ts'
 import { assertUsableDatabase } from './archivedDatabase.ts'
 import { deriveIdentity } from './workspaceArchives.ts'
 
@@ -72,10 +73,15 @@ export async function restoreOpenDatabase(bytes: Uint8Array<ArrayBuffer>, { path
   await tryDatabase(bytes, '')
   await copySurroundings(path, slug)
   const { client } = getActiveWorkspaceDbHandle()
+  // The default workspace's file also holds the list of all, and the old one would bring deleted ones back and lose others.
+  const workspaces = slug === DEFAULT_WORKSPACE_SLUG ? await fetchAllWorkspaces() : []
   const previous = await client.getDatabaseFile()
   try {
     await client.overwriteDatabaseFile(bytes)
     await prepareWorkspaceDatabase(client)
+    const database = client.getDatabase()
+    if (workspaces.length > 0)
+      await database.batch([database.delete(schemaWorkspaces), database.insert(schemaWorkspaces).values(workspaces)])
   }
   catch (error) {
     await client.overwriteDatabaseFile(previous)

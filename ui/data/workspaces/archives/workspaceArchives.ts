@@ -1,10 +1,12 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { parseWorkspaceMarker, readWorkspaceMarker, WORKSPACE_MARKER_FILE_NAME, workspaceMarkerText } from '../workspaceFolders.ts'
+import { parseWorkspaceMarker, readWorkspaceMarker, workspaceMarkerText } from '../workspaceFolders.ts'
 import { addWorkspace } from '../workspaceOperations.ts'
 import { fetchWorkspaceBySlug } from '../workspaceRows.ts'
 import { deriveWorkspaceSlug } from '../workspaceSlug.ts'
@@ -32,7 +34,9 @@ export async function importWorkspaceZip(file: Blob, signal?: AbortSignal): Prom
       if (!folder)
         throw new Error('Failed to extract workspace')
       logInfo('Reading workspace file...', folder.name)
-      const marker = parseWorkspaceMarker(await archive.readText(folder.name, WORKSPACE_MARKER_FILE_NAME) ?? '')
+      const marker = parseWorkspaceMarker(await archive.readText(folder.name, WORKSPACE_MARKER_FILE_NAME))
+      if (!marker || archive.folders.filter(({ database }) => database).length > 1)
+        throw new Error(t('manageData.allWorkspaces'))
       if (!folder.database)
         throw new Error('Failed to extract workspace')
       assertUsableDatabase(folder.database, marker.name)

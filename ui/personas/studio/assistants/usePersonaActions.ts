@@ -2,11 +2,11 @@ import type { PersonaFolderRow, PersonaRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { EditedFolder, SidebarActions } from '../sidebarTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useStartFeatureChat } from '#ui/kit/studio/useStartFeatureChat.ts'
 import { usePersonaFoldersStore } from '../../library/personaFoldersStore.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
-import { tellDone, tellError } from '../../toasts.ts'
 import { usePersonaFiles } from './usePersonaFiles.ts'
 
 interface PersonaActionsOptions {

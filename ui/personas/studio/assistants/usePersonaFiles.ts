@@ -2,12 +2,12 @@ import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import { useFileDialog } from '@vueuse/core'
 import { downloadBlobAsFile, downloadTextAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { exportPersonas, importPersonas, PERSONAS_ARCHIVE } from '#ui/data/personas/personaArchives.ts'
 import { fetchPersonaTagNames } from '#ui/data/tags/tags.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { invalidateTagFilters } from '#ui/kit/search/tagSource.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
-import { tellDone, tellError } from '../../toasts.ts'
 import { toMarkdown } from './personaMarkdown.ts'
 
 /** Personas as files: archives for other workspaces, and a text to read. */

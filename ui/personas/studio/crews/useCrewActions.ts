@@ -2,10 +2,10 @@ import type { CrewFolderRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { EditedFolder, SidebarActions } from '../sidebarTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useStartFeatureChat } from '#ui/kit/studio/useStartFeatureChat.ts'
 import { useCrewsStore } from '../../library/crewsStore.ts'
-import { tellDone, tellError } from '../../toasts.ts'
 
 interface CrewActionsOptions {
   /** "new" is a new one, in the folder that is given. */

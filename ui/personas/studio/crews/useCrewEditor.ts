@@ -5,9 +5,9 @@ import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord, tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useCrewsStore } from '../../library/crewsStore.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
-import { tellDone, tellError } from '../../toasts.ts'
 
 export type CrewDraft = Pick<CrewRow, 'name' | 'description' | 'colorIcon' | 'responseMode'> & { contextMode: NonNullable<CrewRow['contextMode']>, personaIds: string[] }
 

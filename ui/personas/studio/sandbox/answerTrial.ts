@@ -12,10 +12,10 @@ import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { tellError } from '#ui/core/toast.ts'
 import { clearWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
-import { tellError } from '../../toasts.ts'
 import { streamUnstoredReply } from '../../unstoredReply.ts'
 
 /** A reply from which nothing has come for so long will not come any more. */

@@ -2,9 +2,9 @@ import type { PersonaFolderRow, UserPersonaRow } from '#ui/data/schema/schema.ts
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { EditedFolder, SidebarActions } from '../../studio/sidebarTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { usePersonaFoldersStore } from '../../library/personaFoldersStore.ts'
-import { tellDone, tellError } from '../../toasts.ts'
 import { useUserPersonasStore } from '../userPersonasStore.ts'
 
 interface UserPersonaActionsOptions {

@@ -48,7 +48,8 @@ export function useRepoImport() {
     error.value = found.error ?? (found.skills.length ? undefined : t('skills.repos.empty'))
     repoId.value = found.repoId
     entries.value = found.skills
-    allSelected.value = true
+    // Installing one again replaces what the user has changed in it.
+    selected.value = new Set(found.skills.map(({ repoSkillId }) => repoSkillId).filter(id => !repos.installedRepoSkillIds.has(id)))
   }
 
   const canKeep = computed(() => entries.value.length > 0 && !repos.skillRepos.some(({ id }) => id === repoId.value))

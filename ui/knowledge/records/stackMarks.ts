@@ -1,7 +1,7 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { Result } from '#ui/core/result.ts'
-import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
-import { readKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
+import { changeKnowledgeStack } from './knowledgeStacks.ts'
+import { readKnowledgeStackV2Marker } from './nextGenMarker.ts'
 
 type Mark = 'pinnedAt' | 'archivedAt'
 

@@ -8,7 +8,10 @@ const isWindows = process.platform === 'win32'
 /** What a server gets to end by itself at each step. */
 const PATIENCE_MS = 1500
 
-/** Reads "+ID" and "-ID" for process groups; when its input ends, so did the program, and the groups follow. */
+/**
+ * Reads "+ID" and "-ID" for process groups; when its input ends, so did the program, and the groups
+ * follow after as many seconds as its argument says.
+ */
 const GUARD_SCRIPT = `
 groups=" "
 while read -r line; do
@@ -19,23 +22,29 @@ while read -r line; do
   esac
 done
 [ -n "\${groups# }" ] || exit 0
+sleep "$1"
 for group in $groups; do kill -TERM -"$group"; done 2>/dev/null
 sleep 2
 for group in $groups; do kill -KILL -"$group"; done 2>/dev/null
 `
 
+interface ProcessGuardOptions {
+  /** What processes get after the program has ended, before they are told: their input has ended too, and some then tidy up by themselves. */
+  secondsToNotice?: number
+}
+
 /**
  * Sees to it that no process outlives the program, also when that is killed and cannot end anything
  * itself. On Windows a server then only notices that its input has ended.
  */
-export function createProcessGuard() {
+export function createProcessGuard({ secondsToNotice = 0 }: ProcessGuardOptions = {}) {
   let guard: ChildProcess | undefined
 
   function tell(line: string) {
     if (isWindows)
       return
     if (!guard) {
-      guard = spawn('/bin/sh', ['-c', GUARD_SCRIPT], { stdio: ['pipe', 'ignore', 'ignore'], detached: true })
+      guard = spawn('/bin/sh', ['-c', GUARD_SCRIPT, 'guard', String(secondsToNotice)], { stdio: ['pipe', 'ignore', 'ignore'], detached: true })
       guard.on('error', () => {})
       guard.stdin!.on('error', () => {})
       guard.unref()
@@ -65,18 +74,19 @@ export function createProcessGuard() {
 
 export type ProcessGuard = ReturnType<typeof createProcessGuard>
 
-/** Ends a server the way the protocol asks for: its input closes, then it is told, then it is killed. */
-export async function endServerProcess(child: ChildProcess): Promise<void> {
+/** Ends a server the way it likes best: its input closes, if it reads one, then it is told, then it is killed. */
+export async function endServerProcess(child: ChildProcess, patienceMs = PATIENCE_MS): Promise<void> {
   const { pid } = child
   const hasEnded = () => !pid || child.exitCode !== null || child.signalCode !== null
   const exit = new Promise<void>(resolve => child.once('exit', () => resolve()))
-  child.stdin?.end()
-  for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+  const steps = [() => signalGroup(pid!, 'SIGTERM'), () => signalGroup(pid!, 'SIGKILL')]
+  if (child.stdin)
+    steps.unshift(() => child.stdin!.end())
+  for (const step of steps) {
     if (hasEnded())
       return
-    await Promise.race([exit, wait(PATIENCE_MS)])
-    if (!hasEnded())
-      signalGroup(pid!, signal)
+    step()
+    await Promise.race([exit, wait(patienceMs)])
   }
 }
 

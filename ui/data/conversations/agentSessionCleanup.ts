@@ -1,9 +1,15 @@
 import { useLocalStorage } from '@vueuse/core'
 import { logWarn } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'
-import './sessionAdditions.ts'
 
-/** Sessions of removed splits that still have to be ended. The list outlives a restart. */
+declare module '#ui/core/room.ts' {
+  interface Answers {
+    /** Ends a coding agent's session; throws when the desktop process could not be asked. */
+    endAgentSession: (sessionId: string) => Promise<unknown>
+  }
+}
+
+/** Sessions of deleted splits that still have to be ended. The list outlives a restart. */
 const pending = useLocalStorage<string[]>('agentMode.pendingSplitSessionCleanup', [])
 
 export function queueAgentSessionCleanup(sessionId: string | null | undefined): void {

@@ -1,0 +1,52 @@
+import type { AddressInfo } from 'node:net'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { outsideFetch } from './outsideFetch.ts'
+
+const OUTSIDE = 'http://93.184.216.34'
+let inside: string
+const asked: string[] = []
+
+/** Stands for the web, as a proxy, and for a service of this machine. */
+const server = createServer((request, response) => {
+  const path = request.url!.replace(OUTSIDE, '')
+  asked.push(path)
+  if (path.startsWith('/to-inside'))
+    return void response.writeHead(307, { Location: `${inside}/service` }).end()
+  response.end('answer')
+})
+server.on('connect', (_, socket) => {
+  socket.write('HTTP/1.1 200 OK\r\n\r\n')
+  server.emit('connection', socket)
+})
+
+beforeAll(async () => {
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  inside = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  vi.stubEnv('http_proxy', inside)
+})
+afterAll(() => {
+  vi.unstubAllEnvs()
+  server.close()
+  server.closeAllConnections()
+})
+
+it.each([
+  ['the user', '/service', undefined],
+  ['a redirect of a server here', '/to-inside', undefined],
+  ['a server here', '/service', 'http://192.168.0.7/mcp'],
+])('reaches a service of this machine when %s names it', async (_, path, namedBy) => {
+  expect(await (await outsideFetch(inside + path, { namedBy })).text()).toBe('answer')
+})
+
+it.each([
+  ['redirects there', () => outsideFetch(`${OUTSIDE}/to-inside`, { method: 'POST', body: '{}' })],
+  ['names it', () => outsideFetch(`${inside}/service`, { namedBy: `${OUTSIDE}/mcp` })],
+])('sends nothing to a service of this machine when a server outside %s', async (_, send) => {
+  expect(await (await outsideFetch(`${OUTSIDE}/page`)).text()).toBe('answer')
+  asked.length = 0
+  await expect(send()).rejects.toMatchObject({ cause: { message: expect.stringContaining('your own network') } })
+  expect(asked).not.toContain('/service')
+})

@@ -1,0 +1,23 @@
+import type { SplitOneOffRequest } from '#ui/chat/split/splitServices.ts'
+import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
+import { modelForTask } from '#ui/chat/split/modelForTask.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { Result } from '#ui/core/result.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
+
+/** Asks a model something about a message of a split, outside the conversation. */
+export async function streamSplitOneOffMessage(ids: { chatSplitId: string, conversationId: string }, { modelSquadTaskType, refId, newMessage, ...call }: SplitOneOffRequest): Promise<Result<{ message: string }>> {
+  const modelInfo = await modelForTask(ids.chatSplitId, modelSquadTaskType)
+  if (!modelInfo) {
+    useAppToast().add({ severity: 'error', summary: t('message.noModelSelectedErrorMessage.summary'), detail: t('message.noModelSelectedErrorMessage.detail'), life: 5000 })
+    return Result.err(new Error('Missing required streaming data'))
+  }
+  const { messages } = await contextShieldScopedMessages({
+    lineageMessageNodes: refId ? useMessageTree(ids.chatSplitId).collectLineageMessageNodesInTree(refId) : [],
+    combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
+  })
+  return useOneOffMessageStreaming(ids).streamOneOffMessage({ ...call, messages: [...messages, newMessage], modelInfo })
+}

@@ -1,0 +1,74 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { ContextShieldInfo } from '#ui/data/schema/selections.ts'
+import type { SplitSending } from './splitSending.ts'
+import { generateContextShieldSummary } from '#ui/chat/messageActions/contextShieldSummary.ts'
+import { modelForTask } from '#ui/chat/split/modelForTask.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { isAborted } from './reportSendError.ts'
+
+/** The shields of a split: what lies before one does not reach the model, or only as its summary. */
+export function useContextShield(split: SplitSending) {
+  const { chatSplitId, conversationId, tree } = split
+
+  async function changeShield(node: MessageNode, changes: Partial<ContextShieldInfo>): Promise<void> {
+    node.contextShieldInfo = { isEnabled: false, ...node.contextShieldInfo, ...changes }
+    await tree.updateContextShieldPayload(node.id, changes as ContextShieldInfo)
+  }
+
+  async function generateMessageContextShieldSummary(message: MessageNode | string): Promise<boolean> {
+    const node = tree.findNodeInTree(typeof message === 'string' ? message : message.id)
+    const modelInfo = await modelForTask(chatSplitId, 'contextShieldSummaryGeneration')
+    if (!node || !modelInfo) {
+      logError(node ? 'No language model selected' : 'Failed to find message node in tree')
+      return false
+    }
+    /** The tree may be built anew meanwhile. */
+    const currentNode = () => tree.findNodeInTree(node.id) ?? node
+    function setSummarizing(isSummarizing: boolean): void {
+      const target = currentNode()
+      target.contextShieldInfo = { isEnabled: false, ...target.contextShieldInfo, isSummarizing }
+    }
+    const request = { modelInfo, lineageMessageNodes: tree.collectLineageMessageNodesInTree(node.id), targetShieldMessageId: node.id }
+    // Before or after a reply, its Stop ends this too. Alone it is in the list of jobs.
+    const stopSignals = split.isBusy ? [split.stopSignal()] : []
+    setSummarizing(true)
+    try {
+      const summary = await runJob({ name: t('contextShield.summarizing'), isQuiet: split.isBusy }, ({ signal }) =>
+        generateContextShieldSummary({ ...request, abortSignal: AbortSignal.any([signal, ...stopSignals]) }, { chatSplitId, conversationId }))
+      if (summary.isOk) {
+        await changeShield(currentNode(), { contextSummary: summary.value.message })
+        return true
+      }
+      if (isAborted(summary.error))
+        return false
+      logError('Failed to generate context shield summary', summary.error)
+      useAppToast().add({ severity: 'error', summary: t('conversation.contextShieldErrorMessage.summary'), detail: t('conversation.contextShieldErrorMessage.detail'), life: 5000 })
+      return false
+    }
+    finally {
+      setSummarizing(false)
+    }
+  }
+
+  /** Shields what lies before the end of a message, on the user's behalf. Without the summary that it needs the shield is put back, and the answer is false. */
+  async function shieldMessage(node: MessageNode, summarize: boolean): Promise<boolean> {
+    // What is sent next has to find it.
+    const release = split.hold()
+    const wasEnabled = node.contextShieldInfo?.isEnabled === true
+    try {
+      await changeShield(node, { isEnabled: true })
+      if (!summarize || await generateMessageContextShieldSummary(node))
+        return true
+      await changeShield(tree.findNodeInTree(node.id) ?? node, { isEnabled: wasEnabled })
+      return false
+    }
+    finally {
+      release()
+    }
+  }
+
+  return { changeShield, generateMessageContextShieldSummary, shieldMessage }
+}

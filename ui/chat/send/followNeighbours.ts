@@ -1,0 +1,98 @@
+import type { SubmissionRequest } from './splitSending.ts'
+import type { useSplitTurn } from './splitTurn.ts'
+import { until, useEventBus } from '@vueuse/core'
+import { computed, onScopeDispose, ref } from 'vue'
+import { z } from 'zod'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
+import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+
+const storedPrompts = z.object({
+  id: z.string(),
+  text: z.string(),
+  asAssistant: z.boolean().optional(),
+  attachments: z.object({ id: z.string(), isSelected: z.boolean().optional() }).array().optional(),
+}).array()
+
+export type WaitingPrompt = z.infer<typeof storedPrompts>[number]
+
+interface Following {
+  turn: ReturnType<typeof useSplitTurn>
+  /** Whether the split still stands in the open conversation. */
+  isCurrent: () => boolean
+  /** Answers whether the prompt is on its way. */
+  submit: (request: SubmissionRequest) => Promise<boolean>
+}
+
+/**
+ * Asks here what neighbours in sync are asked. While a reply is being written it waits, also over a reload of the page.
+ * Who stops a reply, or leaves the conversation, decides themselves when the rest goes out.
+ */
+export function followNeighbours(chatSplitId: string, { turn, isCurrent, submit }: Following) {
+  // Nothing of a vapor conversation is kept.
+  const kept = useActiveTextConversationSession().activeConversation.isVapor ? ref<string>() : useSplitDraft(chatSplitId, 'waiting-prompts')
+  const waiting = computed({
+    get: () => storedPrompts.safeParse(tryParseJson(kept.value)).data ?? [],
+    set: prompts => kept.value = prompts.length > 0 ? JSON.stringify(prompts) : undefined,
+  })
+  const isSendingWaiting = ref(false)
+  const leavingId = ref<string>()
+  let stoppedBefore: AbortSignal | undefined
+
+  const forget = (id: string) => waiting.value = waiting.value.filter(prompt => prompt.id !== id)
+
+  /** Each goes out once, in their order. */
+  async function sendInOrder(): Promise<void> {
+    while (waiting.value.length > 0) {
+      const signal = turn.stopSignal()
+      // Somebody else may have waited for the same moment.
+      while (turn.isBusy.value)
+        await until(turn.isBusy).toBe(false)
+      const next = waiting.value[0]
+      if (!next || !isCurrent() || (signal.aborted && signal !== stoppedBefore))
+        return
+      leavingId.value = next.id
+      if (!await submit({ prompt: next.text, asAssistant: next.asAssistant, extras: { attachmentsContext: { attachments: next.attachments } } }))
+        return
+      forget(next.id)
+    }
+  }
+
+  async function sendWaiting(): Promise<void> {
+    const signal = turn.stopSignal()
+    stoppedBefore = signal.aborted ? signal : undefined
+    if (isSendingWaiting.value)
+      return
+    isSendingWaiting.value = true
+    await sendInOrder().finally(() => {
+      isSendingWaiting.value = false
+      leavingId.value = undefined
+    })
+  }
+
+  onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_PROMPT).on(({ prompt: text, originId, shouldSubmit, asAssistant, targetSplitIds, selectableAttachments }) => {
+    if (!takesOverFrom(chatSplitId, originId) || (targetSplitIds && !targetSplitIds.includes(chatSplitId)))
+      return
+    if (!shouldSubmit) {
+      useSplitPrompt(chatSplitId).value = text
+      return
+    }
+    waiting.value = [...waiting.value, { id: generateId(), text, asAssistant, attachments: selectableAttachments as WaitingPrompt['attachments'] }]
+    void sendWaiting()
+  }))
+  onScopeDispose(onDeleted('split', ids => ids.includes(chatSplitId) && (waiting.value = [])))
+
+  return {
+    /** What neighbours were asked and this split was not yet. */
+    waitingPrompts: computed(() => waiting.value.filter(({ id }) => id !== leavingId.value)),
+    /** They go out by themselves. */
+    isSendingWaiting,
+    sendWaiting,
+    forgetWaiting: forget,
+  }
+}

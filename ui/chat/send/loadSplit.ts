@@ -1,0 +1,80 @@
+import { ref } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { logDebug, logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { additions } from '#ui/core/room.ts'
+import { findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
+
+/** What the rooms restore from the split's row. One that fails leaves the others alone. A kind of conversation with a body of its own calls this itself. */
+export async function openInRooms(splitId: string): Promise<void> {
+  const opened = await Promise.all(additions('openSplit').map(open => Result.from(() => open(splitId))))
+  opened.forEach(outcome => outcome.isErr && logError('A room could not open a split', outcome.error))
+}
+
+/** Brings a split's options and messages from its row; `isCurrent` tells whether it still stands in the open conversation. */
+export function useSplitLoading(chatSplitId: string, isCurrent: () => boolean) {
+  const session = useActiveTextConversationSession()
+  const options = useChatSplitOptions(chatSplitId)
+  const choices = useSplitChoices(chatSplitId)
+  const tree = useMessageTree(chatSplitId)
+  const isInitializing = ref(false)
+  const isUnreadable = ref(false)
+  let initialization: Promise<void> | undefined
+  let isLoaded = false
+
+  async function loadTree(reason: string): Promise<void> {
+    logDebug('Initializing chat split', reason)
+    await choices.untilLoaded()
+    // They may read much: what was said shows before they are ready.
+    const opened = isLoaded || openInRooms(chatSplitId)
+    const [loaded, found] = await Promise.all([
+      options.loadChatSplit({ projectId: session.activeConversation.projectId, initialAttrs: session.availableSplits.find(({ id }) => id === chatSplitId) }),
+      findConversationTextChatSplitWithMessagesById(chatSplitId),
+    ])
+    if (!isCurrent())
+      return
+    isUnreadable.value = loaded.isErr || found.isErr
+    if (loaded.isErr)
+      return logError('Failed to load chat split', loaded.error)
+    if (found.isErr)
+      return logError('Failed to load the messages of a chat split', found.error)
+    const { modelInfo, systemPrompt } = loaded.value
+    tree.loadMessageTree(
+      { modelInfo, systemPrompt, conversationTextChatSplit: found.value },
+      { activeMessageId: pendingChatNavigation()?.chatMessageToScrollTo },
+    )
+    await opened
+    isLoaded = true
+  }
+
+  /** Loads the split's options and messages once; with `force` again. */
+  async function initializeChatSplit(reason: string, force = false): Promise<void> {
+    if (initialization) {
+      await initialization
+      if (!force)
+        return
+    }
+    if (isLoaded && !force && !pendingChatNavigation()) {
+      logDebug('Chat split already initialized', reason)
+      return
+    }
+    isInitializing.value = true
+    const running = initialization = loadTree(reason).finally(() => {
+      isInitializing.value = false
+      if (initialization === running)
+        initialization = undefined
+    })
+    await running
+  }
+
+  return {
+    isInitializing,
+    /** There may be messages: the last attempt to read them failed. */
+    isUnreadable,
+    initializeChatSplit,
+  }
+}

@@ -1,0 +1,71 @@
+import { until } from '@vueuse/core'
+import { computed, watch } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { cleanupSplitState, useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+
+/** A split does one thing at a time: whoever wants something from its model holds it meanwhile. */
+export function useSplitTurn(chatSplitId: string) {
+  const session = useActiveTextConversationSession()
+  const isStreaming = useStreamingFlag(chatSplitId)
+  /** Something is on its way to the model, or will be as soon as another reply is complete. */
+  const isSubmitting = useSplitSubmittingFlag(chatSplitId)
+  const isBusy = computed(() => isStreaming.value || isSubmitting.value)
+
+  /** What Stop ends: all that the split has done since it was last free. */
+  let stopper = new AbortController()
+  function stopSignal(): AbortSignal {
+    if (stopper.signal.aborted && !isBusy.value)
+      stopper = new AbortController()
+    return stopper.signal
+  }
+
+  /** Keeps the split from taking a prompt. The answered function lets go of it and tells whether it was still held. */
+  const holds = new Set<symbol>()
+  function hold(): () => boolean {
+    // What was stopped before must not stop this.
+    stopSignal()
+    const own = Symbol(chatSplitId)
+    holds.add(own)
+    isSubmitting.value = true
+    return () => {
+      const wasHeld = holds.delete(own)
+      isSubmitting.value = holds.size > 0
+      // Someone may have left the conversation meanwhile; its state was kept until now.
+      if (wasHeld && !session.availableSplits.some(({ id }) => id === chatSplitId))
+        cleanupSplitState({ chatSplitId })
+      return wasHeld
+    }
+  }
+
+  /** Until the model answers: then its reply keeps the split. */
+  function holdUntilStreaming(): () => boolean {
+    const release = hold()
+    const stopWatching = watch(isStreaming, isOn => isOn && release(), { flush: 'sync' })
+    return () => {
+      stopWatching()
+      return release()
+    }
+  }
+
+  /** For replies that no prompt asks for. Answers nothing when the split is busy. */
+  async function whileFree<T>(work: () => Promise<T>): Promise<T | undefined> {
+    if (isBusy.value)
+      return undefined
+    const release = hold()
+    try {
+      return await work()
+    }
+    finally {
+      release()
+    }
+  }
+
+  async function untilFree(): Promise<void> {
+    // Somebody else may have waited for the same moment.
+    while (isBusy.value)
+      await until(isBusy).toBe(false)
+  }
+
+  return { isStreaming, isBusy, stopSignal, stopStreaming: () => stopper.abort(), hold, holdUntilStreaming, whileFree, untilFree }
+}

@@ -1,0 +1,78 @@
+import type { SessionState } from './sessionState.ts'
+import { kindOfFlags } from '#ui/core/conversationKinds.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { copyRecord } from '#ui/core/json.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { ensureProject } from '#ui/data/projects/projectRows.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { rowOfSplit } from './chatSplit.ts'
+
+/** Stores a new conversation with its splits. */
+export function createSaving({ activeConversation, availableSplits }: SessionState, untilInherited: () => Promise<unknown>) {
+  const projects = useConversationTextProjectsStore()
+
+  return async ({ titleHint }: { titleHint?: string } = {}): Promise<boolean> => {
+    const conversation = activeConversation.value
+    // Another conversation may open meanwhile, with splits of its own.
+    const splits = [...availableSplits.value]
+    await untilInherited()
+    const id = conversation.id.trim() || generateId()
+    if (!useWorkspacesStore().activeWorkspace?.slug) {
+      logError('No active workspace')
+      return false
+    }
+    const [project, saved] = await Promise.all([
+      ensureProject(conversation.projectId),
+      createNewConversationText({
+        id,
+        title: titleHint || t('conversation.newConversation'),
+        projectId: conversation.projectId,
+        chatSplitsOrder: splits.map(split => split.id),
+        type: kindOfFlags(conversation)?.storedType ?? null,
+        shadowPersonaSettings: conversation.shadowPersonaSettings ?? null,
+        extras: copyRecord(conversation.extras) ?? null,
+      }),
+    ])
+    if (project.isErr) {
+      logError('Failed to save project', project.error)
+      return false
+    }
+    if (saved.isErr) {
+      logError('Failed to save conversation text', saved.error)
+      return false
+    }
+    const { inheritedSystemPrompt } = await projects.collectInheritedOptions(conversation.projectId)
+    const savedSplits = await saveConversationTextChatSplit(splits.map(split => ({
+      ...copyRecord(rowOfSplit(split)),
+      conversationId: id,
+      systemPrompt: copyRecord(split.systemPrompt) ?? inheritedSystemPrompt,
+    })))
+    if (savedSplits.isErr) {
+      logError('Failed to save chat splits', savedSplits.error)
+      return false
+    }
+    await projects.insertConversationTextInProjectTree(saved.value)
+
+    for (const split of splits) {
+      split.conversationId = id
+      split.renderingProps.isTransient = false
+      const row = savedSplits.value.find(({ id }) => id === split.id)
+      split.createdAt = row?.createdAt ?? split.createdAt
+      // The next split takes it over.
+      split.systemPrompt ??= row?.systemPrompt ?? null
+    }
+    Object.assign(conversation, {
+      id,
+      title: saved.value.title,
+      projectId: saved.value.projectId ?? conversation.projectId,
+      isTransient: false,
+      shadowPersonaSettings: conversation.shadowPersonaSettings ?? saved.value.shadowPersonaSettings,
+      extras: conversation.extras ?? saved.value.extras,
+    })
+    return true
+  }
+}

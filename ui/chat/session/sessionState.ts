@@ -1,0 +1,67 @@
+import type { KindFlags } from '#ui/core/conversationKinds.ts'
+import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
+import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { ChatSplit } from './chatSplit.ts'
+import { computed, nextTick, reactive, ref } from 'vue'
+import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
+import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { flagsOfKind, kindOfFlags } from '#ui/core/conversationKinds.ts'
+import { generateId } from '#ui/core/generateId.ts'
+
+export interface ActiveConversation extends KindFlags, Pick<ConversationTextRow, 'id' | 'title'>, Partial<Pick<ConversationTextRow, 'archivedAt' | 'lastActivityAt' | 'extras' | 'shadowPersonaSettings'>> {
+  projectId: string
+  /** The conversation exists in memory only. */
+  isTransient: boolean
+}
+
+export interface NewConversation extends Partial<KindFlags> {
+  conversationId?: string
+  projectId?: string | null
+  featureChatHandoff?: FeatureChatHandoff | null
+}
+
+export function unsavedConversation({ conversationId, projectId, ...kind }: NewConversation = {}): ActiveConversation {
+  return {
+    ...flagsOfKind(),
+    ...kind,
+    id: conversationId?.trim() || generateId(),
+    projectId: projectId || DEFAULT_ORPHANAGE_PROJECT_ID,
+    title: '',
+    isTransient: true,
+    archivedAt: null,
+  }
+}
+
+export type SessionState = ReturnType<typeof createSessionState>
+
+/** What the parts of the session share. */
+export function createSessionState() {
+  const activeConversation = ref<ActiveConversation>(unsavedConversation())
+  const availableSplits = ref<ChatSplit[]>([])
+  /** Texts that a split's composer takes over when it first shows. */
+  const promptHolds = reactive(new Map<string, string>())
+  const findSplit = (id: string) => availableSplits.value.find(split => split.id === id)
+
+  /** The state of splits that left is torn down once no screen is bound to them any more. */
+  async function replaceSplits(splits: ChatSplit[]): Promise<void> {
+    const outgoing = availableSplits.value.filter(({ id }) => !splits.some(split => split.id === id))
+    availableSplits.value = splits
+    if (outgoing.length === 0)
+      return
+    await nextTick()
+    for (const split of outgoing) {
+      if (!findSplit(split.id))
+        cleanupSplitState({ chatSplitId: split.id })
+    }
+  }
+
+  return {
+    activeConversation,
+    availableSplits,
+    promptHolds,
+    kind: computed(() => kindOfFlags(activeConversation.value)),
+    visibleSplits: computed(() => availableSplits.value.filter(({ extras }) => !extras?.isHidden)),
+    findSplit,
+    replaceSplits,
+  }
+}

@@ -1,0 +1,109 @@
+import type { ChatSplit, SplitAttributes, SplitRenderingProps } from './chatSplit.ts'
+import type { SessionState } from './sessionState.ts'
+import { useEventBus } from '@vueuse/core'
+import { watch } from 'vue'
+import { navigationRequests, pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { stopJobsWritingInto } from '#ui/core/jobs.ts'
+import { copyRecord } from '#ui/core/json.ts'
+import { logError, logNotice } from '#ui/core/log/log.ts'
+import { flushAgentSessionCleanup, queueAgentSessionCleanup } from '#ui/data/conversations/agentSessionCleanup.ts'
+import { deleteConversationTextChatSplits, saveConversationTextChatSplit, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { newChatSplit, rowOfSplit } from './chatSplit.ts'
+
+/** Only these are written: of the others the row may know more than the split on screen, such as the branch that is followed. */
+function changedEntries<T extends object>(before: Partial<T> | null, after: T): Partial<T> {
+  const isChanged = ([key, value]: [string, unknown]) => JSON.stringify(value) !== JSON.stringify(before?.[key as keyof T])
+  return Object.fromEntries(Object.entries(after).filter(isChanged)) as Partial<T>
+}
+
+/** What would be written for nobody any more. */
+export const stopReplies = (splitIds: string[]): void => useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds })
+
+/** The splits of the open conversation: made, added, changed and removed. */
+export function createSplits({ activeConversation, availableSplits, promptHolds, kind, visibleSplits, findSplit, replaceSplits }: SessionState) {
+  function makeSplit(attributes: SplitAttributes, renderingProps: Partial<SplitRenderingProps>): ChatSplit {
+    availableSplits.value.push(newChatSplit(activeConversation.value.id, attributes, { isSyncOn: !kind.value?.isSyncOff, ...renderingProps }))
+    const split = availableSplits.value.at(-1)!
+    if (renderingProps.initialPrompt)
+      promptHolds.set(split.id, renderingProps.initialPrompt)
+    return split
+  }
+
+  /** What a split has to say to the next one: what it says to the model, what it has attached, who answers and who the user is. */
+  function attributesFromNeighbour(): SplitAttributes {
+    const source = visibleSplits.value.find(({ renderingProps }) => renderingProps.isSyncOn) ?? visibleSplits.value.at(-1) ?? availableSplits.value[0]
+    const { systemPrompt = null, attachments = null, personaInfo = null, userPersonaInfo = null, extras } = source ?? {}
+    const { promptBeforePersona } = extras ?? {}
+    return copyRecord({ systemPrompt, attachments, personaInfo, userPersonaInfo, extras: promptBeforePersona ? { promptBeforePersona } : null })
+  }
+
+  async function addNewSplit({ initialAttrs, ...renderingProps }: { initialAttrs?: SplitAttributes } & Partial<SplitRenderingProps> = {}): Promise<ChatSplit> {
+    const { isTransient } = activeConversation.value
+    const size = 100 / (visibleSplits.value.length + 1)
+    visibleSplits.value.forEach(split => split.renderingProps.size = size)
+    const attributes = kind.value?.isSyncOff ? {} : { ...attributesFromNeighbour(), ...initialAttrs }
+    const split = makeSplit(attributes, { size, ...renderingProps })
+    if (!isTransient) {
+      const saved = await saveConversationTextChatSplit([copyRecord(rowOfSplit(split))])
+      if (saved.isErr)
+        logError('Failed to save chat splits', saved.error)
+      else
+        Object.assign(split, { createdAt: saved.value[0]!.createdAt, renderingProps: { ...split.renderingProps, isTransient: false } })
+    }
+    return split
+  }
+
+  /** In memory for an unsaved split, written through for a saved one. */
+  async function changeSplit(split: ChatSplit | undefined, changes: SplitAttributes): Promise<boolean> {
+    if (!split) {
+      logNotice('Failed to find split')
+      return false
+    }
+    const stored = changes.extras ? { ...changes, extras: changedEntries(split.extras, changes.extras) } : changes
+    Object.assign(split, changes)
+    return split.renderingProps.isTransient || (await updateConversationTextChatSplit(split.id, stored)).isOk
+  }
+
+  const changeSplitExtras = (split: ChatSplit | undefined, extras: NonNullable<ChatSplit['extras']>) => changeSplit(split, { extras: { ...copyRecord(split?.extras), ...extras } })
+
+  const makeAllSplitsVisible = () => Promise.all(availableSplits.value.filter(({ extras }) => extras?.isHidden).map(split => changeSplitExtras(split, { isHidden: false })))
+
+  /** Nobody can jump to a message in a split that does not show. */
+  watch([navigationRequests, availableSplits], () => {
+    const target = pendingChatNavigation()
+    const split = target?.chatSplitId ? findSplit(target.chatSplitId) : undefined
+    if (split?.extras?.isHidden)
+      void changeSplitExtras(split, { isHidden: false })
+  })
+
+  async function removeSplit(id: string): Promise<void> {
+    if (!useWorkspacesStore().activeWorkspace)
+      return logError('No active workspace')
+    const split = findSplit(id)
+    stopReplies([id])
+    await replaceSplits(availableSplits.value.filter(other => other.id !== id))
+    await stopJobsWritingInto(other => other === id)
+    if (split && !split.renderingProps.isTransient)
+      await deleteConversationTextChatSplits([id])
+    if (split?.agentSessionId) {
+      queueAgentSessionCleanup(split.agentSessionId)
+      await flushAgentSessionCleanup()
+    }
+    if (availableSplits.value.length === 0)
+      await addNewSplit()
+    else if (visibleSplits.value.length === 0)
+      await makeAllSplitsVisible()
+  }
+
+  return {
+    makeSplit,
+    addNewSplit,
+    removeSplit,
+    makeAllSplitsVisible,
+    hideSplit: (id: string) => changeSplitExtras(findSplit(id), { isHidden: true }),
+    setChatSplitAttributesByKey: <K extends keyof SplitAttributes>(id: string, key: K, value: SplitAttributes[K]) => changeSplit(findSplit(id), { [key]: value ? copyRecord(value) : null }),
+    updateBookmarkedStatusForSplit: (id: string, isBookmarked: boolean) => changeSplitExtras(findSplit(id), { isBookmarked }),
+  }
+}

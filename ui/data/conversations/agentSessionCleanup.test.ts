@@ -1,0 +1,42 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
+import { createConversationTextProject, deleteProjectSubtree } from '#ui/data/projects/projectRows.ts'
+import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
+import { saveConversationTextChatSplit } from './chatSplits.ts'
+import { createNewConversationText, deleteConversationText } from './conversationTexts.ts'
+
+const ended: string[] = []
+let whileEnding = (_: string) => {}
+
+beforeEach(async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {})
+  setActivePinia(createPinia())
+  await openTestWorkspaceDb()
+  ended.length = 0
+  const endAgentSession = async (id: string) => {
+    ended.push(id)
+    whileEnding(id)
+  }
+  onTestFinished(openRoomForTest({ answers: { endAgentSession } }))
+})
+
+it('ends a session that is queued while others are being ended', async () => {
+  whileEnding = id => void (id === 'first' && queueAgentSessionCleanup('second'))
+  queueAgentSessionCleanup('first')
+  await flushAgentSessionCleanup()
+  await flushAgentSessionCleanup()
+  expect(ended).toEqual(['first', 'second'])
+})
+
+it('ends the sessions of deleted conversations and projects', async () => {
+  ;(await createConversationTextProject({ id: 'p', name: 'P' })).unwrap()
+  for (const [id, projectId] of [['alone', null], ['below', 'p'], ['kept', null]] as const) {
+    ;(await createNewConversationText({ id, title: id, projectId })).unwrap()
+    ;(await saveConversationTextChatSplit([{ id, conversationId: id, agentSessionId: `session ${id}` }])).unwrap()
+  }
+  await deleteConversationText('alone')
+  await deleteProjectSubtree('p')
+  await vi.waitFor(() => expect(ended).toEqual(['session alone', 'session below']))
+})

@@ -1,0 +1,27 @@
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { ConversationTextChatSplitRow } from '#ui/data/schema/schema.ts'
+import { inArray } from 'drizzle-orm'
+import { schemaCrews, schemaKnowledgeStacks, schemaLiveContexts, schemaToolsets } from '#ui/data/schema/schema.ts'
+
+type Split = Pick<ConversationTextChatSplitRow, 'toolsetsInfo' | 'knowledgeStacksInfo' | 'liveContextsInfo' | 'crewInfo'>
+
+/** Where names stand, and who has chosen what has them. A missing persona is told when the chat opens. */
+const CHOSEN = [
+  { table: schemaKnowledgeStacks, name: schemaKnowledgeStacks.title, idsOf: ({ knowledgeStacksInfo }: Split) => knowledgeStacksInfo?.knowledgeStackIds },
+  { table: schemaToolsets, name: schemaToolsets.name, idsOf: ({ toolsetsInfo }: Split) => toolsetsInfo?.toolsetIds },
+  { table: schemaLiveContexts, name: schemaLiveContexts.name, idsOf: ({ liveContextsInfo }: Split) => liveContextsInfo?.liveContextIds },
+  { table: schemaCrews, name: schemaCrews.name, idsOf: ({ crewInfo }: Split) => crewInfo ? [crewInfo.id] : [] },
+]
+
+/** The names of what chats answer from here, and that another workspace does not have. */
+export async function namesLeftBehind(splits: readonly Split[], here: WorkspaceDatabase, there: WorkspaceDatabase): Promise<string[]> {
+  const names = await Promise.all(CHOSEN.map(async ({ table, name, idsOf }) => {
+    const ids = splits.flatMap(split => idsOf(split) ?? [])
+    if (ids.length === 0)
+      return []
+    const find = (db: WorkspaceDatabase) => db.select({ id: table.id, name }).from(table).where(inArray(table.id, ids))
+    const [chosen, known] = await Promise.all([find(here), find(there)])
+    return chosen.filter(({ id }) => !known.some(row => row.id === id)).map(row => row.name)
+  }))
+  return names.flat()
+}

@@ -1,0 +1,55 @@
+import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArchives.ts'
+import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { fetchKnowledgeStackFolders } from '../records/knowledgeStacks.ts'
+import { insertKnowledgeStackFolder, resolveStackFolder } from '../records/stackFolders.ts'
+import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { readArchive, toStackRow } from './importRecords.ts'
+
+export interface ImportOutcome { imported: number, skipped: string[], failed: string[] }
+
+export interface StacksPlace {
+  folderId?: string
+  /** Those of the workspace before their stores came: what bears such an id is passed over. */
+  knownStackIds?: ReadonlySet<string>
+}
+
+declare module '#ui/core/room.ts' {
+  interface Answers {
+    /** Makes the rows of stacks whose stores the desktop process has put into place. */
+    takeInStacks: (metadata: KnowledgeStackExportMetadata, place: StacksPlace) => Promise<ImportOutcome>
+  }
+}
+
+/** A folder that was exported as a whole finds its like, or is made. */
+async function folderFor(folderId: string | undefined, folderName?: string): Promise<string> {
+  if (!folderName || (folderId && folderId !== DEFAULT_ORPHANAGE_FOLDER_ID))
+    return resolveStackFolder(folderId)
+  const like = (await fetchKnowledgeStackFolders()).find(({ name, folderParentId }) => !folderParentId && name.trim().toLowerCase() === folderName.toLowerCase())
+  return (like ?? await insertKnowledgeStackFolder({ name: folderName, isExpanded: true })).id
+}
+
+export async function takeInStacks(metadata: KnowledgeStackExportMetadata, { folderId, knownStackIds }: StacksPlace): Promise<ImportOutcome> {
+  const { records, folderName } = readArchive(metadata)
+  const isKnown = ({ exportId }: typeof records[number]) => exportId !== undefined && knownStackIds?.has(exportId) === true
+  const added = records.filter(record => !isKnown(record))
+  const outcome: ImportOutcome = { imported: 0, skipped: records.filter(isKnown).map(({ name }) => name), failed: [] }
+  if (added.length) {
+    const registry = useLanguageModelsRegistryStore()
+    await registry.ensureInferenceProvidersReady()
+    const place = { workspaceSlug: useWorkspacesStore().activeWorkspace!.slug, folderId: await folderFor(folderId, folderName), providers: registry.availableLanguageModelInferenceProviders }
+    for (const record of added) {
+      const written = await Result.from(() => getWorkspaceDb().insert(schemaKnowledgeStacks).values(toStackRow(record, place)))
+      if (written.isOk)
+        outcome.imported++
+      else
+        outcome.failed.push(record.name)
+    }
+  }
+  await useKnowledgeStackV2Store().load()
+  return outcome
+}

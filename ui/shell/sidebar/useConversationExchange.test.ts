@@ -1,0 +1,76 @@
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createApp } from 'vue'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import { openTestClient, openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { promptDraftKey } from '#ui/chat/composer/useStoredPrompt.ts'
+import { useDraft } from '#ui/core/drafts.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
+import { prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTextChatSplits, schemaConversationTexts, schemaToolsets } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useConversationExchange } from './useConversationExchange.ts'
+
+let here: WorkspaceDatabase
+let there: WorkspaceDatabase
+let exchange: ReturnType<typeof useConversationExchange>
+const kept = new Map<string, string>()
+/** Runs when the other workspace has been opened, before anything is written into it. */
+let meanwhile = async () => {}
+vi.mock('#ui/data/exchange/withWorkspaceDatabase.ts', () => ({
+  withWorkspaceDatabase: async (_: unknown, work: (db: WorkspaceDatabase) => unknown) => {
+    await meanwhile()
+    return work(there)
+  },
+}))
+
+const say = async (id: string) => (await saveNewConversationTextMessages([{ id, chatSplitId: 's', role: 'user', content: [{ type: 'text', text: id }] }])).unwrap()
+const titles = async (db: WorkspaceDatabase) => (await db.select().from(schemaConversationTexts)).map(({ title }) => title)
+
+beforeEach(async () => {
+  for (const level of ['debug', 'info', 'log', 'warn'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+  vi.stubGlobal('window', new EventTarget())
+  vi.stubGlobal('localStorage', { getItem: (name: string) => kept.get(name) ?? null, setItem: (name: string, text: string) => kept.set(name, text), removeItem: (name: string) => kept.delete(name) })
+  setActivePinia(createPinia())
+  here = await openTestWorkspaceDb()
+  const client = openTestClient()
+  await prepareWorkspaceDatabase(client)
+  there = client.getDatabase()
+  await useWorkspacesStore().ensureLoaded()
+  await here.insert(schemaToolsets).values({ id: 'mail', name: 'Mail' })
+  const conversation = (await createNewConversationText({ id: 'c', title: 'Plans' })).unwrap()
+  ;(await saveConversationTextChatSplit([{ id: 's', conversationId: 'c', toolsetsInfo: { toolsetIds: ['mail'] } }])).unwrap()
+  await say('Hello')
+  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:rest(.*)*', component: {} }] })
+  createApp({}).use(router).runWithContext(() => exchange = useConversationExchange())
+  exchange.leaving.value = conversation
+})
+
+const move = () => exchange.copyOrMove({ selectedWorkspaces: [{ id: 'w', name: 'Work', slug: 'work' } as WorkspaceRow], action: 'move' })
+
+it('moves a conversation with what was not sent yet, and names what stays behind', async () => {
+  meanwhile = async () => {}
+  const told = vi.spyOn(useAppToast(), 'add')
+  useDraft(() => promptDraftKey('s')).value = 'Half a'
+  await move()
+  expect([await titles(here), await titles(there)]).toEqual([[], ['Plans']])
+  const [split] = await there.select().from(schemaConversationTextChatSplits)
+  expect(kept.get(`draft:w:prompt:${split!.id}`)).toContain('Half a')
+  expect(told).toHaveBeenCalledWith(expect.objectContaining({ detail: expect.stringContaining('Mail') }))
+})
+
+it.each([
+  ['was cancelled', async () => exchange.cancel(), []],
+  ['has grown meanwhile', async () => void await say('More'), ['Plans']],
+])('keeps a conversation whose move %s', async (_, happens, copied) => {
+  meanwhile = happens
+  await move()
+  expect([await titles(here), await titles(there)]).toEqual([['Plans'], copied])
+  expect(exchange.isBusy.value).toBe(false)
+})
