@@ -25,7 +25,9 @@ function start(env = {}) {
   const { NODE_USE_SYSTEM_CA = '1' } = process.env
   let restart
   const stdio = process.platform === 'win32' ? 'inherit' : ['inherit', 'inherit', 'inherit', 'ipc']
-  run('node', ['main/index.ts', ...process.argv.slice(2)], { stdio, env: { NODE_USE_SYSTEM_CA, ...env } })
+  // A link that was opened by the first start is not opened again.
+  const given = process.argv.slice(2).filter(argument => !env.ZIDEZAREZI_KEY || !argument.startsWith('vorn:'))
+  run('node', ['main/index.ts', ...given], { stdio, env: { NODE_USE_SYSTEM_CA, ...env } })
     .on('message', message => restart = message)
     .on('exit', code => restart ? start({ ZIDEZAREZI_KEY: restart.key, ZIDEZAREZI_PORT: restart.port }) : process.exit(code ?? 0))
 }

@@ -97,7 +97,6 @@ export function createKnowledgeArea({ userDataPath, host, createLog, notifyToWin
     'knowledgeStackV2:stopAllFileWatches': id => sources.ask('knowledgeStackV2:stopAllFileWatches', id),
     'knowledgeStackV2:stopFolderWatch': request => sources.ask('knowledgeStackV2:stopFolderWatch', request),
     'knowledgeStackV2:stopAllFolderWatches': id => sources.ask('knowledgeStackV2:stopAllFolderWatches', id),
-    'knowledgeStackV2:deleteAllData': () => stores.ask('deleteAll'),
     'knowledgeStackV2:selectImportFile': async () => {
       const { filePaths } = await host.showOpenDialog({ properties: ['openFile'], filters: [ARCHIVES, { name: 'All Files', extensions: ['*'] }] })
       return filePaths[0] ?? null
@@ -158,6 +157,7 @@ export function createKnowledgeArea({ userDataPath, host, createLog, notifyToWin
     releaseWorkspace: slug => stores.ask('releaseWorkspace', slug),
     renameWorkspace: (slug, newSlug) => stores.ask('renameWorkspace', slug, newSlug),
     forgetWorkspace: slug => stores.ask('forgetWorkspace', slug),
+    clearData: () => stores.ask('deleteAll'),
     async stop() {
       watchingPage = undefined
       files.stop()

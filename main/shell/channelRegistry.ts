@@ -46,7 +46,7 @@ export interface DesktopArea {
   foldersOfWorkspace?: (slug: string, userDataPath?: string) => Record<string, string>
   /** Where a folder of an archive belongs; nothing when it is not the area's. */
   placeOfFolder?: (slug: string, name: string) => string | undefined
-  /** Ends and forgets what the area keeps of the user elsewhere. Runs when all data are cleared, while the databases are still there. */
+  /** Ends and forgets what the area keeps of the user elsewhere. Runs when all data are cleared, once the databases are gone. */
   clearData?: () => Promise<void>
   /** Ends what would go on with settings that are about to be emptied. */
   resetSettings?: () => Promise<void>

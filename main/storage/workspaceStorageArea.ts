@@ -58,8 +58,9 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     },
     forgetWorkspace,
     async removeAllWorkspaces() {
-      await Promise.all(areas().map(area => area.clearData?.().catch(error => log.warn('Something stays behind of what is cleared:', error))))
       await replacement.replaceAll([])
+      // Only now: had it failed, all would still be there.
+      await Promise.all(areas().map(area => area.clearData?.().catch(error => log.warn('Something stays behind of what is cleared:', error))))
     },
     resolvePath,
     log,

@@ -34,7 +34,7 @@ export async function loginForSession(basics: LoginBasics, config: SessionServer
         return undefined
       return running.get(endpoint) === provider
         ? 'The server wants a login. Complete it in your browser, then try again.'
-        : `The server wants a login: ${message}`
+        : `The server wants a login. Set it up in the Toolbox: ${message}`
     },
   }
 

@@ -61,9 +61,6 @@ export interface KnowledgeSourceRequests {
   'knowledgeStackV2:startFolderWatch': (request: { knowledgeStackId: string, folderId: string, folderPath: string, ignoreRules?: string }) => WatchOutcome
   'knowledgeStackV2:stopFolderWatch': (request: { knowledgeStackId: string, folderId: string }) => WatchOutcome
   'knowledgeStackV2:stopAllFolderWatches': (knowledgeStackId: string) => WatchOutcome
-
-  /** Deletes the stores, copies and manifests of every workspace. */
-  'knowledgeStackV2:deleteAllData': () => void
 }
 
 export interface KnowledgeSourceEvents {

@@ -133,6 +133,7 @@ it('lets the user draw a region on a real screen', async () => {
   const site = await import('../world/resultPages.ts').then(({ startResultPages }) => startResultPages('google'))
   const window = await openBrowserWindow({
     name: 'Test',
+    log: { warn: () => {} },
     userDataPath,
     uiOrigin: 'http://localhost:47100',
     uiPort: Number(new URL(site.address).port),

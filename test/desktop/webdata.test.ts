@@ -32,6 +32,7 @@ describe('the search window', () => {
     overrideAddresses({ googleSearch: engine.address })
     window = await openBrowserWindow({
       name: 'Test',
+      log: { warn: () => {} },
       userDataPath: folder,
       uiOrigin: 'http://localhost:47100',
       uiPort: Number(new URL(engine.address).port),

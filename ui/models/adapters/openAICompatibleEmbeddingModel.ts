@@ -35,7 +35,7 @@ export function createOpenAICompatibleEmbeddingModel(modelId: string, { baseURL,
       const { value: { data, usage } } = await postJsonToApi({
         url: `${baseURL}/embeddings`,
         headers: combineHeaders(headers, callHeaders),
-        body: { model: modelId, input: values, encoding_format: 'float' },
+        body: { model: modelId, input: values },
         abortSignal,
         fetch,
         failedResponseHandler,

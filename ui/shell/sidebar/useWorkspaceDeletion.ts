@@ -26,7 +26,7 @@ export function useWorkspaceDeletion() {
     if (deleted?.isErr && deleted.error instanceof HalyxRevokeError)
       return confirmLocalRemoval(workspace)
     if (!deleted?.isOk)
-      return toast.add({ severity: 'error', summary: t('error'), detail: text('errorMessage.detail'), life: 5000 })
+      return toast.add({ severity: 'error', summary: t('error'), detail: [text('errorMessage.detail'), deleted?.isErr && deleted.error.message].filter(Boolean).join(': '), life: 8000 })
 
     const tell = wasActive ? deferToast : toast.add
     if (localOnly)

@@ -2,7 +2,6 @@ import { DEFAULT_WORKSPACE_SLUG, VORN_BACKUP_FILE_NAME } from '#ui/core/constant
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { forgetAllDrafts } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { logError } from '#ui/core/log/log.ts'
 import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { Result } from '#ui/core/result.ts'
 import { replaceAllDatabases } from '#ui/data/database/databaseLocation.ts'
@@ -61,10 +60,6 @@ export function clearAllData(): Promise<Result<string>> {
   return Result.from(async () => {
     await replaceData(() => archiveStorage().clear())
     forgetAllDrafts()
-    // Also copies of sources that were never composed, which belong to no store.
-    const stacks = await Result.from(async () => globalThis.desktopApi?.sendAndReceive('knowledgeStackV2:deleteAllData'))
-    if (stacks.isErr)
-      logError('Files of knowledge stacks stay behind', stacks.error)
     return 'Successfully cleared all data'
   })
 }
