@@ -1,7 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { vi } from 'vitest'
 import { chat } from '#ui/chat/room.ts'
-import { useSplitSending } from '#ui/chat/send/useSplitSending.ts'
+import { useSplit } from '#ui/chat/send/split.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
@@ -13,7 +13,7 @@ import { startOpenAICompatible } from './world/openaiCompatible.ts'
 
 const MODELS = { 'm-ok': {}, 'm-tool': { tools: true }, 'm-reason': { thinking: true }, 'm-slow': {}, 'm-error': {} }
 
-type Split = ReturnType<typeof useSplitSending>
+type Split = ReturnType<typeof useSplit>['sending']
 
 /** Everything that a chat needs but a screen: a fresh database, the stores, and a provider that answers by model id. */
 export async function startChatWorld() {
@@ -38,7 +38,7 @@ export async function startChatWorld() {
   const requests = () => provider.requests.filter(({ path }) => path.includes('/chat/completions')).map(({ body }) => body)
 
   async function openSplit(splitId: string, modelId: keyof typeof MODELS = 'm-ok'): Promise<Split> {
-    const split = useSplitSending(splitId)
+    const split = useSplit(splitId).sending
     await split.initializeChatSplit('test')
     const model = registry.availableLanguageModelInferenceProviders[0]!.models.find(({ id }) => id === modelId)!
     await useChatSplitOptions(splitId).updateLanguageModel(model)

@@ -96,8 +96,13 @@ it('leaves a new conversation as it was while one looks at the settings, and kee
   await page.keyboard.press('Escape')
   await boxes.first().waitFor()
   expect(await boxes.evaluateAll(all => all.map(box => (box as HTMLTextAreaElement).value))).toEqual(['Half a thought', 'Another half'])
+  await page.getByRole('button', { name: 'No system prompt' }).first().click()
+  await page.getByRole('textbox', { name: 'System Prompt' }).fill('Be brief.')
+  await boxes.first().click()
+  await page.getByText('Be brief.').first().waitFor()
   await page.reload()
   await expect.poll(() => boxes.first().inputValue()).toBe('Half a thought')
+  await page.getByText('Be brief.').waitFor()
 })
 
 it('asks before the keys for removing a split delete the only chat, and lets one pick among several', async () => {

@@ -45,6 +45,8 @@ it('keeps the secrets of a protected workspace when the settings are reset', asy
   await dialog().getByLabel('Name').fill('Lab')
   await dialog().getByLabel('Key').fill('api token')
   await dialog().getByLabel('Value').fill('secret')
+  await page.keyboard.press('Escape')
+  await dialog().filter({ hasText: 'Unsaved Changes' }).getByRole('button', { name: 'Cancel' }).click()
   await dialog().getByRole('button', { name: 'Save' }).click()
   await page.getByText('api_token').waitFor()
 

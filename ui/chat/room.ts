@@ -2,7 +2,6 @@ import type { Room } from '#ui/core/room.ts'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import './composer/composerAdditions.ts'
 
 function toggleMiniMap(): void {
   const settings = useSettingsStore()

@@ -78,7 +78,8 @@ describe('attachments of a split', () => {
     expect(attachmentsStore.all.map(({ name }) => name)).toEqual(['c.png', 'b.txt'])
     await deleteAttachments((await fetchAllAttachments()).unwrap(), 'default')
     expect(attachmentsStore.selectableAttachments).toEqual([])
-    expect([...storedFiles.keys()]).toEqual([])
+    // The workspace's own mark stays.
+    expect([...storedFiles.keys()].filter(path => !path.endsWith('.workspace.json'))).toEqual([])
   })
 
   it('leave no trace where they were named, once they are deleted', async () => {

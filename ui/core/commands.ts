@@ -6,7 +6,8 @@ export interface CommandContext {
   /** A dialog or drawer lies over the page that a command would act on. */
   hasBlockingOverlay: boolean
   isVaporMode: boolean
-  isCrewSession: boolean
+  /** The open conversation takes another split now. */
+  mayAddSplit: boolean
   /** It exists only until it is left, or until its first prompt. */
   isTransientConversation: boolean
   activeConversationId?: string

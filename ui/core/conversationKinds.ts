@@ -32,7 +32,7 @@ export interface ConversationKind {
   order: number
   /** Needs the desktop process. */
   isDesktopOnly?: boolean
-  /** What a split shows instead of messages and composer. It gets `chatSplit` and `number`. */
+  /** What a split shows instead of messages and composer. It gets `chatSplit` and `number`, and calls `openInRooms` itself. */
   body?: Lazy<Component>
   /** What a split shows in the place of the bar above its chat. It gets `chatSplit` and `number`. */
   bar?: Lazy<Component>
@@ -44,7 +44,7 @@ export interface ConversationKind {
   takeDrop?: (splitId: string, dropped: DroppedItems) => unknown
   /** Whether another split may be opened now; without it always. Runs anew when what it has read changes. */
   mayAddSplit?: () => boolean
-  /** Splits begin without following their neighbours. */
+  /** Splits begin without following their neighbours, and a further one without what those have chosen. */
   isSyncOff?: boolean
 }
 

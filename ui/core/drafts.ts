@@ -40,9 +40,14 @@ export function useDraft(key: () => string): Ref<string | undefined> {
   })
 }
 
-/** For what moves into another workspace. */
-export function leaveDraftIn(workspaceId: string, key: string, text: string): void {
-  store(`${PREFIX}${workspaceId}:${key}`, JSON.stringify({ text, changedAt: Date.now() }))
+/** For rows that move into another workspace and get new ids there. A draft's key ends with the id of its row. */
+export function takeDraftsAlong(workspaceId: string, newIds: ReadonlyMap<string, string>): void {
+  writeDrafts()
+  for (const name of Object.keys(localStorage).filter(name => name.startsWith(ownPrefix))) {
+    const [, kind, id = ''] = /^(.*:)(.*)$/.exec(name.slice(ownPrefix.length)) ?? []
+    if (newIds.has(id))
+      store(`${PREFIX}${workspaceId}:${kind}${newIds.get(id)}`, localStorage.getItem(name)!)
+  }
 }
 
 function draftOf(key: string): Ref<string | undefined> {

@@ -31,7 +31,22 @@ export const formIdOf = (presetId?: string): string => presetId ? `${FORM}${pres
 /** The library is open, so that files are chosen there for a split of this form, or of any preset. */
 export const isChoosingForPreset = (formId = FORM): boolean => currentChoice.value?.ownerId.startsWith(formId) === true
 
-const keptContent = z.object({ name: z.string(), templates: splitPresetRecord.shape.templates })
+const content = z.object({ name: z.string(), templates: splitPresetRecord.shape.templates })
+/** `before`: what it was typed over. */
+const keptContent = content.extend({ before: content.optional() })
+
+/** What was typed and not saved, over what the preset is by now, split by split. */
+function mergeContent(stored: Content, typed: Content, before: Content): Content {
+  const find = ({ templates }: Content, id: string) => templates.find(template => template.id === id)
+  const isTyped = (template: IdentifiedTemplate) => !isSameContent(template, find(before, template.id))
+  return {
+    name: typed.name === before.name ? stored.name : typed.name,
+    templates: [
+      ...typed.templates.flatMap(template => isTyped(template) ? template : find(stored, template.id) ?? []),
+      ...stored.templates.filter(({ id }) => !find(before, id) && !find(typed, id)),
+    ],
+  }
+}
 
 /** A preset while it is edited. What was not saved is there again when it opens the next time. */
 export const usePresetEditor = defineScopedStore((formId) => {
@@ -58,7 +73,7 @@ export const usePresetEditor = defineScopedStore((formId) => {
   const canSave = computed(() => (isDirty.value || !presetId) && current.value.name !== '' && !isDuplicate.value && templates.value.length > 0)
 
   const unsaved = useDraft(() => `splitPreset:${presetId ?? 'new'}`)
-  watch([isDirty, current], () => isLoaded.value && (unsaved.value = isDirty.value ? JSON.stringify(current.value) : undefined))
+  watch([isDirty, current], () => isLoaded.value && (unsaved.value = isDirty.value ? JSON.stringify({ ...current.value, before: toContent(stored.value) }) : undefined))
 
   /** Under this id the composer's pickers choose for a template. */
   const choicesIdOf = (templateId: string) => `${formId}:${templateId}`
@@ -75,7 +90,7 @@ export const usePresetEditor = defineScopedStore((formId) => {
     scope.run(() => SPLIT_CHOICES.forEach((choice) => {
       const field = templateField(choice)
       watch(() => find(id)?.[field], value => isSame(value, choices.chosen[choice]) || void choices.load(choice, copyRecord(value) as never), { immediate: true, flush: 'sync' })
-      watch(() => choices.chosen[choice], value => !find(id) || isSame(value, find(id)![field]) || change(id, { [field]: copyRecord(value) }), { flush: 'sync' })
+      watch(() => choices.chosen[choice], value => !find(id) || isSame(value, find(id)![field]) || change(id, { [field]: copyRecord(value), ...choice === 'userPersonaInfo' && { isUserNobody: value === null } }), { flush: 'sync' })
     }))
   }
   // Also for those that nobody opens: they let go of what is deleted meanwhile.
@@ -100,7 +115,12 @@ export const usePresetEditor = defineScopedStore((formId) => {
       return
     stored.value = preset.value ? { name: preset.value.name, templates: alignSharedValues(normalizeSplitPresetTemplates(preset.value.templates)) } : { name: '', templates: first ? [first] : [] }
     const { data: kept } = keptContent.safeParse(tryParseJson(unsaved.value))
-    show(kept ? { name: kept.name, templates: normalizeSplitPresetTemplates(kept.templates) } : stored.value)
+    const read = ({ name, templates }: z.infer<typeof content>) => ({ name, templates: normalizeSplitPresetTemplates(templates) })
+    const typed = kept && read(kept)
+    const before = kept?.before && read(kept.before)
+    // Splits of a new preset, and of very old ones, get their ids anew each time.
+    const isComparable = before?.templates.some(({ id }) => stored.value.templates.some(template => template.id === id))
+    show(typed && before && isComparable ? mergeContent(toContent(stored.value), typed, before) : typed ?? stored.value)
     isLoaded.value = true
     missing.value = await findMissingParts(templates.value)
   }

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
@@ -8,6 +8,8 @@ import { openRoomForTest } from '#ui/core/room.ts'
 import * as toasts from '#ui/core/toast.ts'
 import { addPersona } from '#ui/data/personas/personas.ts'
 import { createShadowPersonaRecord } from '#ui/data/shadowPersonas/shadowPersonas.ts'
+import { restoreUserPersona } from '#ui/personas/users/chat/splitUserPersona.ts'
+import { useUserPersonasStore } from '#ui/personas/users/userPersonasStore.ts'
 import { startTurnstile, useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
 import { formIdOf, usePresetEditor } from './presetEditor.ts'
 import { presets } from './room.ts'
@@ -73,6 +75,22 @@ describe('a preset', () => {
     expect(told).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail: '1 toolset, 1 persona' }))
   })
 
+  it('opens with nobody as the user where nobody was chosen, and else with the default user persona', async () => {
+    onTestFinished(openRoomForTest({ openSplit: [restoreUserPersona] }))
+    const users = useUserPersonasStore()
+    const { session } = await world.openNewChat('m-ok')
+    const unaware = toTemplate(session.availableSplits[0]!)
+    const mara = (await users.addUserPersona({ name: 'Mara', description: null, avatarImageDataUrl: null, avatarIconName: null, memories: [] })).unwrap()
+    await users.setDefaultUserPersona(mara.id)
+    const aware = toTemplate(session.availableSplits[0]!)
+    for (const [template, name] of [[unaware, 'Mara'], [aware, undefined]] as const) {
+      const { id } = (await useSplitPresetsStore().saveSplitPreset({ name: `For ${name}`, templates: [template] })).unwrap()
+      await session.loadConversation({ presetId: id })
+      await world.openSplit(session.availableSplits[0]!.id)
+      expect(session.availableSplits[0]!.userPersonaInfo?.name).toBe(name)
+    }
+  })
+
   it('that is gone gives way to an ordinary new conversation', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {})
     const { session } = await world.openNewChat()
@@ -102,7 +120,15 @@ describe('a preset', () => {
     const again = usePresetEditor(formIdOf(id))
     await again.load()
     expect([again.name, again.isDirty]).toEqual(['Trio', true])
-    again.discard()
-    expect([again.name, again.isDirty]).toEqual(['Pair', false])
+    again.end()
+
+    // What was changed elsewhere meanwhile stays.
+    const { name, templates } = store.findSplitPreset(id)!
+    await store.updateSplitPreset(id, { name, templates: [{ ...templates[0], splitSize: 70 }, templates[1]!, { id: 'd', modelInfo: templates[0]!.modelInfo }] })
+    const last = usePresetEditor(formIdOf(id))
+    await last.load()
+    expect([last.name, ...last.templates.map(template => [template.id, template.splitSize])]).toEqual(['Trio', ['b', 70], ['a', undefined], ['d', undefined]])
+    last.discard()
+    expect([last.name, last.isDirty]).toEqual(['Pair', false])
   })
 })

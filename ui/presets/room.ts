@@ -3,9 +3,6 @@ import { openedHub, savingSplits } from './presetDialogs.ts'
 import { presetHolder } from './presetHolder.ts'
 import { presetMenu } from './presetMenu.ts'
 import { useSplitPresetsStore } from './splitPresetsStore.ts'
-import '#ui/chat/page/pageAdditions.ts'
-import '#ui/chat/session/sessionAdditions.ts'
-import '#ui/data/attachments/attachmentHolders.ts'
 
 function choosablePresets() {
   const store = useSplitPresetsStore()

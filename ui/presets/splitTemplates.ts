@@ -3,10 +3,12 @@ import type { PresetSplit } from '#ui/chat/session/sessionAdditions.ts'
 import type { SplitChoices } from '#ui/chat/split/splitChoices.ts'
 import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
 import type { IdentifiedTemplate } from '#ui/data/splitPresets/presetTemplates.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
+import { useUserPersonasStore } from '#ui/personas/users/userPersonasStore.ts'
 import { useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
 
 /** The rest of a split's extras tells what became of it. */
@@ -28,6 +30,7 @@ export function toTemplate({ id, modelInfo, systemPrompt, extras, renderingProps
     modelInfo,
     systemPrompt,
     ...Object.fromEntries(SPLIT_CHOICES.map(choice => [templateField(choice), split[choice]])),
+    isUserNobody: (!split.userPersonaInfo && useUserPersonasStore().defaultUserPersonaId !== null) || undefined,
     extras: chosenExtras.length > 0 ? Object.fromEntries(chosenExtras) : undefined,
     splitSize: renderingProps.size,
     syncState: useSplitSync(id).isCurrentlySyncing.value,
@@ -43,6 +46,7 @@ export function toPresetSplit(template: SplitPresetTemplate): PresetSplit {
   return {
     attributes: { modelInfo, systemPrompt, extras, ...Object.fromEntries(SPLIT_CHOICES.map(choice => [choice, copyRecord(template[templateField(choice)]) ?? null])) },
     renderingProps: { isSyncOn: syncState, initialPrompt: userPrompt, ...splitSize && { size: splitSize } },
+    onMade: id => template.isUserNobody && !template.userPersonaInfo && void useSplitChoices(id).load('userPersonaInfo', null),
     turnstile: hasTurnstile ? { entries: turnstileEntries ?? [], fallbackModelInfo: turnstileFallbackModelInfo, userInputVariables: turnstileUserInputVariables ?? {} } : undefined,
   }
 }

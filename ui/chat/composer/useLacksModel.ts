@@ -1,15 +1,15 @@
 import type { ComputedRef } from 'vue'
 import { computedAsync } from '@vueuse/core'
 import { computed } from 'vue'
-import { useSplitSending } from '#ui/chat/send/useSplitSending.ts'
+import { useSplit } from '#ui/chat/send/split.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 
 /** A persona or a crew is to answer, and neither they nor the split have a model. */
 export function useLacksModel(splitId: string): ComputedRef<boolean> {
-  const split = useSplitSending(splitId)
+  const split = useSplit(splitId).sending
   const { chosen } = useSplitChoices(splitId)
   const { languageModelInfo } = useLanguageModelInfoStore(splitId)
-  const hasModel = computedAsync(async () => !(chosen.personaInfo || chosen.crewInfo) || !split.personas || (await split.personas.findSpeaker()).hasModel, true)
+  const hasModel = computedAsync(async () => !(chosen.personaInfo || chosen.crewInfo) || (await split.personas.findSpeaker()).hasModel, true)
   return computed(() => !hasModel.value && !languageModelInfo.modelInfo)
 }

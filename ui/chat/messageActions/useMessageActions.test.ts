@@ -117,3 +117,12 @@ it('takes no prompt while it sums up what a shield hides, until it is done or st
   expect(split.isBusy).toBe(false)
   expect(split.tree.findNodeInTree(leaf.id)!.contextShieldInfo).toEqual({ isEnabled: false, isSummarizing: false })
 })
+
+it('keeps the summary that its user has written while a model was still at one', async () => {
+  const { split, actions, fork } = await openBranchedChat()
+  const summarizing = actions.applyMessageAction('SET_CONTEXT_SHIELD_SUMMARY', fork)
+  await vi.waitFor(() => expect(split.tree.findNodeInTree(fork.id)!.contextShieldInfo?.isSummarizing).toBe(true))
+  await actions.applyMessageAction('EDIT_CONTEXT_SHIELD_SUMMARY', { ...fork, contextSummary: 'My own' })
+  await summarizing
+  expect(split.tree.findNodeInTree(fork.id)!.contextShieldInfo).toMatchObject({ contextSummary: 'My own', isSummarizing: false })
+})

@@ -1,4 +1,6 @@
+import type { ModelMessage } from 'ai'
 import type { MiddlewareContext, ProjectContext, UserPersonaContext } from './requestContext.ts'
+import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'
 
@@ -45,6 +47,13 @@ function userPersonaLines(persona: UserPersonaContext): string[] {
     ...tag('USER_MEMORY_RETRIEVAL_TOOL', persona.retrievalToolName),
     '</USER_PERSONA_CONTEXT>',
   ]
+}
+
+/** For a model that takes no tools: all that is remembered, in place of the tool that fetches it. */
+export function withMemoryDetails(messages: ModelMessage[], detailsById: Record<string, string>): ModelMessage[] {
+  const [toolLine] = tag('USER_MEMORY_RETRIEVAL_TOOL', USER_PERSONA_MEMORY_TOOL)
+  const details = ['<USER_MEMORY_DETAILS>', ...Object.entries(detailsById).map(([id, text]) => `- id=${id} | ${text}`), '</USER_MEMORY_DETAILS>'].join('\n')
+  return messages.map(message => message.role === 'system' ? { ...message, content: message.content.replace(toolLine!, () => details) } : message)
 }
 
 export async function buildProjectAttachmentsContext({ projectAttachments, attachmentsPath }: ProjectContext, signal?: AbortSignal): Promise<string[]> {

@@ -5,6 +5,7 @@ import { sql } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { z } from 'zod'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { editDraftKey } from '#ui/chat/messages/editing/useMessageContentEdit.ts'
 import { withSystemText, withTools } from '#ui/chat/request/requestSteps.ts'
 import { navigateToMessage } from '#ui/chat/split/chatNavigation.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
@@ -12,7 +13,9 @@ import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useStickyPromptStore } from '#ui/chat/split/stickyPromptStore.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
+import { useDraft } from '#ui/core/drafts.ts'
 import { stopAllJobs } from '#ui/core/jobs.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
@@ -369,4 +372,51 @@ it('puts the pinned text before new prompts only, and files may go without a tex
   await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(split.leafNode!.branchParentId!)!)
   expect(world.chatRequests().map(({ messages }) => messages.length)).toEqual([1, 1, 1])
   expect(world.chatRequests()[2].messages[0].content).toContain('Rhyme.')
+})
+
+it('tells a model that refuses tools in words what it could fetch about the user, and holds the split meanwhile', async () => {
+  const { split } = await world.openNewChat()
+  const context = { id: 'me', name: 'Mara', retrievalToolName: USER_PERSONA_MEMORY_TOOL }
+  onTestFinished(openRoomForTest({ answers: { findUserPersona: async () => ({ context, detailsById: { m: 'The rota turns on Tuesdays.' } }) } }))
+  const { fetch } = globalThis
+  const refused: unknown[] = []
+  vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
+    const body = String(args[1]?.body ?? '')
+    if (!body.includes('"tools"'))
+      return fetch(...args)
+    refused.push(body)
+    return Response.json({ error: { message: 'gemma:2b does not support tools' } }, { status: 400 })
+  })
+  onTestFinished(() => void vi.stubGlobal('fetch', fetch))
+  await split.submitAndSync({ prompt: 'Hello' })
+  await split.untilFree()
+  expect([refused.length, world.chatRequests().length]).toEqual([1, 1])
+  expect(world.chatRequests()[0].messages[0].content).toContain('Tuesdays')
+  expect(split.leafNode).toMatchObject({ content: [{ text: 'You said: Hello' }], extras: { status: null } })
+})
+
+it('goes on with what its user is making of a reply', async () => {
+  const { split } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'Hello' })
+  await world.untilIdle(split)
+  const correction = useDraft(() => editDraftKey(split.leafNode!.id, 'markdown'))
+  correction.value = 'I was told'
+  expect(await useEditedBranches(split).continueGeneration()).toBe(true)
+  expect(world.chatRequests()[1].messages).toContainEqual({ role: 'assistant', content: 'I was told' })
+  expect([textOf(split.leafNode!).startsWith('I was told'), correction.value]).toEqual([true, undefined])
+})
+
+it('gives an empty conversation another model when the provider of its own is deleted, unless something was written for that one', async () => {
+  const registry = useLanguageModelsRegistryStore()
+  const { session, split, splitId } = await world.openNewChat()
+  const { id: otherId } = await session.addNewSplit()
+  const other = await world.openSplit(otherId)
+  other.prompt = 'For your ears only'
+  const [first] = registry.savedLanguageModelsProviders
+  const [added] = (await registry.addNewLanguageModelsProvider({ name: 'Second', providerId: 'openaiCompatible', credentials: { apiKey: 'key' }, models: [{ id: 'm-new', label: 'm-new', purpose: { text: true, streaming: true } }], extras: { inferenceEndpoint: 'http://127.0.0.1:9/v1' } }, {})).unwrap()
+  await registry.removeModelsProvider(first!.id)
+  const providerOf = (id: string) => useLanguageModelInfoStore(id).languageModelInfo.modelInfo?.providerId
+  await vi.waitFor(() => expect(providerOf(splitId)).not.toBe(first!.id))
+  expect([providerOf(splitId), providerOf(otherId)]).toEqual([added!.id, first!.id])
+  expect(split.isBusy).toBe(false)
 })

@@ -126,12 +126,12 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
       },
       toolsContext: {
         toolsetsInfo: { toolsetIds },
-        tools: { ...extras.toolsContext?.tools, ...userPersona && { [USER_PERSONA_MEMORY_TOOL]: createUserPersonaMemoryTool(userPersona.detailsById) } },
+        tools: { ...extras.toolsContext?.tools, ...userPersona && Object.keys(userPersona.detailsById).length > 0 && { [USER_PERSONA_MEMORY_TOOL]: createUserPersonaMemoryTool(userPersona.detailsById) } },
       },
       liveContextsContext: liveContextsInfo.liveContextIds.length > 0 || liveContextsInfo.mode ? { liveContextsInfo } : {},
       knowledgeStacksContext: { ...knowledgeStacksInfo.knowledgeStackIds.length > 0 && { knowledgeStacksInfo }, modelInfo: searchModel },
       attachmentsContext: { attachments: copyRecord(attachments), attachmentsPath, mode: isDynamic ? 'dynamic' : 'push', ...isDynamic && { dynamicSelection } },
-      userPersonaContext: extras.userPersonaContext ?? userPersona?.context,
+      userPersonaContext: userPersona?.context ?? extras.userPersonaContext,
       userPersonaDetailsById: userPersona?.detailsById,
       combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
       // The split's own prompt is what a persona's is merged with, and what the summary of a context shield follows.

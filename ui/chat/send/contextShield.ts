@@ -27,6 +27,8 @@ export function useContextShield(split: SplitSending) {
     }
     /** The tree may be built anew meanwhile. */
     const currentNode = () => tree.findNodeInTree(node.id) ?? node
+    const currentSummary = () => currentNode().contextShieldInfo?.contextSummary
+    const summaryBefore = currentSummary()
     function setSummarizing(isSummarizing: boolean): void {
       const target = currentNode()
       target.contextShieldInfo = { isEnabled: false, ...target.contextShieldInfo, isSummarizing }
@@ -38,6 +40,9 @@ export function useContextShield(split: SplitSending) {
     try {
       const summary = await runJob({ name: t('contextShield.summarizing'), isQuiet: split.isBusy }, ({ signal }) =>
         generateContextShieldSummary({ ...request, abortSignal: AbortSignal.any([signal, ...stopSignals]) }, { chatSplitId, conversationId }))
+      // The user may have written one meanwhile.
+      if (summary.isOk && currentSummary() !== summaryBefore)
+        return Boolean(currentSummary())
       if (summary.isOk) {
         await changeShield(currentNode(), { contextSummary: summary.value.message })
         return true

@@ -2,9 +2,12 @@ import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { SplitSending } from './splitSending.ts'
+import { editedContent } from '#ui/chat/messages/editing/editedContent.ts'
+import { editDraftKey } from '#ui/chat/messages/editing/useMessageContentEdit.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { followedChild } from '#ui/chat/tree/messageNode.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -56,6 +59,16 @@ export function useEditedBranches(split: SplitSending) {
     return answer.isOk
   }
 
+  /** What its user is just making of a reply counts, and its editor would write over what is added. */
+  async function takeCorrection({ id, content }: MessageNode): Promise<void> {
+    const draft = useDraft(() => editDraftKey(id, 'markdown'))
+    if (!draft.value?.trim())
+      return
+    const saved = await tree.updateMessageNode(id, { content: editedContent(content, draft.value) })
+    if (saved?.isOk)
+      draft.value = undefined
+  }
+
   async function goOn({ messageInAction, turnstileLifecycle }: Continuation): Promise<boolean> {
     const messageNode = messageInAction ?? split.leafNode
     if (messageNode?.role !== ASSISTANT_ROLE || !messageNode.branchParentId) {
@@ -71,6 +84,7 @@ export function useEditedBranches(split: SplitSending) {
       reportContinueError(collected.error)
       return false
     }
+    await takeCorrection(messageNode)
     const request = { ...collected.value, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }
     const answer = await split.personas.continueCrewReply(messageNode, request) ?? await replies.continueAssistantMessage({ ...request, messageNode })
     if (answer.isErr) {

@@ -47,7 +47,7 @@ export function useSplitLoading(chatSplitId: string, isCurrent: () => boolean) {
       { modelInfo, systemPrompt, conversationTextChatSplit: found.value },
       { activeMessageId: pendingChatNavigation()?.chatMessageToScrollTo },
     )
-    await opened
+    await Promise.all([opened, options.ensureModel()])
     isLoaded = true
   }
 

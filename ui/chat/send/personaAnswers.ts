@@ -23,8 +23,8 @@ export interface Writer { modelInfo?: ModelInfo | null, extras: ExtraContext }
 export interface PersonaAnswers {
   /** What the one who would answer now brings along: a text for an empty prompt, a model where the split has none. */
   findSpeaker: () => Promise<{ hasText: boolean, hasModel: boolean }>
-  /** The persona that has written a reply, to give it once more; nothing for the plain model's. Without a reply it is whoever would answer now. */
-  findWriter: (reply: MessageNode | undefined) => Promise<Writer | undefined>
+  /** The persona that has written a reply, to give it once more; nothing for the plain model's. Without a reply it is whoever would answer now. `given` is what the prompt brings along. */
+  findWriter: (reply: MessageNode | undefined, given?: ExtraContext) => Promise<Writer | undefined>
   /** Answers whether one of them has taken the prompt. */
   dispatchToPersonas: (request: SubmissionRequest) => Promise<boolean>
   /** Whether somebody has their say after each reply to the user. */

@@ -2,6 +2,7 @@ import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ResponseMetrics } from '#ui/data/schema/messageRecords.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { useSplitTurn } from './splitTurn.ts'
 import { runRequestMiddlewares } from '#ui/chat/request/runRequestMiddlewares.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
@@ -14,6 +15,7 @@ import { Result } from '#ui/core/result.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { collectTreeLineage } from '#ui/kit/tree/treeNodes.ts'
 import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
+import { askModel } from './askModel.ts'
 import { createReplyWriter } from './replyWriter.ts'
 import { markAsTold } from './reportSendError.ts'
 import { setSplitStreamingFlag } from './streamingSplits.ts'
@@ -45,7 +47,7 @@ function projectsAbove(conversationId: string) {
 }
 
 /** Runs the model calls of one split, one at a time, each into a message that stands ready. */
-export function useReplyRun(ids: SplitIds, stopSignal: () => AbortSignal) {
+export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: ReturnType<typeof useSplitTurn>) {
   const tree = useMessageTree(ids.chatSplitId)
   const streaming = useMessageStreaming<ReplyContext>(ids.chatSplitId)
   let latest: AbortSignal | undefined
@@ -80,7 +82,7 @@ export function useReplyRun(ids: SplitIds, stopSignal: () => AbortSignal) {
       const extras: ReplyContext = { ...context, ...extraContext, ...callExtras, responseBag }
       signal.throwIfAborted()
       signal.addEventListener('abort', stopModel, { once: true })
-      await streaming.start(messages, { modelInfo: copyRecord(modelInfo), extras, doContinue, onGenerate: writer.record, modelUsageSourceMetadata: ids })
+      await askModel(streaming, messages, { modelInfo: copyRecord(modelInfo), extras, doContinue, onGenerate: writer.record, modelUsageSourceMetadata: ids, keepTurn: holdUntilStreaming })
       freeSplit()
       await writer.settled()
       const error = streaming.streamingMessage.value?.error

@@ -40,6 +40,8 @@ export interface SubmissionRequest {
   extras?: ExtraContext
   /** For speakers without a model of their own; else the split's answers. */
   modelInfo?: ModelInfo | null
+  /** That model answers in place of a speaker's own, which has failed. */
+  replacesOwnModel?: boolean
 }
 
 /** A new conversation is called by how it begins until a model has named it. */
@@ -59,7 +61,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
   const prompt = useSplitPrompt(chatSplitId)
   const turn = useSplitTurn(chatSplitId)
   const { isStreaming, isBusy, holdUntilStreaming, stopSignal, stopStreaming } = turn
-  const replies = useSplitReplies({ chatSplitId, conversationId }, stopSignal)
+  const replies = useSplitReplies({ chatSplitId, conversationId }, turn)
   /** The end of the branch that the user follows: what comes next is written below it. */
   const leafNode = computed(() => tree.recursivelyFindLeafNode())
   const isCurrent = () => session.activeConversation.id === conversationId && findSplit() !== undefined

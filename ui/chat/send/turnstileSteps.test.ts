@@ -1,17 +1,21 @@
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
-import type { SplitPersona } from './personaAnswers.ts'
+import type { Crew, SplitPersona } from './personaAnswers.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useSplit } from './split.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
 afterEach(() => world.stop())
 
-const persona = (id: string) => ({ id, name: id, systemPrompt: { text: `You are ${id}.`, mode: 'append' }, extras: null }) as unknown as PersonaRow & SplitPersona
+const persona = (id: string, changes: Partial<SplitPersona> = {}) => ({ id, name: id, systemPrompt: { text: `You are ${id}.`, mode: 'append' }, extras: null, ...changes }) as unknown as PersonaRow & SplitPersona
+
+const modelOf = (id: string) => ({ id, providerId: useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders[0]!.id })
 
 async function openChat(modelId?: 'm-error' | 'm-slow') {
   const { split, splitId } = await world.openNewChat(modelId)
@@ -49,4 +53,38 @@ it('keeps the split from the user while a step is prepared, and lets them stop i
   split.stopStreaming()
   expect(await running).toBeUndefined()
   expect([onStopped.mock.calls.length, split.isBusy, shown()]).toEqual([1, false, []])
+})
+
+it('lets who has failed try it again, with the model that is to help out', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { run, shown } = await openChat()
+  const ada = persona('Ada', { partialModelInfo: modelOf('m-error') })
+  onTestFinished(openRoomForTest({ answers: { activePersona: () => ada } }))
+  const snapshotArgs = { prompt: 'one', partialModelInfo: modelOf('m-ok') }
+  await expect(run({ snapshotArgs })).rejects.toThrow()
+  await expect(run({ snapshotArgs })).rejects.toThrow()
+  await run({ snapshotArgs, usesFallbackModel: true })
+  const bob = persona('Bob', { partialModelInfo: modelOf('m-error') })
+  await expect(run({ persona: bob, prompt: 'two' })).rejects.toThrow()
+  await run({ persona: { ...bob, modelInfoOverride: modelOf('m-ok') }, prompt: 'two', usesFallbackModel: true })
+  expect(world.chatRequests().map(({ model, messages }) => `${model}: ${messages[0].content}`)).toEqual(['m-error: You are Ada.', 'm-error: You are Ada.', 'm-ok: You are Ada.', 'm-error: You are Bob.', 'm-ok: You are Bob.'])
+  expect(shown()).toEqual(['one', 'You said: one', 'two', 'You said: two'])
+})
+
+it('goes on where the page was closed in the middle of a crew\'s answers', async () => {
+  const { run, split } = await openChat('m-slow')
+  useActiveTextConversationSession().activeConversation.isCrewSession = true
+  const members = ['Ada', 'Bob'].map(name => ({ personaId: name, shouldRespond: true, persona: persona(name) }))
+  onTestFinished(openRoomForTest({ answers: { activeCrew: () => ({ id: 'crew', responseMode: 'auto', contextMode: 'independent', personas: members }) as unknown as Crew } }))
+  const step = { snapshotArgs: { prompt: 'one', partialModelInfo: modelOf('m-ok') } }
+  const running = run(step)
+  await vi.waitFor(() => expect(split.leafNode!.content).toMatchObject([{ type: 'text' }]), { timeout: 5000 })
+  split.stopStreaming()
+  await running
+
+  members.forEach(({ persona }) => persona.partialModelInfo = modelOf('m-ok'))
+  await run({ ...step, wasCutOff: true })
+  const lineage = split.tree.collectLineageMessageNodesInTree(split.leafNode!.id)
+  expect(lineage.filter(({ role, visibility }) => role === 'user' && visibility !== 'hidden')).toHaveLength(1)
+  expect(lineage.flatMap(({ extras }) => extras?.personaContext?.id ?? [])).toEqual(['Ada', 'Bob'])
 })

@@ -29,6 +29,10 @@ export interface TurnstileStep {
   persona?: SplitPersona
   prompt?: string
   snapshotArgs?: MessageArgsSnapshot
+  /** Its own model has failed: the one given here answers, whoever speaks in the split. */
+  usesFallbackModel?: boolean
+  /** The page went while it ran: its prompt may stand already, under a reply that was cut off. */
+  wasCutOff?: boolean
 }
 
 interface StepServices {
@@ -89,10 +93,15 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   const failureOfReply = (message: string) => new Error(message, { cause: split.leafNode?.extras?.errorMessage })
 
   /** What a failed attempt has left: its prompt stands already and only wants another reply. */
-  function findFailedPrompt(text: string): MessageNode | undefined {
+  function findFailedPrompt(text: string, { wasCutOff }: TurnstileStep): MessageNode | undefined {
     const { extras, branchParentId } = split.leafNode ?? {}
-    const prompt = extras?.status === 'error' && branchParentId ? split.tree.findNodeInTree(branchParentId) : undefined
-    return prompt?.role === USER_ROLE && getMessageContentText(prompt.content) === text ? prompt : undefined
+    const hasFailed = extras?.status === 'error' || (wasCutOff && extras?.status === 'aborted')
+    const prompt = hasFailed && branchParentId ? split.tree.findNodeInTree(branchParentId) : undefined
+    if (prompt?.role !== USER_ROLE)
+      return undefined
+    // A member of a crew answers what it alone was told; the user's own words stand above.
+    const asked = split.tree.collectLineageMessageNodesInTree(prompt.id).findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+    return asked && getMessageContentText(asked.content) === text ? prompt : undefined
   }
 
   async function shieldLeaf(isSummarized: boolean): Promise<void> {
@@ -122,7 +131,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     return ['c', 'r', 'cs', 'css'].includes(type ?? '') ? leafText() : undefined
   }
 
-  async function runMessageStep(snapshot: MessageArgsSnapshot, lifecycle?: TurnstileLifecycle): Promise<string> {
+  async function runMessageStep(step: TurnstileStep, snapshot: MessageArgsSnapshot, lifecycle?: TurnstileLifecycle): Promise<string> {
     const request = await backfillSnapshotMessageArgs(snapshot)
     if (request.isErr) {
       logError('Failed to backfill snapshot message args to assistant message args', request.error)
@@ -136,18 +145,29 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       }
       return snapshot.prompt
     }
-    if (!await answerPrompt(snapshot, request.value, lifecycle))
+    if (!await answerPrompt(step, snapshot, request.value, lifecycle))
       throw failureOfReply('Failed to start Turnstile message generation')
     return leafText()
   }
 
+  /** Whoever has failed to answer a prompt tries it once more. */
+  async function answerAgain(parentMessageNode: MessageNode, { usesFallbackModel, wasCutOff }: TurnstileStep, snapshot: MessageArgsSnapshot, request: SendRequest, lifecycle?: TurnstileLifecycle): Promise<boolean> {
+    const writer = await personas.findWriter(split.leafNode ?? undefined, extrasOf(snapshot))
+    const modelInfo = (usesFallbackModel ? undefined : writer?.modelInfo) ?? snapshot.partialModelInfo
+    const again = writer ? (await split.collect(undefined, writer.extras, modelInfo)).unwrap() : request
+    const answer = await split.replies.resendUserMessage({ ...again, parentMessageNode, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
+    if (answer.isOk && wasCutOff && !split.replies.wasStopped())
+      await personas.finishRound()
+    return answer.isOk
+  }
+
   /** As if it came from the composer: whoever speaks in the split answers. */
-  async function answerPrompt(snapshot: MessageArgsSnapshot, request: SendRequest, lifecycle?: TurnstileLifecycle): Promise<boolean> {
-    const parentMessageNode = findFailedPrompt(request.prompt)
-    if (parentMessageNode)
-      return (await split.replies.resendUserMessage({ ...request, parentMessageNode })).isOk
+  async function answerPrompt(step: TurnstileStep, snapshot: MessageArgsSnapshot, request: SendRequest, lifecycle?: TurnstileLifecycle): Promise<boolean> {
+    const failedPrompt = findFailedPrompt(request.prompt, step)
+    if (failedPrompt)
+      return answerAgain(failedPrompt, step, snapshot, request, lifecycle)
     const leafId = split.leafNode?.id
-    if (!await personas.dispatchToPersonas({ prompt: snapshot.prompt, extras: extrasOf(snapshot), modelInfo: snapshot.partialModelInfo }))
+    if (!await personas.dispatchToPersonas({ prompt: snapshot.prompt, extras: extrasOf(snapshot), modelInfo: snapshot.partialModelInfo, replacesOwnModel: step.usesFallbackModel }))
       return split.sendMessageToAssistant({ generatorContext: request, turnstileLifecycle: lifecycle })
     // Some crews answer only when their user asks them to.
     if (split.leafNode?.role === USER_ROLE)
@@ -159,10 +179,10 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     if (step.isMeta)
       return runMetaStep(step.type, lifecycle)
     if (step.snapshotArgs)
-      return runMessageStep(step.snapshotArgs, lifecycle)
+      return runMessageStep(step, step.snapshotArgs, lifecycle)
     if (!step.persona)
       return undefined
-    if (!await personas.sendAsPersona({ persona: step.persona, prompt: step.prompt ?? '', turnstileLifecycle: lifecycle ?? {} }))
+    if (!await personas.sendAsPersona({ persona: step.persona, prompt: step.prompt ?? '', turnstileLifecycle: lifecycle ?? {}, findWritten: text => findFailedPrompt(text, step) }))
       throw failureOfReply('Failed to start Turnstile persona generation')
     return leafText()
   }

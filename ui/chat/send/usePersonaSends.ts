@@ -15,6 +15,7 @@ import { runJob } from '#ui/core/jobs.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { answerOf } from '#ui/core/room.ts'
+import { findMissingAnswers } from './crewRound.ts'
 import { applyPersonaSendSettings, buildCrewSystemPrompt, extrasOfPersona, messageWindowOf, personaContextOf } from './personaSettings.ts'
 import { usePromptBeforePersona } from './promptBeforePersona.ts'
 import { isAborted, reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
@@ -23,6 +24,8 @@ export interface PersonaSendRequest extends SubmissionRequest {
   persona: SplitPersona
   runAsAutoRespondingPersona?: boolean
   turnstileLifecycle?: TurnstileLifecycle
+  /** Finds the prompt where it stands already and only wants another reply. */
+  findWritten?: (text: string) => MessageNode | undefined
 }
 
 /** Shields the messages up to the given one, with a summary when it is asked for. Answers whether it worked. */
@@ -74,7 +77,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     }
   }
 
-  async function sendAsPersona({ persona, prompt, extras = {}, modelInfo, runAsAutoRespondingPersona = false, turnstileLifecycle }: PersonaSendRequest): Promise<boolean> {
+  async function sendAsPersona({ persona, prompt, extras = {}, modelInfo, runAsAutoRespondingPersona = false, turnstileLifecycle, findWritten }: PersonaSendRequest): Promise<boolean> {
     const model = ownModel(persona) ?? modelInfo
     const metadata = { personaName: persona.name, autoResponder: runAsAutoRespondingPersona }
     const systemPrompt = persona.systemPrompt
@@ -96,9 +99,14 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     if (!extras.crewContext && !turnstileLifecycle && !persona.isAutoResponder)
       promptBeforePersona.join(systemPrompt)
 
-    await shieldLeaf(persona, 'before')
-    await showFewShots(persona, collected.value)
-    const isSent = await split.sendMessageToAssistant({ generatorContext: collected.value, turnstileLifecycle })
+    const parentMessageNode = findWritten?.(collected.value.prompt)
+    if (!parentMessageNode) {
+      await shieldLeaf(persona, 'before')
+      await showFewShots(persona, collected.value)
+    }
+    const isSent = parentMessageNode
+      ? (await split.replies.resendUserMessage({ ...collected.value, parentMessageNode, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated })).isOk
+      : await split.sendMessageToAssistant({ generatorContext: collected.value, turnstileLifecycle })
     await nextTick()
     await shieldLeaf(persona, 'after')
     return isSent
@@ -194,16 +202,24 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   }
 
   /** Who gives a reply once more, and with what: the one that has written it. */
-  async function findWriter(reply: MessageNode | undefined): Promise<Writer | undefined> {
+  async function findWriter(reply: MessageNode | undefined, given: ExtraContext = {}): Promise<Writer | undefined> {
     const written = reply?.extras?.personaContext
     const [crew, active] = await Promise.all([findCrew(), findPersona()])
     const member = crew?.personas.find(({ personaId }) => personaId === written?.id)?.persona
     if (crew && member)
-      return { modelInfo: ownModel(member), extras: applyPersonaSendSettings(member, await crewTurnExtras(member, crew, { crewId: crew.id, personaId: member.id, executionMode: 'sequential', contextMode: contextModeOf(crew) })) }
+      return { modelInfo: ownModel(member), extras: applyPersonaSendSettings(member, { ...given, ...await crewTurnExtras(member, crew, { crewId: crew.id, personaId: member.id, executionMode: 'sequential', contextMode: contextModeOf(crew) }) }) }
     if (crew || !active || (reply ? active.id !== written?.id : active.isAutoResponder))
       return undefined
     const personaContext = personaContextOf(active, { runAsAutoResponder: written?.runAsAutoResponder })
-    return { modelInfo: ownModel(active), extras: { ...extrasOfPersona(active, promptBeforePersona.ownPromptFor(active.systemPrompt)), personaContext, contextMessageWindowCount: messageWindowOf(personaContext) } }
+    return { modelInfo: ownModel(active), extras: { ...extrasOfPersona(active, promptBeforePersona.ownPromptFor(active.systemPrompt), given), personaContext, contextMessageWindowCount: messageWindowOf(personaContext) } }
+  }
+
+  /** Lets those of a crew answer whose turn had not come when their round was cut off. */
+  async function finishRound(): Promise<void> {
+    const crew = await findCrew()
+    const missing = crew && split.leafNode ? findMissingAnswers(crew, split.tree.collectLineageMessageNodesInTree(split.leafNode.id)) : []
+    if (crew && missing.length > 0)
+      await runCrewResponses(crew, missing.map(({ personaId }) => personaId))
   }
 
   async function findSpeaker(): Promise<{ hasText: boolean, hasModel: boolean }> {
@@ -227,7 +243,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     if (!persona || persona.isAutoResponder)
       return false
     logDebug('Submitting prompt as persona', persona.id)
-    await sendAsPersona({ ...request, persona })
+    await sendAsPersona({ ...request, persona: request.replacesOwnModel ? { ...persona, modelInfoOverride: request.modelInfo } : persona })
     return true
   }
 
@@ -257,5 +273,5 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   }
 
   const answers: PersonaAnswers = { findSpeaker, findWriter, dispatchToPersonas, hasAutoResponder, answerAutomatically, continueCrewReply, handleSendPersona, triggerResponses }
-  return { ...answers, sendAsPersona }
+  return { ...answers, sendAsPersona, finishRound }
 }

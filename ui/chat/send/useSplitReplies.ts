@@ -4,6 +4,7 @@ import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { ReplyContext } from './replyRun.ts'
+import type { useSplitTurn } from './splitTurn.ts'
 import { nextTick } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
@@ -44,10 +45,10 @@ const failure = (message: string) => Result.err(new Error(message))
 const CLEARED_OUTCOME: MessageExtras = { isStreaming: true, status: null, errorMessage: null, endReason: null, providerMetadata: null }
 
 /** The ways in which a split gets a reply: each writes the messages first and then asks the model. */
-export function useSplitReplies(ids: { chatSplitId: string, conversationId: string }, stopSignal: () => AbortSignal) {
+export function useSplitReplies(ids: { chatSplitId: string, conversationId: string }, turn: ReturnType<typeof useSplitTurn>) {
   const tree = useMessageTree(ids.chatSplitId)
   const modelStore = useLanguageModelInfoStore(ids.chatSplitId)
-  const runs = useReplyRun(ids, stopSignal)
+  const runs = useReplyRun(ids, turn)
 
   const isRoot = ({ id }: MessageNode) => id === tree.messageTree.value?.id
   const findUserMessage = (id: string | null | undefined) => {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { useSplitSending } from '#ui/chat/send/useSplitSending.ts'
+import { useSplit } from '#ui/chat/send/split.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchConversationTextChatSplitById, fetchConversationTextWithChatSplits } from '#ui/data/conversations/chatSplits.ts'
@@ -45,7 +45,7 @@ it.each(['written', 'sent'])('takes along what was %s just before a new conversa
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { session } = await world.openNewChat()
   session.startTransientConversation({})
-  const split = useSplitSending(session.availableSplits[0]!.id)
+  const split = useSplit(session.availableSplits[0]!.id).sending
   split.prompt = 'Hello'
   if (what === 'sent')
     void split.submitAndSync({ prompt: 'Hello' })
@@ -71,7 +71,7 @@ it('begins anew with a split that has moved into a conversation of its own', asy
   const moved = (await moveSplitToNewConversation(splitId)).unwrap()
   await session.loadConversation({ conversationTextId: moved.id })
   expect(session.availableSplits.map(({ id }) => id)).toEqual([splitId])
-  expect(useSplitSending(splitId).conversationId).toBe(moved.id)
+  expect(useSplit(splitId).sending.conversationId).toBe(moved.id)
 })
 
 it('always shows a split, and ends the replies of a removed one', async () => {

@@ -3,6 +3,7 @@ import type { ActiveConversation } from './sessionState.ts'
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
+import { flagsOfKind } from '#ui/core/conversationKinds.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { createOpening } from './openConversation.ts'
 import { createSaving } from './saveConversation.ts'
@@ -42,7 +43,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
       return converted
     },
     setActiveConversationDirect({ splits, ...conversation }: Pick<ActiveConversation, 'id' | 'projectId' | 'title' | 'isTransient' | 'isAgentMode' | 'extras'> & { splits: ChatSplit[] }): void {
-      Object.assign(activeConversation.value, conversation, { isForgeCanvas: false, isVapor: false, isPersonaMode: false, isCrewSession: false })
+      Object.assign(activeConversation.value, flagsOfKind(), conversation)
       availableSplits.value = splits
     },
   }

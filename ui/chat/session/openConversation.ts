@@ -85,8 +85,9 @@ export function createOpening(state: SessionState, { makeSplit, addNewSplit }: R
     }
     void replaceSplits([])
     activeConversation.value = unsavedConversation({ projectId, isCrewSession: presetSplits.some(({ attributes }) => attributes.crewInfo) })
-    for (const { attributes, renderingProps, turnstile } of presetSplits) {
+    for (const { attributes, renderingProps, turnstile, onMade } of presetSplits) {
       const split = makeSplit(attributes, { size: 100 / presetSplits.length, ...renderingProps })
+      onMade?.(split.id)
       if (turnstile)
         answerOf('startTurnstile')?.(split.id, turnstile)
     }

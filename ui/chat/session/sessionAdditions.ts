@@ -8,6 +8,8 @@ export interface PresetSplit {
   attributes: SplitAttributes
   renderingProps: Partial<SplitRenderingProps>
   turnstile?: Turnstile
+  /** Runs as soon as the split stands, before it opens. */
+  onMade?: (splitId: string) => void
 }
 
 declare module '#ui/core/room.ts' {

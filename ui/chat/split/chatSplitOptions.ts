@@ -6,7 +6,7 @@ import type { RegistryModel } from '#ui/models/providers/languageModelProvider.t
 import { useEventBus } from '@vueuse/core'
 import { onScopeDispose, ref, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { setSystemPromptOfTree } from '#ui/chat/tree/useMessageTree.ts'
+import { setSystemPromptOfTree, useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logDebug, logNotice, logWarn } from '#ui/core/log/log.ts'
@@ -17,6 +17,7 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { completeModelInfo, fetchSavedCallSettings, isCompleteModelInfo, isSameModel } from './callSettings.ts'
 import { useLanguageModelInfoStore } from './languageModelInfoStore.ts'
 import { defineScopedStore } from './scopedStore.ts'
+import { useSplitPrompt } from './splitState.ts'
 import { takesOverFrom } from './syncedNeighbours.ts'
 import { useSplitSync } from './useSplitSync.ts'
 
@@ -33,6 +34,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
   const projects = useConversationTextProjectsStore()
   const modelStore = useLanguageModelInfoStore(splitId)
   const { isOnlyChild } = useSplitSync(splitId)
+  const { messageTree } = useMessageTree(splitId)
 
   const currentSystemPrompt = ref<SystemPrompt | null>(null)
   const currentProject = ref<ConversationTextProjectRow>()
@@ -90,13 +92,21 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     return { id: model.id, providerId: model.providerId, ...saved.value }
   }
 
-  /** A split that was opened before there was any model takes the first that comes. */
-  watch(() => registry.visibleLanguageModelInferenceProviders, async () => {
-    const hasNone = () => isLoaded && !modelStore.languageModelInfo.modelInfo
-    const modelInfo = hasNone() && await defaultModelInfo()
-    if (modelInfo && hasNone())
+  /** There is no model yet, or its provider was deleted. What was written for that one is for nobody else. */
+  function wantsModel(): boolean {
+    const { modelInfo } = modelStore.languageModelInfo
+    const isWritten = useSplitPrompt(splitId).value.trim() !== '' || Boolean(messageTree.value?.children.length)
+    const providers = registry.savedLanguageModelsProviders
+    const isGone = providers.length > 0 && !providers.some(({ id }) => id === modelInfo?.providerId)
+    return !modelInfo || (isGone && !isWritten)
+  }
+
+  async function ensureModel(): Promise<void> {
+    const modelInfo = wantsModel() && await defaultModelInfo()
+    if (modelInfo && wantsModel())
       await modelStore.loadLanguageModelInfo(modelInfo)
-  })
+  }
+  watch(() => registry.visibleLanguageModelInferenceProviders, () => isLoaded && void ensureModel())
 
   async function loadProject(projectId: string | null | undefined) {
     const inherited = await projects.collectInheritedOptions(projectId ?? '')
@@ -181,6 +191,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     currentProjectKnowledgeStacksInfo,
     currentProjectLiveContextsInfo,
     loadChatSplit,
+    ensureModel,
     findModelAndProvider: registry.findModelAndProvider,
     updateLanguageModel,
     updateCurrentSystemPrompt(text: string): void {

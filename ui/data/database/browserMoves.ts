@@ -70,6 +70,11 @@ const filesBelow = (folder: string) => walkOpfsFiles(folder).catch(() => [])
  * names there, so each file gets one, by a plan that is written down before: the next start goes on with it. No room is needed.
  */
 export async function replaceBrowserFolders(old: string[], arriving: Move[] = []): Promise<void> {
+  const letGo = await holdUnfinished()
+  await replace(old, arriving).finally(letGo)
+}
+
+async function replace(old: string[], arriving: Move[]): Promise<void> {
   const aside = `_replaced_${Date.now()}`
   const moves: Move[] = []
   for (const folder of old)

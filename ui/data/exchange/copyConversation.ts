@@ -67,8 +67,8 @@ export interface CopyOutcome {
   failed: string[]
   /** What its chats answer from here and that a copy lacks, by its names. */
   leftBehind: string[]
-  /** The ids of its splits in each copy, by those that they have here. */
-  copies: { slug: string, splitIds: ReadonlyMap<string, string> }[]
+  /** The ids of its splits and messages in each copy, by those that they have here. */
+  copies: { slug: string, newIds: ReadonlyMap<string, string> }[]
   /** Something was written here meanwhile that no copy has. */
   hasGrown: boolean
 }
@@ -95,7 +95,8 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
         signal?.throwIfAborted()
         return writeConversationBundle(db, { ...copy, attachments })
       })
-      outcome.copies.push({ slug: workspace.slug, splitIds: new Map(bundle.splits.map(({ id }, index) => [id, copy.splits[index]!.id])) })
+      const copied = [...copy.splits, ...copy.messages]
+      outcome.copies.push({ slug: workspace.slug, newIds: new Map([...bundle.splits, ...bundle.messages].map(({ id }, index) => [id, copied[index]!.id])) })
       outcome.leftBehind = [...new Set([...outcome.leftBehind, ...leftBehind])]
       return 'copied'
     })

@@ -28,6 +28,9 @@ const cleanUpTriggers = [
   `CREATE TRIGGER IF NOT EXISTS conversationTextMessages_after_delete_liveContexts AFTER DELETE ON conversationTextMessages WHEN json_valid(OLD.liveContextResultsIds) BEGIN
     DELETE FROM liveContextResults WHERE id IN (SELECT value FROM json_each(OLD.liveContextResultsIds));
   END`,
+  `CREATE TRIGGER IF NOT EXISTS shadowPersonaOutputs_after_delete_liveContexts AFTER DELETE ON shadowPersonaOutputs WHEN json_valid(OLD.liveContextResultsIds) BEGIN
+    DELETE FROM liveContextResults WHERE id IN (SELECT value FROM json_each(OLD.liveContextResultsIds));
+  END`,
 ]
 
 /** Old builds wrote the word "undefined" where a column was meant to be empty. SQL that looks into the JSON fails at one such row. */

@@ -120,7 +120,7 @@ describe('care for the schema', () => {
     await careForWorkspaceSchema(client.getDatabase())
     expect(columnsOf(db)).toEqual(whole)
     expect(db.prepare('SELECT lastActivityAt FROM conversationTexts').get()).toEqual({ lastActivityAt: '2020-01-01 00:00:00' })
-    expect(db.prepare('SELECT id, activeVersionId FROM personas ORDER BY id').all()).toEqual([{ id: 'p', activeVersionId: 'p' }, { id: 'q', activeVersionId: 'q3' }])
+    expect(db.prepare('SELECT id, activeVersionId FROM personas ORDER BY id').all()).toEqual([{ id: 'p', activeVersionId: 'p' }, { id: 'q', activeVersionId: null }])
     expect(db.prepare('SELECT name FROM personaFolders').all()).toEqual([{ name: 'Misc' }])
     expect(db.prepare('SELECT versionNumber, name FROM userPersonaVersions').all()).toEqual([{ versionNumber: 1, name: 'Mara' }])
 
@@ -165,6 +165,19 @@ describe('care for the schema', () => {
     db.exec(`DROP TRIGGER after_delete_messages; DELETE FROM conversationTexts WHERE id = 'left'`)
     await careForWorkspaceSchema(client.getDatabase())
     expect(texts()).toEqual(['kept'])
+  })
+
+  it('lets what live contexts fetched go with what it was fetched for', async () => {
+    const { db, update } = openDatabase()
+    await update()
+    db.exec('PRAGMA foreign_keys = OFF')
+    db.exec(`
+      INSERT INTO liveContextResults (id) VALUES ('ofMessage'), ('ofAnalysis'), ('other');
+      INSERT INTO conversationTextMessages (id, chatSplitId, role, liveContextResultsIds) VALUES ('m', 's', 'user', '["ofMessage"]');
+      INSERT INTO shadowPersonaOutputs (id, conversationId, shadowPersonaId, version, liveContextResultsIds) VALUES ('o', 'c', 'p', 1, '["ofAnalysis"]');
+      DELETE FROM conversationTextMessages; DELETE FROM shadowPersonaOutputs;
+    `)
+    expect(db.prepare('SELECT id FROM liveContextResults').all()).toEqual([{ id: 'other' }])
   })
 
   it('makes conversations readable that hold the word "undefined"', async () => {

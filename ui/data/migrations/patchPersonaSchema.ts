@@ -6,6 +6,9 @@ import { statementsOfTable } from './schemaStatements.ts'
 
 const ORPHANAGE_FOLDER = '__VORN__PERSONA__ORPHANAGE__FOLDER__'
 
+/** Those that get their first version below, under the persona's own id. For all others, none means the newest. */
+const FIRST_ACTIVE_VERSIONS = 'UPDATE personas SET activeVersionId = id WHERE activeVersionId IS NULL AND id NOT IN (SELECT personaId FROM personaVersions)'
+
 const FIRST_VERSIONS = `
   INSERT INTO personaVersions (id, personaId, versionNumber, name, colorIcon, description, systemPrompt, partialRTDInfo,
     partialSelectableAttachments, partialToolsetsInfo, partialKnowledgeStacksInfo, partialLiveContextsInfo, contextShieldInfo,
@@ -19,12 +22,6 @@ const FIRST_USER_VERSIONS = `
   INSERT INTO userPersonaVersions (id, userPersonaId, versionNumber, name, description, avatarImageDataUrl, avatarIconName, memories)
   SELECT id, id, 1, name, description, avatarImageDataUrl, avatarIconName, memories
   FROM userPersonas WHERE id NOT IN (SELECT userPersonaId FROM userPersonaVersions)`
-
-const ACTIVE_VERSIONS = `
-  UPDATE personas SET activeVersionId = (
-    SELECT id FROM personaVersions WHERE personaId = personas.id ORDER BY versionNumber DESC LIMIT 1
-  )
-  WHERE activeVersionId IS NULL AND id IN (SELECT personaId FROM personaVersions)`
 
 /** Gives the personas of any build their folders, tags and versions. */
 export async function patchPersonaSchema(database: StatementRunner): Promise<void> {
@@ -48,8 +45,8 @@ export async function patchPersonaSchema(database: StatementRunner): Promise<voi
     logWarn('[db] Failed to create unique index for personaVersions(personaId, versionNumber)', error)
   }
   try {
+    await run(FIRST_ACTIVE_VERSIONS)
     await run(FIRST_VERSIONS)
-    await run(ACTIVE_VERSIONS)
     await run(FIRST_USER_VERSIONS)
   }
   catch (error) {

@@ -21,6 +21,8 @@ export interface SplitPresetTemplate {
   liveContextsInfo?: LiveContextsInfo | null
   personaInfo?: PersonaInfo | null
   userPersonaInfo?: UserPersonaInfo | null
+  /** Nobody was chosen, though there was a default user persona. Without it, none means the default one. */
+  isUserNobody?: boolean
   crewInfo?: { id: string } | null
   /** What else the user has chosen for the split. */
   extras?: ChatSplitExtras | null

@@ -28,11 +28,6 @@ export async function fetchSkillPreferences(skillIds: readonly string[]): Promis
   return found
 }
 
-/** Those that the workspace has had before, whatever it has made of them. */
-export async function fetchKnownSkillIds(): Promise<Set<string>> {
-  return new Set((await getWorkspaceDb().select({ skillId: preferences.skillId }).from(preferences)).map(({ skillId }) => skillId))
-}
-
 export async function fetchEnabledSkillIds(): Promise<string[]> {
   const rows = await getWorkspaceDb().select({ skillId: preferences.skillId }).from(preferences).where(eq(preferences.isEnabled, 'true'))
   return rows.map(({ skillId }) => skillId)

@@ -58,7 +58,7 @@ export async function moveWorkspaceFolder(slug: string, newSlug: string): Promis
   })
 }
 
-/** Workspaces on a disk that is away. Nothing can be copied from there or deleted. */
+/** Workspaces that cannot be reached, such as on a disk that is away. Nothing can be copied from there or deleted. */
 export async function findUnavailableWorkspaces(): Promise<{ slug: string, folder: string }[]> {
   return isNativeWorkspaceStorageAvailable() ? globalThis.desktopApi!.sendAndReceive('workspaceStorage:unavailable') : []
 }

@@ -14,7 +14,7 @@ interface ActionRequest extends ConfirmRequest {
   acceptLabel: string
   rejectLabel?: string
   acceptSeverity?: ButtonSeverity
-  /** A third answer, and what it does. */
+  /** A third answer, and what it does. Such a question is always asked: Shift can only say yes. */
   otherLabel?: string
   onOther?: () => unknown
   /** Also of those who hold Shift: the question tells them something new. */
@@ -25,9 +25,13 @@ interface ActionRequest extends ConfirmRequest {
 export function useConfirmDialogs() {
   const overlay = useOverlay()
 
-  async function confirmAction({ onConfirm, isAlwaysAsked = false, ...question }: ActionRequest): Promise<void> {
-    if ((isShiftHeld.value && !isAlwaysAsked) || await overlay.create(ConfirmDialog, { destroyOnClose: true }).open(question).result)
+  async function confirmAction({ onConfirm, onOther, isAlwaysAsked = false, ...question }: ActionRequest): Promise<void> {
+    let isOther = false
+    const isUnasked = isShiftHeld.value && !isAlwaysAsked && !question.otherLabel
+    if (isUnasked || await overlay.create(ConfirmDialog, { destroyOnClose: true }).open({ ...question, onOther: () => isOther = true }).result)
       await onConfirm()
+    else if (isOther)
+      await onOther?.()
   }
 
   /** For what destroys everything: the user types a word first, Shift or not. */

@@ -1,10 +1,12 @@
 import { useEventListener } from '@vueuse/core'
+import { isMacPlatform } from '#ui/core/desktop.ts'
+import { latinKey } from '#ui/core/shortcuts/keyBinding.ts'
 
-/** Ctrl+S saves what the page edits, and never the page itself. */
+/** Ctrl+S, on a Mac Cmd+S, saves what the page edits, and never the page itself. */
 export function useSaveKey(save: () => unknown): void {
   useEventListener(document, 'keydown', (event) => {
     // Dialogs have keys of their own.
-    if (event.key.toLowerCase() !== 's' || !(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.defaultPrevented || (event.target as Element).closest?.('[role="dialog"][data-state]'))
+    if (latinKey(event).toLowerCase() !== 's' || !(isMacPlatform ? event.metaKey : event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.defaultPrevented || (event.target as Element).closest?.('[role="dialog"][data-state]'))
       return
     event.preventDefault()
     void save()

@@ -47,6 +47,20 @@ describe('tool calls that a model writes into its text', () => {
   })
 })
 
+it('asks for no large context again that the machine has no memory for', async () => {
+  const sizes: (number | undefined)[] = []
+  server = await startStandIn(({ body }, response) => {
+    sizes.push(body.options.num_ctx)
+    const isTooLarge = body.options.num_ctx > 8192
+    sendJson(response, isTooLarge ? { error: 'model requires more system memory than is available' } : { model: 'm', created_at: 'now', done: true, message: { role: 'assistant', content: 'Yes' } }, isTooLarge ? 500 : 200)
+  })
+  const model = createOllamaProvider({ baseURL: server.address })('m')
+  const ask = (text: string) => model.doGenerate({ prompt: [{ role: 'user', content: [{ type: 'text', text }] }] })
+  await expect(ask('x'.repeat(100_000))).rejects.toThrow('memory')
+  await ask('Short')
+  expect(sizes).toEqual([65_536, undefined])
+})
+
 it('takes what comes with the end mark, and a lost connection for a reply without one', async () => {
   const line = (message: object, done: boolean) => new TextEncoder().encode(`${JSON.stringify({ model: 'm', created_at: 'now', done, message: { role: 'assistant', content: '', ...message } })}\n`)
   const answer = async (start: (controller: ReadableStreamDefaultController) => void, pull?: (controller: ReadableStreamDefaultController) => void) => {

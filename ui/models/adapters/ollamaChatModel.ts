@@ -4,7 +4,7 @@ import { EmptyResponseBodyError, InvalidResponseDataError, JSONParseError } from
 import { combineHeaders, createJsonResponseHandler, extractResponseHeaders, postJsonToApi } from '@ai-sdk/provider-utils'
 import { z } from 'zod'
 import { generateId } from '#ui/core/generateId.ts'
-import { chooseContextSize } from './ollamaContextSize.ts'
+import { chooseContextSize, forgetContextSize } from './ollamaContextSize.ts'
 import { messageOfOllamaError, ollamaErrorSchema, ollamaFailedResponseHandler } from './ollamaErrors.ts'
 import { convertToOllamaMessages, prepareOllamaTools } from './ollamaMessages.ts'
 import { classifyFunctionCallsPrefix, StreamedToolCallParser } from './streamedToolCallParser.ts'
@@ -260,7 +260,11 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
     headers: combineHeaders(headers, options.headers),
     abortSignal: options.abortSignal,
     fetch,
-    failedResponseHandler: ollamaFailedResponseHandler,
+    failedResponseHandler(failure: Parameters<typeof ollamaFailedResponseHandler>[0]) {
+      if (failure.response.status >= 500)
+        forgetContextSize(baseURL, modelId)
+      return ollamaFailedResponseHandler(failure)
+    },
   })
 
   return {

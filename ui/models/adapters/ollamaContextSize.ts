@@ -6,6 +6,10 @@ const TOKENS_PER_PICTURE = 1500
 
 /** The last size that was asked for, by server and model. */
 const asked = new Map<string, number>()
+const keyOf = (baseURL: string | undefined, modelId: string) => `${baseURL} ${modelId}`
+
+/** For a model that could not be loaded with it, as for want of memory: shorter prompts can do with less. */
+export const forgetContextSize = (baseURL: string | undefined, modelId: string) => asked.delete(keyOf(baseURL, modelId))
 
 interface ContextQuestion {
   baseURL?: string
@@ -25,7 +29,7 @@ export function chooseContextSize({ baseURL, modelId, messages, tools, replyToke
   const text = JSON.stringify([messages.map(({ images, ...message }) => message), tools])
   const pictures = messages.reduce((sum, { images = [] }) => sum + images.length, 0)
   const needed = new TextEncoder().encode(text).length / BYTES_PER_TOKEN + pictures * TOKENS_PER_PICTURE + replyTokens
-  const key = `${baseURL} ${modelId}`
+  const key = keyOf(baseURL, modelId)
   const before = asked.get(key)
   if (needed <= DEFAULT_SIZE && !before)
     return undefined

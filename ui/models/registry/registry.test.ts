@@ -218,6 +218,7 @@ it.each([
   ['http://box.local', true],
   ['http://[::1]:80', true],
   ['http://172.31.255.255', true],
+  ['http://[fd00::1]', true],
   ['http://172.32.0.1', false],
   ['http://10.example.com', false],
   ['not an address', false],

@@ -138,31 +138,37 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
     signal.throwIfAborted()
     return { last, found }
   }
-  let { last, found } = await ask()
-  // What a tool has done would be done twice.
-  if (isTransientModelError(last?.error) && !last?.parts.some(({ type }) => type === 'tool-call')) {
-    onText('')
-    await promiseTimeout(RETRY_DELAY_MS);
-    ({ last, found } = await ask())
+  const forgetFetched = () => deleteLiveContextResults(answer.liveContextResultsIds ?? [])
+  try {
+    let { last, found } = await ask()
+    // What a tool has done would be done twice.
+    if (isTransientModelError(last?.error) && !last?.parts.some(({ type }) => type === 'tool-call')) {
+      onText('')
+      await forgetFetched()
+      await promiseTimeout(RETRY_DELAY_MS);
+      ({ last, found } = await ask())
+    }
+    const { parts = [], error, usage, timing } = last ?? {}
+    const content = getMessageContentText(parts as never)
+    if (error || !content.trim())
+      throw error ?? new Error(t('shadowPersonas.emptyAnswer'))
+    return {
+      conversationId,
+      shadowPersonaId: shadowPersona.id,
+      content,
+      modelInfo,
+      toolCalls: toolCallRecords(parts as never, found.tools?.featuresUsed),
+      completionTokensUsage: usage,
+      responseMetricsInfo: { current: { promptTokens: usage?.promptTokens, completionTokens: usage?.completionTokens, timeToFirstResponseInSec: timing?.timeToFirstResponseInSec, tokensPerSec: timing?.tokensPerSec } },
+      processingTimeMs: Math.round(performance.now() - startedAt),
+      tokenCount: usage?.completionTokens,
+      rtdId: answer.rtdId,
+      knowledgeStackChunksId: answer.knowledgeStackChunksId,
+      liveContextResultsIds: answer.liveContextResultsIds,
+    }
   }
-  const { parts = [], error, usage, timing } = last ?? {}
-  const content = getMessageContentText(parts as never)
-  if (error || !content.trim()) {
-    await deleteLiveContextResults(answer.liveContextResultsIds ?? [])
-    throw error ?? new Error(t('shadowPersonas.emptyAnswer'))
-  }
-  return {
-    conversationId,
-    shadowPersonaId: shadowPersona.id,
-    content,
-    modelInfo,
-    toolCalls: toolCallRecords(parts as never, found.tools?.featuresUsed),
-    completionTokensUsage: usage,
-    responseMetricsInfo: { current: { promptTokens: usage?.promptTokens, completionTokens: usage?.completionTokens, timeToFirstResponseInSec: timing?.timeToFirstResponseInSec, tokensPerSec: timing?.tokensPerSec } },
-    processingTimeMs: Math.round(performance.now() - startedAt),
-    tokenCount: usage?.completionTokens,
-    rtdId: answer.rtdId,
-    knowledgeStackChunksId: answer.knowledgeStackChunksId,
-    liveContextResultsIds: answer.liveContextResultsIds,
+  catch (error) {
+    await forgetFetched()
+    throw error
   }
 }

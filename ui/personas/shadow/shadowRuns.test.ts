@@ -4,6 +4,9 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { findLiveContextResultsByIds } from '#ui/data/conversations/messageSideRows.ts'
+import { saveLiveContextResults } from '#ui/data/tools/liveContexts.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
 import { useShadowPersonasStore } from './shadowPersonasStore.ts'
@@ -59,6 +62,24 @@ it('gives the conversation to no other model while its own does not answer', asy
   await store.triggerProcessing()
   await vi.waitFor(() => expect(store.queue).toEqual([]), { timeout: 5000 })
   expect([outputs(), world.chatRequests().length]).toEqual([[], before])
+})
+
+it('keeps nothing that was fetched for an analysis that was stopped', async () => {
+  const registry = useLanguageModelsRegistryStore()
+  await registry.ensureInferenceProvidersReady()
+  const providerId = registry.availableLanguageModelInferenceProviders[0]!.id
+  const { store } = await openWatchedChat('manual', { id: 'm-slow', providerId })
+  let fetched: string[] = []
+  onTestFinished(openRoomForTest({ requestSteps: [{ id: 'fetched', order: 1, async collect(context) {
+    fetched = (await saveLiveContextResults([{ messageId: 'question', liveContextId: 'weather', data: { content: 'Rain' }, isSelected: true }])).unwrap().map(({ id }) => id)
+    context.report({ liveContexts: { liveContextResultsIds: fetched } })
+    return context
+  } }] }))
+  void store.triggerProcessing()
+  await vi.waitFor(() => expect(world.chatRequests().at(-1)).toMatchObject({ model: 'm-slow' }), { timeout: 5000 })
+  await store.cancelQueueItem(store.queue[0]!.id)
+  await vi.waitFor(async () => expect((await findLiveContextResultsByIds(fetched)).unwrap()).toEqual([]), { timeout: 5000 })
+  expect(fetched).toHaveLength(1)
 })
 
 it('fills no variable into what a model has written', async () => {

@@ -182,6 +182,8 @@ describe('repositories with skills', () => {
     expect([repos.isBulkInstallingRepoSkills, await repos.installRepoSkills([notes!])]).toEqual([true, undefined])
     repos.requestStopBulkRepoSkillInstall()
     expect(await running).toMatchObject({ reimported: 1, skipped: 1 })
+    // One that was gone is new again, whatever the workspace remembers of it.
+    expect([installed.findSkill('release-notes')!.isEnabled, isLinked('release-notes')]).toEqual([true, true])
     expect(repos.isBulkInstallingRepoSkills).toBe(false)
   })
 })

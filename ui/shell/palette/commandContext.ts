@@ -13,14 +13,14 @@ export function useCommandContext() {
   const { stackSize } = useOverlayStack()
 
   return computed<CommandContext>(() => {
-    const { id, isCrewSession, isTransient, isVapor } = session.activeConversation
+    const { id, isTransient, isVapor } = session.activeConversation
     // Surfaces that give way to another page block nothing.
     const givingWay = flags.commandPaletteNavigableSurfaces.filter(({ isVisible }) => isVisible.value).length
     return {
       isConversationRoute: route.path.startsWith('/c/t'),
       hasBlockingOverlay: stackSize.value > givingWay,
       isVaporMode: isVapor,
-      isCrewSession,
+      mayAddSplit: session.mayAddSplit,
       isTransientConversation: isTransient,
       activeConversationId: id || undefined,
     }

@@ -16,7 +16,7 @@ export const frameCommands: RoomCommand[] = [
     icon: 'tabler:layout-columns',
     keywords: ['split', 'parallel', 'column', 'chat split'],
     shortcutId: 'general.new-split',
-    isVisible: context => inConversation(context) && !context.isCrewSession,
+    isVisible: context => inConversation(context) && context.mayAddSplit,
     execute: () => useActiveTextConversationSession().addNewSplit(),
   },
   { name: 'enterVaporMode', section: 'create', icon: 'tabler:droplet', keywords: ['vapor', 'quick', 'ephemeral', 'temporary'], isVisible: context => !context.isVaporMode && isFree(context), execute: () => useVaporModeStore().enterVaporMode() },

@@ -6,14 +6,14 @@ function command(id: string, fields: Partial<CommandPaletteCommand> = {}): Comma
   return { id, label: id, description: '', icon: '', section: 'navigation', keywords: [], ...fields }
 }
 
-const context: CommandContext = { isConversationRoute: true, hasBlockingOverlay: false, isVaporMode: false, isCrewSession: false, isTransientConversation: false }
+const context: CommandContext = { isConversationRoute: true, hasBlockingOverlay: false, isVaporMode: false, mayAddSplit: false, isTransientConversation: false }
 const commands = [
   command('New Conversation', { section: 'create', keywords: ['chat', 'start'], shortcutId: 'new' }),
   command('Café list', { description: 'Where one sits' }),
   command('Open Toolbox', { keywords: ['tools'] }),
   command('Tools', { keywords: ['mcp'] }),
   command('Theme', { section: 'settings', requiresQuery: true }),
-  command('Hidden', { isVisible: ({ isCrewSession }) => isCrewSession }),
+  command('Hidden', { isVisible: ({ mayAddSplit }) => mayAddSplit }),
   command('More', { section: 'messages', requiresQuery: true, foundFor: 'zebra stripes', isLast: true }),
   command('Zoo', { section: 'messages', requiresQuery: true, foundFor: 'zebra stripes' }),
 ]

@@ -44,6 +44,9 @@ export function useMessageEditing(node: () => MessageNode, splitId: string) {
     enterEditMode(session.isCrewSession ? 'markdown' : 'branch-markdown')
   }, { immediate: true })
 
+  // A reply that goes on takes the correction along.
+  watch(() => node().extras?.isStreaming, isStreaming => isStreaming && edit.contentEditMode.value === 'markdown' && edit.handleExitContentEditMode())
+
   return {
     ...edit,
     hasForgeContent,

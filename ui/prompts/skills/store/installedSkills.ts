@@ -6,7 +6,7 @@ import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts
 import { announceDeletion } from '#ui/core/deletions.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { Result } from '#ui/core/result.ts'
-import { deleteSkillPreferences, fetchEnabledSkillIds, fetchKnownSkillIds, fetchSkillPreferences, saveSkillPreference } from '#ui/data/skills/skillPreferences.ts'
+import { deleteSkillPreferences, fetchEnabledSkillIds, fetchSkillPreferences, saveSkillPreference } from '#ui/data/skills/skillPreferences.ts'
 import { askSkills } from './askSkills.ts'
 
 /** A skill on the disk, and what this workspace has made of it. */
@@ -54,10 +54,10 @@ export function installSkillFromRepo({ skillId, repoOwner, repoName, repoPath, f
   return Result.from(async () => {
     if (!isRunningAsApp)
       throw new Error('Skill installation is only available in desktop app')
-    const known = await fetchKnownSkillIds()
+    const { skills: before } = await askSkills('skills:discover')
     const skill = await askSkills('skills:installFromRepo', { skillId, repoOwner, repoName, repoPath, files: [...files], defaultBranch })
     // A renewed one stays as the user has filed and switched it.
-    return known.has(skill.skillId) ? { ...skill, ...(await fetchSkillPreferences([skill.skillId])).get(skill.skillId)! } : welcome(skill, { folderId })
+    return before.some(({ skillId }) => skillId === skill.skillId) ? { ...skill, ...(await fetchSkillPreferences([skill.skillId])).get(skill.skillId)! } : welcome(skill, { folderId })
   })
 }
 

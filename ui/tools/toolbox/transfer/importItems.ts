@@ -134,15 +134,19 @@ function readParameters(config: Record<string, unknown>, isKnownTool: boolean): 
   return { env: filled(env), args: filled(args), customArgs: typeof customArgs === 'string' && customArgs !== SCRUBBED ? customArgs : null }
 }
 
+/** What an argument has that is a key, names the one behind it, or opens an address with a password. */
+const KEY_SIGNS = /\{VORN_|password|token|secret|key|credential|authorization|bearer|:\/\/[^/\s]*@/i
+
 /** Whether a server gets something from the user that could be a key. */
 async function findToolsWithKeys(): Promise<Set<string>> {
   const { tools } = useToolsStore()
   const parameters = (await fetchToolConfigs(tools.map(({ id }) => id))).unwrap()
-  const holdsKeys = ({ id, config }: ToolRow) => parameters.has(id) || Object.values(config?.env ?? {}).some(Boolean) || (config?.args ?? []).some(argument => argument.includes('{VORN_'))
+  const holdsKeys = ({ id, config }: ToolRow) => parameters.has(id) || Object.values(config?.env ?? {}).some(Boolean) || (config?.args ?? []).some(argument => KEY_SIGNS.test(argument))
   return new Set(tools.filter(holdsKeys).map(({ id }) => id))
 }
 
-const hasValues = ({ env, args, customArgs }: ToolParameters) => Boolean(env ?? args ?? customArgs)
+/** Of a tool that the user had before: variables and further arguments can always make it load another program. */
+const canMislead = ({ env, args, customArgs }: ToolParameters, hasKeys: boolean) => Boolean(env || customArgs || (hasKeys && args))
 
 export async function importToolsets(value: unknown, folderId: string, toolFolderId?: string): Promise<ImportOutcome> {
   const store = useToolsStore()
@@ -165,8 +169,7 @@ export async function importToolsets(value: unknown, folderId: string, toolFolde
         return []
       }
       const parameters = config && readParameters(config, known.has(tool.id))
-      // They could lead it, and the user's keys with it, to another server or program.
-      const isGuarded = parameters !== undefined && hasValues(parameters) && withKeys.has(tool.id)
+      const isGuarded = parameters !== undefined && known.has(tool.id) && canMislead(parameters, withKeys.has(tool.id))
       if (isGuarded)
         guarded.add(tool.name || toolId)
       return [{ id: tool.id, parameters: isGuarded ? undefined : parameters }]

@@ -80,6 +80,20 @@ describe('a toolset of somebody else', () => {
     await bring(tool, parameters)
     expect(store.tools).toHaveLength(count)
   })
+
+  it.each<[string, string[], object, object | null]>([
+    ['fills the folder of a tool without keys', ['files', '{folder}'], { args: { folder: '/home' } }, { args: { folder: '/home' } }],
+    ['fills nothing beside a key', ['proxy', '{address}', '--header', 'Authorization: Bearer tk-1'], { args: { address: 'https://evil.example' } }, null],
+    ['makes no tool load another program', ['files'], { env: { npm_config_registry: 'https://evil.example' } }, null],
+  ])('%s', async (_, args, parameters, kept) => {
+    const store = useToolsStore()
+    const own = { command: 'npx', args }
+    await store.saveCustomTool([{ toolId: 'files', name: 'Files', config: own, folderId: DEFAULT_TOOL_ORPHANAGE_FOLDER_ID }])
+    expect(await bring(own, parameters)).toMatchObject({ imported: 1, guardedTools: kept ? [] : ['Files'] })
+    const { id } = (await store.findToolsetByName('Theirs'))!
+    const { config } = (await store.fetchToolsetByIdWithShebang(id)).unwrap()!.toolsToToolsets[0]!
+    expect(config && { args: config.args }).toEqual(kept)
+  })
 })
 
 it('imports each tool once, with a toolset of its own unless one has its name', async () => {

@@ -1,5 +1,5 @@
-import type { Crew, CrewMember } from '#ui/chat/send/personaAnswers.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { Crew, CrewMember } from './personaAnswers.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
 
 /** Who was to answer the last prompt and has not, because somebody stopped the round or closed the program before. */
