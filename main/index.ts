@@ -2,6 +2,7 @@ import type { DesktopArea } from './shell/channelRegistry.ts'
 import { join } from 'node:path'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { createCaptureArea } from './capture/captureArea.ts'
+import { createEnginesArea } from './engines/enginesArea.ts'
 import { createHost } from './host/createHost.ts'
 import { createKnowledgeArea } from './knowledge/knowledgeArea.ts'
 import { createReadingArea } from './reading/readingArea.ts'
@@ -91,6 +92,7 @@ async function start() {
     }),
     createWebdataArea({ openHiddenPage: host.openHiddenPage, log }),
     createKnowledgeArea({ userDataPath, host, createLog: createFileLogger, notifyToWindow }),
+    createEnginesArea({ userDataPath, store, createLog: createFileLogger, notifyToWindow }),
     createSkillsArea({ userDataPath, log: createFileLogger('acp') }),
     createGlobalShortcutArea({ shortcuts: host.shortcuts, store, log, toggleWindow: () => void window.toggle() }),
   ]

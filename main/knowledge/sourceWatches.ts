@@ -3,8 +3,8 @@ import type { Stats } from 'node:fs'
 import type { WatchOutcome } from '#shared/channels/knowledgeSources.ts'
 import type { NotifyToWindow } from '../shell/channelRegistry.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
-import { existsSync } from 'node:fs'
-import { relative, sep } from 'node:path'
+import { existsSync, statSync } from 'node:fs'
+import { dirname, relative, sep } from 'node:path'
 import { watch } from 'chokidar'
 import { createIgnore } from './ignoreRules.ts'
 
@@ -14,6 +14,16 @@ const OPTIONS = { persistent: true, ignoreInitial: true, awaitWriteFinish: { sta
 const RETURN_CHECK_MS = 5000
 
 const CHANGES = { add: 'added', change: 'changed', unlink: 'deleted' } as const
+
+/** Once a disk is away, its place lies on another device, or there is none. */
+function deviceOf(folder: string): number | undefined {
+  try {
+    return statSync(folder).dev
+  }
+  catch {
+    return undefined
+  }
+}
 
 /** Tells the page when a stack's source changes. */
 export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, notifyToWindow: NotifyToWindow }) {
@@ -46,14 +56,39 @@ export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, n
     await Promise.all([...watchers].filter(([, watched]) => matches(watched)).map(([key]) => stop(key)))
   }
 
+  /** A disk may be away for a while, and its watch ends with it. */
+  function awaitReturn(key: string, folder: string, awayDevice: number | undefined, comeBack: () => void): void {
+    const watched = watchers.get(key)
+    if (!watched || watched.returnCheck)
+      return
+    watched.returnCheck = setInterval(() => {
+      if ([undefined, awayDevice].includes(deviceOf(folder)))
+        return
+      clearInterval(watched.returnCheck)
+      comeBack()
+    }, RETURN_CHECK_MS)
+  }
+
   return {
-    startFile: (knowledgeStackId: string, fileId: string, path: string) => start('file', knowledgeStackId, fileId, () => watch(path, OPTIONS)
-      .on('change', () => notifyToWindow('knowledgeStackV2:fileChanged', { knowledgeStackId, fileId, changeType: 'changed' }))
-      .on('unlink', () => {
-        notifyToWindow('knowledgeStackV2:fileChanged', { knowledgeStackId, fileId, changeType: 'deleted' })
-        void stop(keyOf('file', knowledgeStackId, fileId))
+    startFile(knowledgeStackId: string, fileId: string, path: string): Promise<WatchOutcome> {
+      const key = keyOf('file', knowledgeStackId, fileId)
+      const folder = dirname(path)
+      const tell = (changeType: 'changed' | 'deleted' | 'returned') => notifyToWindow('knowledgeStackV2:fileChanged', { knowledgeStackId, fileId, changeType })
+      const begin = () => start('file', knowledgeStackId, fileId, () => {
+        const device = deviceOf(folder)
+        return watch(path, OPTIONS)
+          .on('change', () => tell('changed'))
+          .on('unlink', () => {
+            const current = deviceOf(folder)
+            if (device !== undefined && current !== device)
+              return awaitReturn(key, folder, current, () => void begin().then(() => tell('returned')))
+            tell('deleted')
+            void stop(key)
+          })
+          .on('error', error => notifyToWindow('knowledgeStackV2:fileWatchError', { knowledgeStackId, fileId, error: (error as Error).message }))
       })
-      .on('error', error => notifyToWindow('knowledgeStackV2:fileWatchError', { knowledgeStackId, fileId, error: (error as Error).message }))),
+      return begin()
+    },
 
     async startFolder(knowledgeStackId: string, folderId: string, folder: string, rules?: string): Promise<WatchOutcome> {
       const tell = (filePath: string, changeType: 'added' | 'changed' | 'deleted') => notifyToWindow('knowledgeStackV2:folderChanged', { knowledgeStackId, folderId, filePath, changeType })
@@ -64,31 +99,26 @@ export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, n
         // When the folder goes away, the one that holds it is asked about, too.
         return below !== '' && !/^\.\.(?:\/|$)/.test(below) && isIgnored(below, facts?.isDirectory() ?? false)
       }
+      const followReturn = (awayDevice?: number) => awaitReturn(keyOf('folder', knowledgeStackId, folderId), folder, awayDevice, () => void begin().then(() => tell(folder, 'added')))
       const begin = () => start('folder', knowledgeStackId, folderId, () => {
+        const device = deviceOf(folder)
         const watcher = watch(folder, { ...OPTIONS, ignored })
-        for (const event of ['add', 'change', 'unlink'] as const)
-          watcher.on(event, path => tell(path, CHANGES[event]))
+        for (const event of ['add', 'change', 'unlink'] as const) {
+          watcher.on(event, (path) => {
+            const current = deviceOf(folder)
+            if (device !== undefined && current !== undefined && current !== device)
+              return followReturn(current)
+            tell(path, CHANGES[event])
+          })
+        }
         return watcher
-          .on('unlinkDir', path => path === folder && awaitReturn())
+          .on('unlinkDir', path => path === folder && followReturn())
           .on('error', error => notifyToWindow('knowledgeStackV2:folderWatchError', { knowledgeStackId, folderId, error: (error as Error).message }))
       })
 
-      /** A disk may be away for a while, and its watch ends with it. */
-      function awaitReturn(): void {
-        const watched = watchers.get(keyOf('folder', knowledgeStackId, folderId))
-        if (!watched || watched.returnCheck)
-          return
-        watched.returnCheck = setInterval(() => {
-          if (!existsSync(folder))
-            return
-          clearInterval(watched.returnCheck)
-          void begin().then(() => tell(folder, 'added'))
-        }, RETURN_CHECK_MS)
-      }
-
       const outcome = await begin()
       if (!existsSync(folder))
-        awaitReturn()
+        followReturn()
       return outcome
     },
 

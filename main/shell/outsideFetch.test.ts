@@ -8,17 +8,13 @@ const OUTSIDE = 'http://93.184.216.34'
 let inside: string
 const asked: string[] = []
 
-/** Stands for the web, as a proxy, and for a service of this machine. */
+/** Stands for the web, as a proxy that opens no tunnels, and for a service of this machine. */
 const server = createServer((request, response) => {
   const path = request.url!.replace(OUTSIDE, '')
   asked.push(path)
   if (path.startsWith('/to-inside'))
     return void response.writeHead(307, { Location: `${inside}/service` }).end()
   response.end('answer')
-})
-server.on('connect', (_, socket) => {
-  socket.write('HTTP/1.1 200 OK\r\n\r\n')
-  server.emit('connection', socket)
 })
 
 beforeAll(async () => {

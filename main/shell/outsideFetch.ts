@@ -27,7 +27,14 @@ function createDispatcher(DirectAgent: typeof Agent, ProxyAgent: typeof EnvHttpP
   const direct = new DirectAgent(limits)
   // Made when it is needed: it refuses a proxy that it cannot speak with, which is none of our own machine's business.
   let proxied: Dispatcher | undefined
-  const throughProxy = () => proxied ??= new ProxyAgent({ ...limits, httpProxy: proxyAddress(env.http_proxy || env.HTTP_PROXY), httpsProxy: proxyAddress(env.https_proxy || env.HTTPS_PROXY), noProxy: '' })
+  const throughProxy = () => proxied ??= new ProxyAgent({
+    ...limits,
+    httpProxy: proxyAddress(env.http_proxy || env.HTTP_PROXY),
+    httpsProxy: proxyAddress(env.https_proxy || env.HTTPS_PROXY),
+    noProxy: '',
+    // Many proxies open tunnels only to encrypted servers, and expect to be asked for all else.
+    proxyTunnel: false,
+  })
   const exceptions = [...(env.no_proxy || env.NO_PROXY || '').split(/[,\s]+/).filter(Boolean), ...OWN_ADDRESSES]
   return withDispatch(direct, (options, handler) => (goesPastProxy(String(options.origin), exceptions) ? direct : throughProxy()).dispatch(options, handler))
 }

@@ -267,6 +267,10 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     withLock,
     isAnyLocked: () => locked.size > 0,
     isCustom: (slug: string) => locations.has(slug),
+    /** Those that cannot be reached now: their disk is away, or they belong to the data of which ours are a copy. */
+    unavailable: () => [...locations.keys(), ...foreign.keys()]
+      .map(slug => ({ slug, folder: foreign.get(slug) ?? folderOf(slug) }))
+      .filter(({ slug }) => !existsSync(folderOf(slug))),
     customFolders: () => [...locations.keys()].map(slug => ({ slug, folder: folderOf(slug) })),
   }
 }

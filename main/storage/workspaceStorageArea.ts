@@ -3,7 +3,6 @@ import type { WorkspaceStorageRequests } from '#shared/channels/workspaceStorage
 import type { Caller, ChannelRegistry, DesktopArea } from '../shell/channelRegistry.ts'
 import type { Uploads } from '../shell/uploads.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createUploads } from '../shell/uploads.ts'
 import { normalizeBinaryPayload } from './binaryPayload.ts'
@@ -83,7 +82,7 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     'workspaceStorage:pathMove': (_, { sourcePath, destinationPath }) => files.move(sourcePath, destinationPath).then(() => done),
     'workspaceStorage:list': (_, { path }) => files.list(path),
     'workspaceStorage:dirCreate': (_, { path }) => files.createFolder(path).then(() => done),
-    'workspaceStorage:unavailable': () => locations.customFolders().filter(({ folder }) => !existsSync(folder)),
+    'workspaceStorage:unavailable': locations.unavailable,
     'workspaceStorage:locationGet': (_, { slug }) => locations.info(slug),
     'workspaceStorage:locationConfigure': (_, request) => locations.configure(request),
     'workspaceStorage:locationRemove': (_, { slug }) => locations.remove(slug).then(() => done),

@@ -17,9 +17,13 @@ export function endpointOf({ url = '' }: McpServerConfig): string {
   return new URL(url).href
 }
 
+const LOGINS = 'mcp.oauth:'
+
+export const forgetAllLogins = (secrets: SecureStore): Promise<void> => secrets.delBelow(LOGINS)
+
 /** What is kept of the login to a server. */
 export function recordsOf(secrets: SecureStore, endpoint: string) {
-  const keyOf = (name: RecordName) => `mcp.oauth:${endpoint}:${name}`
+  const keyOf = (name: RecordName) => `${LOGINS}${endpoint}:${name}`
   const get = (name: RecordName) => secrets.get(keyOf(name))
   return {
     get,

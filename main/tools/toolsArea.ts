@@ -7,6 +7,7 @@ import { handleAll } from '../shell/channelRegistry.ts'
 import { createStoppableRequests } from '../shell/stoppableRequests.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { createCompanion } from './companion.ts'
+import { forgetAllLogins } from './loginRecords.ts'
 import { fetchToolDependencies } from './toolDependencies.ts'
 
 interface ToolsAreaOptions {
@@ -80,6 +81,7 @@ export function createToolsArea({ store, secrets, encryption, openLink, answer, 
       channels.listen('tools:endServersOf', ids => void loading?.then(({ sessions }) => sessions.endServersOf(ids)))
     },
     init: companion.init,
+    clearData: () => forgetAllLogins(secrets),
     // It would go on serving with a token that nothing shows any more.
     resetSettings: async () => void await companion.leave(),
     async stop() {

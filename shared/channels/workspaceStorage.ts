@@ -79,7 +79,7 @@ export interface WorkspaceStorageRequests {
   'workspaceStorage:pathMove': (request: { sourcePath: string, destinationPath: string }) => Success
   'workspaceStorage:list': (request: { path: string }) => NativeStorageEntry[]
   'workspaceStorage:dirCreate': (request: { path: string }) => Success
-  /** The folders of workspaces that lie on a disk that is away. */
+  /** The folders of workspaces that cannot be reached: their disk is away, or they belong to the data of which these are a copy. */
   'workspaceStorage:unavailable': () => { slug: string, folder: string }[]
   'workspaceStorage:locationGet': (request: { slug: string }) => WorkspaceLocationInfo
   'workspaceStorage:locationConfigure': (request: { slug: string, parentPath: string }) => WorkspaceLocationInfo

@@ -35,6 +35,8 @@ export interface LlamaCppServiceInfo extends LlamaCppServiceConfig {
   /** Known when the server is installed. */
   serviceVersion?: string
   serviceStatus: 'running' | 'stopped'
+  /** Whoever needs the server waits a moment. */
+  isStarting?: true
   port: number
   /** The machine's address, when other devices may use the server. */
   deviceNetworkHost?: string

@@ -175,6 +175,18 @@ describe('watches', () => {
     expect(eventsOf('knowledgeStackV2:folderWatchError')).toEqual([])
   })
 
+  it('take a file whose disk is away for no deletion, and tell when it is back', async () => {
+    const filePath = put('disk/a.txt', 'old')
+    const { call, eventsOf } = knowledge
+    await call('knowledgeStackV2:startFileWatch', { knowledgeStackId: 's', fileId: 'f', filePath })
+    await sleep(300)
+    await rm(join(folder, 'disk'), { recursive: true })
+    await sleep(1000)
+    expect(eventsOf('knowledgeStackV2:fileChanged')).toEqual([])
+    put('disk/a.txt', 'old')
+    await vi.waitFor(() => expect(eventsOf('knowledgeStackV2:fileChanged')).toMatchObject([{ changeType: 'returned' }]), { timeout: 10_000 })
+  }, 20_000)
+
   it('tell once of a file that is written or deleted', async () => {
     const filePath = put('a.txt', 'old')
     const { call, eventsOf } = knowledge

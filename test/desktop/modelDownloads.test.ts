@@ -91,9 +91,38 @@ describe('a download', () => {
     expect(readdirSync(cacheFolder)).toEqual(['models--acme--tiny'])
   })
 
+  it('loses nothing when the program ends, nor to a busy server', async () => {
+    const { hub, downloader, download, until } = await openHub()
+    hub.line.bytesPerSecond = 5_000_000
+    const done = download('acme/tiny/m-Q4.gguf')
+    done.catch(() => {})
+    await until('downloading')
+    await downloader.stop()
+    await expect(done).rejects.toThrow('The program ends')
+    Object.assign(hub.line, { bytesPerSecond: undefined, isBusy: true })
+    await expect(download('acme/tiny/m-Q4.gguf')).rejects.toThrow('Unexpected HTTP 429')
+    const folder = await download('acme/tiny/m-Q4.gguf')
+    expect(readFileSync(join(folder, 'm-Q4.gguf')).equals(model)).toBe(true)
+    expect(rangesOf(hub)[2]).toMatch(/^bytes=[1-9]/)
+  })
+
+  it('waits for a change of its repository, and lets none begin', async () => {
+    const { downloader, download } = await openHub()
+    const steps: string[] = []
+    const change = downloader.changeRepository('acme/tiny', async () => {
+      await vi.waitFor(() => expect(steps).toEqual(['asked']))
+      steps.push('changed')
+    })
+    const done = download('acme/tiny/m-Q8.gguf').then(() => steps.push('downloaded'))
+    await expect(downloader.changeRepository('Acme/tiny', async () => {})).rejects.toThrow('Download already in progress')
+    steps.push('asked')
+    await Promise.all([change, done])
+    expect(steps).toEqual(['asked', 'changed', 'downloaded'])
+  })
+
   it('is shared by who wants the same, and refuses other files of its repository meanwhile', async () => {
     const { hub, download } = await openHub()
-    const [first, second] = [download('acme/tiny/m-Q4.gguf'), download('acme/tiny:m-Q4.gguf')]
+    const [first, second] = [download('acme/tiny/m-Q4.gguf'), download('https://hub.example/acme/tiny/resolve/main/m-Q4.gguf')]
     await expect(download('acme/tiny/m-Q8.gguf')).rejects.toThrow('Download already in progress for acme/tiny')
     expect(await first).toBe(await second)
     expect(rangesOf(hub)).toHaveLength(1)

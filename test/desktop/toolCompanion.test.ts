@@ -1,7 +1,7 @@
 import type { AddressInfo } from 'node:net'
 import type { DesktopArea } from '#main/shell/channelRegistry.ts'
 import { once } from 'node:events'
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer as createHttpServer } from 'node:http'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -10,6 +10,8 @@ import { gzipSync } from 'node:zlib'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createConfigStore } from '#main/shell/configStore.ts'
+import { createSecureStore } from '#main/shell/secrets/secureStore.ts'
+import { recordsOf } from '#main/tools/loginRecords.ts'
 import { createToolsArea } from '#main/tools/toolsArea.ts'
 import { memorySecrets } from './memorySecrets.ts'
 
@@ -43,6 +45,14 @@ describe('the tools area with its companion server', () => {
   afterEach(async () => {
     await area.stop!()
     await rm(folder, { recursive: true })
+  })
+
+  it('forgets the logins to tool servers when all data are cleared, and no other secret', async () => {
+    const secrets = createSecureStore({ secretsFile: join(folder, 'secrets.json'), encryption, log })
+    await secrets.set('another', 'one')
+    await recordsOf(secrets, 'https://tools.example/').set('tokens', 'two')
+    await createToolsArea({ store, secrets, encryption, openLink: () => {}, answer: channels.answer, createLog: () => log }).clearData!()
+    expect(Object.keys(JSON.parse(await readFile(join(folder, 'secrets.json'), 'utf8')))).toEqual(['another'])
   })
 
   it('answers nobody without the token, in a way that a page can read', async () => {

@@ -269,6 +269,7 @@ describe('a workspace in a folder of its own', () => {
     for (const _ of [1, 2]) {
       const other = openStorage(copy)(silentPage())
       await expect(other('dbQuery', { dbPath: D, sql: 'SELECT 1' })).rejects.toThrow(`${join(parentPath, 't1')} belongs to the data that these were copied from`)
+      expect(await other('unavailable', undefined)).toEqual([{ slug: 't1', folder: join(parentPath, 't1') }])
     }
     await openStorage(copy)(silentPage())('fileDelete', { path: 'workspaces', recursive: true })
     expect((await query('SELECT x FROM a')).rows).toEqual([])
@@ -333,6 +334,6 @@ describe('a workspace in a folder of its own', () => {
     await call('fileDelete', { path: 'workspaces/t2', recursive: true })
     await call('dirCreate', { path: 'workspaces/t3' })
     await call('fileDelete', { path: 'workspaces', recursive: true })
-    expect(released).toEqual(['t1 lies there', 't2 lies there', 't2 lies there', 't3 lies there', 't3 lies there'])
+    expect(released).toEqual(['t1 lies there', 't2 lies there', 't2 lies there', 't3 lies there', 't3 is gone'])
   })
 })

@@ -8,8 +8,8 @@ export type ModelRepositories = Record<string, Record<string, Uint8Array | strin
 
 export interface ModelHub extends StandIn {
   repositories: ModelRepositories
-  /** How it serves files from now on; `cutAt` breaks the line once, after so many bytes of one answer. */
-  line: { bytesPerSecond?: number, cutAt?: number, ignoresRanges?: boolean }
+  /** How it serves files from now on; `cutAt` breaks the line once, after so many bytes of one answer, and `isBusy` refuses one file. */
+  line: { bytesPerSecond?: number, cutAt?: number, ignoresRanges?: boolean, isBusy?: boolean }
 }
 
 const COMMIT = 'c0ffee0000000000000000000000000000000000'
@@ -22,12 +22,23 @@ function describeFile([path, content]: [string, Uint8Array | string]) {
   return { type: 'file', path, size: bytes.length, oid, ...isLarge && { lfs: { oid: createHash('sha256').update(bytes).digest('hex'), size: bytes.length } } }
 }
 
-/** What the program needs of the public hub for models: lists and files. */
+/** Those of an owner "gated" want a signature first. */
+function searchRepositories(repositories: ModelRepositories, parameters: URLSearchParams) {
+  const words = (parameters.get('search') ?? '').toLowerCase().split(' ')
+  const author = parameters.get('author')
+  return Object.entries(repositories)
+    .filter(([id, files]) => words.every(word => id.toLowerCase().includes(word)) && (!author || id.startsWith(`${author}/`)) && Object.keys(files).some(path => path.endsWith(`.${parameters.get('filter')}`)))
+    .map(([id], index) => ({ _id: String(index), id, downloads: 1234 * (index + 1), likes: index * 7, gated: id.startsWith('gated/') ? 'auto' : false }))
+}
+
+/** What the program needs of the public hub for models: its search, lists and files. */
 export async function startModelHub({ port, repositories = {} }: { port?: number, repositories?: ModelRepositories } = {}): Promise<ModelHub> {
   const line: ModelHub['line'] = {}
   const standIn = await startStandIn(async ({ path, headers }, response) => {
     const parts = path.split('?')[0]!.split('/').slice(1).map(decodeURIComponent)
     const isApi = parts[0] === 'api'
+    if (isApi && parts.length === 2)
+      return sendJson(response, searchRepositories(repositories, new URL(path, 'http://hub').searchParams))
     const [owner, name, kind, , ...rest] = isApi ? parts.slice(2) : parts
     const files = repositories[`${owner}/${name}`]
     if (!files)
@@ -42,6 +53,10 @@ export async function startModelHub({ port, repositories = {} }: { port?: number
     const content = files[rest.join('/')]
     if (content === undefined)
       return sendJson(response, { error: 'Entry not found' }, 404)
+    if (line.isBusy) {
+      delete line.isBusy
+      return sendJson(response, { error: 'Too many requests' }, 429)
+    }
     const whole = bytesOf(content)
     const start = line.ignoresRanges ? 0 : Number(/^bytes=(\d+)-/.exec(String(headers.range))?.[1] ?? 0)
     if (start >= whole.length && start > 0)

@@ -44,7 +44,7 @@ export function useDraft(key: () => string): Ref<string | undefined> {
 export function takeDraftsAlong(workspaceId: string, newIds: ReadonlyMap<string, string>): void {
   writeDrafts()
   for (const name of Object.keys(localStorage).filter(name => name.startsWith(ownPrefix))) {
-    const [, kind, id = ''] = /^(.*:)(.*)$/.exec(name.slice(ownPrefix.length)) ?? []
+    const [, kind, id = ''] = /^(.*:)([^:]*)$/.exec(name.slice(ownPrefix.length)) ?? []
     if (newIds.has(id))
       store(`${PREFIX}${workspaceId}:${kind}${newIds.get(id)}`, localStorage.getItem(name)!)
   }

@@ -1,9 +1,11 @@
 import type { ModelMessage } from 'ai'
 import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
+import type { ReplyContext } from '#ui/chat/send/replyRun.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpdate.ts'
 import { runRequestMiddlewares } from '#ui/chat/request/runRequestMiddlewares.ts'
+import { askModel } from '#ui/chat/send/askModel.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
 
@@ -40,7 +42,7 @@ export async function streamUnstoredReply({ lineage, messages = [], context, mod
       onFound?.()
     },
   })
-  const { start, streamingMessage } = useMessageStreaming()
-  await start(request.messages, { modelInfo: copyRecord(modelInfo), extras: { ...context, ...request.extraContext, streamingNode: reply }, abortSignal: signal, modelUsageSourceMetadata: source, onGenerate })
-  return streamingMessage.value
+  const streaming = useMessageStreaming<ReplyContext>()
+  await askModel(streaming, request.messages, { modelInfo: copyRecord(modelInfo), extras: { ...context, ...request.extraContext, streamingNode: reply }, abortSignal: signal, modelUsageSourceMetadata: source, onGenerate })
+  return streaming.streamingMessage.value
 }

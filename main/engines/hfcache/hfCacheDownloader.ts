@@ -3,15 +3,16 @@ import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { CachedRepository } from './cachedRepository.ts'
 import type { ProgressCount } from './downloadProgress.ts'
 import type { RepositoryFile } from './modelRepository.ts'
+import { once } from 'node:events'
 import { createWriteStream } from 'node:fs'
 import { mkdir, rename, rm, stat } from 'node:fs/promises'
-import { basename, dirname } from 'node:path'
-import { Transform } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
-import { normalizeModelId, parseModelRef } from '#shared/engines/modelReference.ts'
+import { basename, dirname, posix } from 'node:path'
+import { finished } from 'node:stream/promises'
+import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { pathExists, whenFull } from '../../shell/system/files.ts'
 import { cachedRepository, pruneEmptyDirectories } from './cachedRepository.ts'
 import { atRest, cancelled, createProgressCount, createProgressReporter, preparing } from './downloadProgress.ts'
+import { partsOfModel } from './modelParts.ts'
 import { isPathWithin, listRepository, requestFile, resolveCommit } from './modelRepository.ts'
 
 const ALLOWED_FILENAMES = ['LICENSE', '.gitattributes', 'merges.txt', 'tokenizer.model', 'tokenizer.json', 'config.json', 'generation_config.json']
@@ -19,6 +20,9 @@ const ALLOWED_EXTENSIONS = ['.gguf', '.ggml', '.safetensors', '.json', '.txt', '
 
 /** What a model needs to run; the rest of its repository stays away. */
 export const isAllowedFile = (path: string): boolean => ALLOWED_FILENAMES.includes(basename(path)) || ALLOWED_EXTENSIONS.some(extension => path.toLowerCase().endsWith(extension))
+
+/** So much may wait for the disk. A fast line brings small pieces, which are cheaper to write together. */
+const WAITING_BYTES = 1024 * 1024
 
 type Report = (progress: HFDownloadProgress) => void
 
@@ -36,6 +40,13 @@ export interface HFDownloadRequest {
 /** Weights in the other form stay away. */
 const OTHER_WEIGHTS = { gguf: /\.safetensors(?:\.index\.json)?$/, safetensors: /\.gg(?:uf|ml)$/ }
 
+/** The client's own words for it say nothing to a reader. */
+function whenOffline(error: unknown): Error | undefined {
+  const { message, code = '' } = error as NodeJS.ErrnoException
+  const isOffline = message === 'fetch failed' || /^(?:UND_ERR_|ECONN|EPIPE|ETIMEDOUT|ENOTFOUND|EAI_|EHOST|ENET)/.test(code)
+  return isOffline ? new Error('The model hub cannot be reached. What has arrived stays, and the next try goes on from there', { cause: error }) : undefined
+}
+
 /** The user has called it off; what had arrived is gone. */
 export class DownloadCancelled extends Error {
   constructor() {
@@ -43,9 +54,17 @@ export class DownloadCancelled extends Error {
   }
 }
 
+export class DownloadInProgress extends Error {
+  constructor(repoId: string) {
+    super(`Download already in progress for ${repoId}`)
+  }
+}
+
 interface Download {
   /** Who asks for the same files waits for the same download. */
   files: string
+  /** None for a whole repository. */
+  specificFile?: string
   done: Promise<string>
   listeners: Set<Report>
   report: Report
@@ -70,23 +89,30 @@ function checkRequest({ reference, projector }: HFDownloadRequest): void {
     throw new Error('Projector must be a repository-relative GGUF or GGML path')
 }
 
-function selectFiles(listed: RepositoryFile[], { reference, format, projector }: HFDownloadRequest): RepositoryFile[] {
+/** `place` is where it goes within the snapshot. */
+type ChosenFile = RepositoryFile & { place: string }
+
+function selectFiles(listed: RepositoryFile[], { reference, format, projector }: HFDownloadRequest): ChosenFile[] {
   const { repoId, specificFile } = parseModelRef(reference)
-  const allowed = listed.filter(({ path }) => isAllowedFile(path) && !OTHER_WEIGHTS[format].test(path))
+  const allowed = listed.filter(({ path }) => isAllowedFile(path) && !OTHER_WEIGHTS[format].test(path)).map(file => ({ ...file, place: file.path }))
   if (specificFile === undefined)
     return allowed
 
   const isProjector = ({ path }: RepositoryFile) => /\.gg(?:uf|ml)$/.test(path) && (path === projector || /mmproj/i.test(basename(path)))
-  const model = allowed.find(file => file.path === specificFile && !isProjector(file))
-  if (!model)
-    throw new Error(`Model file ${specificFile} was not found in ${repoId}`)
+  const model = partsOfModel(specificFile).map((path) => {
+    const part = allowed.find(file => file.path === path && !isProjector(file))
+    if (!part)
+      throw new Error(`Model file ${path} was not found in ${repoId}`)
+    return part
+  })
   const candidates = allowed.filter(isProjector)
   const chosen = projector === undefined
     ? candidates.find(({ path }) => path.toLowerCase().includes('f16')) ?? candidates[0]
     : candidates.find(({ path }) => path === projector)
   if (projector !== undefined && !chosen)
     throw new Error(`Projector ${projector} was not found in ${repoId}`)
-  return chosen ? [model, chosen] : [model]
+  // The engine looks for it beside the model, wherever the repository keeps it.
+  return chosen ? [...model, { ...chosen, place: posix.join(posix.dirname(specificFile), basename(chosen.path)) }] : model
 }
 
 /**
@@ -95,23 +121,38 @@ function selectFiles(listed: RepositoryFile[], { reference, format, projector }:
  */
 export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'info'> }) {
   const downloads = new Map<string, Download>()
+  const changes = new Map<string, Promise<unknown>>()
+  /** The hub takes any spelling, and so do the disks of some systems. */
+  const nameOf = (repoId: string) => repoId.toLowerCase()
 
   /** Answers the folder of the model's snapshot. */
   async function downloadModel(request: HFDownloadRequest): Promise<string> {
     checkRequest(request)
     const { repoId, specificFile, revision } = parseModelRef(request.reference)
-    const files = JSON.stringify([request.cacheFolder, revision, specificFile, request.projector, request.format])
+    const files = JSON.stringify([request.cacheFolder, revision ?? 'main', specificFile, request.projector, request.format])
     const report = request.onProgress && createProgressReporter(request.onProgress)
-    const running = downloads.get(repoId)
-    if (running && (running.files !== files || running.state === 'cancelled'))
-      throw new Error(`Download already in progress for ${repoId}`)
+    const name = nameOf(repoId)
+    const running = downloads.get(name)
+    if (running?.state === 'cancelled') {
+      await running.done.catch(() => {})
+      return downloadModel(request)
+    }
+    if (running && running.files !== files)
+      throw new DownloadInProgress(repoId)
     if (running) {
-      if (report)
+      if (report) {
         running.listeners.add(report)
+        if (running.last)
+          report(running.last)
+      }
+      // Who wants it now does not want to wait for the end of a pause.
+      if (running.state === 'paused')
+        goOn(running)
       return running.done
     }
     const download: Download = {
       files,
+      specificFile,
       done: Promise.resolve(''),
       listeners: new Set(report ? [report] : []),
       report(progress) {
@@ -123,8 +164,8 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       pausedAt: 0,
       created: new Set(),
     }
-    downloads.set(repoId, download)
-    download.done = run(download, request).finally(() => downloads.delete(repoId))
+    downloads.set(name, download)
+    download.done = run(download, request).finally(() => downloads.delete(name))
     return download.done
   }
 
@@ -132,6 +173,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     const { repoId, revision } = parseModelRef(request.reference)
     const repository = cachedRepository({ cacheFolder: request.cacheFolder, repoId, log })
     try {
+      await changes.get(nameOf(repoId))
       const { signal } = download.transfer
       const commit = await resolveCommit(repoId, revision, signal)
       download.report(preparing())
@@ -139,7 +181,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       if (selected.length === 0)
         throw new Error(`No downloadable files found in ${repoId}`)
 
-      const isPresent = await Promise.all(selected.map(({ path }) => repository.hasEntry(commit, path)))
+      const isPresent = await Promise.all(selected.map(({ place }) => repository.hasEntry(commit, place)))
       const count = download.count = createProgressCount(selected, selected.filter((_, index) => isPresent[index]).map(({ path }) => path))
       for (const file of selected.filter((_, index) => !isPresent[index])) {
         count.beginFile(file.path)
@@ -155,7 +197,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     }
     catch (error) {
       if (download.state !== 'cancelled')
-        throw whenFull(error) ?? error
+        throw whenFull(error) ?? whenOffline(error) ?? error
       await takeBack(download, repository)
       download.report(cancelled())
       throw new DownloadCancelled()
@@ -172,21 +214,21 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
         return await fetchFile(step, transfer.signal)
       }
       catch (error) {
-        // Resumed already, when the old transfer ends slowly.
-        if (!transfer.signal.aborted || download.state === 'cancelled' || download.state === 'stopped')
+        // Paused, called off, or resumed already when the old transfer ends slowly.
+        if (!transfer.signal.aborted)
           throw error
       }
     }
   }
 
   async function fetchFile({ download, repository, repoId, commit, file, count }: FileStep, signal: AbortSignal): Promise<void> {
-    const entry = repository.entryPath(commit, file.path)
+    const entry = repository.entryPath(commit, file.place)
     const blob = repository.blobPath(file.blob)
     const partial = repository.partialPath(file.blob)
     if (!await pathExists(blob)) {
       download.created.add(partial)
       await mkdir(dirname(partial), { recursive: true })
-      await fetchContent({ partial, file, count, download, request: offset => requestFile(repoId, commit, file.path, offset, signal), signal })
+      await fetchContent({ partial, file, count, download, request: offset => requestFile(repoId, commit, file.path, offset, signal) })
       await rename(partial, blob)
       download.created.add(blob)
     }
@@ -194,7 +236,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     await repository.linkEntry(file.blob, entry)
   }
 
-  async function fetchContent({ partial, file, count, download, request, signal }: ContentStep): Promise<void> {
+  async function fetchContent({ partial, file, count, download, request }: ContentStep): Promise<void> {
     let offset = await stat(partial).then(({ size }) => size, () => 0)
     // More than there can be belongs to something else.
     if (file.size > 0 && offset > file.size)
@@ -204,28 +246,37 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     if (offset > 0)
       log.info(`[hf-cache] resuming ${file.path} from byte ${offset}`)
 
-    const response = await request(offset)
+    const { statusCode: status, headers, body } = await request(offset)
     // A server need not know parts, and may send another one than it was asked for.
-    const isContinued = response.status === 206 && response.headers.get('content-range')?.startsWith(`bytes ${offset}-`) === true
-    if (!isContinued && response.status !== 200) {
-      await response.body?.cancel()
-      if (offset === 0)
-        throw new Error(`Unexpected HTTP ${response.status} for ${file.path}`)
+    const isContinued = status === 206 && String(headers['content-range']).startsWith(`bytes ${offset}-`)
+    if (!isContinued && status !== 200) {
+      await body.dump()
+      // Only these say that what has arrived is of no use; a server that is busy says so for a while.
+      if (offset === 0 || ![206, 416].includes(status))
+        throw new Error(`Unexpected HTTP ${status} for ${file.path}`)
       await rm(partial, { force: true })
-      return fetchContent({ partial, file, count, download, request, signal })
+      return fetchContent({ partial, file, count, download, request })
     }
-    if (!response.body)
-      throw new Error(`No response body for ${file.path}`)
     download.report(count.goOnFrom(isContinued ? offset : 0))
-    const counting = new Transform({
-      transform(chunk: Uint8Array, _, done) {
-        const progress = count.arrive(chunk.length)
+    const output = createWriteStream(partial, { flags: isContinued ? 'a' : 'w', highWaterMark: WAITING_BYTES })
+    const isWritten = finished(output)
+    isWritten.catch(() => {})
+    try {
+      for await (const piece of body as AsyncIterable<Uint8Array>) {
+        const progress = count.arrive(piece.length)
         if (download.state === 'running')
           download.report(progress)
-        done(null, chunk)
-      },
-    })
-    await pipeline(response.body, counting, createWriteStream(partial, { flags: isContinued ? 'a' : 'w' }), { signal })
+        if (output.errored)
+          throw output.errored
+        if (!output.write(piece))
+          await once(output, 'drain')
+      }
+    }
+    finally {
+      // What came before a cut reaches the disk as well.
+      output.end()
+      await isWritten
+    }
     const { size } = await stat(partial)
     if (file.size > 0 && size !== file.size)
       throw new Error(`${file.path} arrived with ${size} of ${file.size} bytes`)
@@ -248,12 +299,36 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     await pruneEmptyDirectories(folder)
   }
 
-  const find = (reference: string) => downloads.get(normalizeModelId(reference))
+  /** By the repository alone, or by the file that was asked for. */
+  function find(reference: string): Download | undefined {
+    const { repoId, specificFile } = parseModelRef(reference)
+    const download = downloads.get(nameOf(repoId))
+    return specificFile === undefined || specificFile === download?.specificFile ? download : undefined
+  }
+
+  function goOn(download: Download): void {
+    download.state = 'running'
+    download.count?.addPause(Date.now() - download.pausedAt)
+    download.transfer = new AbortController()
+    if (download.last)
+      download.report(atRest(download.last, 'downloading'))
+    download.wake?.()
+  }
 
   return {
     downloadModel,
-    /** Whether somebody is writing into the repository just now. */
-    isDownloading: (reference: string) => find(reference) !== undefined,
+
+    /** For changes of what lies in the cache: refused during a download of the repository, and the next one waits for their end. */
+    async changeRepository<T>(repoId: string, change: () => Promise<T>): Promise<T> {
+      const name = nameOf(repoId)
+      if (downloads.has(name))
+        throw new DownloadInProgress(repoId)
+      const work = Promise.resolve(changes.get(name)).then(change)
+      const ended = work.catch(() => {})
+      changes.set(name, ended)
+      void ended.then(() => changes.get(name) === ended && changes.delete(name))
+      return work
+    },
 
     /** Answers whether it could be paused at this stage. */
     pauseDownload({ modelId }: { modelId: string }): boolean {
@@ -271,36 +346,35 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       const download = find(modelId)
       if (download?.state !== 'paused' || download.last?.phase !== 'paused')
         return false
-      download.state = 'running'
-      download.count?.addPause(Date.now() - download.pausedAt)
-      download.transfer = new AbortController()
-      download.report(atRest(download.last, 'downloading'))
+      goOn(download)
+      return true
+    },
+
+    /** Also deletes what has arrived. Answers whether there was anything to cancel. */
+    cancelDownload(reference: string): boolean {
+      const download = find(reference)
+      if (!download)
+        return false
+      download.state = 'cancelled'
+      download.transfer.abort()
       download.wake?.()
       return true
     },
 
-    /** Also deletes what has arrived. */
-    cancelDownload(reference: string): void {
-      const download = find(reference)
-      if (!download)
-        return
-      download.state = 'cancelled'
-      download.transfer.abort()
-      download.wake?.()
-    },
-
     /** The program ends: what has arrived stays, and the next download of the same goes on from there. */
-    stop(): void {
-      for (const download of downloads.values()) {
+    async stop(): Promise<void> {
+      const running = [...downloads.values()]
+      for (const download of running.filter(({ state }) => state !== 'cancelled')) {
         download.state = 'stopped'
         download.transfer.abort()
         download.wake?.()
       }
+      await Promise.allSettled(running.map(({ done }) => done))
     },
   }
 }
 
 export type HFCacheDownloader = ReturnType<typeof createHFCacheDownloader>
 
-interface FileStep { download: Download, repository: CachedRepository, repoId: string, commit: string, file: RepositoryFile, count: ProgressCount }
-interface ContentStep { partial: string, file: RepositoryFile, count: ProgressCount, download: Download, request: (offset: number) => Promise<Response>, signal: AbortSignal }
+interface FileStep { download: Download, repository: CachedRepository, repoId: string, commit: string, file: ChosenFile, count: ProgressCount }
+interface ContentStep { partial: string, file: RepositoryFile, count: ProgressCount, download: Download, request: (offset: number) => ReturnType<typeof requestFile> }

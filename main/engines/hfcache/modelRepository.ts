@@ -1,5 +1,8 @@
 import { addressOf } from '#shared/addresses.ts'
-import { outsideFetch } from '../../shell/outsideFetch.ts'
+import { outsideFetch, outsideRequest } from '../../shell/outsideFetch.ts'
+import { isOnOwnNetwork } from '../../shell/ownNetwork.ts'
+
+const MAX_REDIRECTS = 5
 
 /** A file of a public repository; `blob` names its content. */
 export interface RepositoryFile { path: string, size: number, blob: string }
@@ -49,10 +52,21 @@ export async function listRepository(repoId: string, commit: string, signal?: Ab
   return files
 }
 
-/** Asks for a file from one of its bytes on. */
-export function requestFile(repoId: string, commit: string, path: string, offset: number, signal: AbortSignal): Promise<Response> {
-  return outsideFetch(`${addressOf('modelHub')}/${encodePath(repoId)}/resolve/${commit}/${encodePath(path)}`, {
-    signal,
-    headers: { 'accept-encoding': 'identity', ...offset > 0 && { range: `bytes=${offset}-` } },
-  }) as unknown as Promise<Response>
+export const fileAddress = (repoId: string, commit: string, path: string) => `${addressOf('modelHub')}/${encodePath(repoId)}/resolve/${commit}/${encodePath(path)}`
+
+/** Asks for a file from one of its bytes on. `fetch` would take twice the time for the many bytes. */
+export async function requestFile(repoId: string, commit: string, path: string, offset: number, signal: AbortSignal) {
+  let address = fileAddress(repoId, commit, path)
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    const response = await outsideRequest(address, { signal, headers: { 'accept-encoding': 'identity', ...offset > 0 && { range: `bytes=${offset}-` } } })
+    const location = response.statusCode >= 300 && response.statusCode < 400 && [response.headers.location].flat()[0]
+    if (!location)
+      return response
+    await response.body.dump()
+    const next = new URL(location, address)
+    if (await isOnOwnNetwork(next.origin) && !await isOnOwnNetwork(new URL(address).origin))
+      throw new Error(`The model hub leads to an address of your own network: ${next.origin}`)
+    address = next.href
+  }
+  throw new Error('Too many redirects')
 }

@@ -84,5 +84,10 @@ export function createSecureStore({ secretsFile, encryption, log }: SecureStoreO
     },
     set: (key: string, value: string) => mutate(record => ({ ...record, [key]: Buffer.from(encryption.encrypt(value)).toString('latin1') })),
     del: (key: string) => mutate(({ [key]: removed, ...rest }) => removed === undefined ? undefined : rest),
+    /** All whose keys begin like this. */
+    delBelow: (start: string) => mutate((record) => {
+      const others = Object.entries(record).filter(([key]) => !key.startsWith(start))
+      return others.length < Object.keys(record).length ? Object.fromEntries(others) : undefined
+    }),
   }
 }

@@ -29,18 +29,10 @@ export interface QueuedStep {
   wasCutOff?: boolean
 }
 
-/** A step with what the split has to know where it is done once more. */
-export interface SentStep extends TurnstileStep {
-  /** Its own model has failed: the one in its request answers, whoever speaks in the split. */
-  usesFallbackModel?: boolean
-  /** Its prompt may stand in the conversation already, under a reply that was cut off. */
-  wasCutOff?: boolean
-}
-
 export type ErrorHandling = 'stop' | 'retryOnce' | 'fallbackModel'
 
 /** Does one step in a conversation and answers the text that it left; throws when it failed. */
-export type SendStep = (step: SentStep, lifecycle: TurnstileLifecycle) => Promise<string | undefined>
+export type SendStep = (step: TurnstileStep, lifecycle: TurnstileLifecycle) => Promise<string | undefined>
 
 /** What a queue needs of its split. */
 export interface Surroundings {

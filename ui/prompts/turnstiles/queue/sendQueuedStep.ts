@@ -1,6 +1,7 @@
+import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
-import type { ErrorHandling, QueuedStep, QueueState, SendStep, SentStep } from './queueState.ts'
+import type { ErrorHandling, QueuedStep, QueueState, SendStep } from './queueState.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 
@@ -14,7 +15,7 @@ function modelOf({ fallbackModelInfoDefault, defaultModel }: QueueState, entry: 
   return (isFallback ? fallbackModelInfo : partialModelInfo) ?? fallbackModelInfoDefault.value ?? defaultModel.value
 }
 
-async function requestOf(queue: QueueState, { entry, attempts, wasCutOff }: QueuedStep): Promise<SentStep> {
+async function requestOf(queue: QueueState, { entry, attempts, wasCutOff }: QueuedStep): Promise<TurnstileStep> {
   if (entry.isMeta)
     return { isMeta: true, type: entry.type }
   const prompt = queue.fillIn(entry.prompt ?? '')

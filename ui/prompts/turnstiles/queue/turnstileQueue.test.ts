@@ -1,5 +1,6 @@
+import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
-import type { QueuedStep, SendStep, SentStep } from './queueState.ts'
+import type { QueuedStep, SendStep } from './queueState.ts'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { parseStepMarkers } from '../../steps/stepMarkers.ts'
 import { createTurnstileQueue } from './turnstileQueue.ts'
@@ -15,7 +16,7 @@ function openQueue(entries: TurnstileEntry[], answer: (text: string, count: numb
   const queue = createTurnstileQueue({ untilFree: async () => {}, findPersona: async id => id === 'ada' ? { id, partialModelInfo: model('hers') } as never : undefined, findObstacle: chosen => chosen?.id === 'removed' ? 'It is gone' : undefined, followReply: () => () => corrections[0] })
   entries.forEach(queue.enqueueEntry)
   const sent: string[] = []
-  const requests: SentStep[] = []
+  const requests: TurnstileStep[] = []
   const send = vi.fn<SendStep>(async (step) => {
     requests.push(step)
     const text = step.snapshotArgs?.prompt ?? step.prompt ?? step.type ?? ''

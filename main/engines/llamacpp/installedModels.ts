@@ -1,0 +1,85 @@
+import type { InstalledLocalModel } from '#shared/engines/llamaCpp.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import { readdir, stat } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { cachedRepositoryOf, isModelFile, isProjector, templatePath } from './modelsPaths.ts'
+
+export interface ModelFile {
+  /** Its path within the models folder, with "/" on every system. */
+  id: string
+  path: string
+  size: number
+  modifiedAt: Date
+  mmprojPath?: string
+  /** The user's own template for chats. */
+  chatTemplatePath?: string
+  /** Another one when the content of these files has changed. */
+  version: string
+}
+
+/** Of a model in several parts only the first stands for it. */
+const isLaterPart = (name: string) => /-(?!00001)\d{5}-of-/.test(name)
+
+/** All models below a folder, the newest first. Folders behind links are somebody else's. */
+export async function findModelFiles(modelsFolder: string, log: Pick<DesktopLogger, 'warn'>): Promise<ModelFile[]> {
+  const found: ModelFile[] = []
+
+  async function walk(folder: string, idStart: string): Promise<void> {
+    const entries = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT')
+        log.warn(`The models in ${folder} cannot be listed:`, error)
+      return []
+    })
+    const projector = entries.find(({ name }) => isProjector(name))?.name
+    for (const entry of entries) {
+      const { name } = entry
+      const path = join(folder, name)
+      if (entry.isDirectory()) {
+        await walk(path, `${idStart}${name}/`)
+        continue
+      }
+      if (!isModelFile(name) || isLaterPart(name))
+        continue
+      const [file, template] = await Promise.all([path, templatePath(path)].map(path => stat(path).catch(() => undefined)))
+      if (!file?.isFile())
+        continue
+      found.push({
+        id: idStart + name,
+        path,
+        size: file.size,
+        modifiedAt: file.mtime,
+        ...projector !== undefined && { mmprojPath: join(folder, projector) },
+        ...template && { chatTemplatePath: templatePath(path) },
+        version: [file.size, file.mtimeMs, template?.mtimeMs].join(' '),
+      })
+    }
+  }
+
+  await walk(modelsFolder, '')
+  return found.sort((one, other) => other.modifiedAt.getTime() - one.modifiedAt.getTime())
+}
+
+export function describeInstalledModel({ id, path, size, modifiedAt, mmprojPath }: ModelFile, isEmbedding: boolean): InstalledLocalModel {
+  const name = basename(path)
+  const repository = cachedRepositoryOf(path)
+  // The names of a cache's folders say nothing about the model.
+  const telling = repository ? `${repository.repoId}/${id.split('/snapshots/')[1]!.split('/').slice(1).join('/')}` : id
+  return {
+    id,
+    name: id,
+    path,
+    ...isEmbedding && { isEmbedding },
+    ...mmprojPath !== undefined && { hasMmproj: true, mmprojPath },
+    metadata: {
+      label: repository ? `${name} (${repository.repoId})` : name,
+      details: {
+        fileSize: size,
+        modifiedAt: modifiedAt.toISOString(),
+        parameterSize: /\d+(?:\.\d+)?[bm](?![a-z\d])/i.exec(telling)?.[0].toUpperCase(),
+        quantizationLevel: /[._-](Q\d+(?:_[a-z\d]+)*|F\d+)\.gg(?:uf|ml)$/i.exec(name)?.[1]!.toUpperCase(),
+        fileCount: 1,
+        format: /\.gguf$/i.test(name) ? 'gguf' : 'ggml',
+      },
+    },
+  }
+}

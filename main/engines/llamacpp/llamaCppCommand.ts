@@ -1,0 +1,41 @@
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { LlamaCppSettings } from './llamaCppSettings.ts'
+import { addressOf } from '#shared/addresses.ts'
+
+interface CommandOptions {
+  presetPath: string
+  /** Empty. Else the server also offers, and deletes, what other programs have downloaded. */
+  cacheFolder: string
+  log: Pick<DesktopLogger, 'warn'>
+}
+
+type Config = ReturnType<LlamaCppSettings['read']>
+
+/** How the server is started. No model is named, so that it serves all of its preset. */
+export function llamaCppCommand(config: Config, { presetPath, cacheFolder, log }: CommandOptions): { args: string[], env: NodeJS.ProcessEnv } {
+  const { port, enableNetworkAccess, threads, keepAliveTimeoutMinutes, captureServiceLogs, advancedServiceConfigs = {} } = config
+  const variables = Object.entries(advancedServiceConfigs).filter(([name, value]) => name.trim() && value !== undefined && value !== null)
+  return {
+    args: [
+      ...['--host', enableNetworkAccess ? '0.0.0.0' : '127.0.0.1'],
+      ...['--port', String(port)],
+      ...['--models-preset', presetPath],
+      ...['-t', String(threads)],
+      '--no-webui',
+      ...['--sleep-idle-seconds', String(keepAliveTimeoutMinutes > 0 ? Math.ceil(keepAliveTimeoutMinutes * 60) : -1)],
+      ...['--cors-origins', chooseOrigin(config, log)],
+      // Errors only: without them nobody knows why it has ended.
+      ...captureServiceLogs ? [] : ['--log-verbosity', '1'],
+    ],
+    env: { ...process.env, LLAMA_CACHE: cacheFolder, ...Object.fromEntries(variables.map(([name, value]) => [name.trim(), String(value)])) },
+  }
+}
+
+/** Of several allowed pages the server takes one. */
+function chooseOrigin({ allowedNetworkOrigins = '', allowZideZareziAccess }: Config, log: CommandOptions['log']): string {
+  const listed = allowedNetworkOrigins.split(',').map(origin => origin.trim()).filter(Boolean)
+  const [chosen = 'localhost', ...others] = new Set([...allowZideZareziAccess ? [addressOf('webApp')] : [], ...listed])
+  if (others.length > 0)
+    log.warn(`LLaMA.cpp admits pages of one origin, ${chosen}, and not those of ${others.join(', ')}`)
+  return chosen
+}

@@ -1,0 +1,307 @@
+import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
+import type { EngineServiceAction, LocalArchivePaths } from '#shared/engines/engineSetup.ts'
+import type { LlamaCppModelConfigs, LlamaCppServiceConfig, LlamaCppServiceInfo, LlamaCppVariant } from '#shared/engines/llamaCpp.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { ProcessGuard } from '../../shell/system/processGuard.ts'
+import type { Machine } from './llamaCppBuilds.ts'
+import type { LlamaCppSettings } from './llamaCppSettings.ts'
+import type { ServedModel } from './routerPreset.ts'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pathExists } from '../../shell/system/files.ts'
+import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
+import { deviceNetworkIp } from '../../shell/whoAmI.ts'
+import { discardDownloads, discardUnpacked } from '../install/installEngine.ts'
+import { removePatiently, restoreFolder } from '../install/replaceFolder.ts'
+import { createEngineProcess, PortTakenError } from '../process/engineProcess.ts'
+import { createEngineQueue } from '../process/engineQueue.ts'
+import { createGGUFMetadataReader } from './ggufMetadata.ts'
+import { describeInstalledModel, findModelFiles } from './installedModels.ts'
+import { installedLlamaCppVersion, installLlamaCpp, llamaCppProgram } from './installLlamaCpp.ts'
+import { chooseVariant } from './llamaCppBuilds.ts'
+import { llamaCppCommand } from './llamaCppCommand.ts'
+import { llamaServer } from './llamaServer.ts'
+import { createServedModels } from './servedModels.ts'
+
+/** How soon a model that was answering somebody is looked at again. */
+const RENEWAL_INTERVAL_MS = 2000
+
+export interface LlamaCppStart {
+  variant?: LlamaCppVariant
+  forceInstall?: boolean
+  localArchivePaths?: LocalArchivePaths
+  onProgress?: (percent: number) => void
+}
+
+export interface LlamaCppStarted { host: string, port: number, modelsPath: string, modelCount: number }
+
+interface LlamaCppServiceOptions {
+  userDataPath: string
+  settings: LlamaCppSettings
+  guard: ProcessGuard
+  log: DesktopLogger
+  machine?: Machine
+}
+
+const messageOf = (error: unknown) => (error as Error).message
+
+/** The one server of llama.cpp: its program, its settings, and what it does at the moment. */
+export function createLlamaCppService({ userDataPath, settings, guard, log, machine = process }: LlamaCppServiceOptions) {
+  const folder = join(userDataPath, 'llama-cpp')
+  /** Earlier versions had another program in front of the server. */
+  const retiredFolder = join(userDataPath, 'llama-swap')
+  const program = llamaCppProgram(folder)
+  const variantNote = join(folder, 'variant.txt')
+  const queue = createEngineQueue()
+  const engine = createEngineProcess({ name: 'LLaMA.cpp', guard, log })
+  const served = createServedModels({ engineFolder: folder, log })
+  const readMetadata = createGGUFMetadataReader({ log })
+  /** Asked for once, until there is another program. */
+  let version: Promise<string | undefined> | undefined
+  /** Where the server listens, also after another port was stored. */
+  let port = settings.read().port
+  let renewal: NodeJS.Timeout | undefined
+  /** From the beginning of the program on, when it starts with it. */
+  let isStarting = settings.read().autoRun === true
+
+  const isInstalled = () => pathExists(program)
+  async function readVersion(): Promise<string | undefined> {
+    version ??= installedLlamaCppVersion(folder)
+    const found = await version
+    if (found === undefined)
+      version = undefined
+    return found
+  }
+  const isRunning = async () => engine.isRunning && await llamaServer(port).isHealthy()
+
+  async function findServedModels(): Promise<ServedModel[]> {
+    const { modelsPath, embeddingModelIds, modelCtxSizes } = settings.read()
+    const models = await findModelFiles(modelsPath, log)
+    return Promise.all(models.map(async (model) => {
+      const { isEmbedding, architecture, poolingType } = await readMetadata(model.path)
+      return {
+        ...model,
+        ...(isEmbedding || embeddingModelIds.includes(model.id)) && { embedding: { architecture, poolingType } },
+        contextSize: modelCtxSizes[model.id],
+      }
+    }))
+  }
+
+  async function launch(signal: AbortSignal): Promise<LlamaCppStarted> {
+    isStarting = true
+    try {
+      return await startServer(signal)
+    }
+    finally {
+      isStarting = false
+    }
+  }
+
+  async function startServer(signal: AbortSignal): Promise<LlamaCppStarted> {
+    await stopServer()
+    const config = settings.read()
+    port = config.port
+    const cacheFolder = join(folder, 'cache')
+    await Promise.all([config.modelsPath, cacheFolder].map(path => mkdir(path, { recursive: true })))
+    const models = await findServedModels()
+    log.info(`Starting LLaMA.cpp with ${models.length} model(s) on port ${port}`)
+    await served.write(models, config)
+    await engine.start({
+      program,
+      ...llamaCppCommand(config, { presetPath: served.path, cacheFolder, log }),
+      port,
+      isHealthy: llamaServer(port).isHealthy,
+      captureLogs: config.captureServiceLogs,
+      signal,
+    })
+    settings.update({ port, host: config.host, autoRun: true })
+    return { host: config.host, port, modelsPath: config.modelsPath, modelCount: models.length }
+  }
+
+  async function stopServer(): Promise<void> {
+    clearTimeout(renewal)
+    await engine.stop()
+  }
+
+  async function installIfNeeded({ variant: wish, forceInstall, localArchivePaths, onProgress }: LlamaCppStart, signal: AbortSignal): Promise<void> {
+    const stored = settings.read().variant
+    const installed = await isInstalled() ? await readFile(variantNote, 'utf8').catch(() => stored) : undefined
+    const variant = chooseVariant([wish, installed, stored], machine, log)
+    if (forceInstall || localArchivePaths || !await isInstalled() || (wish !== undefined && variant !== installed)) {
+      await installLlamaCpp({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: stopServer, signal, log })
+      await writeFile(variantNote, variant)
+      version = undefined
+    }
+    settings.update({ variant })
+  }
+
+  async function installAndStart(request: LlamaCppStart, signal: AbortSignal): Promise<IpcStatusResult<LlamaCppStarted>> {
+    try {
+      await installIfNeeded(request, signal)
+    }
+    catch (error) {
+      log.error('Failed to install LLaMA.cpp:', error)
+      return { status: 500, message: `Failed to install LLaMA.cpp binary: ${messageOf(error)}` }
+    }
+    try {
+      const data = await launch(signal)
+      return { status: 200, message: `LLaMA.cpp Service started with ${data.modelCount} models available on port ${data.port}`, data }
+    }
+    catch (error) {
+      log.error('Failed to start LLaMA.cpp:', error)
+      return { status: error instanceof PortTakenError ? 409 : 500, message: `Failed to start LLaMA.cpp Service: ${messageOf(error)}` }
+    }
+  }
+
+  async function getInfo(): Promise<IpcStatusResult<LlamaCppServiceInfo>> {
+    const [isHealthy, serviceVersion] = await Promise.all([isRunning(), readVersion()])
+    const { variant, ...config } = settings.read()
+    return {
+      status: 200,
+      data: {
+        ...config,
+        ...machine.platform !== 'darwin' && { variant },
+        serviceVersion,
+        serviceStatus: isHealthy ? 'running' : 'stopped',
+        ...isStarting && { isStarting },
+        port: engine.isRunning ? port : config.port,
+        deviceNetworkHost: config.enableNetworkAccess ? deviceNetworkIp() : undefined,
+        modelConfigs: { keepAliveTimeout: config.keepAliveTimeoutMinutes },
+      },
+    }
+  }
+  const withInfo = async (message: string) => ({ ...await getInfo(), message })
+
+  /** The running server learns of changed models without a restart. */
+  async function renewModels(): Promise<void> {
+    clearTimeout(renewal)
+    const models = await findServedModels()
+    if (models.length === 0)
+      settings.update({ modelFile: undefined })
+    if (!engine.isRunning || await served.renew(models, port))
+      return
+    renewal = setTimeout(() => refreshModels().catch(error => log.warn('LLaMA.cpp does not know of all changes yet:', error)), RENEWAL_INTERVAL_MS)
+  }
+  const refreshModels = () => queue.run(renewModels)
+
+  /** Nobody but the server uses these files, and an earlier run may have ended in the middle of something. */
+  async function tidyUp(): Promise<void> {
+    await cleanupGhostProcesses(folder, log)
+    await restoreFolder(folder, log)
+    await discardUnpacked(folder)
+    if (await pathExists(retiredFolder)) {
+      await cleanupGhostProcesses(retiredFolder, log)
+      await removePatiently(retiredFolder, log)
+    }
+  }
+
+  return {
+    installAndStart: (request: LlamaCppStart = {}) => queue.run(signal => installAndStart(request, signal)),
+    getInfo,
+    refreshModels,
+    readMetadata,
+
+    init: () => queue.run(async (signal) => {
+      try {
+        await tidyUp()
+        if (settings.read().autoRun === true && await isInstalled())
+          await installAndStart({}, signal)
+      }
+      finally {
+        isStarting = false
+      }
+    }),
+
+    async listModels() {
+      const models = await findServedModels()
+      return models.map(model => describeInstalledModel(model, model.embedding !== undefined))
+    },
+
+    async updateModelsPath({ path }: { path: string }) {
+      return queue.run(async (signal) => {
+        settings.update({ modelsPath: path })
+        const isFine = !await isInstalled() || (await installAndStart({}, signal)).status === 200
+        return isFine ? { status: 200, modelsPath: path } : { status: 400, modelsPath: '' }
+      })
+    },
+
+    performAction: ({ action }: EngineServiceAction): Promise<IpcStatusResult<LlamaCppServiceInfo>> => queue.run(async (signal) => {
+      if (action === 'stop') {
+        await stopServer()
+        settings.update({ autoRun: false })
+        return { status: 200, message: 'LLaMA.cpp Service stopped' }
+      }
+      if (action !== 'start' && action !== 'restart')
+        throw new Error(`Unknown action: ${action}`)
+      // Who starts what runs already wants no reply to be cut.
+      if (action === 'restart' || !await isRunning()) {
+        const { status, message } = await installAndStart({}, signal)
+        if (status !== 200)
+          return { status, message }
+      }
+      settings.update({ autoRun: true })
+      return withInfo(action === 'start' ? 'LLaMA.cpp Service started' : 'Service restarted')
+    }),
+
+    updateServiceConfigs: (changes: LlamaCppServiceConfig) => queue.run(async (signal) => {
+      settings.update(changes)
+      if (!await isInstalled())
+        return withInfo('LLaMA.cpp Service configs saved')
+      await stopServer()
+      if ((await findModelFiles(settings.read().modelsPath, log)).length > 0)
+        await launch(signal)
+      return withInfo('LLaMA.cpp Service configs updated successfully')
+    }),
+
+    updateModelConfigs: ({ embeddingModelIds, keepAliveTimeout, modelCtxSizes, modelFile }: LlamaCppModelConfigs) => queue.run(async (signal) => {
+      const earlier = settings.read().keepAliveTimeoutMinutes
+      settings.update({
+        ...keepAliveTimeout !== undefined && { keepAliveTimeoutMinutes: keepAliveTimeout },
+        ...modelCtxSizes && { modelCtxSizes },
+        ...modelFile && { modelFile },
+      })
+      if (embeddingModelIds)
+        settings.addEmbeddingModels(embeddingModelIds)
+      if (!await isInstalled())
+        return withInfo('LLaMA.cpp model configs saved')
+      // The server only learns this one when it starts.
+      if (engine.isRunning && settings.read().keepAliveTimeoutMinutes !== earlier)
+        await launch(signal)
+      else
+        await renewModels()
+      return withInfo('Model configs updated successfully')
+    }),
+
+    remove: (): Promise<IpcStatusResult> => queue.run(async () => {
+      try {
+        await stopServer()
+        await tidyUp()
+        if (!await removePatiently(folder, log) || !await discardDownloads(folder, log))
+          throw new Error(`Failed to remove LLaMA.cpp service files at ${folder}`)
+        settings.remove()
+        version = undefined
+        return { status: 200, message: 'LLaMA.cpp Service removed successfully' }
+      }
+      catch (error) {
+        return { status: 500, message: `Failed to remove LLaMA.cpp Service: ${messageOf(error)}` }
+      }
+    }),
+
+    /** Starts it if it is installed and does not run. */
+    startIfStopped: () => queue.run(async (signal) => {
+      if (await isInstalled() && !engine.isRunning)
+        await installAndStart({}, signal)
+    }),
+
+    /** Settings are about to be emptied; it may be started again. */
+    rest: () => queue.run(stopServer),
+
+    /** The program ends. Whether the server starts with the next one stays as it is. */
+    async stop() {
+      queue.close()
+      await stopServer()
+    },
+  }
+}
+
+export type LlamaCppService = ReturnType<typeof createLlamaCppService>

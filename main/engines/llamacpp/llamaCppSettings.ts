@@ -1,0 +1,48 @@
+import type { LlamaCppServiceConfig } from '#shared/engines/llamaCpp.ts'
+import type { ConfigStore } from '../../shell/configStore.ts'
+import { join } from 'node:path'
+import { LLAMACPP_DEFAULT_PORT } from '#shared/engines/llamaCpp.ts'
+
+const KEY = 'llamacppService'
+
+const isPort = (port: unknown) => Number.isInteger(port) && Number(port) >= 1 && Number(port) <= 65535
+
+/** What is stored of the server, and what holds where nothing is. Each change reads anew, so that none undoes another. */
+export function createLlamaCppSettings({ store, userDataPath }: { store: ConfigStore, userDataPath: string }) {
+  const stored = (): LlamaCppServiceConfig => store.get(KEY, {})
+
+  function update(changes: LlamaCppServiceConfig): void {
+    store.set(KEY, { ...stored(), ...changes })
+  }
+
+  function read() {
+    const config = stored()
+    return {
+      enableNetworkAccess: false,
+      captureServiceLogs: false,
+      host: '127.0.0.1',
+      threads: -1,
+      parallelSequences: 2,
+      keepAliveTimeoutMinutes: 10,
+      modelCtxSizes: {} as Record<string, number>,
+      ...config,
+      modelsPath: config.modelsPath || join(userDataPath, 'models'),
+      port: isPort(config.port) ? config.port! : LLAMACPP_DEFAULT_PORT,
+      embeddingModelIds: Array.isArray(config.embeddingModelIds) ? config.embeddingModelIds.filter(id => typeof id === 'string') : [],
+    }
+  }
+
+  return {
+    read,
+    update,
+    remove: () => store.delete(KEY),
+    /** Beside those whose files say it themselves. */
+    addEmbeddingModels: (ids: string[]) => update({ embeddingModelIds: [...new Set([...read().embeddingModelIds, ...ids])].sort() }),
+    forgetModel(id: string) {
+      const { embeddingModelIds, modelCtxSizes: { [id]: _, ...modelCtxSizes } } = read()
+      update({ embeddingModelIds: embeddingModelIds.filter(other => other !== id), modelCtxSizes })
+    },
+  }
+}
+
+export type LlamaCppSettings = ReturnType<typeof createLlamaCppSettings>

@@ -1,0 +1,52 @@
+const HEALTH_TIMEOUT_MS = 2000
+/** A model that ends gets ten seconds. */
+const RELOAD_TIMEOUT_MS = 30_000
+
+/** What the program asks the running server for; it is on this machine. */
+export function llamaServer(port: number) {
+  const ask = (path: string, timeoutMs: number, init: RequestInit = {}) => fetch(`http://127.0.0.1:${port}${path}`, { ...init, signal: AbortSignal.timeout(timeoutMs) })
+
+  async function askFor<T>(path: string): Promise<T | undefined> {
+    const response = await ask(path, HEALTH_TIMEOUT_MS)
+    return response.ok ? await response.json() as T : undefined
+  }
+
+  return {
+    async isHealthy(): Promise<boolean> {
+      try {
+        const response = await ask('/health', HEALTH_TIMEOUT_MS)
+        await response.body?.cancel()
+        return response.ok
+      }
+      catch {
+        return false
+      }
+    },
+
+    /** Which of these models somebody waits for. Only loaded ones are asked: a question would load or wake the others. */
+    async findBusyModels(ids: string[]): Promise<Set<string>> {
+      const listed = await askFor<{ data: { id: string, status?: { value: string } }[] }>('/v1/models')
+      const busy = await Promise.all((listed?.data ?? []).filter(({ id }) => ids.includes(id)).map(async ({ id, status }) => {
+        if (status?.value !== 'loaded')
+          return status?.value === 'loading' ? [id] : []
+        const slots = await askFor<{ is_processing: boolean }[]>(`/slots?model=${encodeURIComponent(id)}&autoload=false`)
+        return slots?.some(slot => slot.is_processing) ? [id] : []
+      }))
+      return new Set(busy.flat())
+    },
+
+    /** Lets it read its preset again. Models that are still the same go on. */
+    async reload(): Promise<void> {
+      const response = await ask('/models?reload=1', RELOAD_TIMEOUT_MS)
+      const text = await response.text()
+      if (!response.ok)
+        throw new Error(`LLaMA.cpp could not read its models again: ${text}`)
+    },
+
+    /** The next one who needs the model gets it as its files are then. Refused when it is not loaded. */
+    async unload(model: string): Promise<void> {
+      const response = await ask('/models/unload', RELOAD_TIMEOUT_MS, { method: 'POST', body: JSON.stringify({ model }) })
+      await response.body?.cancel()
+    },
+  }
+}

@@ -1,0 +1,17 @@
+import type { InstalledLocalModel, LlamaCppModelConfigs } from '#shared/engines/llamaCpp.ts'
+
+/** What the work on model files needs of the rest of the engine. */
+export interface ModelsEngine {
+  modelsFolder: () => string
+  /** What lies there now, not what was found a while ago. */
+  listModels: () => Promise<Pick<InstalledLocalModel, 'id' | 'path' | 'isEmbedding' | 'mmprojPath'>[]>
+  /** The template in the model's own header. */
+  readChatTemplate: (path: string) => Promise<string | undefined>
+  /** Drops what is stored of a model that is gone. */
+  forgetModel: (modelId: string) => void
+  updateModelConfigs: (configs: LlamaCppModelConfigs) => Promise<unknown>
+  /** Writes down anew which models the server offers, and lets it read that. */
+  refreshModels: () => Promise<unknown>
+  /** Starts the server if it is installed and does not run. */
+  startIfStopped: () => Promise<unknown>
+}

@@ -1,0 +1,43 @@
+import type { GGUFModelMetadata } from '#shared/engines/llamaCpp.ts'
+import type { ModelFile } from './installedModels.ts'
+import { isEmbeddingArchitecture } from './ggufMetadata.ts'
+
+const DEFAULT_CONTEXT = 8192
+
+export interface ServedModel extends ModelFile {
+  /** Those that embed texts are loaded in another way. */
+  embedding?: Pick<GGUFModelMetadata, 'architecture' | 'poolingType'>
+  contextSize?: number
+}
+
+/** How the server loads a model. The file's form knows no way to escape anything. */
+export function presetSection({ id, path, mmprojPath, chatTemplatePath, embedding, contextSize = DEFAULT_CONTEXT }: ServedModel): string {
+  const lines = [`[${id}]`, `model = ${path}`]
+  if (mmprojPath)
+    lines.push(`mmproj = ${mmprojPath}`)
+  if (contextSize !== DEFAULT_CONTEXT)
+    lines.push(`c = ${contextSize}`)
+  if (embedding) {
+    lines.push('jinja = false', 'np = 1', 'embedding = true', `pooling = ${poolingOf(embedding)}`)
+    if (embedding.architecture === 'llama-embed')
+      lines.push(`b = ${contextSize}`, `ub = ${contextSize}`)
+  }
+  else if (chatTemplatePath) {
+    lines.push(`chat-template-file = ${chatTemplatePath}`)
+  }
+  return lines.join('\n')
+}
+
+/** Without one the server has a vector for each word and none for the text. Models that were made for chats end a text with what they think of it. */
+function poolingOf({ architecture, poolingType }: NonNullable<ServedModel['embedding']>): string {
+  if (architecture === 'llama-embed' && poolingType === 'none')
+    return 'mean'
+  return poolingType ?? (isEmbeddingArchitecture(architecture) ? 'mean' : 'last')
+}
+
+export function presetText(sections: string[], parallelSequences: number): string {
+  return [`version = 1\n\n[*]\nc = ${DEFAULT_CONTEXT}\nnp = ${parallelSequences}\njinja = true`, ...sections].join('\n\n')
+}
+
+/** The server ends at once over some names, and would offer others under a changed one. */
+export const hasServableName = ({ id }: Pick<ModelFile, 'id'>): boolean => !/[\]:\r\n]/.test(id) && id === id.trim()

@@ -1,0 +1,160 @@
+import type { ModelHubRequests } from '#shared/channels/modelHub.ts'
+import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
+import type { HFDownloadProgress, ModelEngine, ModelHubDownloadPhase, ModelHubDownloadProgress, ModelHubDownloadRequest } from '#shared/engines/modelDownload.ts'
+import type { NotifyToWindow } from '../../shell/channelRegistry.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
+import { MODEL_HUB_IPC_CHANNELS } from '#shared/channels/modelHub.ts'
+import { DownloadCancelled } from '../hfcache/hfCacheDownloader.ts'
+
+/** Where an engine's models go, and what follows once one is there. */
+export interface ModelDestination {
+  format: 'gguf' | 'safetensors'
+  cacheFolder: () => string
+  activate: (snapshotFolder: string, reference: string) => Promise<void>
+}
+
+interface ModelHubJobsOptions {
+  downloader: HFCacheDownloader
+  /** An engine without one takes no models. */
+  destinations: Partial<Record<ModelEngine, ModelDestination>>
+  notifyToWindow: NotifyToWindow
+  log: Pick<DesktopLogger, 'info' | 'error'>
+}
+
+type Answer = ReturnType<ModelHubRequests[typeof MODEL_HUB_IPC_CHANNELS.DOWNLOAD_MODEL]>
+
+interface Job {
+  jobId: string
+  modelId: string
+  modelUrl: string
+  last: ModelHubDownloadProgress
+  done: Promise<Answer>
+}
+
+const ENGINE_NAMES: Record<ModelEngine, string> = { mlx: 'MLX', llamacpp: 'LLaMA.cpp', localai: 'Local AI' }
+const DEFAULT_ENGINE: ModelEngine = process.platform === 'darwin' && process.arch === 'arm64' ? 'mlx' : 'localai'
+
+type JobRecord = Partial<ModelHubDownloadProgress> & { phase: ModelHubDownloadPhase }
+
+function describe(progress: HFDownloadProgress): JobRecord {
+  return {
+    phase: progress.phase === 'finalizing' ? 'verifying' : progress.phase,
+    overallPercent: progress.overallPercentage ?? progress.percentage ?? 0,
+    bytesDownloaded: progress.overallDownloadedBytes,
+    bytesTotal: progress.overallTotalBytes ?? 0,
+    speedBps: progress.overallSpeed ?? progress.speed,
+    ...progress.etaSeconds !== null && { etaSeconds: progress.etaSeconds },
+    currentFile: progress.fileName,
+    currentFileIndex: progress.currentFile,
+    filesCompleted: progress.filesCompleted,
+    filesTotal: progress.totalFiles,
+    cancellable: progress.phase !== 'finalizing',
+    pausable: progress.phase === 'downloading',
+    downloadController: 'modelHub',
+  }
+}
+
+/** Downloads of models for all engines, each told to the window under its own name. */
+export function createModelHubJobs({ downloader, destinations, notifyToWindow, log }: ModelHubJobsOptions) {
+  const jobs = new Map<string, Job>()
+
+  function tell(job: Job, record: JobRecord): void {
+    const { speedBps, etaSeconds, ...last } = job.last
+    job.last = { ...last, cancellable: false, pausable: false, ...record }
+    notifyToWindow(MODEL_HUB_IPC_CHANNELS.ON_DOWNLOAD_PROGRESS, job.last)
+  }
+
+  function download(request: ModelHubDownloadRequest): Answer | Promise<Answer> {
+    const { modelId, modelUrl, jobId = modelId, displayName = modelId, source = 'huggingface', engine = DEFAULT_ENGINE, targetOllama } = request
+    if (source === 'ollama' && engine !== 'localai')
+      return { status: 400, message: 'Ollama pulls are only supported by Local AI.' }
+    const running = jobs.get(jobId)
+    if (running && running.modelUrl !== modelUrl)
+      return { status: 409, message: `Download already in progress for ${jobId}` }
+    if (running) {
+      // The page may have been loaded anew and not know of it.
+      notifyToWindow(MODEL_HUB_IPC_CHANNELS.ON_DOWNLOAD_PROGRESS, running.last)
+      downloader.resumeDownload({ modelId: modelUrl })
+      return running.done
+    }
+    const job: Job = {
+      jobId,
+      modelId,
+      modelUrl,
+      last: {
+        jobId,
+        modelId,
+        displayName,
+        engine,
+        source,
+        format: source === 'ollama' ? 'ollama' : engine === 'mlx' ? 'safetensors' : 'gguf',
+        sourceUrl: modelUrl,
+        providerId: targetOllama?.providerId,
+        installTarget: targetOllama ? 'remote' : 'local',
+        phase: 'preparing',
+      },
+      done: Promise.resolve({ status: 200 }),
+    }
+    jobs.set(jobId, job)
+    job.done = run(job, request, engine).finally(() => jobs.delete(jobId))
+    return job.done
+  }
+
+  async function run(job: Job, { modelUrl, projector }: ModelHubDownloadRequest, engine: ModelEngine): Promise<Answer> {
+    const data = { jobId: job.jobId, modelId: job.modelId, engine }
+    log.info(`Downloading ${job.modelId} via ${engine} from ${modelUrl}`)
+    tell(job, { phase: 'preparing', overallPercent: 0, bytesDownloaded: 0, bytesTotal: 0, cancellable: true })
+    try {
+      const destination = destinations[engine]
+      if (!destination)
+        throw new Error(`${ENGINE_NAMES[engine]} service is not available.`)
+      const snapshotFolder = await downloader.downloadModel({
+        reference: modelUrl,
+        projector,
+        cacheFolder: destination.cacheFolder(),
+        format: destination.format,
+        onProgress: progress => progress.phase !== 'cancelled' && tell(job, describe(progress)),
+      })
+      tell(job, { phase: 'activating', overallPercent: 98 })
+      await destination.activate(snapshotFolder, modelUrl)
+      tell(job, { phase: 'done', overallPercent: 100 })
+      return { status: 200, message: 'Model installed successfully', data }
+    }
+    catch (error) {
+      if (error instanceof DownloadCancelled) {
+        log.info(`The download of ${job.modelId} was cancelled`)
+        tell(job, { phase: 'cancelled' })
+        return { status: 200, message: 'Download cancelled successfully', data }
+      }
+      const { message } = error as Error
+      log.error(`The download of ${job.modelId} failed:`, error)
+      tell(job, { phase: 'error', overallPercent: 0, bytesDownloaded: 0, bytesTotal: 0, errorMessage: message })
+      return { status: 500, message, data }
+    }
+  }
+
+  function cancel(id: string): IpcStatusResult<{ jobId: string, modelId: string }> {
+    const job = jobs.get(id) ?? [...jobs.values()].find(({ modelId }) => modelId === id)
+    if (!job || !downloader.cancelDownload(job.modelUrl))
+      return { status: 404, message: 'No active download found for this model' }
+    tell(job, { phase: 'cancelling' })
+    return { status: 200, message: 'Cancellation requested', data: { jobId: job.jobId, modelId: job.modelId } }
+  }
+
+  const control = (jobId: string, change: (download: { modelId: string }) => boolean) => {
+    const job = jobs.get(jobId)
+    return job !== undefined && change({ modelId: job.modelUrl })
+  }
+
+  return {
+    [MODEL_HUB_IPC_CHANNELS.DOWNLOAD_MODEL]: download,
+    [MODEL_HUB_IPC_CHANNELS.CANCEL_DOWNLOAD]: ({ modelId }: { modelId: string }) => cancel(modelId),
+    [MODEL_HUB_IPC_CHANNELS.PAUSE_DOWNLOAD]: ({ jobId }: { jobId: string }): IpcStatusResult => control(jobId, downloader.pauseDownload)
+      ? { status: 200, message: 'Pausing download' }
+      : { status: 409, message: 'This download cannot be paused at its current stage.' },
+    [MODEL_HUB_IPC_CHANNELS.RESUME_DOWNLOAD]: ({ jobId }: { jobId: string }): IpcStatusResult => control(jobId, downloader.resumeDownload)
+      ? { status: 200, message: 'Resuming download' }
+      : { status: 409, message: 'This download is not paused.' },
+  }
+}

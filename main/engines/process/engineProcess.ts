@@ -1,0 +1,125 @@
+import type { ChildProcess } from 'node:child_process'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { ProcessGuard } from '../../shell/system/processGuard.ts'
+import { spawn } from 'node:child_process'
+import { dirname } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { endServerProcess } from '../../shell/system/processGuard.ts'
+import { isPortFree } from './freePorts.ts'
+
+const HEALTH_INTERVAL_MS = 100
+const HEALTH_PATIENCE_MS = 15_000
+const END_PATIENCE_MS = 5000
+/** What is kept of an engine's words, to say why it has ended. */
+const LAST_WORDS_LENGTH = 1000
+
+export class PortTakenError extends Error {}
+
+export interface EngineStart {
+  program: string
+  args: string[]
+  env: NodeJS.ProcessEnv
+  port: number
+  isHealthy: () => Promise<boolean>
+  /** Writes the engine's output into the log. */
+  captureLogs?: boolean
+  signal: AbortSignal
+}
+
+interface EngineProcessOptions {
+  /** As users know it. */
+  name: string
+  guard: ProcessGuard
+  log: DesktopLogger
+}
+
+/** The one process of an engine, which may start others; they all end together. */
+export function createEngineProcess({ name, guard, log }: EngineProcessOptions) {
+  let running: ChildProcess | undefined
+
+  async function start({ program, args, env, port, isHealthy, captureLogs, signal }: EngineStart): Promise<void> {
+    await stop()
+    if (!await isPortFree(port))
+      throw new PortTakenError(`Port ${port} is already in use by another application. Stop that application or choose a different ${name} port.`)
+    signal.throwIfAborted()
+
+    const child = spawn(program, args, { env, cwd: dirname(program), detached: process.platform !== 'win32', windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] })
+    running = child
+    guard.watch(child)
+    let lastWords = ''
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.setEncoding('utf8').on('data', (text: string) => {
+        lastWords = (lastWords + text).slice(-LAST_WORDS_LENGTH)
+        if (captureLogs && text.trim())
+          log.info(text.trim())
+      })
+    }
+    let ending: string | undefined
+    const end = new Promise<void>((resolve) => {
+      const finish = (reason: string) => {
+        if (ending !== undefined)
+          return
+        ending = [reason, lastWords.trim().split('\n').at(-1)].filter(Boolean).join(': ')
+        if (running === child) {
+          running = undefined
+          log.error(`${name} has ended by itself (${ending})`)
+        }
+        resolve()
+      }
+      child.once('error', error => finish(error.message))
+      // Its last words may come after its end; what it had started may keep its output open for ever.
+      const outputEnd = new Promise(resolve => child.once('close', resolve))
+      child.once('exit', (code, killedBy) => void Promise.race([outputEnd, wait(HEALTH_INTERVAL_MS)]).then(() => finish(killedBy ?? `exit code ${code}`)))
+    })
+
+    const deadline = Date.now() + HEALTH_PATIENCE_MS
+    try {
+      while (true) {
+        const isReady = await isHealthy()
+        if (ending !== undefined)
+          throw new Error(`${name} has ended at once (${ending})`)
+        if (isReady)
+          return
+        if (Date.now() > deadline)
+          throw new Error(`${name} Service did not become healthy on port ${port}`)
+        await Promise.race([end, wait(HEALTH_INTERVAL_MS, undefined, { signal })])
+      }
+    }
+    catch (error) {
+      await stop()
+      throw error
+    }
+  }
+
+  /** Answers when nothing of it is left that would hold its port or its files. */
+  async function stop(): Promise<void> {
+    const child = running
+    if (!child)
+      return
+    running = undefined
+    await endServerProcess(child, END_PATIENCE_MS)
+    await untilGroupEnds(child.pid)
+  }
+
+  return {
+    start,
+    stop,
+    get isRunning() {
+      return running !== undefined
+    },
+  }
+}
+
+/** The guard ends what is left of the group; the system takes a moment for it. */
+async function untilGroupEnds(pid: number | undefined): Promise<void> {
+  if (!pid || process.platform === 'win32')
+    return
+  for (const deadline = Date.now() + 2000; Date.now() < deadline; await wait(50)) {
+    try {
+      process.kill(-pid, 0)
+    }
+    catch {
+      return
+    }
+  }
+}
