@@ -65,7 +65,8 @@ function keepOutsidersOut(dispatcher: Dispatcher, namedBy: string | undefined): 
   })
 }
 
-async function assertMayLead(leader: string, next: string): Promise<void> {
+/** Who is outside may not name an address inside. */
+export async function assertMayLead(leader: string, next: string): Promise<void> {
   if (await isOnOwnNetwork(next) && !await isOnOwnNetwork(leader))
     throw new Error(`${leader} leads to an address of your own network: ${next}`)
 }

@@ -5,6 +5,7 @@ import type { LoginBasics, LoginProvider } from './loginBasics.ts'
 import type { LoginContext, RecordName } from './loginRecords.ts'
 import { addressOf, hasAddress } from '#shared/addresses.ts'
 import { applicationName } from '../shell/identity.ts'
+import { assertMayLead } from '../shell/outsideFetch.ts'
 import { callbackPage, completeLogin } from './completeLogin.ts'
 import { loopbackFor } from './listenForLogins.ts'
 import { CALLBACK_PATH } from './loginListener.ts'
@@ -76,6 +77,7 @@ export function createLoginProvider({ secrets, openLink, running, listenFor }: L
       // The server chooses it: it must not open a file or start a program here.
       if (!/^https?:$/.test(address.protocol))
         throw new Error('The server names an address for its login that is no web page')
+      await assertMayLead(endpoint, address.href)
       running.set(endpoint, provider)
       await records.set('lastAuthUrl', address.href)
       await markPending(records)

@@ -1,5 +1,6 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { SystemPrompt } from '#ui/data/schema/selections.ts'
+import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
 import { buildContextShieldSummaryAttachPrompt } from '#ui/models/prompts/promptBuilders.ts'
 
 interface SystemPromptSources {
@@ -25,6 +26,6 @@ export async function composeSystemPromptText({ inflectionNode, extraSystemPromp
   const own = isReplaced ? extra : existingSystemPromptText
   const summary = inflectionNode?.contextShieldInfo?.contextSummary
   // Whoever answers has to know what was said before the shield.
-  const text = summary ? await buildContextShieldSummaryAttachPrompt(own, summary) : own
+  const text = summary ? await buildContextShieldSummaryAttachPrompt(own, withoutEnvReferences(summary)) : own
   return isReplaced ? text : merge(text, extra, mode)
 }

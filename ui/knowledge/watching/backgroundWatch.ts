@@ -176,7 +176,12 @@ export async function startBackgroundWatch(): Promise<void> {
     return useNotificationLogger().exposeError({ message: list === 'files' ? `Sync watch failed for file: ${name}` : `Folder watch failed for "${name}".`, metadata: { knowledgeStackId, itemId, error } })
   }
 
-  listen('knowledgeStackV2:fileChanged', ({ knowledgeStackId, fileId, changeType }) => changeType === 'deleted' ? noteDeletedFile(knowledgeStackId, fileId) : noteChange(knowledgeStackId, 'files', fileId))
+  listen('knowledgeStackV2:fileChanged', ({ knowledgeStackId, fileId, changeType }) => {
+    if (changeType === 'deleted')
+      return noteDeletedFile(knowledgeStackId, fileId)
+    // A disk that comes back brings most files as they were.
+    return changeType === 'returned' ? noteIfChanged(knowledgeStackId, 'files', fileId) : noteChange(knowledgeStackId, 'files', fileId)
+  })
   listen('knowledgeStackV2:folderChanged', ({ knowledgeStackId, folderId }) => noteChange(knowledgeStackId, 'folders', folderId))
   listen('knowledgeStackV2:fileWatchError', ({ knowledgeStackId, fileId, error }) => tellWatchError(knowledgeStackId, 'files', fileId, error))
   listen('knowledgeStackV2:folderWatchError', ({ knowledgeStackId, folderId, error }) => tellWatchError(knowledgeStackId, 'folders', folderId, error))

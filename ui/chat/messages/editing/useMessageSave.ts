@@ -32,10 +32,15 @@ export function useMessageSave() {
         toast.add({ severity: 'success', summary: t('forge.saveChanges.success'), life: TOAST_TIME })
       return isSaved
     },
-    /** Answers whether the draft now stands beside the message. */
+    /** Answers whether the draft now stands beside the message, without waiting for a reply to it. */
     async saveAsBranch({ id, role, content }: MessageNode, draft: string): Promise<boolean> {
       const edit = { originalMessageId: id, editedContent: editedContent(content, draft) }
-      return report(await (role === USER_ROLE ? saveUserBranch?.(edit) : saveAssistantBranch?.(edit)))
+      if (role !== USER_ROLE)
+        return report(await saveAssistantBranch?.(edit))
+      return new Promise((resolve) => {
+        const onStreamingNodeCreated = () => resolve(true)
+        void Promise.resolve(saveUserBranch?.({ ...edit, onStreamingNodeCreated })).then(answer => resolve(report(answer)))
+      })
     },
   }
 }
