@@ -47,4 +47,15 @@ it('compares the branches of a reply, also one that still grows, and switches to
   await explorer.getByRole('button', { name: 'Branches', exact: true }).click()
   await explorer.getByRole('button', { name: /^Branch 1/ }).click()
   await page.locator('#message-first').getByText('1/3').waitFor()
+
+  // Who edits a prompt goes back to the old one while the new one is being answered.
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  await page.getByPlaceholder('Write a message').fill('\\e')
+  await page.keyboard.press('Enter')
+  const editor = page.locator('[id^=message-] textarea')
+  await editor.fill('How few?')
+  await editor.press('Control+Enter')
+  await page.getByText('One word').waitFor()
+  await page.getByRole('button', { name: 'Previous branch' }).first().click()
+  await page.locator('#message-question').getByText('How many?').waitFor()
 })

@@ -113,14 +113,17 @@ describe('a job of the hub', () => {
     expect(jobs[HUB.CANCEL_DOWNLOAD]({ modelId: 'acme/tiny/m-Q4.gguf' })).toMatchObject({ status: 404 })
   })
 
-  it('can be cancelled by the model, and keeps its numbers then', async () => {
+  it('can be cancelled by the model, keeps its numbers then, and begins anew', async () => {
     const { hub, jobs, records, until } = await open()
     hub.line.bytesPerSecond = 5_000_000
     const done = jobs[HUB.DOWNLOAD_MODEL]({ jobId: 'j', modelId: 'm', modelUrl: 'acme/tiny/m-Q4.gguf', engine: 'llamacpp' })
     await until('downloading')
     expect(jobs[HUB.CANCEL_DOWNLOAD]({ modelId: 'm' })).toMatchObject({ data: { jobId: 'j' } })
+    delete hub.line.bytesPerSecond
+    const next = jobs[HUB.DOWNLOAD_MODEL]({ jobId: 'j', modelId: 'm', modelUrl: 'acme/tiny/m-Q4.gguf', engine: 'llamacpp' })
     expect(await done).toMatchObject({ status: 200, message: 'Download cancelled successfully' })
-    expect(records().at(-1)).toMatchObject({ phase: 'cancelled', bytesTotal: 3_000_003 })
+    expect(records().findLast(({ phase }) => phase === 'cancelled')).toMatchObject({ bytesTotal: 3_000_003 })
+    expect(await next).toMatchObject({ message: 'Model installed successfully' })
   })
 
   it.each([
@@ -168,6 +171,15 @@ describe('removing a model', () => {
     const path = put('org/repo/m.gguf', 'm')
     expect(await handlers[LLAMACPP.REMOVE_MODEL]({ modelId: relative(folder, path) })).toMatchObject({ status: 200 })
     expect(readdirSync(folder)).toEqual([])
+  })
+
+  it('can be tried again when it breaks off', async () => {
+    const { handlers } = await open()
+    const path = put('m-00001-of-00002.gguf', 'one')
+    // A stand-in for a file that another program holds.
+    put('m-00002-of-00002.gguf/held', '')
+    expect(await handlers[LLAMACPP.REMOVE_MODEL]({ modelId: relative(folder, path) })).toMatchObject({ status: 500 })
+    expect(await names()).toEqual(['m-00001-of-00002.gguf'])
   })
 
   it('is refused while its repository is being downloaded', async () => {

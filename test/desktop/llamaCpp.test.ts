@@ -115,15 +115,19 @@ describe.runIf(process.platform === 'linux').each([
 ] as const)('llama.cpp with %s', (_, isHere, engineOf) => {
   it.runIf(isHere)('is installed from its release, answers, and leaves nothing behind', async () => {
     const { build, model } = engineOf()
-    const { ask, act, addModel, chat, embed, folder, status, userDataPath, stop } = await open({ build, model })
+    const { ask, act, addModel, chat, embed, folder, models, preset, status, userDataPath, stop } = await open({ build, model })
     addModel('tiny.gguf')
     addModel('a #1; b.gguf')
     addModel('no]name.gguf')
     await ask(channel.UPDATE_MODEL_CONFIGS, { embeddingModelIds: ['embed.gguf'] })
     addModel('embed.gguf')
+    mkdirSync(join(models, 'two'))
+    addModel('two/m.gguf')
+    writeFileSync(join(models, 'two/mmproj\nalias = x.gguf'), '')
 
     expect(await act('start')).toMatchObject({ status: 200, data: { serviceStatus: 'running', serviceVersion: build.tag, variant: 'cpu', autoRun: true } })
     expect(readdirSync(userDataPath).sort()).toEqual(['llama-cpp', 'models', 'settings.json'])
+    expect(preset()).not.toMatch(/^alias/m)
     for (const id of ['tiny.gguf', 'a #1; b.gguf'])
       expect(await (await chat(id)).text()).toContain('[DONE]')
     expect((await embed('embed.gguf')).status).toBe(200)
@@ -270,4 +274,11 @@ describe.runIf(process.platform === 'linux')('a setup of llama.cpp', () => {
     send(channel.START_SETUP, request)
     await vi.waitFor(() => expect(outcomes(events)).toMatchObject([outcome]), 20_000)
   }, 30_000)
+
+  it('ends also when nothing can be written', async () => {
+    const { send, events, userDataPath } = await open(standInEngine())
+    mkdirSync(join(userDataPath, 'settings.json.new'))
+    send(channel.START_SETUP, setup)
+    await vi.waitFor(() => expect(outcomes(events)).toMatchObject([{ status: 500 }]))
+  })
 })

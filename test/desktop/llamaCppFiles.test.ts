@@ -2,16 +2,18 @@ import type { ServedModel } from '#main/engines/llamacpp/routerPreset.ts'
 import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { readGGUFHeader } from '#main/engines/llamacpp/ggufHeader.ts'
 import { createGGUFMetadataReader } from '#main/engines/llamacpp/ggufMetadata.ts'
 import { describeInstalledModel, findModelFiles } from '#main/engines/llamacpp/installedModels.ts'
 import { archivesOfBuild, availableVariants, chooseVariant, parseLlamaCppVersion } from '#main/engines/llamacpp/llamaCppBuilds.ts'
 import { llamaCppCommand } from '#main/engines/llamacpp/llamaCppCommand.ts'
 import { createLlamaCppSettings } from '#main/engines/llamacpp/llamaCppSettings.ts'
+import { llamaServer } from '#main/engines/llamacpp/llamaServer.ts'
 import { presetSection, presetText } from '#main/engines/llamacpp/routerPreset.ts'
 import { createConfigStore } from '#main/shell/configStore.ts'
 import { addressOf } from '#shared/addresses.ts'
+import { sendJson, startStandIn } from '#test/world/standIn.ts'
 
 const log = { warn: vi.fn() }
 const folder = mkdtempSync(join(homedir(), 'llama-files-'))
@@ -38,6 +40,7 @@ describe('the header of a model', () => {
     [{ 'general.architecture': 'llama', 'llama.context_length': 131072 }, { maxContextSize: 131072, architecture: 'llama', isEmbedding: false }],
     [{ 'llama.context_length': 4096 }, { maxContextSize: 4096, isEmbedding: false }],
     [{ 'general.architecture': 'bert', 'bert.context_length': 0, 'bert.pooling_type': 2 }, { maxContextSize: 8192, architecture: 'bert', isEmbedding: true, poolingType: 'cls' }],
+    [{ 'general.architecture': 'bert', 'bert.pooling_type': 'length' }, { maxContextSize: 8192, architecture: 'bert', isEmbedding: true }],
     [{ 'general.architecture': 'qwen3', 'qwen3.pooling_type': 3 }, { maxContextSize: 8192, architecture: 'qwen3', isEmbedding: true, poolingType: 'last' }],
     [{ 'general.architecture': 'qwen3', 'qwen3.pooling_type': 4 }, { maxContextSize: 8192, architecture: 'qwen3', isEmbedding: false, poolingType: 'rank' }],
   ])('%j tells what it can do', async (header, expected) => {
@@ -48,6 +51,8 @@ describe('the header of a model', () => {
     const bytes = ggufFile({ 'tokenizer.ggml.tokens': Array.from({ length: 80_000 }, (_, index) => `word ${index}`), 'tokenizer.chat_template': '{{ messages }}' })
     expect(await readGGUFHeader(write('words.gguf', bytes))).toEqual({ 'tokenizer.chat_template': '{{ messages }}' })
     await expect(readGGUFHeader(write('cut.gguf', bytes.subarray(0, 1_200_000)))).rejects.toThrow('The file is damaged')
+    const text = 'x'.repeat(40_000_000)
+    await expect(readGGUFHeader(write('bomb.gguf', ggufFile({ a: text, b: text })))).rejects.toThrow('The file is damaged')
     expect(await createGGUFMetadataReader({ log })(write('other.gguf', 'text'.repeat(99)))).toEqual({ maxContextSize: 8192, isEmbedding: false })
   })
 })
@@ -107,7 +112,8 @@ model = /m/bert.gguf
 jinja = false
 np = 1
 embedding = true
-pooling = cls`)
+pooling = cls
+ub = 2048`)
 })
 
 it.each([
@@ -122,6 +128,12 @@ it.each([
   expect(args.join(' ').replace(/ --port.*--no-webui/, '')).toBe(expected)
   expect(env).toMatchObject({ LLAMA_CACHE: 'cache', A: '1' })
   expect(env).not.toHaveProperty(' ')
+})
+
+it('takes a model for busy when it is too busy to say so', async () => {
+  const { address, stop } = await startStandIn(({ path }, response) => path.startsWith('/slots') || sendJson(response, { data: [{ id: 'm', status: { value: 'loaded' } }] }))
+  onTestFinished(stop)
+  expect(await llamaServer(Number(new URL(address).port)).findBusyModels(['m'])).toEqual(new Set(['m']))
 })
 
 describe('a build', () => {

@@ -9,6 +9,7 @@ import { createHFCacheDownloader } from '#main/engines/hfcache/hfCacheDownloader
 import { overrideAddresses } from '#shared/addresses.ts'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { startModelHub } from '#test/world/modelHub.ts'
+import { sendJson, startStandIn } from '#test/world/standIn.ts'
 
 const model = randomBytes(3_000_000)
 let cacheFolder: string
@@ -89,6 +90,14 @@ describe('a download', () => {
     downloader.cancelDownload('acme/other/m-Q4.gguf')
     await expect(other).rejects.toThrow('Download was cancelled')
     expect(readdirSync(cacheFolder)).toEqual(['models--acme--tiny'])
+  })
+
+  it('does not begin when the disk has too little room', async () => {
+    const { download } = await openHub()
+    const { address, stop } = await startStandIn(({ path }, response) => sendJson(response, path.includes('/tree/') ? [{ type: 'file', path: 'm.gguf', size: 1e18, oid: 'a' }] : { sha: 'c' }))
+    onTestFinished(stop)
+    overrideAddresses({ modelHub: address })
+    await expect(download('acme/huge')).rejects.toThrow('1000000000.0 GB are missing')
   })
 
   it('loses nothing when the program ends, nor to a busy server', async () => {

@@ -6,20 +6,25 @@ import { createApp } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { openTestClient, openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { promptDraftKey } from '#ui/chat/composer/useStoredPrompt.ts'
+import { editDraftKey } from '#ui/chat/messages/editing/useMessageContentEdit.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextChatSplits, schemaConversationTexts, schemaToolsets } from '#ui/data/schema/schema.ts'
+import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts, schemaToolsets } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConversationExchange } from './useConversationExchange.ts'
 
 let here: WorkspaceDatabase
 let there: WorkspaceDatabase
 let exchange: ReturnType<typeof useConversationExchange>
-const kept = new Map<string, string>()
+const kept: Record<string, string> = Object.create({
+  getItem: (name: string) => kept[name] ?? null,
+  setItem: (name: string, text: string) => void (kept[name] = text),
+  removeItem: (name: string) => delete kept[name],
+})
 /** Runs when the other workspace has been opened, before anything is written into it. */
 let meanwhile = async () => {}
 vi.mock('#ui/data/exchange/withWorkspaceDatabase.ts', () => ({
@@ -36,7 +41,7 @@ beforeEach(async () => {
   for (const level of ['debug', 'info', 'log', 'warn'] as const)
     vi.spyOn(console, level).mockImplementation(() => {})
   vi.stubGlobal('window', new EventTarget())
-  vi.stubGlobal('localStorage', { getItem: (name: string) => kept.get(name) ?? null, setItem: (name: string, text: string) => kept.set(name, text), removeItem: (name: string) => kept.delete(name) })
+  vi.stubGlobal('localStorage', kept)
   setActivePinia(createPinia())
   here = await openTestWorkspaceDb()
   const client = openTestClient()
@@ -58,10 +63,13 @@ it('moves a conversation with what was not sent yet, and names what stays behind
   meanwhile = async () => {}
   const told = vi.spyOn(useAppToast(), 'add')
   useDraft(() => promptDraftKey('s')).value = 'Half a'
+  useDraft(() => editDraftKey('Hello', 'markdown')).value = 'Good evening'
   await move()
   expect([await titles(here), await titles(there)]).toEqual([[], ['Plans']])
   const [split] = await there.select().from(schemaConversationTextChatSplits)
-  expect(kept.get(`draft:w:prompt:${split!.id}`)).toContain('Half a')
+  const [message] = await there.select().from(schemaConversationTextMessages)
+  expect(kept[`draft:w:${promptDraftKey(split!.id)}`]).toContain('Half a')
+  expect(kept[`draft:w:${editDraftKey(message!.id, 'markdown')}`]).toContain('Good evening')
   expect(told).toHaveBeenCalledWith(expect.objectContaining({ detail: expect.stringContaining('Mail') }))
 })
 

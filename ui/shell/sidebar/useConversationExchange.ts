@@ -2,9 +2,8 @@ import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { WorkspaceSyncDetails } from '#ui/kit/WorkspaceSyncDialog.vue'
 import { ref, shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
-import { promptDraftKey } from '#ui/chat/composer/useStoredPrompt.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
-import { leaveDraftIn, useDraft } from '#ui/core/drafts.ts'
+import { takeDraftsAlong } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { exportConversationAsJson, exportConversationAsZip } from '#ui/data/exchange/conversationExport.ts'
@@ -15,15 +14,6 @@ import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
 import { tellFailure, tellSuccess } from './treeFeedback.ts'
 
 const copyText = (name: string, values: Record<string, unknown> = {}, count?: number) => t(`copyOrMoveItemToWorkspace.${name}`, values, count)
-
-/** What was written in the composers and not yet sent. */
-function takeDraftsAlong(workspaceId: string, splitIds: ReadonlyMap<string, string>): void {
-  for (const [id, newId] of splitIds) {
-    const text = useDraft(() => promptDraftKey(id)).value
-    if (text)
-      leaveDraftIn(workspaceId, promptDraftKey(newId), text)
-  }
-}
 
 /** Takes conversations of the sidebar to files and other workspaces. */
 export function useConversationExchange() {
@@ -95,8 +85,8 @@ export function useConversationExchange() {
       tellCopied(kind, copied.length, leftBehind)
     if (kind === 'copy')
       return
-    for (const { slug, splitIds } of copies)
-      takeDraftsAlong(selectedWorkspaces.find(workspace => workspace.slug === slug)!.id, splitIds)
+    for (const { slug, newIds } of copies)
+      takeDraftsAlong(selectedWorkspaces.find(workspace => workspace.slug === slug)!.id, newIds)
     await removeMoved(conversation)
   }
 
