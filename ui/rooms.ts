@@ -1,6 +1,7 @@
 import { chat } from './chat/room.ts'
 import { context } from './context/room.ts'
 import { openRoom } from './core/room.ts'
+import { engines } from './engines/room.ts'
 import { explorer } from './explorer/room.ts'
 import { knowledge } from './knowledge/room.ts'
 import { models } from './models/room.ts'
@@ -13,7 +14,7 @@ import { webdata } from './webdata/room.ts'
 
 /** All rooms of the program. A new one adds its record here and nothing elsewhere. */
 export function openRooms(): void {
-  for (const room of [models, chat, context, webdata, tools, knowledge, prompts, personas, presets, explorer, shell])
+  for (const room of [models, chat, context, webdata, tools, engines, knowledge, prompts, personas, presets, explorer, shell])
     openRoom(room)
   if (import.meta.env.DEV || import.meta.env.VITE_GALLERY)
     openRoom({ name: 'gallery', pages: [{ path: '/gallery/:part?', page: () => import('./kit/gallery/GalleryPage.vue') }] })

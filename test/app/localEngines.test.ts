@@ -31,7 +31,7 @@ it.runIf(process.platform === 'linux')('llama.cpp is installed with a click, bri
   await open('/settings/local-engines')
   await page.getByRole('button', { name: 'Install', exact: true }).click()
   await page.getByText(`http://localhost:${port}`).waitFor({ timeout: 60_000 })
-  await page.getByText('LLaMA.cpp Setup Complete!').waitFor()
+  await page.getByText('LLaMA.cpp Setup Complete!', { exact: true }).waitFor()
   await open('/c/t/new')
   await page.getByRole('button', { name: /granny/ }).waitFor({ timeout: 30_000 })
 

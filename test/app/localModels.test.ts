@@ -63,7 +63,9 @@ it.runIf(process.platform === 'linux')('local models are installed with their en
   writeFileSync(ownModel, 'GGUF')
   await page.evaluate((path) => {
     const real = globalThis.desktopApi!
-    globalThis.desktopApi = { ...real, sendAndReceive: (async (channel: string, ...rest: []) => channel === 'openDialog' ? { canceled: false, filePaths: [path] } : real.sendAndReceive(channel as never, ...rest)) as typeof real.sendAndReceive }
+    const send = real.sendAndReceive as (...request: unknown[]) => Promise<unknown>
+    const answer = async (...request: unknown[]) => request[0] === 'openDialog' ? { canceled: false, filePaths: [path] } : send(...request)
+    globalThis.desktopApi = { ...real, sendAndReceive: answer as typeof real.sendAndReceive }
   }, ownModel)
   await button('Import').click()
   await dialog.getByRole('button', { name: 'Select GGUF File' }).click()

@@ -1,0 +1,150 @@
+import type { ModelEngine, ModelHubDownloadProgress } from '#shared/engines/modelDownload.ts'
+import type { InstallSummary } from '#ui/models/discovery/localEngines.ts'
+import { defineStore } from 'pinia'
+import { computed, reactive } from 'vue'
+import { Result } from '#ui/core/result.ts'
+import { tellError } from '#ui/core/toast.ts'
+
+/** A model or an engine on its way, to this machine or to a server elsewhere. */
+export interface InstallJob extends Omit<ModelHubDownloadProgress, 'updatedAt' | 'cancellable' | 'pausable' | 'downloadController'> {
+  jobId: string
+  displayName: string
+  engine: ModelEngine
+  installTarget: 'local' | 'remote'
+  startedAt: number
+}
+
+/** What can be done with a job. What is missing is not offered. */
+export interface JobControls {
+  pause?: () => Promise<unknown>
+  resume?: () => Promise<unknown>
+  cancel?: () => Promise<unknown>
+  /** Begins anew after a failure. */
+  retry?: () => unknown
+}
+
+type NewJob = Pick<InstallJob, 'jobId' | 'displayName' | 'engine'> & Partial<InstallJob>
+type JobChanges = Partial<Omit<InstallJob, 'jobId' | 'startedAt'>>
+
+/** So long a finished job still says that it is done. */
+const DONE_SHOWN_MS = 3000
+
+const hasEnded = ({ phase }: InstallJob): boolean => phase === 'done' || phase === 'error' || phase === 'cancelled'
+const isSettingUp = ({ phase }: InstallJob): boolean => phase === 'settingUpService' || phase === 'startingService'
+const isActive = (job: InstallJob): boolean => !hasEnded(job) && job.phase !== 'cancelling'
+
+function meanOf(jobs: InstallJob[]): number {
+  const shares = jobs.map(job => isSettingUp(job) ? 0 : Math.min(100, Math.max(0, job.overallPercent ?? 0)))
+  return Math.round(shares.reduce((sum, share) => sum + share, 0) / Math.max(1, jobs.length))
+}
+
+/**
+ * Everything that is being installed, each with one job. It is removed when it is done or cancelled; a failed
+ * one stays until the user closes it or tries again.
+ */
+export const useInstallJobsStore = defineStore('installJobs', () => {
+  const byId = reactive(new Map<string, InstallJob>())
+  const controlsById = reactive(new Map<string, JobControls>())
+  /** Jobs that wait for the answer to a pause or resume. */
+  const waiting = reactive(new Set<string>())
+
+  function remove(jobId: string): void {
+    byId.delete(jobId)
+    controlsById.delete(jobId)
+  }
+
+  /** Answers false while the same thing is on its way already. */
+  function begin(job: NewJob, controls: JobControls = {}): boolean {
+    const known = byId.get(job.jobId)
+    if (known && !hasEnded(known))
+      return false
+    byId.set(job.jobId, { modelId: job.jobId, phase: 'preparing', installTarget: 'local', startedAt: Date.now(), ...job })
+    controlsById.set(job.jobId, controls)
+    return true
+  }
+
+  /** Answers false when there is no such job, or none that goes on. One that is being cancelled stays as it is. */
+  function update(jobId: string, changes: JobChanges): boolean {
+    const job = byId.get(jobId)
+    if (!job || hasEnded(job))
+      return false
+    if (isActive(job))
+      Object.assign(job, changes)
+    return true
+  }
+
+  function finish(jobId: string): void {
+    const job = byId.get(jobId)
+    if (!job)
+      return
+    Object.assign(job, { phase: 'done', overallPercent: 100 })
+    // By then the same thing may be on its way again.
+    setTimeout(() => byId.get(jobId) === job && remove(jobId), DONE_SHOWN_MS)
+  }
+
+  function fail(jobId: string, errorMessage: string): void {
+    const job = byId.get(jobId)
+    if (job)
+      Object.assign(job, { phase: 'error', errorMessage })
+  }
+
+  async function control(jobId: string, action: 'pause' | 'resume'): Promise<void> {
+    const run = controlsById.get(jobId)?.[action]
+    if (!run || waiting.has(jobId))
+      return
+    waiting.add(jobId)
+    const done = await Result.from(run)
+    waiting.delete(jobId)
+    if (done.isErr)
+      tellError(done.error.message)
+  }
+
+  /** The job goes when its download says that it has ended. */
+  async function cancel(jobId: string): Promise<void> {
+    const job = byId.get(jobId)
+    const run = controlsById.get(jobId)?.cancel
+    if (!job || !run || !isActive(job))
+      return
+    const { phase } = job
+    job.phase = 'cancelling'
+    const done = await Result.from(run)
+    if (done.isOk)
+      return
+    if (job.phase === 'cancelling')
+      job.phase = phase
+    tellError(done.error.message)
+  }
+
+  function retry(jobId: string): void {
+    const again = controlsById.get(jobId)?.retry
+    remove(jobId)
+    again?.()
+  }
+
+  const jobs = computed(() => [...byId.values()].sort((a, b) => a.startedAt - b.startedAt))
+  const activeJobs = computed(() => jobs.value.filter(isActive))
+  const activeInstallSummary = computed<InstallSummary>(() => {
+    const remote = activeJobs.value.filter(({ installTarget }) => installTarget === 'remote')
+    const local = activeJobs.value.filter(({ installTarget }) => installTarget === 'local')
+    return { local: local.length, remote: remote.length, total: activeJobs.value.length, localPercent: meanOf(local), remotePercent: meanOf(remote) }
+  })
+
+  return {
+    /** The oldest first. */
+    jobs,
+    activeJobs,
+    activeInstallSummary,
+    find: (jobId: string) => byId.get(jobId),
+    begin,
+    update,
+    finish,
+    fail,
+    remove,
+    can: (jobId: string, action: keyof JobControls) => controlsById.get(jobId)?.[action] !== undefined,
+    isWaiting: (jobId: string) => waiting.has(jobId),
+    pause: (jobId: string) => control(jobId, 'pause'),
+    resume: (jobId: string) => control(jobId, 'resume'),
+    cancel,
+    retry,
+  }
+})

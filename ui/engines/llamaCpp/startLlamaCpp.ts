@@ -1,0 +1,25 @@
+import { useEventBus } from '@vueuse/core'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { onLanguageModelConfigSaved } from '#ui/models/records/languageModelConfigs.ts'
+import { useLlamaCppModelsStore } from './llamaCppModelsStore.ts'
+import { useLlamaCppServiceStore } from './llamaCppServiceStore.ts'
+import { useLlamaCppSetupStore } from './llamaCppSetupStore.ts'
+import { regenerateModelConfigs } from './regenerateModelConfigs.ts'
+import { syncLlamaCppModelsWithDatabase } from './syncLlamaCppModels.ts'
+
+/** The open workspace and the server may have changed without one another. */
+async function checkWorkspace(): Promise<void> {
+  await syncLlamaCppModelsWithDatabase()
+  await regenerateModelConfigs()
+}
+
+/** Once per page: hears what goes on in the desktop process, and keeps workspace and server in step. */
+export async function startLlamaCpp(): Promise<void> {
+  const server = useLlamaCppServiceStore()
+  useLlamaCppSetupStore().listen()
+  useLlamaCppModelsStore().listen()
+  onLanguageModelConfigSaved(regenerateModelConfigs)
+  useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => void checkWorkspace())
+  await server.ensureLlamaCppInfoLoaded()
+  await Promise.all([server.untilSettled(), checkWorkspace()])
+}

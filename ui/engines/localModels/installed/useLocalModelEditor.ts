@@ -1,0 +1,92 @@
+import type { InstalledModel } from './useInstalledModels.ts'
+import { computed, reactive, ref } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { tellError, useAppToast } from '#ui/core/toast.ts'
+import { checkLogoFile, readAsDataUrl } from '#ui/models/providerList/readLogoFile.ts'
+import { recordOfPurposes } from '#ui/models/purposes/modelPurposes.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { useLlamaCppModelsStore } from '../../llamaCpp/llamaCppModelsStore.ts'
+import { readChatTemplate, writeChatTemplate } from './chatTemplate.ts'
+
+const LOGO_TEXTS = 'modelHub.languageModelsProviders.list.logo'
+const REFUSED_LOGOS = { imageOnly: `${LOGO_TEXTS}.modelImageOnly`, tooLarge: `${LOGO_TEXTS}.modelTooLarge` }
+
+/** What is changed of one installed model, and how it is saved. */
+export function useLocalModelEditor(model: InstalledModel) {
+  const registry = useLanguageModelsRegistryStore()
+  const models = useLlamaCppModelsStore()
+
+  const form = reactive({ label: model.label, purposes: model.purposes, chatTemplate: '' })
+  /** As it was opened or saved last. */
+  const saved = reactive({ ...form })
+  /** A new picture; null takes the user's own away again. */
+  const logo = ref<string | null>()
+  const templateState = ref<'loading' | 'ready' | 'failed'>('loading')
+  const isSaving = ref(false)
+
+  void Result.from(() => readChatTemplate(model.path)).then((read) => {
+    templateState.value = read.isOk ? 'ready' : 'failed'
+    if (read.isErr)
+      return logError('Could not read model chat template', read.error)
+    form.chatTemplate = saved.chatTemplate = read.value
+  })
+
+  const isLabelChanged = computed(() => form.label.trim() !== saved.label)
+  const arePurposesChanged = computed(() => [...form.purposes].sort().join() !== [...saved.purposes].sort().join())
+  const isTemplateChanged = computed(() => form.chatTemplate !== saved.chatTemplate)
+  const hasUnsavedChanges = computed(() => isLabelChanged.value || arePurposesChanged.value || isTemplateChanged.value || logo.value !== undefined)
+
+  async function pickLogo(file: File): Promise<void> {
+    const problem = checkLogoFile(file)
+    if (problem)
+      return useAppToast().add({ severity: 'warn', summary: t('error'), detail: t(REFUSED_LOGOS[problem]), life: 5000 })
+    const read = await Result.from(() => readAsDataUrl(file))
+    if (read.isOk)
+      return void (logo.value = read.value)
+    logError('Failed to update model logo', read.error)
+    tellError(t(`${LOGO_TEXTS}.modelFailed`))
+  }
+
+  /** Only what is new is written over the entry: it may have changed since the editor was opened. */
+  async function saveEntry(providerId: string): Promise<void> {
+    const known = registry.savedLanguageModelsProviders.find(({ id }) => id === providerId)?.models ?? []
+    const entry = {
+      ...known.find(({ id }) => id === model.id) ?? model.entry,
+      ...isLabelChanged.value && { label: form.label.trim() },
+      ...arePurposesChanged.value && { purpose: recordOfPurposes(form.purposes) },
+    }
+    const next = known.some(({ id }) => id === model.id) ? known.map(other => other.id === model.id ? entry : other) : [...known, entry];
+    (await registry.updateLanguageModelProvider(providerId, { models: next }, {})).unwrap()
+    Object.assign(saved, { label: form.label.trim(), purposes: form.purposes })
+    // The server is told which models make embeddings.
+    void models.checkModels()
+  }
+
+  /** What was saved before a failure stays saved; the rest stays in the form. */
+  async function save(): Promise<boolean> {
+    isSaving.value = true
+    const done = await Result.from(async () => {
+      if (isTemplateChanged.value) {
+        const text = form.chatTemplate
+        await writeChatTemplate(model.path, text)
+        saved.chatTemplate = text
+      }
+      if (model.providerId && (isLabelChanged.value || arePurposesChanged.value))
+        await saveEntry(model.providerId)
+      if (model.providerId && logo.value !== undefined) {
+        (await registry.updateLanguageModelLogo(model.providerId, model.id, logo.value)).unwrap()
+        logo.value = undefined
+      }
+    })
+    isSaving.value = false
+    if (done.isErr) {
+      logError('Failed to save model changes', done.error)
+      tellError(`${t('modelHub.localModels.modelDetail.saveFailed')}: ${done.error.message}`)
+    }
+    return done.isOk
+  }
+
+  return { form, logo, templateState, isSaving, hasUnsavedChanges, pickLogo, resetLogo: () => logo.value = model.hasOwnLogo ? null : undefined, save }
+}

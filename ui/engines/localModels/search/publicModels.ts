@@ -1,0 +1,82 @@
+import { z } from 'zod'
+import { addressOf } from '#shared/addresses.ts'
+import { parseModelRef } from '#shared/engines/modelReference.ts'
+import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
+import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+
+const MAX_RESULTS = 50
+
+const searchAnswer = z.object({
+  /** "owner/name". */
+  id: z.string(),
+  downloads: z.number().default(0),
+  likes: z.number().default(0),
+  /** Others are given out only to those who have signed its terms. */
+  gated: z.union([z.boolean(), z.string()]).optional(),
+}).array()
+
+export type PublicModel = Omit<z.infer<typeof searchAnswer>[number], 'gated'>
+
+/** A model of a repository as the engine loads it. Large ones lie in several files and are named by the first. */
+export interface PublicModelFile {
+  path: string
+  /** How far its weights are rounded, else the file's name. */
+  label: string
+  size: number
+}
+
+async function ask(path: string): Promise<Response> {
+  const response = await (getDesktopFetch() ?? fetch)(`${addressOf('modelHub')}/${path}`, { signal: AbortSignal.timeout(DEFAULT_TIMEOUT_MS) })
+  if (!response.ok)
+    throw new Error(`The model hub answered with status ${response.status}`)
+  return response
+}
+
+export const repositoryAddress = (id: string): string => `${addressOf('modelHub')}/${id}`
+
+/** "owner/name" and pasted addresses look for that repository, all else for words in the names. */
+function readQuery(query: string): { search: string, author?: string } {
+  const [, author, name] = /^([\w.-]+)\/([\w.-]+)(?:\/|$)/.exec(parseModelRef(query).repoId) ?? []
+  return author && name ? { search: name, author } : { search: query }
+}
+
+/** Public repositories with models for llama.cpp, the most used first. */
+export async function searchPublicModels(query: string): Promise<PublicModel[]> {
+  const parameters = new URLSearchParams({ filter: 'gguf', ...readQuery(query), sort: 'downloads', direction: '-1', limit: String(MAX_RESULTS) })
+  for (const field of ['downloads', 'likes', 'gated'])
+    parameters.append('expand', field)
+  const found = searchAnswer.parse(await (await ask(`api/models?${parameters}`)).json())
+  return found.filter(({ gated }) => String(gated) === 'false').sort((a, b) => b.downloads - a.downloads)
+}
+
+const filesAnswer = z.object({ type: z.string(), path: z.string(), size: z.number().default(0) }).array()
+
+const PART = /-(\d{5})-of-\d{5}(?=\.gguf$)/i
+/** These help a model, or were used to make it. */
+const NO_MODEL = /mmproj|imatrix/i
+const QUANTIZATION = /(?:^|[-._])((?:UD-)?(?:I?Q\d|TQ\d|BF16|FP?16|FP?32|MXFP4)\w*)$/i
+
+function labelOf(path: string): string {
+  const name = path.split('/').at(-1)!.replace(PART, '').replace(/\.gguf$/i, '')
+  return QUANTIZATION.exec(name)?.[1]?.toUpperCase() ?? name
+}
+
+/** What can be installed of a repository, the smallest first. */
+export async function listModelFiles(id: string): Promise<PublicModelFile[]> {
+  const files = filesAnswer.parse(await (await ask(`api/models/${id}/tree/main?recursive=true`)).json())
+  const models = new Map<string, PublicModelFile>()
+  for (const { type, path, size } of files.sort((a, b) => a.path < b.path ? -1 : 1)) {
+    if (type !== 'file' || !/\.gguf$/i.test(path) || NO_MODEL.test(path.split('/').at(-1)!))
+      continue
+    const whole = path.replace(PART, '')
+    const first = models.get(whole)
+    models.set(whole, { path: first?.path ?? path, label: labelOf(path), size: (first?.size ?? 0) + size })
+  }
+  return [...models.values()].sort((a, b) => a.size - b.size)
+}
+
+/** What its authors say of a model, without the facts for machines at the start; empty where they say nothing. */
+export async function readModelCard(id: string): Promise<string> {
+  const text = await ask(`${id}/resolve/main/README.md`).then(response => response.text(), () => '')
+  return text.replace(/^---\r?\n[\s\S]*?\r?\n---(?:\r?\n|$)/, '').trim()
+}

@@ -1,0 +1,25 @@
+import type { DesktopFlags } from '#shared/desktopApi.ts'
+import type { LlamaCppVariant } from '#shared/engines/llamaCpp.ts'
+import type { EngineBuild } from '../serviceMenu.ts'
+
+const BUILDS: Record<LlamaCppVariant, Omit<EngineBuild, 'id'>> = {
+  'cpu': { label: 'CPU', icon: 'tabler:cpu' },
+  'vulkan': { label: 'Vulkan', icon: 'tabler:cube-3d-sphere' },
+  'cuda-12.4': { label: 'NVIDIA CUDA 12', icon: 'IconNvidia' },
+  'cuda-13.3': { label: 'NVIDIA CUDA 13', icon: 'IconNvidia' },
+  'cuda-13.4': { label: 'NVIDIA CUDA 13', icon: 'IconNvidia' },
+  'rocm': { label: 'AMD ROCm', icon: 'tabler:brand-amd' },
+  'opencl': { label: 'OpenCL (Adreno)', icon: 'file-icons:opencl' },
+  'sycl': { label: 'Intel SYCL', icon: 'file-icons:khronos' },
+}
+
+export const labelOfBuild = (variant?: LlamaCppVariant): string | undefined => variant && BUILDS[variant]?.label
+
+/** Those for this machine; none where there is only one. */
+export function llamaCppBuilds({ isMac, isWin, isWinArm64 }: Pick<DesktopFlags, 'isMac' | 'isWin' | 'isWinArm64'>): EngineBuild<LlamaCppVariant>[] {
+  const ids: LlamaCppVariant[] = isMac ? [] : !isWin ? ['cpu', 'vulkan'] : isWinArm64 ? ['cpu', 'cuda-13.4', 'opencl'] : ['cpu', 'cuda-12.4', 'cuda-13.3', 'vulkan', 'rocm', 'sycl']
+  return ids.map(id => ({ id, ...BUILDS[id] }))
+}
+
+/** On Windows the libraries for NVIDIA's cards come in an archive of their own. */
+export const needsCudaRuntime = (variant?: LlamaCppVariant): boolean => Boolean(variant?.startsWith('cuda-'))

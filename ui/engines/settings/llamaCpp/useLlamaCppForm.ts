@@ -1,0 +1,74 @@
+import type { LlamaCppServiceInfo } from '#shared/engines/llamaCpp.ts'
+import type { NetworkConfigs } from '../NetworkFields.vue'
+import { computed, reactive, ref, watch } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
+import { useLlamaCppServiceStore } from '../../llamaCpp/llamaCppServiceStore.ts'
+import { offerForm } from '../engineForm.ts'
+import { readVariables } from './readVariables.ts'
+
+interface Fields extends NetworkConfigs {
+  threads: number
+  parallelSequences: number
+  /** JSON. */
+  advanced: string
+  keepAliveTimeout: number
+}
+
+function fieldsOf(info?: LlamaCppServiceInfo): Fields {
+  return {
+    threads: info?.threads ?? -1,
+    parallelSequences: info?.parallelSequences ?? 2,
+    enableNetworkAccess: info?.enableNetworkAccess ?? false,
+    allowedNetworkOrigins: info?.allowedNetworkOrigins ?? '',
+    allowZideZareziAccess: info?.allowZideZareziAccess ?? false,
+    captureServiceLogs: info?.captureServiceLogs ?? false,
+    advanced: info?.advancedServiceConfigs && Object.keys(info.advancedServiceConfigs).length > 0 ? JSON.stringify(info.advancedServiceConfigs, null, 2) : '',
+    keepAliveTimeout: info?.modelConfigs.keepAliveTimeout ?? 10,
+  }
+}
+
+/** The server's settings as they are being changed. */
+export function useLlamaCppForm() {
+  const server = useLlamaCppServiceStore()
+  const fields = ref(fieldsOf(server.info))
+  /** What is stored, so that a change made elsewhere does not look like one made here. */
+  const stored = ref(fieldsOf(server.info))
+  const isSaving = ref(false)
+
+  const hasChanges = computed(() => JSON.stringify(fields.value) !== JSON.stringify(stored.value))
+  const variables = computed(() => readVariables(fields.value.advanced))
+
+  function discard(): void {
+    stored.value = fieldsOf(server.info)
+    fields.value = fieldsOf(server.info)
+  }
+  watch(() => server.info, () => hasChanges.value || discard())
+
+  async function save(): Promise<void> {
+    if (!hasChanges.value || isSaving.value || !variables.value)
+      return
+    isSaving.value = true
+    const { advanced, keepAliveTimeout, ...configs } = fields.value
+    const { advanced: storedText, keepAliveTimeout: storedTimeout, ...storedConfigs } = stored.value
+    const saved = await Result.from(async () => {
+      if (keepAliveTimeout !== storedTimeout)
+        (await server.updateModelConfigs({ keepAliveTimeout })).unwrap()
+      if (advanced !== storedText || JSON.stringify(configs) !== JSON.stringify(storedConfigs))
+        (await server.updateServiceConfigs({ ...configs, advancedServiceConfigs: variables.value })).unwrap()
+    })
+    isSaving.value = false
+    const service = t('llamacppService')
+    if (saved.isErr) {
+      logError('The settings of LLaMA.cpp were not saved', saved.error)
+      return tellError(t('sharedService.configs.failed', { service }), 8000)
+    }
+    discard()
+    tellDone(t('sharedService.configs.saved', { service }), 5000)
+  }
+
+  offerForm(reactive({ hasChanges, isSaving, canSave: computed(() => variables.value !== undefined), save, discard }))
+  return { fields, problem: computed(() => variables.value ? undefined : t('sharedService.configs.invalidJson')) }
+}
