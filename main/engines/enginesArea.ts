@@ -3,8 +3,10 @@ import type { ConfigStore } from '../shell/configStore.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import { handleAll } from '../shell/channelRegistry.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
+import { createCLIProxy } from './cliproxy/cliProxy.ts'
 import { createHFCacheDownloader } from './hfcache/hfCacheDownloader.ts'
 import { createLlamaCpp } from './llamacpp/llamaCpp.ts'
+import { createLocalAI } from './localai/localAI.ts'
 import { createModelHubJobs } from './modelhub/modelHubJobs.ts'
 
 interface EnginesAreaOptions {
@@ -19,17 +21,27 @@ export function createEnginesArea({ userDataPath, store, createLog, notifyToWind
   const guard = createProcessGuard()
   const downloader = createHFCacheDownloader({ log: createLog('hf-cache') })
   const llamaCpp = createLlamaCpp({ userDataPath, store, guard, downloader, notifyToWindow, log: createLog('llamacpp') })
-  const modelHubJobs = createModelHubJobs({ downloader, destinations: { llamacpp: llamaCpp.modelDestination }, notifyToWindow, log: createLog('modelHub') })
+  const localAI = createLocalAI({ userDataPath, store, guard, cacheFolder: llamaCpp.modelDestination.cacheFolder, notifyToWindow, log: createLog('localAI') })
+  const cliProxy = createCLIProxy({ userDataPath, store, guard, notifyToWindow, log: createLog('zivuCliProxy') })
+  const services = [llamaCpp.service, localAI.service, cliProxy.service]
+  const modelHubJobs = createModelHubJobs({ downloader, destinations: { llamacpp: llamaCpp.modelDestination, localai: localAI.modelDestination }, notifyToWindow, log: createLog('modelHub') })
 
   return {
     register(channels) {
       llamaCpp.register(channels)
+      localAI.register(channels)
+      cliProxy.register(channels)
       handleAll(channels, modelHubJobs)
     },
-    init: llamaCpp.service.init,
-    resetSettings: llamaCpp.service.rest,
+    async init() {
+      await Promise.all(services.map(service => service.init()))
+    },
+    clearData: cliProxy.service.forgetSignIns,
+    async resetSettings() {
+      await Promise.all(services.map(service => service.rest()))
+    },
     async stop() {
-      await Promise.all([downloader.stop(), llamaCpp.service.stop()])
+      await Promise.all([downloader.stop(), ...services.map(service => service.stop())])
       guard.stop()
     },
   }

@@ -1,6 +1,8 @@
 import type { CaptureRequests } from './capture.ts'
+import type { CLIProxyEvents, CLIProxyMessages, CLIProxyRequests } from './cliProxy.ts'
 import type { KnowledgeEvents, KnowledgeMessages, KnowledgeRequests } from './knowledge.ts'
 import type { LlamaCppEvents, LlamaCppMessages, LlamaCppRequests } from './llamaCpp.ts'
+import type { LocalAIEvents, LocalAIMessages, LocalAIRequests } from './localAI.ts'
 import type { MenuEvents, MenuRequests } from './menu.ts'
 import type { ModelHubEvents, ModelHubRequests } from './modelHub.ts'
 import type { NetworkEvents, NetworkMessages, NetworkRequests } from './network.ts'
@@ -16,13 +18,13 @@ import type { WorkspaceArchiveRequests } from './workspaceArchives.ts'
 import type { WorkspaceStorageRequests } from './workspaceStorage.ts'
 
 /** Channels that answer: name → the handler's signature, as the page sees it. */
-export interface Requests extends ShellRequests, CaptureRequests, KnowledgeRequests, LlamaCppRequests, MenuRequests, ModelHubRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceArchiveRequests, WorkspaceStorageRequests {}
+export interface Requests extends ShellRequests, CaptureRequests, CLIProxyRequests, KnowledgeRequests, LlamaCppRequests, LocalAIRequests, MenuRequests, ModelHubRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceArchiveRequests, WorkspaceStorageRequests {}
 
 /** One-way messages from the page: name → the listener's signature. */
-export interface Messages extends ShellMessages, KnowledgeMessages, LlamaCppMessages, NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
+export interface Messages extends ShellMessages, CLIProxyMessages, KnowledgeMessages, LlamaCppMessages, LocalAIMessages, NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
 
 /** Events from the desktop process: name → payload. */
-export interface Events extends ShellEvents, KnowledgeEvents, LlamaCppEvents, MenuEvents, ModelHubEvents, NetworkEvents, SignInEvents {}
+export interface Events extends ShellEvents, CLIProxyEvents, KnowledgeEvents, LlamaCppEvents, LocalAIEvents, MenuEvents, ModelHubEvents, NetworkEvents, SignInEvents {}
 
 export type RequestChannel = keyof Requests & string
 export type MessageChannel = keyof Messages & string

@@ -204,18 +204,19 @@ describe('importing a file', () => {
   it('links to it, with its other parts, and replaces nothing', async () => {
     const { handlers } = await open()
     const bring = async (filePath: string) => (await handlers[LLAMACPP.IMPORT_LOCAL_FILE]({ filePath })).data?.outcome
-    const first = elsewhere('big-00001-of-00002.gguf', 'one')
+    const first = elsewhere('big-00001-of-00002.gguf', 'GGUF one')
     expect(await handlers[LLAMACPP.IMPORT_LOCAL_FILE]({ filePath: first })).toMatchObject({ status: 500 })
-    writeFileSync(join(dirname(first), 'big-00002-of-00002.gguf'), 'two')
+    writeFileSync(join(dirname(first), 'big-00002-of-00002.gguf'), 'GGUF two')
     expect([await bring(first), await bring(first)]).toEqual(['imported', 'unchanged'])
     expect(lstatSync(join(folder, 'big-00002-of-00002.gguf')).isSymbolicLink()).toBe(true)
 
     put('m.gguf', 'mine')
-    expect(await bring(elsewhere('m.gguf', 'other'))).toBe('completed')
+    expect(await bring(elsewhere('m.gguf', 'GGUF other'))).toBe('completed')
     expect(readFileSync(join(folder, 'm.gguf'), 'utf8')).toBe('mine')
     symlinkSync('/nowhere/n.gguf', join(folder, 'n.gguf'))
-    expect(await bring(elsewhere('n.gguf', 'moved'))).toBe('imported')
-    expect(await handlers[LLAMACPP.IMPORT_LOCAL_FILE]({ filePath: elsewhere('notes.txt', '') })).toMatchObject({ status: 500 })
+    expect(await bring(elsewhere('n.gguf', 'GGUF moved'))).toBe('imported')
+    for (const [name, message] of [['notes.txt', 'Only GGUF and GGML files of models can be imported'], ['notes.gguf', 'notes.gguf is no GGUF model']] as const)
+      expect(await handlers[LLAMACPP.IMPORT_LOCAL_FILE]({ filePath: elsewhere(name, 'Notes') })).toMatchObject({ status: 500, message })
   })
 })
 

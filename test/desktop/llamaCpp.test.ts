@@ -181,6 +181,12 @@ describe.runIf(process.platform === 'linux').each([
     expect(processesOf(folder)).toContain(pid)
     await act('restart')
     expect(preset()).toContain('c = 4096')
+
+    const embeds = async (embeddingModelIds: string[]) => {
+      await ask(channel.UPDATE_MODEL_CONFIGS, { modelCtxSizes: { 'one.gguf': 4096, 'two.gguf': 8192 }, embeddingModelIds })
+      return preset().includes('embedding = true')
+    }
+    expect([await embeds(['two.gguf']), await embeds([])]).toEqual([true, false])
   }, 60_000)
 
   it.runIf(isHere)('says who holds its port, and starts once that is free', async () => {
@@ -224,7 +230,7 @@ describe.runIf(process.platform === 'linux')('an installation of llama.cpp', () 
     const { act, releases, userDataPath } = await open(standInEngine())
     releases.projects['ggml-org/llama.cpp']!.unshift({ tag: 'v1.3.0', files: {} }, { tag: 'v1.2.0', files: { 'nightly-tag.txt': 'b1' } })
     releases.faults.cutAt = 300_000
-    expect((await act('start')).status).toBe(500)
+    expect(await act('start')).toMatchObject({ status: 500, message: expect.stringContaining('GitHub cannot be reached') })
     expect(existsSync(join(userDataPath, 'llama-cpp'))).toBe(false)
     expect((await act('start')).status).toBe(200)
     expect(releases.requests.findLast(({ path }) => path.endsWith('.tar.gz'))!.headers.range).toMatch(/^bytes=[1-9]/)

@@ -1,18 +1,24 @@
 import type { RequestAnswer, RequestArgs, RequestChannel } from '#shared/channels/channels.ts'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { hash } from 'node:crypto'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, describe, expect, it, vi } from 'vitest'
+import { createHFCacheDownloader } from '#main/engines/hfcache/hfCacheDownloader.ts'
 import { createLocalAI } from '#main/engines/localai/localAI.ts'
-import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { createModelHubJobs } from '#main/engines/modelhub/modelHubJobs.ts'
+import { createChannelRegistry, handleAll } from '#main/shell/channelRegistry.ts'
 import { createConfigStore } from '#main/shell/configStore.ts'
 import { createProcessGuard } from '#main/shell/system/processGuard.ts'
 import { getAvailablePort } from '#main/shell/whoAmI.ts'
 import { overrideAddresses } from '#shared/addresses.ts'
-import { LOCAL_AI_IPC_CHANNELS as channel } from '#shared/channels/localAI.ts'
+import { LOCAL_AI_IPC_CHANNELS as channel, GGUF_IMPORT_IPC_CHANNELS as FILES } from '#shared/channels/localAI.ts'
+import { MODEL_HUB_IPC_CHANNELS as HUB } from '#shared/channels/modelHub.ts'
 import { startEngineReleases } from '../world/engineReleases.ts'
+import { startModelHub } from '../world/modelHub.ts'
 import { ollamaBuild } from '../world/ollamaBuild.ts'
+import { startStandIn } from '../world/standIn.ts'
 
 const endings: (() => unknown)[] = []
 afterEach(async () => {
@@ -32,17 +38,20 @@ async function open(userDataPath = mkdtempSync(join(homedir(), 'local-ai-'))) {
   if (!store.get('localAIService.port'))
     store.set('localAIService.port', port)
   const events: [string, any][] = []
+  const notifyToWindow = (...event: [string, unknown]) => void events.push(event)
   const localAI = createLocalAI({
     userDataPath,
     store,
     guard,
-    notifyToWindow: (...event) => void events.push(event),
+    cacheFolder: () => join(userDataPath, 'models/hub'),
+    notifyToWindow,
     log,
     machine: { platform: 'linux', arch: 'x64', release: '6.1' },
     runCommand: () => Promise.reject(new Error('not found')),
   })
   const channels = createChannelRegistry()
   localAI.register(channels)
+  handleAll(channels, createModelHubJobs({ downloader: createHFCacheDownloader({ log }), destinations: { localai: localAI.modelDestination }, notifyToWindow, log }))
   const stop = async () => {
     await localAI.service.stop()
     guard.stop()
@@ -195,7 +204,7 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
     expect(await called).toMatchObject({ status: 499, message: 'Download cancelled', data: { cancelled: true } })
 
     const slow = setUp({ modelToPull: 'slow' })
-    await vi.waitFor(() => expect(eventsOf(channel.ON_MODEL_DOWNLOAD_PROGRESS).at(-1)).toMatchObject({ completed: 50 }), 10_000)
+    await vi.waitFor(() => expect(eventsOf(channel.ON_MODEL_DOWNLOAD_PROGRESS).at(-1)).toMatchObject({ digest: expect.any(String) }), 10_000)
     expect(await ask(channel.CANCEL_MODEL_PULL)).toEqual({ status: 200, message: 'Model pull cancelled' })
     expect(await slow).toMatchObject({ status: 500, message: 'Failed to download model slow' })
 
@@ -251,4 +260,100 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
     for (const [modelId, message] of [['../../outside', 'Invalid model id'], ['tiny:odd', 'Invalid digest'], ['user/model', 'ENOENT']] as const)
       expect(await ask(channel.GET_MODEL_CHAT_TEMPLATE, { modelId })).toMatchObject({ status: 500, message: expect.stringContaining(message) })
   }, 30_000)
+})
+
+describe.runIf(process.platform === 'linux')('a model from elsewhere', () => {
+  const repository = { 'm-Q8.gguf': 'GGUF eight', 'm-Q4_K_M.gguf': 'GGUF four', 'odd.gguf': 'odd', 'mmproj-F16.gguf': 'GGUF p', 'big-00001-of-00002.gguf': '' }
+
+  async function openWithHub() {
+    const hub = await startModelHub({ repositories: { 'acme/tiny': repository } })
+    endings.push(hub.stop)
+    const { ask, ...engine } = await open()
+    overrideAddresses({ gitHubApi: engine.releases.address, modelHub: hub.address })
+    return {
+      ...engine,
+      ask,
+      hub,
+      install: (modelUrl: string, rest: object = {}) => ask(HUB.DOWNLOAD_MODEL, { modelId: modelUrl, modelUrl, engine: 'localai', ...rest }),
+      models: async () => (await engine.call('tags')).models.map(({ name }: { name: string }) => name).sort(),
+      records: () => engine.eventsOf(HUB.ON_DOWNLOAD_PROGRESS),
+    }
+  }
+
+  it('is downloaded and handed to the engine, which keeps it', async () => {
+    const { install, act, models, records, hub, userDataPath, ask } = await openWithHub()
+    expect(await install('acme/tiny/m-Q4_K_M.gguf')).toMatchObject({ status: 500, message: 'Local AI is not running. Please start it and try again.' })
+    expect(hub.requests).toEqual([])
+    await act('start')
+    expect(await install('acme/tiny/big-00001-of-00002.gguf')).toMatchObject({ status: 500, message: expect.stringContaining('several files') })
+    expect(hub.requests).toEqual([])
+
+    await install('acme/tiny/m-Q8.gguf')
+    expect(await install('acme/tiny/m-Q4_K_M.gguf')).toMatchObject({ status: 200, message: 'Model installed successfully' })
+    expect(records().at(-1)).toMatchObject({ phase: 'done', installTarget: 'local', cancellable: false })
+    expect(await models()).toEqual(['m-Q4_K_M:latest', 'm-Q8:latest'])
+    const { layers } = JSON.parse(readFileSync(join(userDataPath, 'models/manifests/registry.ollama.ai/library/m-Q4_K_M/latest'), 'utf8'))
+    rmSync(join(userDataPath, 'models/hub'), { recursive: true })
+    expect(readFileSync(join(userDataPath, 'models/blobs', layers[0].digest.replace(':', '-')), 'utf8')).toBe('GGUF four')
+
+    // The engine begins well and fails then.
+    expect(await install('acme/tiny/odd.gguf')).toMatchObject({ status: 500, message: 'unknown model architecture' })
+
+    expect(await install('tiny:1b', { source: 'ollama' })).toMatchObject({ status: 200 })
+    expect(await models()).toContain('tiny:1b')
+    expect(await install('broken', { source: 'ollama' })).toMatchObject({ status: 500, message: 'Model download did not complete successfully.' })
+    const slow = install('slow', { source: 'ollama' })
+    await vi.waitFor(() => expect(records().at(-1)).toMatchObject({ phase: 'downloading', bytesTotal: 100 }))
+    expect(await ask(HUB.CANCEL_DOWNLOAD, { modelId: 'slow' })).toMatchObject({ status: 200 })
+    expect(await slow).toMatchObject({ status: 200, message: 'Download cancelled successfully' })
+    expect(records().at(-1)).toMatchObject({ phase: 'cancelled' })
+  }, 30_000)
+
+  it('is sent to a server elsewhere, once', async () => {
+    const { install, hub } = await openWithHub()
+    const has = new Set<string>()
+    const server = await startStandIn(({ method, path }, response) => {
+      if (method === 'POST' && path.startsWith('/api/blobs/'))
+        has.add(path)
+      response.writeHead(path === '/api/create' || has.has(path) ? 200 : 404).end(path === '/api/create' ? '{"status":"success"}' : '')
+    })
+    endings.push(server.stop)
+    const targetOllama = { providerId: 'p', baseURL: `${server.address}/`, token: 't' }
+    for (const _ of 'ab')
+      expect(await install('acme/tiny/m-Q4_K_M.gguf', { targetOllama })).toMatchObject({ status: 200 })
+    const digest = `sha256:${hash('sha256', 'GGUF four')}`
+    expect(server.requests.map(({ method, path, body }) => [method, path, body])).toEqual([
+      ['HEAD', `/api/blobs/${digest}`, ''],
+      ['POST', `/api/blobs/${digest}`, 'GGUF four'],
+      ['POST', '/api/create', { model: 'm-Q4_K_M', files: { 'm-Q4_K_M.gguf': digest } }],
+      ['HEAD', `/api/blobs/${digest}`, ''],
+      ['POST', '/api/create', { model: 'm-Q4_K_M', files: { 'm-Q4_K_M.gguf': digest } }],
+    ])
+    expect(server.requests.map(({ headers }) => headers.authorization)).toEqual(Array.from({ length: 5 }).fill('Bearer t'))
+    expect(server.requests[1]!.headers['content-length']).toBe('9')
+    expect(hub.requests.length).toBeGreaterThan(0)
+  })
+
+  it('is a file of the user\'s, which stays where it is', async () => {
+    const { ask, userDataPath } = await open()
+    const folder = join(userDataPath, 'mine')
+    const sourcePath = join(folder, 'm.gguf')
+    mkdirSync(join(folder, 'sub'), { recursive: true })
+    writeFileSync(sourcePath, 'GGUF')
+    expect(await ask(FILES.LIST_DIRECTORY_FILES, folder)).toEqual({ success: true, files: [{ name: 'm.gguf', path: sourcePath, size: 4, isDirectory: false }, { name: 'sub', path: join(folder, 'sub'), size: 0, isDirectory: true }] })
+    expect(await ask(FILES.GET_FILE_STATS, sourcePath)).toEqual({ size: 4 })
+    const digest = await ask(FILES.CALCULATE_FILE_DIGEST, sourcePath)
+    expect(digest).toBe(`sha256:${hash('sha256', 'GGUF')}`)
+    const blob = join(userDataPath, 'models/blobs', digest.replace(':', '-'))
+    mkdirSync(dirname(blob), { recursive: true })
+    symlinkSync('/nowhere', blob)
+    for (const _ of 'ab')
+      expect(await ask(FILES.CREATE_BLOB_SYMLINK, { sourcePath, digest })).toEqual({ success: true })
+    expect(readlinkSync(blob)).toBe(sourcePath)
+    expect(await ask(FILES.CREATE_BLOB_SYMLINK, { sourcePath, digest: 'sha256:../../x' })).toMatchObject({ success: false, error: expect.stringContaining('Invalid digest') })
+
+    const server = await startStandIn(({ method }, response) => response.writeHead(method === 'HEAD' ? 404 : 400).end())
+    endings.push(server.stop)
+    expect(await ask(FILES.UPLOAD_GGUF_BLOB, { filePath: sourcePath, digest, baseURL: server.address })).toEqual({ success: false, error: 'Upload failed with status 400' })
+  })
 })

@@ -29,7 +29,7 @@ describe('the build for a machine', () => {
     ['6.1', { 'command -v lspci': '', 'lspci -d \'1002:\'': 'Advanced Micro Devices, Inc. [AMD/ATI]' }, 'rocm'],
     ['6.1', { 'command -v lshw': '', 'lshw -c display -numeric -disable network': 'vendor: NVIDIA Corporation [10DE]' }, 'cuda'],
     ['6.1', { 'command -v lspci': '', 'lspci -d \'10de:\'': '' }, 'cpu'],
-  ] as [string, Record<string, string>, string][])('Linux %s with %j takes "%3$s"', async (release, answers, expected) => {
+  ] as [string, Record<string, string>, string][])('linux %s with %j takes "%3$s"', async (release, answers, expected) => {
     const runCommand = async (command: string) => {
       if (answers[command] === undefined)
         throw new Error('not found')

@@ -1,7 +1,8 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import { copyFile, link, mkdir, readdir, rm, rmdir, symlink, writeFile } from 'node:fs/promises'
+import { link, mkdir, readdir, rm, rmdir, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { pathExists } from '../../shell/system/files.ts'
+import { copyWhole } from './copyWhole.ts'
 
 /** Folders that have become empty go, this one with them. Links are not followed. */
 export async function pruneEmptyDirectories(folder: string): Promise<void> {
@@ -41,7 +42,7 @@ export function cachedRepository({ cacheFolder, repoId, log }: { cacheFolder: st
         log.info(`[hf-cache] symlink failed for ${entry}, trying hard link: ${(error as Error).message}`)
         await link(target, entry).catch((error: Error) => {
           log.info(`[hf-cache] hard link failed for ${entry}, falling back to copy: ${error.message}`)
-          return copyFile(target, entry)
+          return copyWhole(target, entry)
         })
       }
     },

@@ -5,11 +5,12 @@ import type { ProgressCount } from './downloadProgress.ts'
 import type { RepositoryFile } from './modelRepository.ts'
 import { once } from 'node:events'
 import { createWriteStream } from 'node:fs'
-import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, rename, rm, stat, statfs } from 'node:fs/promises'
 import { basename, dirname, posix } from 'node:path'
 import { finished } from 'node:stream/promises'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { pathExists, whenFull } from '../../shell/system/files.ts'
+import { whenOffline } from '../whenOffline.ts'
 import { cachedRepository, pruneEmptyDirectories } from './cachedRepository.ts'
 import { atRest, cancelled, createProgressCount, createProgressReporter, preparing } from './downloadProgress.ts'
 import { partsOfModel } from './modelParts.ts'
@@ -39,13 +40,6 @@ export interface HFDownloadRequest {
 
 /** Weights in the other form stay away. */
 const OTHER_WEIGHTS = { gguf: /\.safetensors(?:\.index\.json)?$/, safetensors: /\.gg(?:uf|ml)$/ }
-
-/** The client's own words for it say nothing to a reader. */
-function whenOffline(error: unknown): Error | undefined {
-  const { message, code = '' } = error as NodeJS.ErrnoException
-  const isOffline = message === 'fetch failed' || /^(?:UND_ERR_|ECONN|EPIPE|ETIMEDOUT|ENOTFOUND|EAI_|EHOST|ENET)/.test(code)
-  return isOffline ? new Error('The model hub cannot be reached. What has arrived stays, and the next try goes on from there', { cause: error }) : undefined
-}
 
 /** The user has called it off; what had arrived is gone. */
 export class DownloadCancelled extends Error {
@@ -183,7 +177,9 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
 
       const isPresent = await Promise.all(selected.map(({ place }) => repository.hasEntry(commit, place)))
       const count = download.count = createProgressCount(selected, selected.filter((_, index) => isPresent[index]).map(({ path }) => path))
-      for (const file of selected.filter((_, index) => !isPresent[index])) {
+      const missing = selected.filter((_, index) => !isPresent[index])
+      await assertRoom(request.cacheFolder, repository, missing)
+      for (const file of missing) {
         count.beginFile(file.path)
         log.info(`[hf-cache] downloading ${file.path} (${repoId})`)
         await bringFile({ download, repository, repoId, commit, file, count })
@@ -197,11 +193,23 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     }
     catch (error) {
       if (download.state !== 'cancelled')
-        throw whenFull(error) ?? whenOffline(error) ?? error
+        throw whenFull(error) ?? whenOffline(error, 'The model hub') ?? error
       await takeBack(download, repository)
       download.report(cancelled())
       throw new DownloadCancelled()
     }
+  }
+
+  /** A full disk harms everybody who writes there, so what cannot end does not begin. */
+  async function assertRoom(cacheFolder: string, repository: CachedRepository, files: RepositoryFile[]): Promise<void> {
+    await mkdir(cacheFolder, { recursive: true })
+    const { bavail, blocks, bsize } = await statfs(cacheFolder)
+    const present = await Promise.all(files.flatMap(({ blob }) => [repository.blobPath(blob), repository.partialPath(blob)]).map(path => stat(path).then(({ size }) => size, () => 0)))
+    const needed = files.reduce((sum, { size }) => sum + size, 0) - present.reduce((sum, size) => sum + size, 0)
+    const gigabytes = (bytes: number) => `${(bytes / 1e9).toFixed(1)} GB`
+    // Some disks far away do not tell how large they are.
+    if (blocks > 0 && needed > bavail * bsize)
+      throw new Error(`The disk has too little room: ${gigabytes(needed)} are missing, and ${gigabytes(bavail * bsize)} are free`)
   }
 
   /** Goes on after each pause. */

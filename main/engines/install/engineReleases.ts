@@ -1,6 +1,7 @@
 import { addressOf } from '#shared/addresses.ts'
 import { applicationName } from '../../shell/identity.ts'
 import { outsideFetch } from '../../shell/outsideFetch.ts'
+import { whenOffline } from '../whenOffline.ts'
 
 export interface ReleaseAsset {
   name: string
@@ -18,12 +19,23 @@ export interface EngineRelease {
 
 export const RELEASES_PER_PAGE = 100
 
+const PATIENCE_MS = 60_000
+
+type Answer = Awaited<ReturnType<typeof outsideFetch>>
+
+/** For small answers. The engine can do nothing else meanwhile, so they come soon or not at all. */
+async function ask<T>(address: string, read: (response: Answer) => Promise<T>, headers: Record<string, string> = {}): Promise<T> {
+  try {
+    return await read(await outsideFetch(address, { headers, signal: AbortSignal.timeout(PATIENCE_MS) }))
+  }
+  catch (error) {
+    throw whenOffline(error, 'GitHub') ?? error
+  }
+}
+
 /** What a project has published, in the words of GitHub. */
 export function engineReleases(project: string) {
-  async function ask<T>(path: string): Promise<T | undefined> {
-    const response = await outsideFetch(`${addressOf('gitHubApi')}/repos/${project}/releases${path}`, {
-      headers: { 'accept': 'application/vnd.github+json', 'user-agent': applicationName },
-    })
+  const askApi = <T>(path: string) => ask(`${addressOf('gitHubApi')}/repos/${project}/releases${path}`, async (response): Promise<T | undefined> => {
     if (response.ok)
       return await response.json() as T
     await response.body?.cancel()
@@ -31,21 +43,22 @@ export function engineReleases(project: string) {
       return undefined
     const isLimit = response.status === 403 || response.status === 429
     throw new Error(`Failed to fetch GitHub releases: ${isLimit ? 'GitHub takes no more requests from this network for now. Try again in an hour.' : response.statusText || response.status}`)
-  }
+  }, { 'accept': 'application/vnd.github+json', 'user-agent': applicationName })
 
   return {
-    latest: () => ask<EngineRelease>('/latest'),
+    latest: () => askApi<EngineRelease>('/latest'),
     /** From its own record come the digests of what is downloaded; meanwhile another one may have become the latest. */
-    withTag: (tag: string) => ask<EngineRelease>(`/tags/${encodeURIComponent(tag)}`),
+    withTag: (tag: string) => askApi<EngineRelease>(`/tags/${encodeURIComponent(tag)}`),
     /** The newest come first, on page 1. */
-    page: async (page: number) => await ask<EngineRelease[]>(`?per_page=${RELEASES_PER_PAGE}&page=${page}`) ?? [],
+    page: async (page: number) => await askApi<EngineRelease[]>(`?per_page=${RELEASES_PER_PAGE}&page=${page}`) ?? [],
   }
 }
 
 /** The whole text of a small file of a release; nothing when it cannot be had. */
-export async function readAssetText({ browser_download_url: address }: ReleaseAsset): Promise<string | undefined> {
-  const response = await outsideFetch(address)
-  if (response.ok)
-    return (await response.text()).trim()
-  await response.body?.cancel()
+export function readAssetText({ browser_download_url: address }: ReleaseAsset): Promise<string | undefined> {
+  return ask(address, async (response) => {
+    if (response.ok)
+      return (await response.text()).trim()
+    await response.body?.cancel()
+  })
 }

@@ -4,9 +4,10 @@ import { mkdir, open, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { untar, unzip } from '../../shell/system/archives.ts'
 import { createDownloads } from '../../shell/system/downloads.ts'
-import { whenFull } from '../../shell/system/files.ts'
+import { pathExists, whenFull } from '../../shell/system/files.ts'
 import { pruneEmptyDirectories } from '../hfcache/cachedRepository.ts'
-import { removePatiently, replaceFolder } from './replaceFolder.ts'
+import { whenOffline } from '../whenOffline.ts'
+import { removePatiently, renamePatiently, replaceFolder } from './replaceFolder.ts'
 
 export interface EngineInstall {
   /** Holds the engine and is replaced as a whole. */
@@ -22,6 +23,9 @@ export interface EngineInstall {
   signal: AbortSignal
   log: DesktopLogger
 }
+
+/** The engine can do nothing else during its installation, so a dead line must not hold it for long. */
+const SILENCE_LIMIT_MS = 60_000
 
 /** Beside the engine's folder, so that everything can be moved and nothing is copied. */
 const workFolder = (folder: string) => `${folder}-install`
@@ -74,17 +78,34 @@ export async function installEngine({ folder, archives, assemble, beforeReplace,
     const download = createDownloads({ log })
     try {
       for (const { name, browser_download_url: address, sha256 } of assets)
-        await download(address, join(downloads, name), { sha256, isResumable: true, signal, onProgress })
+        await whileHeard((signal, onProgress) => download(address, join(downloads, name), { sha256, isResumable: true, signal, onProgress }))
     }
     catch (error) {
       if (whenFull((error as Error).cause ?? error))
         await removePatiently(work, log)
       await pruneEmptyDirectories(work)
-      throw error
+      throw whenOffline(error, 'GitHub') ?? error
     }
     if (assets.length === 0)
       onProgress?.(100)
     return archives.map(archive => typeof archive === 'string' ? archive : join(downloads, archive.name))
+  }
+
+  async function whileHeard(transfer: (signal: AbortSignal, onProgress: (percent: number) => void) => Promise<void>): Promise<void> {
+    const silence = new AbortController()
+    const timer = setTimeout(() => silence.abort(new DOMException('Nothing comes any more', 'TimeoutError')), SILENCE_LIMIT_MS)
+    try {
+      await transfer(AbortSignal.any([signal, silence.signal]), (percent) => {
+        timer.refresh()
+        onProgress?.(percent)
+      })
+    }
+    catch (error) {
+      throw silence.signal.aborted ? silence.signal.reason : error
+    }
+    finally {
+      clearTimeout(timer)
+    }
   }
 }
 
@@ -93,4 +114,12 @@ export async function discardUnpacked(folder: string): Promise<void> {
   await Promise.all(['unpacked', 'next'].map(name => rm(join(workFolder(folder), name), { recursive: true, force: true })))
 }
 
-export const discardDownloads = (folder: string, log: DesktopLogger): Promise<boolean> => removePatiently(workFolder(folder), log)
+/** Deletes an engine and what has been downloaded for it. It goes from its place as a whole, so that nobody ever finds half of one. */
+export async function removeEngine(folder: string, log: DesktopLogger): Promise<void> {
+  await discardUnpacked(folder)
+  if (await pathExists(folder)) {
+    await mkdir(workFolder(folder), { recursive: true })
+    await renamePatiently(folder, join(workFolder(folder), 'unpacked'))
+  }
+  await removePatiently(workFolder(folder), log)
+}

@@ -10,7 +10,7 @@ const PATIENCE = { retries: 5, delayMs: process.platform === 'win32' ? 1000 : 25
 
 const previousOf = (folder: string) => `${folder}-previous`
 
-async function renamePatiently(from: string, to: string): Promise<void> {
+export async function renamePatiently(from: string, to: string): Promise<void> {
   for (let attempt = 0; ; attempt++) {
     try {
       return await rename(from, to)

@@ -4,8 +4,10 @@ import { open } from 'node:fs/promises'
 export type GGUFHeader = Record<string, string | number | boolean>
 
 const CHUNK_BYTES = 1 << 20
-/** The longest texts are templates for chats. Anything longer is damage. */
-const LONGEST_TEXT = 1 << 26
+/** All texts together; the longest are templates for chats. Anything beyond is damage, or made to fill the memory. */
+const MOST_TEXT = 1 << 26
+/** Models have some dozens. */
+const MOST_KEYS = 1 << 16
 
 const TEXT = 8
 const LIST = 9
@@ -32,6 +34,7 @@ export async function readGGUFHeader(path: string, hasEnough: (header: GGUFHeade
   /** Of the next byte, within `bytes` or beyond them. */
   let at = 0
   let fileOffset = 0
+  let textLength = 0
 
   async function take(size: number): Promise<Buffer> {
     if (at + size > bytes.length) {
@@ -50,7 +53,8 @@ export async function readGGUFHeader(path: string, hasEnough: (header: GGUFHeade
   const takeCount = async () => Number((await take(8)).readBigUInt64LE())
   async function takeText(): Promise<string> {
     const length = await takeCount()
-    if (length > LONGEST_TEXT)
+    textLength += length
+    if (textLength > MOST_TEXT)
       throw damaged()
     return (await take(length)).toString('utf8')
   }
@@ -79,6 +83,8 @@ export async function readGGUFHeader(path: string, hasEnough: (header: GGUFHeade
   if (start.toString('latin1', 0, 4) !== 'GGUF' || ![2, 3].includes(start.readUInt32LE(4)))
     throw new Error('This is not a GGUF file')
   const count = Number(start.readBigUInt64LE(16))
+  if (count > MOST_KEYS)
+    throw damaged()
   const header: GGUFHeader = {}
   for (let index = 0; index < count; index++) {
     const key = await takeText()

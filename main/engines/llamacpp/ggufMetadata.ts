@@ -15,7 +15,8 @@ const isPositive = (value: unknown): value is number => typeof value === 'number
 export function describeGGUFModel(header: GGUFHeader): GGUFModelMetadata {
   const named = header['general.architecture']
   const architecture = typeof named === 'string' ? named : undefined
-  const poolingType = architecture === undefined ? undefined : POOLING_TYPES[header[`${architecture}.pooling_type`] as number]
+  const pooling = header[`${architecture}.pooling_type`]
+  const poolingType = typeof pooling === 'number' ? POOLING_TYPES[pooling] : undefined
   return {
     maxContextSize: [`${architecture}.context_length`, ...OTHER_CONTEXT_KEYS].map(key => header[key]).find(isPositive) ?? DEFAULT_CONTEXT_LENGTH,
     architecture,

@@ -5,8 +5,8 @@ import { link, mkdir, symlink } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { partsOfModel } from '../hfcache/modelParts.ts'
 
-/** From here on the server takes the rest of a line for a comment. */
-const COMMENT_START = /[#;]/g
+/** From here on the server takes the rest for a comment, or for other settings. */
+const VALUE_END = /[#;\r\n]/g
 
 export const linkFolder = (engineFolder: string): string => join(engineFolder, 'links')
 
@@ -18,10 +18,10 @@ export async function withHarmlessPaths<T extends ModelFile>(models: T[], engine
   const links = linkFolder(engineFolder)
 
   async function harmless(path: string): Promise<string> {
-    if (path.search(COMMENT_START) < 0)
+    if (path.search(VALUE_END) < 0)
       return path
     const folder = join(links, hash('sha256', dirname(path)).slice(0, 16))
-    const linkTo = (file: string) => join(folder, basename(file).replace(COMMENT_START, mark => `%${mark.charCodeAt(0).toString(16)}`))
+    const linkTo = (file: string) => join(folder, basename(file).replace(VALUE_END, mark => `%${mark.charCodeAt(0).toString(16)}`))
     await mkdir(folder, { recursive: true })
     for (const part of partsOfModel(path)) {
       await symlink(part, linkTo(part), 'file').catch((error: NodeJS.ErrnoException) => {

@@ -32,13 +32,13 @@ export function chooseVariant(wishes: (string | undefined)[], machine: Machine, 
   return variant ?? 'cpu'
 }
 
-/** The end of an archive's name. Versions of libraries in it change from build to build, so the variants' ids only name the first number. */
+/** An archive's name. Versions of libraries in it change from build to build, so the variants' ids only name the first number. */
 function archivePattern(variant: LlamaCppVariant, { platform, arch }: Machine): RegExp {
   const processor = arch === 'arm64' ? 'arm64' : 'x64'
   if (platform === 'darwin')
-    return new RegExp(`-bin-macos-${processor}\\.tar\\.gz$`)
+    return new RegExp(`^llama-b\\d+-bin-macos-${processor}\\.tar\\.gz$`)
   if (platform === 'linux')
-    return variant === 'vulkan' ? /-bin-ubuntu-vulkan-x64\.tar\.gz$/ : /-bin-ubuntu-x64\.tar\.gz$/
+    return variant === 'vulkan' ? /^llama-b\d+-bin-ubuntu-vulkan-x64\.tar\.gz$/ : /^llama-b\d+-bin-ubuntu-x64\.tar\.gz$/
   const [library, version] = variant.split(/-|\./)
   const kind = { rocm: 'rocm-[\\d.]+', opencl: 'opencl-adreno', cuda: `cuda-${version}\\.\\d+` }[library!] ?? library
   return new RegExp(`^llama-b\\d+-bin-win-${kind}-${processor}\\.zip$`)
@@ -46,7 +46,7 @@ function archivePattern(variant: LlamaCppVariant, { platform, arch }: Machine): 
 
 /** What one downloads of a build; nothing when it lacks something. */
 export function archivesOfBuild({ assets }: EngineRelease, variant: LlamaCppVariant, machine: Machine): ReleaseAsset[] | undefined {
-  const main = assets.find(({ name }) => name.startsWith('llama-') && archivePattern(variant, machine).test(name))
+  const main = assets.find(({ name }) => archivePattern(variant, machine).test(name))
   const cuda = main && /-win-(cuda-.+)$/.exec(main.name)?.[1]
   if (!main || !cuda)
     return main && [main]

@@ -11,7 +11,7 @@ import { join } from 'node:path'
 import { pathExists } from '../../shell/system/files.ts'
 import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
 import { deviceNetworkIp } from '../../shell/whoAmI.ts'
-import { discardDownloads, discardUnpacked } from '../install/installEngine.ts'
+import { discardUnpacked, removeEngine } from '../install/installEngine.ts'
 import { removePatiently, restoreFolder } from '../install/replaceFolder.ts'
 import { createEngineProcess, PortTakenError } from '../process/engineProcess.ts'
 import { createEngineQueue } from '../process/engineQueue.ts'
@@ -76,15 +76,17 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
 
   async function findServedModels(): Promise<ServedModel[]> {
     const { modelsPath, embeddingModelIds, modelCtxSizes } = settings.read()
-    const models = await findModelFiles(modelsPath, log)
-    return Promise.all(models.map(async (model) => {
+    const models: ServedModel[] = []
+    // One after the other: each that is read takes a megabyte of memory meanwhile.
+    for (const model of await findModelFiles(modelsPath, log)) {
       const { isEmbedding, architecture, poolingType } = await readMetadata(model.path)
-      return {
+      models.push({
         ...model,
         ...(isEmbedding || embeddingModelIds.includes(model.id)) && { embedding: { architecture, poolingType } },
         contextSize: modelCtxSizes[model.id],
-      }
-    }))
+      })
+    }
+    return models
   }
 
   async function launch(signal: AbortSignal): Promise<LlamaCppStarted> {
@@ -247,8 +249,9 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
       settings.update(changes)
       if (!await isInstalled())
         return withInfo('LLaMA.cpp Service configs saved')
+      const wasRunning = engine.isRunning
       await stopServer()
-      if ((await findModelFiles(settings.read().modelsPath, log)).length > 0)
+      if (wasRunning || (await findModelFiles(settings.read().modelsPath, log)).length > 0)
         await launch(signal)
       return withInfo('LLaMA.cpp Service configs updated successfully')
     }),
@@ -260,8 +263,9 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
         ...modelCtxSizes && { modelCtxSizes },
         ...modelFile && { modelFile },
       })
+      // With the sizes come all models that the page knows: who is no longer among the first is for chats again.
       if (embeddingModelIds)
-        settings.addEmbeddingModels(embeddingModelIds)
+        settings.setEmbeddingModels(embeddingModelIds, Object.keys(modelCtxSizes ?? {}))
       if (!await isInstalled())
         return withInfo('LLaMA.cpp model configs saved')
       // The server only learns this one when it starts.
@@ -276,13 +280,15 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
       try {
         await stopServer()
         await tidyUp()
-        if (!await removePatiently(folder, log) || !await discardDownloads(folder, log))
-          throw new Error(`Failed to remove LLaMA.cpp service files at ${folder}`)
+        await removeEngine(folder, log).catch((error) => {
+          throw new Error(`Failed to remove LLaMA.cpp service files at ${folder}`, { cause: error })
+        })
         settings.remove()
         version = undefined
         return { status: 200, message: 'LLaMA.cpp Service removed successfully' }
       }
       catch (error) {
+        log.error('Failed to remove LLaMA.cpp:', error)
         return { status: 500, message: `Failed to remove LLaMA.cpp Service: ${messageOf(error)}` }
       }
     }),

@@ -36,8 +36,11 @@ export function createLlamaCppSettings({ store, userDataPath }: { store: ConfigS
     read,
     update,
     remove: () => store.delete(KEY),
-    /** Beside those whose files say it themselves. */
-    addEmbeddingModels: (ids: string[]) => update({ embeddingModelIds: [...new Set([...read().embeddingModelIds, ...ids])].sort() }),
+    /** Beside those whose files say it themselves. `judged` are all on which somebody has decided; the others stay as they are. */
+    setEmbeddingModels(ids: string[], judged: string[]) {
+      const others = read().embeddingModelIds.filter(id => !judged.includes(id))
+      update({ embeddingModelIds: [...new Set([...others, ...ids])].sort() })
+    },
     forgetModel(id: string) {
       const { embeddingModelIds, modelCtxSizes: { [id]: _, ...modelCtxSizes } } = read()
       update({ embeddingModelIds: embeddingModelIds.filter(other => other !== id), modelCtxSizes })

@@ -29,7 +29,8 @@ export function llamaServer(port: number) {
       const busy = await Promise.all((listed?.data ?? []).filter(({ id }) => ids.includes(id)).map(async ({ id, status }) => {
         if (status?.value !== 'loaded')
           return status?.value === 'loading' ? [id] : []
-        const slots = await askFor<{ is_processing: boolean }[]>(`/slots?model=${encodeURIComponent(id)}&autoload=false`)
+        // While it reads a long prompt on a slow machine it does not even answer this.
+        const slots = await askFor<{ is_processing: boolean }[]>(`/slots?model=${encodeURIComponent(id)}&autoload=false`).catch(() => [{ is_processing: true }])
         return slots?.some(slot => slot.is_processing) ? [id] : []
       }))
       return new Set(busy.flat())

@@ -37,14 +37,14 @@ export function createModelsDownloads({ engine, downloader, notifyToWindow, log 
   }
 
   /** Both ways of downloading end in it. One after the other: the second must not start a server that is starting. */
-  const destination: ModelDestination = {
+  const destination = {
     format: 'gguf',
     cacheFolder: () => join(engine.modelsFolder(), 'hub'),
     activate: (snapshotFolder, reference) => lastActivation = lastActivation
       .then(() => activate(snapshotFolder, reference))
       // The model is there, and the next change of the engine's models finds it.
       .catch(error => log.warn('Failed to set downloaded model as active model. Error:', error)),
-  }
+  } satisfies ModelDestination
 
   return {
     destination,

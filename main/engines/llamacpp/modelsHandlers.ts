@@ -50,9 +50,9 @@ export function createModelsHandlers({ engine, downloader, downloadFile, notifyT
   }
 
   /** Only what the list holds is a model, so no name from outside leads to any other file. */
-  const withModel = <T>(task: string, name: string, work: (model: Model) => Promise<IpcStatusResult<T>>) => answer(task, async () => {
+  const withModel = <T>(task: string, name: string, work: (model: Model) => Promise<IpcStatusResult<T>>, missing = `Model not found: ${name}`) => answer(task, async () => {
     const model = (await engine.listModels()).find(({ id, path }) => id === name || path === name)
-    return model ? work(model) : { status: 404, message: `Model not found: ${name}` }
+    return model ? work(model) : { status: 404, message: missing }
   })
 
   /** Nobody waits for the server: it may still be writing a reply with the model. */
@@ -80,7 +80,7 @@ export function createModelsHandlers({ engine, downloader, downloadFile, notifyT
       log.info('LLaMA.cpp model removed successfully:', id)
       tellEngine()
       return { status: 200, message: 'Model removed successfully' }
-    }),
+    }, 'Model file not found'),
 
     [LLAMACPP_IPC_CHANNELS.IMPORT_LOCAL_FILE]: ({ filePath }) => answer('import local file', async () => {
       const work = lastImport.then(() => importModelFile(filePath, { folder: engine.modelsFolder(), log }))

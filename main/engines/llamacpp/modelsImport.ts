@@ -1,6 +1,7 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import { copyFile, link, lstat, mkdir, rename, rm, stat, symlink } from 'node:fs/promises'
+import { link, lstat, mkdir, open, rm, stat, symlink } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
+import { copyWhole } from '../hfcache/copyWhole.ts'
 import { partsOfModel } from '../hfcache/modelParts.ts'
 import { isModelFile } from './modelsPaths.ts'
 
@@ -15,6 +16,8 @@ export async function importModelFile(filePath: string, { folder, log }: { folde
   for (const part of parts) {
     if (!(await stat(part)).isFile())
       throw new Error(`${basename(part)} is not a file`)
+    if (/\.gguf$/i.test(part) && !await beginsAsModel(part))
+      throw new Error(`${basename(part)} is no GGUF model`)
   }
   await mkdir(folder, { recursive: true })
   const outcomes: Outcome[] = []
@@ -22,6 +25,12 @@ export async function importModelFile(filePath: string, { folder, log }: { folde
     outcomes.push(await bringFile(part, join(folder, basename(part)), log))
   const fileName = basename(filePath)
   return { fileName, path: join(folder, fileName), outcome: (['completed', 'imported'] as const).find(outcome => outcomes.includes(outcome)) ?? 'unchanged' }
+}
+
+async function beginsAsModel(path: string): Promise<boolean> {
+  await using file = await open(path)
+  const { buffer } = await file.read(Buffer.alloc(4), 0, 4, 0)
+  return buffer.toString('latin1') === 'GGUF'
 }
 
 /** Never replaces a file; a link that leads nowhere is none. */
@@ -42,17 +51,4 @@ async function bringFile(source: string, target: string, log: Log): Promise<Outc
     })
   }
   return 'imported'
-}
-
-/** Under its name there is only ever a whole file. */
-async function copyWhole(source: string, target: string): Promise<void> {
-  const unfinished = `${target}.part`
-  try {
-    await copyFile(source, unfinished)
-    await rename(unfinished, target)
-  }
-  catch (error) {
-    await rm(unfinished, { force: true })
-    throw error
-  }
 }

@@ -15,13 +15,17 @@ export async function removeModelFiles(modelPath: string, { modelsFolder }: { mo
 
   const folder = dirname(modelPath)
   await removeAll(files)
-  const names = await readdir(folder)
+  const names = await readdir(folder).catch(() => [])
   if (!names.some(isModelFile))
     await removeAll(names.filter(isProjector).map(name => join(folder, name)))
   await removeEmptyFolders(folder, modelsFolder)
 }
 
-const removeAll = (paths: string[]) => Promise.all(paths.map(path => rm(path, { force: true })))
+/** The first one last: by it a model is found, and can be removed once more if this breaks off. */
+async function removeAll(paths: string[]): Promise<void> {
+  for (const path of paths.toReversed())
+    await rm(path, { force: true })
+}
 
 /** From here upwards; the models folder itself stays. */
 async function removeEmptyFolders(folder: string, modelsFolder: string): Promise<void> {
@@ -51,12 +55,13 @@ async function removeFromCache(files: string[], repository: string): Promise<voi
   await pruneEmptyDirectories(repository)
 }
 
-/** Their contents go too, unless another entry leads to the same. */
+/** Their contents go first, unless another entry leads to the same: without an entry nobody would find them again. */
 async function removeEntries(entries: string[], repository: string): Promise<void> {
+  const others = (await filesOf(repository)).filter(path => !entries.includes(path))
+  const needed = new Set(await Promise.all(others.map(contentOf)))
   const contents = await Promise.all(entries.map(contentOf))
-  await removeAll(entries)
-  const needed = new Set(await Promise.all((await filesOf(repository)).map(contentOf)))
   await removeAll(contents.filter(content => content !== undefined && isWithin(content, repository) && !needed.has(content)) as string[])
+  await removeAll(entries)
 }
 
 /** Where a link leads; a plain file is no link. */

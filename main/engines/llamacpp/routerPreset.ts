@@ -3,6 +3,8 @@ import type { ModelFile } from './installedModels.ts'
 import { isEmbeddingArchitecture } from './ggufMetadata.ts'
 
 const DEFAULT_CONTEXT = 8192
+/** Most models that embed read a text at once or not at all; the server's own limit is 512 words, which some languages reach on half a page. */
+const EMBEDDED_AT_ONCE = 2048
 
 export interface ServedModel extends ModelFile {
   /** Those that embed texts are loaded in another way. */
@@ -18,9 +20,12 @@ export function presetSection({ id, path, mmprojPath, chatTemplatePath, embeddin
   if (contextSize !== DEFAULT_CONTEXT)
     lines.push(`c = ${contextSize}`)
   if (embedding) {
-    lines.push('jinja = false', 'np = 1', 'embedding = true', `pooling = ${poolingOf(embedding)}`)
+    const pooling = poolingOf(embedding)
+    lines.push('jinja = false', 'np = 1', 'embedding = true', `pooling = ${pooling}`)
     if (embedding.architecture === 'llama-embed')
       lines.push(`b = ${contextSize}`, `ub = ${contextSize}`)
+    else if (pooling !== 'last')
+      lines.push(`ub = ${EMBEDDED_AT_ONCE}`)
   }
   else if (chatTemplatePath) {
     lines.push(`chat-template-file = ${chatTemplatePath}`)

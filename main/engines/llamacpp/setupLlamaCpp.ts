@@ -61,23 +61,29 @@ export function createLlamaCppSetup({ service, settings, downloadModel, wasCance
   async function setUp({ setupType, customModelsPath, modelToPull, modelFile, variant, forceInstall, localArchivePaths, projector }: LlamaCppSetupRequest): Promise<void> {
     const target = modelToPull || modelFile
     const modelsPath = setupType === 'llamacpp' ? settings.read().modelsPath : setupType === 'customModelsPath' ? customModelsPath : undefined
-    const finish = ({ status, message }: IpcStatusResult, host?: string) => notifyToWindow(LLAMACPP_IPC_CHANNELS.ON_SETUP_COMPLETE, {
+
+    async function attempt(): Promise<IpcStatusResult<{ host: string }>> {
+      if (!modelsPath) {
+        log.warn('No models path provided')
+        settings.update({ modelsPath: undefined })
+        return { status: 400, message: 'No models path provided' }
+      }
+      settings.update({ modelsPath, ...variant && { variant } })
+      const started = await installAndStart({ variant, forceInstall, localArchivePaths })
+      if (started.status !== 200)
+        return started
+      const model: IpcStatusResult = target && setupType === 'llamacpp' ? await bringModel(target, projector) : { status: 200 }
+      const message = model.status === 200 ? `LLaMA.cpp Service setup complete${target ? ` with model ${target}` : ''}` : model.message
+      return { status: model.status, message, data: started.data }
+    }
+
+    // Not even the settings can be written when the disk is full.
+    const { status, message, data } = await attempt().catch((error: Error): IpcStatusResult<{ host: string }> => ({ status: 500, message: error.message }))
+    notifyToWindow(LLAMACPP_IPC_CHANNELS.ON_SETUP_COMPLETE, {
       status,
       message,
-      data: { modelsPath: modelsPath ?? '', setupType, modelFile: target, host, ...status === 499 && { cancelled: true } },
+      data: { modelsPath: modelsPath ?? '', setupType, modelFile: target, host: data?.host, ...status === 499 && { cancelled: true } },
     })
-    if (!modelsPath) {
-      log.warn('No models path provided')
-      settings.update({ modelsPath: undefined })
-      return finish({ status: 400, message: 'No models path provided' })
-    }
-    settings.update({ modelsPath, ...variant && { variant } })
-
-    const started = await installAndStart({ variant, forceInstall, localArchivePaths })
-    if (started.status !== 200)
-      return finish(started)
-    const model = target && setupType === 'llamacpp' ? await bringModel(target, projector) : { status: 200 }
-    finish(model.status === 200 ? { status: 200, message: `LLaMA.cpp Service setup complete${target ? ` with model ${target}` : ''}` } : model, started.data!.host)
   }
 
   return {

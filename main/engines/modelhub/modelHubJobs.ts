@@ -7,17 +7,30 @@ import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
 import { MODEL_HUB_IPC_CHANNELS } from '#shared/channels/modelHub.ts'
 import { DownloadCancelled } from '../hfcache/hfCacheDownloader.ts'
 
+type JobRecord = Partial<ModelHubDownloadProgress> & { phase: ModelHubDownloadPhase }
+
 /** Where an engine's models go, and what follows once one is there. */
 export interface ModelDestination {
   format: 'gguf' | 'safetensors'
   cacheFolder: () => string
   activate: (snapshotFolder: string, reference: string) => Promise<void>
+  /** Fetches a model of Ollama's library. */
+  pull?: (model: string) => Promise<void>
 }
+
+export interface DestinationRequest extends Pick<ModelHubDownloadRequest, 'modelUrl' | 'targetOllama'> {
+  /** Aborts when the user cancels a job whose last record says that it can be cancelled. */
+  signal: AbortSignal
+  tell: (record: JobRecord) => void
+}
+
+/** For an engine that does more than to find the files. Fails when nobody could use what would be downloaded. */
+export type DestinationOf = (request: DestinationRequest) => ModelDestination
 
 interface ModelHubJobsOptions {
   downloader: HFCacheDownloader
   /** An engine without one takes no models. */
-  destinations: Partial<Record<ModelEngine, ModelDestination>>
+  destinations: Partial<Record<ModelEngine, ModelDestination | DestinationOf>>
   notifyToWindow: NotifyToWindow
   log: Pick<DesktopLogger, 'info' | 'error'>
 }
@@ -29,13 +42,13 @@ interface Job {
   modelId: string
   modelUrl: string
   last: ModelHubDownloadProgress
+  /** Aborted once the user has cancelled it. */
+  work: AbortController
   done: Promise<Answer>
 }
 
 const ENGINE_NAMES: Record<ModelEngine, string> = { mlx: 'MLX', llamacpp: 'LLaMA.cpp', localai: 'Local AI' }
 const DEFAULT_ENGINE: ModelEngine = process.platform === 'darwin' && process.arch === 'arm64' ? 'mlx' : 'localai'
-
-type JobRecord = Partial<ModelHubDownloadProgress> & { phase: ModelHubDownloadPhase }
 
 function describe(progress: HFDownloadProgress): JobRecord {
   return {
@@ -70,6 +83,8 @@ export function createModelHubJobs({ downloader, destinations, notifyToWindow, l
     if (source === 'ollama' && engine !== 'localai')
       return { status: 400, message: 'Ollama pulls are only supported by Local AI.' }
     const running = jobs.get(jobId)
+    if (running?.work.signal.aborted)
+      return running.done.then(() => download(request))
     if (running && running.modelUrl !== modelUrl)
       return { status: 409, message: `Download already in progress for ${jobId}` }
     if (running) {
@@ -94,6 +109,7 @@ export function createModelHubJobs({ downloader, destinations, notifyToWindow, l
         installTarget: targetOllama ? 'remote' : 'local',
         phase: 'preparing',
       },
+      work: new AbortController(),
       done: Promise.resolve({ status: 200 }),
     }
     jobs.set(jobId, job)
@@ -101,28 +117,34 @@ export function createModelHubJobs({ downloader, destinations, notifyToWindow, l
     return job.done
   }
 
-  async function run(job: Job, { modelUrl, projector }: ModelHubDownloadRequest, engine: ModelEngine): Promise<Answer> {
+  async function run(job: Job, { modelUrl, projector, source, targetOllama }: ModelHubDownloadRequest, engine: ModelEngine): Promise<Answer> {
     const data = { jobId: job.jobId, modelId: job.modelId, engine }
     log.info(`Downloading ${job.modelId} via ${engine} from ${modelUrl}`)
     tell(job, { phase: 'preparing', overallPercent: 0, bytesDownloaded: 0, bytesTotal: 0, cancellable: true })
     try {
-      const destination = destinations[engine]
-      if (!destination)
+      const found = destinations[engine]
+      if (!found)
         throw new Error(`${ENGINE_NAMES[engine]} service is not available.`)
-      const snapshotFolder = await downloader.downloadModel({
-        reference: modelUrl,
-        projector,
-        cacheFolder: destination.cacheFolder(),
-        format: destination.format,
-        onProgress: progress => progress.phase !== 'cancelled' && tell(job, describe(progress)),
-      })
-      tell(job, { phase: 'activating', overallPercent: 98 })
-      await destination.activate(snapshotFolder, modelUrl)
+      const destination = typeof found === 'function' ? found({ modelUrl, targetOllama, signal: job.work.signal, tell: record => tell(job, record) }) : found
+      if (source === 'ollama') {
+        await destination.pull?.(modelUrl)
+      }
+      else {
+        const snapshotFolder = await downloader.downloadModel({
+          reference: modelUrl,
+          projector,
+          cacheFolder: destination.cacheFolder(),
+          format: destination.format,
+          onProgress: progress => progress.phase !== 'cancelled' && tell(job, describe(progress)),
+        })
+        tell(job, { phase: 'activating', overallPercent: 98 })
+        await destination.activate(snapshotFolder, modelUrl)
+      }
       tell(job, { phase: 'done', overallPercent: 100 })
       return { status: 200, message: 'Model installed successfully', data }
     }
     catch (error) {
-      if (error instanceof DownloadCancelled) {
+      if (error instanceof DownloadCancelled || job.work.signal.aborted) {
         log.info(`The download of ${job.modelId} was cancelled`)
         tell(job, { phase: 'cancelled' })
         return { status: 200, message: 'Download cancelled successfully', data }
@@ -136,8 +158,9 @@ export function createModelHubJobs({ downloader, destinations, notifyToWindow, l
 
   function cancel(id: string): IpcStatusResult<{ jobId: string, modelId: string }> {
     const job = jobs.get(id) ?? [...jobs.values()].find(({ modelId }) => modelId === id)
-    if (!job || !downloader.cancelDownload(job.modelUrl))
+    if (!job || !(downloader.cancelDownload(job.modelUrl) || job.last.cancellable))
       return { status: 404, message: 'No active download found for this model' }
+    job.work.abort()
     tell(job, { phase: 'cancelling' })
     return { status: 200, message: 'Cancellation requested', data: { jobId: job.jobId, modelId: job.modelId } }
   }

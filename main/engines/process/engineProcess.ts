@@ -21,6 +21,8 @@ export interface EngineStart {
   env: NodeJS.ProcessEnv
   port: number
   isHealthy: () => Promise<boolean>
+  /** How long it may take to become so. */
+  patienceMs?: number
   /** Writes the engine's output into the log. */
   captureLogs?: boolean
   signal: AbortSignal
@@ -37,7 +39,7 @@ interface EngineProcessOptions {
 export function createEngineProcess({ name, guard, log }: EngineProcessOptions) {
   let running: ChildProcess | undefined
 
-  async function start({ program, args, env, port, isHealthy, captureLogs, signal }: EngineStart): Promise<void> {
+  async function start({ program, args, env, port, isHealthy, patienceMs = HEALTH_PATIENCE_MS, captureLogs, signal }: EngineStart): Promise<void> {
     await stop()
     if (!await isPortFree(port))
       throw new PortTakenError(`Port ${port} is already in use by another application. Stop that application or choose a different ${name} port.`)
@@ -72,7 +74,7 @@ export function createEngineProcess({ name, guard, log }: EngineProcessOptions) 
       child.once('exit', (code, killedBy) => void Promise.race([outputEnd, wait(HEALTH_INTERVAL_MS)]).then(() => finish(killedBy ?? `exit code ${code}`)))
     })
 
-    const deadline = Date.now() + HEALTH_PATIENCE_MS
+    const deadline = Date.now() + patienceMs
     try {
       while (true) {
         const isReady = await isHealthy()

@@ -22,3 +22,19 @@ export async function isPortFree(port: number): Promise<boolean> {
   }
   return true
 }
+
+export const isPort = (port: unknown): port is number => Number.isInteger(port) && Number(port) >= 1 && Number(port) <= 65535
+
+/** Those of our engines, and of programs that users run beside them. */
+const KNOWN_PORTS = [11434, 11435, 11445, 11454, 11464, 11932]
+
+/** The wish, or else the first free one that nobody will look for somebody else at. */
+export async function findFreePort(wish: number): Promise<number> {
+  if (await isPortFree(wish))
+    return wish
+  for (let port = 11_000; port <= 20_000; port++) {
+    if (!KNOWN_PORTS.includes(port) && await isPortFree(port))
+      return port
+  }
+  throw new Error('No free port was found')
+}

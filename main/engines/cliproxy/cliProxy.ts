@@ -1,0 +1,72 @@
+import type { ChannelRegistry, NotifyToWindow, RequestHandlers } from '../../shell/channelRegistry.ts'
+import type { ConfigStore } from '../../shell/configStore.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { ProcessGuard } from '../../shell/system/processGuard.ts'
+import type { CLIProxyInstallRequest } from './cliProxyService.ts'
+import type { Machine } from './installCLIProxy.ts'
+import { ZIVU_CLI_PROXY_IPC_CHANNELS } from '#shared/channels/cliProxy.ts'
+import { handleAll } from '../../shell/channelRegistry.ts'
+import { createJoinedTasks } from '../process/joinedTasks.ts'
+import { createCLIProxyService } from './cliProxyService.ts'
+
+interface CLIProxyOptions {
+  userDataPath: string
+  store: ConfigStore
+  guard: ProcessGuard
+  notifyToWindow: NotifyToWindow
+  log: DesktopLogger
+  machine?: Machine
+}
+
+/** The proxy for coding services with all its channels. */
+export function createCLIProxy({ notifyToWindow, log, ...options }: CLIProxyOptions) {
+  const joined = createJoinedTasks()
+  const service = createCLIProxyService({
+    ...options,
+    log,
+    onDownloadProgress: percent => notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_DOWNLOAD_PROGRESS, percent),
+    onAuthChange: services => notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_AUTH_CHANGE, services),
+    onDeviceCode: code => notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_DEVICE_CODE, code),
+  })
+
+  async function install(request?: CLIProxyInstallRequest) {
+    const info = await service.installAndStart(request)
+    notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_INSTALL_COMPLETE, {})
+    return info
+  }
+
+  async function forceUpdate(archivePath?: string): Promise<void> {
+    try {
+      const data = await service.installAndStart({ archivePath, forceInstall: true })
+      notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE, { status: 200, data })
+    }
+    catch (error) {
+      log.error('Failed to update Zivu CLI Proxy:', error)
+      notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE, { status: 500, message: (error as Error).message || 'Force update failed' })
+    }
+  }
+
+  const handlers: RequestHandlers = {
+    [ZIVU_CLI_PROXY_IPC_CHANNELS.GET_INFO]: async () => {
+      const [info, authenticatedServices, apiKey] = await Promise.all([service.getInfo(), service.listSignedIn(), service.readKey()])
+      return { info, authenticatedServices, configs: service.readConfig(), apiKey: apiKey ?? null }
+    },
+    [ZIVU_CLI_PROXY_IPC_CHANNELS.INSTALL_AND_START]: () => install(),
+    [ZIVU_CLI_PROXY_IPC_CHANNELS.INSTALL_FROM_ARCHIVE]: ({ archivePath }) => install({ archivePath, forceInstall: true }),
+    [ZIVU_CLI_PROXY_IPC_CHANNELS.START_SERVICE]: service.start,
+    [ZIVU_CLI_PROXY_IPC_CHANNELS.STOP_SERVICE]: service.stopByUser,
+    [ZIVU_CLI_PROXY_IPC_CHANNELS.REMOVE_SERVICE]: service.remove,
+    [ZIVU_CLI_PROXY_IPC_CHANNELS.UPDATE_CONFIG]: service.updateConfig,
+    [ZIVU_CLI_PROXY_IPC_CHANNELS.CONNECT_SERVICE]: service.signIn,
+    [ZIVU_CLI_PROXY_IPC_CHANNELS.DISCONNECT_SERVICE]: service.signOut,
+    [ZIVU_CLI_PROXY_IPC_CHANNELS.GET_AUTH_STATUS]: service.listSignedIn,
+  }
+
+  return {
+    service,
+    register(channels: ChannelRegistry) {
+      handleAll(channels, handlers)
+      channels.listen(ZIVU_CLI_PROXY_IPC_CHANNELS.FORCE_UPDATE, ({ localArchivePath } = {}) => void joined(() => forceUpdate(localArchivePath), localArchivePath))
+    },
+  }
+}

@@ -1,0 +1,266 @@
+import type { CodingService, ZivuCLIProxyAuthService, ZivuCLIProxyConfig, ZivuCLIProxyDeviceCode, ZivuCLIProxyServiceInfo } from '#shared/engines/cliProxy.ts'
+import type { ConfigStore } from '../../shell/configStore.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { ProcessGuard } from '../../shell/system/processGuard.ts'
+import type { Machine } from './installCLIProxy.ts'
+import { join } from 'node:path'
+import { CODING_SERVICES } from '#shared/engines/cliProxy.ts'
+import { pathExists } from '../../shell/system/files.ts'
+import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
+import { deviceNetworkIp } from '../../shell/whoAmI.ts'
+import { discardUnpacked } from '../install/installEngine.ts'
+import { removePatiently, restoreFolder } from '../install/replaceFolder.ts'
+import { createEngineProcess } from '../process/engineProcess.ts'
+import { createEngineQueue } from '../process/engineQueue.ts'
+import { changeConfig, createCLIProxySettings } from './cliProxySettings.ts'
+import { findCodingService, supportedServices } from './codingServices.ts'
+import { removeCredentials } from './credentialFiles.ts'
+import { cliProxyProgram, installCLIProxy } from './installCLIProxy.ts'
+import { describeProgram } from './programFacts.ts'
+import { createProxyFiles, proxyEnvironment } from './proxyFiles.ts'
+import { createSignedInServices } from './signedInServices.ts'
+import { createSignIns } from './signIns.ts'
+
+const HEALTH_TIMEOUT_MS = 1500
+
+export interface CLIProxyInstallRequest {
+  /** Taken in place of the newest release. */
+  archivePath?: string
+  /** Installs also over what is there. */
+  forceInstall?: boolean
+}
+
+interface CLIProxyServiceOptions {
+  userDataPath: string
+  store: ConfigStore
+  guard: ProcessGuard
+  log: DesktopLogger
+  machine?: Machine
+  onDownloadProgress: (percent: number) => void
+  onAuthChange: (services: ZivuCLIProxyAuthService[]) => void
+  onDeviceCode: (code: ZivuCLIProxyDeviceCode) => void
+}
+
+/** An outside program through which chats use the subscriptions of coding services, and who is signed in to them. */
+export function createCLIProxyService({ userDataPath, store, guard, log, machine = process, onDownloadProgress, onAuthChange, onDeviceCode }: CLIProxyServiceOptions) {
+  const folder = join(userDataPath, 'zivu-cli-proxy')
+  /** Apart from the credentials, since it is replaced as a whole. */
+  const programFolder = join(folder, 'program')
+  const program = cliProxyProgram(programFolder)
+  const settings = createCLIProxySettings({ store, folder })
+  const files = createProxyFiles(folder)
+  const queue = createEngineQueue()
+  const engine = createEngineProcess({ name: 'Zivu CLI Proxy', guard, log })
+  const signedIn = createSignedInServices({ folder: () => settings.read().authDir, onChange: onAuthChange, log })
+  const signIns = createSignIns({ program, configPath: files.configPath, onCode: onDeviceCode, onEnd: signedIn.announce, log })
+  const beginning = new Map<CodingService, Promise<void>>()
+  /** Asked for once, until there is another program. */
+  let facts: ReturnType<typeof describeProgram> | undefined
+  /** From the beginning of the program on, when it starts with it. */
+  let isStarting = settings.startsWithProgram()
+
+  const isInstalled = () => pathExists(program)
+
+  async function readFacts(): ReturnType<typeof describeProgram> {
+    if (!await isInstalled())
+      return { version: null, services: supportedServices() }
+    facts ??= describeProgram(program)
+    const found = await facts
+    if (found.version === null)
+      facts = undefined
+    return found
+  }
+
+  async function requireProgram(): Promise<void> {
+    if (!await isInstalled())
+      throw new Error('Zivu CLI Proxy is not installed')
+  }
+
+  async function isHealthy(port: number): Promise<boolean> {
+    try {
+      const response = await fetch(`http://127.0.0.1:${port}/healthz`, { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) })
+      await response.body?.cancel()
+      return response.ok
+    }
+    catch {
+      return false
+    }
+  }
+
+  /** Settings are stored once the proxy runs with them. */
+  async function launch(config: ZivuCLIProxyConfig, signal: AbortSignal): Promise<void> {
+    isStarting = true
+    try {
+      await engine.stop()
+      await files.prepare(config)
+      await engine.start({
+        program,
+        args: ['--config', files.configPath],
+        env: proxyEnvironment(),
+        port: config.port,
+        isHealthy: () => isHealthy(config.port),
+        captureLogs: config.captureServiceLogs,
+        signal,
+      })
+      settings.update({ ...config, autoRun: true })
+    }
+    finally {
+      isStarting = false
+    }
+    await signedIn.watch()
+  }
+
+  async function stopAll(): Promise<void> {
+    await Promise.all([signIns.endAll(), engine.stop(), signedIn.stop()])
+  }
+
+  async function getInfo(): Promise<ZivuCLIProxyServiceInfo> {
+    const [isHere, { version, services }] = await Promise.all([isInstalled(), readFacts()])
+    const { port, authDir, enableNetworkAccess, enableRemoteManagement } = settings.read()
+    const deviceNetworkHost = enableNetworkAccess ? deviceNetworkIp() : undefined
+    return {
+      isInstalled: isHere,
+      isRunning: engine.isRunning && !isStarting,
+      ...isStarting && { isStarting },
+      serviceVersion: version,
+      supportedAuthServices: services,
+      port,
+      authDir,
+      endpoint: `http://127.0.0.1:${port}`,
+      managementEndpoint: enableRemoteManagement ? `${deviceNetworkHost ?? '127.0.0.1'}:${port}` : null,
+      deviceNetworkHost,
+    }
+  }
+
+  /** Who starts what runs already wants no reply to be cut. */
+  async function start(signal: AbortSignal): Promise<ZivuCLIProxyServiceInfo> {
+    if (!engine.isRunning)
+      await launch(settings.read(), signal)
+    return getInfo()
+  }
+
+  /** An earlier run may have ended in the middle of something. */
+  async function tidyUp(): Promise<void> {
+    await cleanupGhostProcesses(programFolder, log)
+    await restoreFolder(programFolder, log)
+    await discardUnpacked(programFolder)
+  }
+
+  async function beginSignIn(name: string, service: CodingService): Promise<void> {
+    const { begun } = await queue.run(async (signal) => {
+      await requireProgram()
+      if (!(await readFacts()).services.includes(service))
+        throw new Error(`This version of Zivu CLI Proxy cannot sign in to ${CODING_SERVICES[service]}`)
+      const config = settings.read()
+      await files.prepare(config)
+      return signIns.start({ service, name, authDir: config.authDir }, signal)
+    })
+    await begun
+  }
+
+  return {
+    getInfo,
+    readConfig: settings.read,
+    readKey: files.readKey,
+    listSignedIn: signedIn.list,
+
+    init: () => queue.run(async (signal) => {
+      try {
+        await tidyUp()
+        if (settings.startsWithProgram() && await isInstalled())
+          await start(signal)
+      }
+      finally {
+        isStarting = false
+      }
+    }),
+
+    installAndStart: ({ archivePath, forceInstall }: CLIProxyInstallRequest = {}) => queue.run(async (signal) => {
+      if (forceInstall || archivePath || !await isInstalled()) {
+        const wasRunning = engine.isRunning
+        try {
+          await installCLIProxy({ folder: programFolder, archivePath, machine, beforeReplace: stopAll, onProgress: onDownloadProgress, signal, log })
+        }
+        catch (error) {
+          if (wasRunning)
+            await start(signal).catch(problem => log.error('Zivu CLI Proxy does not start again:', problem))
+          throw error
+        }
+        facts = undefined
+      }
+      return start(signal)
+    }),
+
+    start: () => queue.run(async (signal) => {
+      await requireProgram()
+      return start(signal)
+    }),
+
+    stopByUser: () => queue.run(async () => {
+      await stopAll()
+      settings.update({ autoRun: false })
+    }),
+
+    updateConfig: (changes: Partial<ZivuCLIProxyConfig>) => queue.run(async (signal) => {
+      const earlier = settings.read()
+      const next = changeConfig(earlier, changes)
+      // They would sign in where nobody looks any more.
+      if (next.authDir !== earlier.authDir)
+        await signIns.endAll()
+      if (!engine.isRunning) {
+        await files.prepare(next)
+        settings.update(next)
+        return next
+      }
+      try {
+        await launch(next, signal)
+      }
+      catch (error) {
+        await launch(earlier, signal).catch(problem => log.error('Zivu CLI Proxy does not start with its earlier settings either:', problem))
+        throw error
+      }
+      return next
+    }),
+
+    remove: () => queue.run(async () => {
+      await stopAll()
+      await tidyUp()
+      if (!await removePatiently(folder, log))
+        throw new Error(`Failed to remove Zivu CLI Proxy service files at ${folder}`)
+      settings.remove()
+      facts = undefined
+    }),
+
+    /** Whoever asks twice joins the sign-in that is beginning. */
+    async signIn(name: string): Promise<void> {
+      const service = findCodingService(name)
+      if (!service)
+        throw new Error(`Zivu CLI Proxy knows no service "${name}"`)
+      const begun = beginning.get(service) ?? beginSignIn(name, service).finally(() => beginning.delete(service))
+      beginning.set(service, begun)
+      await begun
+    },
+
+    async signOut(name: string): Promise<void> {
+      const service = findCodingService(name)
+      if (service && await removeCredentials(settings.read().authDir, service))
+        await signedIn.announce()
+    },
+
+    /** The user's data are being cleared. A folder that the user has chosen may serve other programs, too. */
+    async forgetSignIns() {
+      await signIns.endAll()
+      if (await removeCredentials(settings.ownAuthDir))
+        await signedIn.announce()
+    },
+
+    /** Settings are about to be emptied; it may be started again. */
+    rest: () => queue.run(stopAll),
+
+    /** The program ends. Whether the proxy starts with the next one stays as it is. */
+    async stop() {
+      queue.close()
+      await stopAll()
+    },
+  }
+}

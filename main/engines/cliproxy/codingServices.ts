@@ -1,0 +1,46 @@
+import type { CodingService } from '#shared/engines/cliProxy.ts'
+import { CODING_SERVICES } from '#shared/engines/cliProxy.ts'
+
+const ORDER = Object.keys(CODING_SERVICES) as CodingService[]
+
+/** Further names that the proxy and its credential files use. */
+const ALIASES = new Map<string, CodingService>([['codex', 'openai'], ['google', 'gemini'], ['copilot', 'github-copilot'], ['github', 'github-copilot']])
+
+/** By which option the proxy signs in. */
+export const LOGIN_FLAGS: Record<CodingService, string> = {
+  'claude': '--claude-login',
+  'openai': '--codex-login',
+  'gemini': '--login',
+  'qwen': '--qwen-login',
+  'iflow': '--iflow-login',
+  'github-copilot': '--github-copilot-login',
+  'kimi': '--kimi-login',
+  'antigravity': '--antigravity-login',
+}
+
+/** These want a code typed into their page. */
+export const usesDeviceCode = (service: CodingService): boolean => service === 'kimi' || service === 'github-copilot'
+
+/** The proxy's versions that no longer sign in to a service; the others are in all. */
+const DROPPED_IN: Partial<Record<CodingService, string>> = { 'gemini': '7.2.20', 'qwen': '6.9.26', 'iflow': '6.9.28', 'github-copilot': '6.9.24' }
+
+export function findCodingService(name: string): CodingService | undefined {
+  const wanted = name.trim().toLowerCase()
+  if (wanted.replace(/[^a-z0-9]/g, '').includes('antigravity'))
+    return 'antigravity'
+  return ALIASES.get(wanted) ?? ORDER.find(service => service === wanted || CODING_SERVICES[service].toLowerCase() === wanted)
+}
+
+const compareVersions = (a: string, b: string) => a.localeCompare(b, 'en', { numeric: true })
+
+/** What the proxy's help lists. One that lists nothing is judged by its version, if there is one. */
+export function supportedServices(help = '', version?: string | null): CodingService[] {
+  const flags = Array.from(help.matchAll(/^\s*-([a-z0-9](?:[a-z0-9-]*[a-z0-9])?)/gim), ([, flag]) => `--${flag!.toLowerCase()}`)
+  if (flags.length > 0)
+    return ORDER.filter(service => flags.includes(LOGIN_FLAGS[service]))
+  const [known] = /^\d+\.\d+\.\d+/.exec(version?.trim().replace(/^v/i, '') ?? '') ?? []
+  return ORDER.filter((service) => {
+    const end = DROPPED_IN[service]
+    return !end || (known !== undefined && compareVersions(known, end) < 0)
+  })
+}

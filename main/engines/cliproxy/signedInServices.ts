@@ -1,0 +1,50 @@
+import type { FSWatcher } from 'chokidar'
+import type { ZivuCLIProxyAuthService } from '#shared/engines/cliProxy.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import { watch } from 'chokidar'
+import { findCredentials } from './credentialFiles.ts'
+
+interface SignedInServicesOptions {
+  folder: () => string
+  onChange: (services: ZivuCLIProxyAuthService[]) => void
+  log: DesktopLogger
+}
+
+/** Tells who is signed in whenever that changes. */
+export function createSignedInServices({ folder, onChange, log }: SignedInServicesOptions) {
+  let watcher: FSWatcher | undefined
+  let told: string | undefined
+  /** One look at a time, so that the last one tells how things are now. */
+  let last: Promise<void> = Promise.resolve()
+
+  function look(isNews: boolean): Promise<void> {
+    last = last.then(async () => {
+      const services = await findCredentials(folder())
+      const text = JSON.stringify(services)
+      // The proxy renews its files all the time.
+      if (isNews || text !== told)
+        onChange(services)
+      told = text
+    }).catch(error => log.warn('Failed to tell who is signed in:', error))
+    return last
+  }
+
+  async function stop(): Promise<void> {
+    await watcher?.close()
+    watcher = undefined
+  }
+
+  return {
+    list: () => findCredentials(folder()),
+    /** Also when they are the same as before: somebody waits for it. */
+    announce: () => look(true),
+    stop,
+    async watch(): Promise<void> {
+      await stop()
+      watcher = watch(folder(), { depth: 0, ignoreInitial: true })
+        .on('all', () => void look(false))
+        .on('error', error => log.warn('Sign-ins are no longer followed:', error))
+      await look(false)
+    },
+  }
+}

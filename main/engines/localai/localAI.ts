@@ -1,0 +1,95 @@
+import type { ModelsLocation } from '#shared/engines/localAI.ts'
+import type { ChannelRegistry, NotifyToWindow, RequestHandlers } from '../../shell/channelRegistry.ts'
+import type { ConfigStore } from '../../shell/configStore.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { ProcessGuard } from '../../shell/system/processGuard.ts'
+import type { CommandRunner, Machine } from './localAIVariants.ts'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { LOCAL_AI_IPC_CHANNELS } from '#shared/channels/localAI.ts'
+import { handleAll } from '../../shell/channelRegistry.ts'
+import { pathExists } from '../../shell/system/files.ts'
+import { createGGUFImportHandlers } from './ggufImport.ts'
+import { createLocalAIDestination } from './localAIDestination.ts'
+import { createLocalAIService } from './localAIService.ts'
+import { createLocalAISettings } from './localAISettings.ts'
+import { readChatTemplate, writeChatTemplate } from './ollamaModelStore.ts'
+import { createLocalAISetup } from './setupLocalAI.ts'
+
+interface LocalAIOptions {
+  userDataPath: string
+  store: ConfigStore
+  guard: ProcessGuard
+  /** Where the hub's downloads lie. */
+  cacheFolder: () => string
+  notifyToWindow: NotifyToWindow
+  log: DesktopLogger
+  machine?: Machine
+  runCommand?: CommandRunner
+}
+
+/** Where an Ollama that the user has installed keeps its models. */
+export function ollamaModelsPath(home = homedir(), { env, platform }: Pick<NodeJS.Process, 'env' | 'platform'> = process): string {
+  return env.OLLAMA_MODELS || (platform === 'linux' ? '/usr/share/ollama/.ollama/models' : join(home, '.ollama/models'))
+}
+
+const describeLocation = async (location: string): Promise<ModelsLocation> => ({ location, exists: await pathExists(location) })
+
+/** The engine Local AI, a build of Ollama, with all its channels. */
+export function createLocalAI({ userDataPath, store, guard, cacheFolder, notifyToWindow, log, machine, runCommand }: LocalAIOptions) {
+  const settings = createLocalAISettings({ store, userDataPath })
+  const service = createLocalAIService({ userDataPath, settings, guard, log, machine, runCommand })
+  const setup = createLocalAISetup({ service, settings, notifyToWindow, log })
+
+  const handlers: RequestHandlers = {
+    [LOCAL_AI_IPC_CHANNELS.GET_POSSIBLE_MODELS_PATHS]: async () => ({
+      status: 200,
+      data: {
+        vornAppModelsPath: { location: settings.defaultModelsPath, exists: true },
+        ollamaModelsPath: await describeLocation(ollamaModelsPath()),
+        vornLegacyAppModelsPath: await describeLocation(join(dirname(userDataPath), 'Vorn', 'models')),
+      },
+    }),
+    [LOCAL_AI_IPC_CHANNELS.GET_LOCAL_AI_INFO]: service.getInfo,
+    [LOCAL_AI_IPC_CHANNELS.UPDATE_MODELS_PATH]: service.updateModelsPath,
+    [LOCAL_AI_IPC_CHANNELS.PERFORM_SERVICE_ACTION]: service.performAction,
+    [LOCAL_AI_IPC_CHANNELS.UPDATE_SERVICE_CONFIGS]: service.updateServiceConfigs,
+    [LOCAL_AI_IPC_CHANNELS.UPDATE_MODEL_CONFIGS]: service.updateModelConfigs,
+    [LOCAL_AI_IPC_CHANNELS.REMOVE_SERVICE]: service.remove,
+    [LOCAL_AI_IPC_CHANNELS.CANCEL_MODEL_PULL]: setup.cancelPull,
+    [LOCAL_AI_IPC_CHANNELS.GET_MODEL_CHAT_TEMPLATE]: async ({ modelId }) => {
+      try {
+        return { status: 200, data: { chatTemplate: await readChatTemplate(settings.read().modelsPath, modelId) } }
+      }
+      catch (error) {
+        log.warn(`Failed to read chat template for model ${modelId}:`, error)
+        return { status: 500, message: (error as Error).message || 'Failed to read chat template' }
+      }
+    },
+    [LOCAL_AI_IPC_CHANNELS.UPDATE_MODEL_CHAT_TEMPLATE]: async ({ modelId, chatTemplate }) => {
+      if (!chatTemplate?.trim())
+        return { status: 400, message: 'Ollama models require a nonempty chat template. The existing template has been kept.' }
+      try {
+        await writeChatTemplate(settings.read().modelsPath, modelId, chatTemplate, log)
+        return { status: 200 }
+      }
+      catch (error) {
+        log.error(`Failed to update chat template for model ${modelId}:`, error)
+        return { status: 500, message: (error as Error).message || 'Failed to update chat template' }
+      }
+    },
+  }
+
+  return {
+    service,
+    /** For those who download models in other ways. */
+    modelDestination: createLocalAIDestination({ settings, localAddress: service.address, cacheFolder, log }),
+    register(channels: ChannelRegistry) {
+      handleAll(channels, handlers)
+      handleAll(channels, createGGUFImportHandlers({ modelsPath: () => settings.read().modelsPath, log }))
+      channels.listen(LOCAL_AI_IPC_CHANNELS.START_SETUP, request => void setup.setUp(request))
+      channels.listen(LOCAL_AI_IPC_CHANNELS.INSTALL, request => void setup.install(request))
+      channels.listen(LOCAL_AI_IPC_CHANNELS.FORCE_UPDATE, request => void setup.forceUpdate(request))
+    },
+  }
+}

@@ -1,0 +1,248 @@
+import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
+import type { EngineServiceAction, LocalArchivePaths } from '#shared/engines/engineSetup.ts'
+import type { LocalAIModelConfigs, LocalAIServiceConfig, LocalAIServiceInfo, LocalAIServiceVariant } from '#shared/engines/localAI.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { ProcessGuard } from '../../shell/system/processGuard.ts'
+import type { LocalAISettings } from './localAISettings.ts'
+import type { CommandRunner, Machine } from './localAIVariants.ts'
+import { mkdir } from 'node:fs/promises'
+import { release } from 'node:os'
+import { join } from 'node:path'
+import { pathExists } from '../../shell/system/files.ts'
+import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
+import { deviceNetworkIp } from '../../shell/whoAmI.ts'
+import { discardUnpacked, removeEngine } from '../install/installEngine.ts'
+import { restoreFolder } from '../install/replaceFolder.ts'
+import { createEngineProcess } from '../process/engineProcess.ts'
+import { createEngineQueue } from '../process/engineQueue.ts'
+import { findFreePort } from '../process/freePorts.ts'
+import { installedLocalAIVersion, installLocalAI, localAIProgram } from './installLocalAI.ts'
+import { localAIEnvironment } from './localAIEnvironment.ts'
+import { chooseVariant } from './localAIVariants.ts'
+import { ollamaServer } from './ollamaServer.ts'
+
+/** It tries all libraries for graphics cards before it answers. */
+const START_PATIENCE_MS = 60_000
+
+export interface LocalAIStart {
+  archType?: LocalAIServiceVariant
+  forceInstall?: boolean
+  localArchivePaths?: LocalArchivePaths
+  /** Where the models lie from now on. */
+  modelsPath?: string
+  onProgress?: (percent: number) => void
+}
+
+export interface LocalAIStarted { host: string, port: number, modelsPath: string }
+
+interface LocalAIServiceOptions {
+  userDataPath: string
+  settings: LocalAISettings
+  guard: ProcessGuard
+  log: DesktopLogger
+  machine?: Machine
+  runCommand?: CommandRunner
+}
+
+const messageOf = (error: unknown) => (error as Error).message
+
+/** The one server of Ollama that this program has installed: its files, its settings, and what it does at the moment. */
+export function createLocalAIService({ userDataPath, settings, guard, log, machine = { platform: process.platform, arch: process.arch, release: release() }, runCommand }: LocalAIServiceOptions) {
+  const folder = join(userDataPath, 'localai')
+  const program = localAIProgram(folder)
+  const queue = createEngineQueue()
+  const engine = createEngineProcess({ name: 'Local AI', guard, log })
+  /** Asked for once, until there is another program. */
+  let version: Promise<string | undefined> | undefined
+  let running: LocalAIStarted | undefined
+  /** From the beginning of the program on, when it starts with it. */
+  let isStarting = settings.read().autoRun === true
+
+  const isInstalled = () => pathExists(program)
+  const isRunning = () => engine.isRunning && !isStarting
+
+  async function readVersion(): Promise<string | undefined> {
+    if (!await isInstalled())
+      return undefined
+    version ??= installedLocalAIVersion(program)
+    const found = await version
+    if (found === undefined)
+      version = undefined
+    return found
+  }
+
+  async function launch(signal: AbortSignal): Promise<LocalAIStarted> {
+    isStarting = true
+    try {
+      await engine.stop()
+      const config = settings.read()
+      const { modelsPath } = config
+      await mkdir(modelsPath, { recursive: true })
+      // Looked for last, when nothing of the engine itself holds it any more.
+      const port = await findFreePort(config.port)
+      running = { host: `${config.makeServiceAvailableOnNetwork ? '0.0.0.0' : '127.0.0.1'}:${port}`, port, modelsPath }
+      log.info(`Starting Local AI on ${running.host} with the models in ${modelsPath}`)
+      await engine.start({
+        program,
+        args: ['serve'],
+        env: localAIEnvironment(config, { port, modelsPath }),
+        port,
+        isHealthy: ollamaServer({ baseURL: `http://127.0.0.1:${port}` }).isHealthy,
+        patienceMs: START_PATIENCE_MS,
+        captureLogs: config.captureServiceLogs,
+        signal,
+      })
+      settings.update({ host: running.host, modelsPath })
+      return running
+    }
+    finally {
+      isStarting = false
+    }
+  }
+
+  async function installIfNeeded({ archType, forceInstall, localArchivePaths, onProgress }: LocalAIStart, signal: AbortSignal): Promise<void> {
+    const installed = settings.read().variant
+    const variant = await chooseVariant(archType ?? installed, { machine, runCommand, log })
+    // All others have the same files.
+    const needsOtherFiles = archType !== undefined && (variant === 'rocm') !== (installed === 'rocm')
+    if (forceInstall || localArchivePaths || needsOtherFiles || !await isInstalled()) {
+      await installLocalAI({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: engine.stop, signal, log })
+      version = undefined
+    }
+    if (variant)
+      settings.update({ variant })
+  }
+
+  async function installAndStart(request: LocalAIStart, signal: AbortSignal): Promise<IpcStatusResult<LocalAIStarted>> {
+    if (request.modelsPath)
+      settings.update({ modelsPath: request.modelsPath })
+    try {
+      await installIfNeeded(request, signal)
+    }
+    catch (error) {
+      log.error('Failed to install Local AI:', error)
+      return { status: 500, message: `Failed to install Local AI Service: ${messageOf(error)}` }
+    }
+    settings.update({ autoRun: true })
+    return start(signal)
+  }
+
+  async function start(signal: AbortSignal): Promise<IpcStatusResult<LocalAIStarted>> {
+    try {
+      return { status: 200, message: 'Local AI Service started successfully', data: await launch(signal) }
+    }
+    catch (error) {
+      log.error('Failed to start Local AI:', error)
+      return { status: 500, message: `Failed to start Local AI Service: ${messageOf(error)}` }
+    }
+  }
+
+  async function getInfo(): Promise<IpcStatusResult<LocalAIServiceInfo>> {
+    const [isHere, serviceVersion] = await Promise.all([isInstalled(), readVersion()])
+    const { variant, ...config } = settings.read()
+    const { host, port } = engine.isRunning && running ? running : { host: config.host ?? `127.0.0.1:${config.port}`, port: config.port }
+    return {
+      status: 200,
+      data: {
+        ...config,
+        ...machine.platform !== 'darwin' && { variant },
+        host,
+        port,
+        isInstalled: isHere,
+        serviceVersion,
+        serviceStatus: isRunning() ? 'running' : 'stopped',
+        ...isStarting && { isStarting },
+        deviceNetworkHost: config.enableNetworkAccess ? deviceNetworkIp() : undefined,
+      },
+    }
+  }
+  const withInfo = async (message: string) => ({ ...await getInfo(), message })
+
+  /** An earlier run may have ended in the middle of something. */
+  async function tidyUp(): Promise<void> {
+    await cleanupGhostProcesses(folder, log)
+    await restoreFolder(folder, log)
+    await discardUnpacked(folder)
+  }
+
+  return {
+    installAndStart: (request: LocalAIStart = {}) => queue.run(signal => installAndStart(request, signal)),
+    getInfo,
+    /** For this program's own requests; nothing while the engine does not run. */
+    address: () => isRunning() && running ? `http://127.0.0.1:${running.port}` : undefined,
+
+    init: () => queue.run(async (signal) => {
+      try {
+        await tidyUp()
+        if (settings.read().autoRun === true)
+          await installAndStart({}, signal)
+      }
+      finally {
+        isStarting = false
+      }
+    }),
+
+    updateModelsPath: ({ path }: { path: string }): Promise<IpcStatusResult & { modelsPath?: string }> => queue.run(async (signal) => {
+      settings.update({ modelsPath: path })
+      const { status, message } = await isInstalled() ? await installAndStart({}, signal) : { status: 200 }
+      return status === 200 ? { status, modelsPath: path } : { status, message }
+    }),
+
+    performAction: ({ action }: EngineServiceAction): Promise<IpcStatusResult<LocalAIServiceInfo>> => queue.run(async (signal) => {
+      if (action === 'stop') {
+        await engine.stop()
+        settings.update({ autoRun: false })
+        return { status: 200, message: 'Service stopped' }
+      }
+      if (action !== 'start' && action !== 'restart')
+        throw new Error(`Unknown action: ${action}`)
+      // Who starts what runs already wants no reply to be cut.
+      if (action === 'restart' || !isRunning()) {
+        const { status, message } = await installAndStart({}, signal)
+        if (status !== 200)
+          return { status, message }
+      }
+      settings.update({ autoRun: true })
+      return withInfo(action === 'start' ? 'Service started' : 'Service restarted')
+    }),
+
+    updateServiceConfigs: (changes: LocalAIServiceConfig): Promise<IpcStatusResult<LocalAIServiceInfo>> => queue.run(async (signal) => {
+      settings.update(changes)
+      if (!await isInstalled())
+        return withInfo('Service configs saved')
+      const { status, message } = await start(signal)
+      return status === 200 ? withInfo('Service configs updated successfully') : { status, message }
+    }),
+
+    async updateModelConfigs(modelConfigs: LocalAIModelConfigs) {
+      settings.update({ modelConfigs })
+      return withInfo('Model configs updated successfully')
+    },
+
+    remove: (): Promise<IpcStatusResult> => queue.run(async () => {
+      try {
+        await engine.stop()
+        await tidyUp()
+        await removeEngine(folder, log)
+        settings.remove()
+        version = undefined
+        return { status: 200, message: 'Local AI Service removed successfully' }
+      }
+      catch (error) {
+        log.error('Failed to remove Local AI:', error)
+        return { status: 500, message: `Failed to remove Local AI Service: ${messageOf(error)}` }
+      }
+    }),
+
+    /** Settings are about to be emptied; it may be started again. */
+    rest: () => queue.run(engine.stop),
+
+    /** The program ends. Whether the engine starts with the next one stays as it is. */
+    async stop() {
+      queue.close()
+      await engine.stop()
+    },
+  }
+}
+
+export type LocalAIService = ReturnType<typeof createLocalAIService>

@@ -1,0 +1,25 @@
+import type { LocalAIServiceConfig } from '#shared/engines/localAI.ts'
+import type { ConfigStore } from '../../shell/configStore.ts'
+import { join } from 'node:path'
+import { LOCAL_AI_DEFAULT_PORT } from '#shared/engines/localAI.ts'
+import { isPort } from '../process/freePorts.ts'
+
+const KEY = 'localAIService'
+
+/** What is stored of the engine, and what holds where nothing is. Each change reads anew, so that none undoes another. */
+export function createLocalAISettings({ store, userDataPath }: { store: ConfigStore, userDataPath: string }) {
+  const stored = (): LocalAIServiceConfig => store.get(KEY, {})
+  const defaultModelsPath = join(userDataPath, 'models')
+
+  return {
+    defaultModelsPath,
+    read() {
+      const config = stored()
+      return { ...config, modelsPath: config.modelsPath || defaultModelsPath, port: isPort(config.port) ? config.port : LOCAL_AI_DEFAULT_PORT }
+    },
+    update: (changes: LocalAIServiceConfig) => store.set(KEY, { ...stored(), ...changes }),
+    remove: () => store.delete(KEY),
+  }
+}
+
+export type LocalAISettings = ReturnType<typeof createLocalAISettings>

@@ -1,0 +1,97 @@
+import type { Blob } from 'node:buffer'
+import type { OllamaPullProgress } from '#shared/engines/localAI.ts'
+import { openAsBlob } from 'node:fs'
+import { outsideFetch } from '../../shell/outsideFetch.ts'
+
+const HEALTH_TIMEOUT_MS = 2000
+
+export interface OllamaAddress {
+  baseURL: string
+  /** For a server behind a login. */
+  token?: string
+}
+
+interface FollowOptions { signal?: AbortSignal, onProgress?: (progress: OllamaPullProgress) => void }
+
+/** What the program asks an Ollama server for, on this machine or elsewhere. */
+export function ollamaServer({ baseURL, token }: OllamaAddress) {
+  const ask = (path: string, init: Parameters<typeof outsideFetch>[1]) => outsideFetch(`${baseURL.replace(/\/+$/, '')}${path}`, {
+    ...init,
+    headers: { ...typeof init?.body === 'string' && { 'content-type': 'application/json' }, ...token && { authorization: `Bearer ${token}` } },
+  })
+
+  /** It has done what it was asked for only if its last word says so; also an answer that began well may end with an error. */
+  async function follow(path: string, request: object, { signal, onProgress }: FollowOptions): Promise<boolean> {
+    const response = await ask(path, { method: 'POST', body: JSON.stringify(request), signal })
+    if (!response.ok)
+      throw new Error(errorIn(await response.text()) ?? `${path} failed with status ${response.status}`)
+    let isDone = false
+    for await (const line of linesOf(response.body!)) {
+      const problem = errorIn(line)
+      if (problem)
+        throw new Error(problem)
+      const progress = JSON.parse(line) as OllamaPullProgress
+      isDone = progress.status === 'success'
+      onProgress?.(progress)
+    }
+    return isDone
+  }
+
+  return {
+    async isHealthy(): Promise<boolean> {
+      try {
+        const response = await fetch(`${baseURL}/api/version`, { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) })
+        await response.body?.cancel()
+        return response.ok
+      }
+      catch {
+        return false
+      }
+    },
+
+    /** Fetches a model from Ollama's library. Ends only when the whole model is there, and fails otherwise. */
+    async pull(model: string, options: FollowOptions): Promise<void> {
+      if (!await follow('/api/pull', { model }, options))
+        throw new Error('Model download did not complete successfully.')
+    },
+
+    /** Sends a file, unless the server has it. */
+    async upload(filePath: string, digest: string, signal?: AbortSignal): Promise<void> {
+      const path = `/api/blobs/${digest}`
+      const known = await ask(path, { method: 'HEAD', signal })
+      if (known.ok)
+        return
+      const response = await ask(path, { method: 'POST', body: await openAsBlob(filePath, { type: 'application/octet-stream' }) as Blob, signal })
+      await response.body?.cancel()
+      if (!response.ok)
+        throw new Error(`Upload failed with status ${response.status}`)
+    },
+
+    /** Makes a model of files that the server has, named by their digests. */
+    async create(model: string, files: Record<string, string>, signal?: AbortSignal): Promise<void> {
+      if (!await follow('/api/create', { model, files }, { signal }))
+        throw new Error('The model could not be created')
+    },
+  }
+}
+
+function errorIn(text: string): string | undefined {
+  try {
+    return JSON.parse(text).error
+  }
+  catch {
+    return undefined
+  }
+}
+
+async function* linesOf(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
+  const decoder = new TextDecoder()
+  let rest = ''
+  for await (const bytes of body) {
+    const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n')
+    rest = lines.pop()!
+    yield* lines.filter(line => line.trim())
+  }
+  if (rest.trim())
+    yield rest
+}

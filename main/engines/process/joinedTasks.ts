@@ -1,0 +1,12 @@
+/** A page that was loaded anew begins the same once more, and joins it. */
+export function createJoinedTasks() {
+  const running = new Set<string>()
+
+  return async (task: () => Promise<void>, ...description: unknown[]): Promise<void> => {
+    const key = JSON.stringify(description)
+    if (running.has(key))
+      return
+    running.add(key)
+    await task().finally(() => running.delete(key))
+  }
+}

@@ -1,0 +1,69 @@
+/** The coding services whose subscriptions the proxy can use, by the names that users know, in the order of all lists. */
+export const CODING_SERVICES = {
+  'claude': 'Claude Code',
+  'openai': 'Codex',
+  'gemini': 'Google Gemini',
+  'qwen': 'Qwen Code',
+  'iflow': 'iFlow',
+  'github-copilot': 'GitHub Copilot',
+  'kimi': 'Kimi',
+  'antigravity': 'Antigravity',
+}
+
+export type CodingService = keyof typeof CODING_SERVICES
+
+export interface ZivuCLIProxyConfig {
+  port: number
+  /** Holds the credentials of those who are signed in. */
+  authDir: string
+  /** Of requests that a service has failed to answer. */
+  retries: number
+  /** Other devices may use the proxy, with its key. */
+  enableNetworkAccess: boolean
+  captureServiceLogs: boolean
+  enableRemoteManagement: boolean
+}
+
+export const DEFAULT_ZIVU_CLI_PROXY_CONFIG: ZivuCLIProxyConfig = {
+  port: 11464,
+  authDir: '',
+  retries: 3,
+  enableNetworkAccess: false,
+  captureServiceLogs: false,
+  enableRemoteManagement: false,
+}
+
+export interface ZivuCLIProxyServiceInfo {
+  isInstalled: boolean
+  isRunning: boolean
+  /** Whoever needs the proxy waits a moment. */
+  isStarting?: true
+  serviceVersion: string | null
+  /** Those that the installed version can sign in to. */
+  supportedAuthServices: CodingService[]
+  port: number
+  authDir: string
+  /** For this machine. */
+  endpoint: string
+  managementEndpoint: string | null
+  /** The machine's address, when other devices may use the proxy. */
+  deviceNetworkHost?: string
+}
+
+/** One account. What its file holds stays there. */
+export interface ZivuCLIProxyAuthService {
+  name: string
+  providerKey: CodingService
+  /** False when its file is damaged. */
+  authenticated: boolean
+  authFile: string
+}
+
+/** What the user needs to go on with a sign-in. */
+export interface ZivuCLIProxyDeviceCode {
+  /** As the caller has named it. */
+  serviceName: string
+  /** Empty when opening the address is all. */
+  deviceCode: string
+  verificationUrl: string | null
+}
