@@ -1,8 +1,10 @@
 import type { DesktopArea } from './shell/channelRegistry.ts'
 import { join } from 'node:path'
 import { overrideAddresses } from '#shared/addresses.ts'
+import { createAgentsArea } from './agents/agentsArea.ts'
 import { createCaptureArea } from './capture/captureArea.ts'
 import { createEnginesArea } from './engines/enginesArea.ts'
+import { createGitArea } from './git/gitArea.ts'
 import { createHost } from './host/createHost.ts'
 import { createKnowledgeArea } from './knowledge/knowledgeArea.ts'
 import { createReadingArea } from './reading/readingArea.ts'
@@ -93,6 +95,8 @@ async function start() {
     createWebdataArea({ openHiddenPage: host.openHiddenPage, log }),
     createKnowledgeArea({ userDataPath, host, createLog: createFileLogger, notifyToWindow }),
     createEnginesArea({ userDataPath, store, createLog: createFileLogger, notifyToWindow }),
+    createGitArea({ log: createFileLogger('git') }),
+    createAgentsArea({ userDataPath, log: createFileLogger('acp'), notifyToWindow }),
     createSkillsArea({ userDataPath, log: createFileLogger('acp') }),
     createGlobalShortcutArea({ shortcuts: host.shortcuts, store, log, toggleWindow: () => void window.toggle() }),
   ]

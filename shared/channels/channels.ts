@@ -1,3 +1,4 @@
+import type { AgentsEvents, AgentsRequests } from './agents.ts'
 import type { CaptureRequests } from './capture.ts'
 import type { CLIProxyEvents, CLIProxyMessages, CLIProxyRequests } from './cliProxy.ts'
 import type { KnowledgeEvents, KnowledgeMessages, KnowledgeRequests } from './knowledge.ts'
@@ -15,16 +16,18 @@ import type { SystemMessages, SystemRequests } from './systemInfo.ts'
 import type { ToolsMessages, ToolsRequests } from './tools.ts'
 import type { WebdataMessages, WebdataRequests } from './webdata.ts'
 import type { WorkspaceArchiveRequests } from './workspaceArchives.ts'
+import type { WorkspaceFilesRequests } from './workspaceFiles.ts'
+import type { WorkspaceGitRequests } from './workspaceGit.ts'
 import type { WorkspaceStorageRequests } from './workspaceStorage.ts'
 
 /** Channels that answer: name → the handler's signature, as the page sees it. */
-export interface Requests extends ShellRequests, CaptureRequests, CLIProxyRequests, KnowledgeRequests, LlamaCppRequests, LocalAIRequests, MenuRequests, ModelHubRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceArchiveRequests, WorkspaceStorageRequests {}
+export interface Requests extends ShellRequests, AgentsRequests, CaptureRequests, CLIProxyRequests, KnowledgeRequests, LlamaCppRequests, LocalAIRequests, MenuRequests, ModelHubRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceArchiveRequests, WorkspaceFilesRequests, WorkspaceGitRequests, WorkspaceStorageRequests {}
 
 /** One-way messages from the page: name → the listener's signature. */
 export interface Messages extends ShellMessages, CLIProxyMessages, KnowledgeMessages, LlamaCppMessages, LocalAIMessages, NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
 
 /** Events from the desktop process: name → payload. */
-export interface Events extends ShellEvents, CLIProxyEvents, KnowledgeEvents, LlamaCppEvents, LocalAIEvents, MenuEvents, ModelHubEvents, NetworkEvents, SignInEvents {}
+export interface Events extends ShellEvents, AgentsEvents, CLIProxyEvents, KnowledgeEvents, LlamaCppEvents, LocalAIEvents, MenuEvents, ModelHubEvents, NetworkEvents, SignInEvents {}
 
 export type RequestChannel = keyof Requests & string
 export type MessageChannel = keyof Messages & string

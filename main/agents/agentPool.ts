@@ -1,0 +1,70 @@
+import type { ACPSessionEndedEvent } from '#shared/channels/agents.ts'
+import type { AgentClient } from './connectAgent.ts'
+import { ACPError } from './acpError.ts'
+
+const MOST_AGENTS = 5
+
+export interface PooledAgent {
+  client: Promise<AgentClient>
+  sessionIds: Set<string>
+  /** What it is doing; only an idle one may be ended. */
+  tasks: number
+  usedAt: number
+}
+
+interface AgentPoolOptions { onSessionEnd: (event: ACPSessionEndedEvent) => void }
+
+/** The running agents. Sessions of one agent share its process. */
+export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
+  const agents = new Map<string, PooledAgent>()
+
+  function forget(agent: PooledAgent, reason: ACPSessionEndedEvent['reason']) {
+    const key = [...agents].find(([, other]) => other === agent)?.[0]
+    if (key === undefined)
+      return
+    agents.delete(key)
+    agent.sessionIds.forEach(sessionId => onSessionEnd({ sessionId, reason }))
+  }
+
+  async function end(agent: PooledAgent): Promise<void> {
+    forget(agent, 'pool_eviction')
+    const client = await agent.client.catch(() => undefined)
+    await client?.disconnect()
+  }
+
+  function makeRoom() {
+    if (agents.size < MOST_AGENTS)
+      return
+    const [oldest] = [...agents.values()].filter(({ tasks }) => tasks === 0).sort((one, other) => one.usedAt - other.usedAt)
+    if (!oldest)
+      throw new ACPError('SESSION_ERROR', `${MOST_AGENTS} agents are at work. Wait for one to finish, or stop it.`, { recoverable: true })
+    void end(oldest)
+  }
+
+  return {
+    /** The agent of this kind; whoever asks while it starts waits for the same one. */
+    get(key: string, start: () => Promise<AgentClient>): PooledAgent {
+      const known = agents.get(key)
+      if (known)
+        return known
+      makeRoom()
+      const agent: PooledAgent = { client: start(), sessionIds: new Set(), tasks: 0, usedAt: Date.now() }
+      agents.set(key, agent)
+      agent.client.then(client => client.ended).then(() => forget(agent, 'process_exited'), () => forget(agent, 'process_exited'))
+      return agent
+    },
+    async run<Result>(agent: PooledAgent, task: (client: AgentClient) => Promise<Result>): Promise<Result> {
+      agent.tasks++
+      try {
+        return await task(await agent.client)
+      }
+      finally {
+        agent.tasks--
+        agent.usedAt = Date.now()
+      }
+    },
+    end,
+    endIfUnused: async (agent: PooledAgent) => agent.sessionIds.size === 0 && agent.tasks === 0 ? end(agent) : undefined,
+    endAll: async () => void await Promise.all([...agents.values()].map(end)),
+  }
+}

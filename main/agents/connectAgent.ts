@@ -1,0 +1,294 @@
+import type { ACPConfigValue } from '#shared/agents/configOptions.ts'
+import type { ACPPermissionRequest, ACPSessionNews, ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { ProcessGuard } from '../shell/system/processGuard.ts'
+import type { AgentSession } from './session/agentSession.ts'
+import type { AgentMcpServer } from './session/mcpServerShapes.ts'
+import { stat } from 'node:fs/promises'
+import { findConfigOption } from '#shared/agents/configOptions.ts'
+import { mapToAgentMode } from '#shared/agents/sessionModes.ts'
+import { ACPError, hasErrorCode, INVALID_PARAMS, METHOD_NOT_FOUND } from './acpError.ts'
+import { openAgentConnection } from './connection/agentConnection.ts'
+import { buildACPCommandEnv } from './connection/agentEnvironment.ts'
+import { applyAnswer, changeConfigOption, createAgentSession } from './session/agentSession.ts'
+import { creditError } from './session/claudeCredit.ts'
+import { mcpServerShapes } from './session/mcpServerShapes.ts'
+import { createPermissions } from './session/permissions.ts'
+import { isRecord } from './session/readConfigOptions.ts'
+import { readUpdate } from './session/readUpdate.ts'
+
+export interface AgentEvents {
+  onUpdate: (update: ACPStreamUpdate) => void
+  onPermission: (request: ACPPermissionRequest) => void
+  /** Nobody waits for the user's answer any more. */
+  onPermissionEnd: (request: Pick<ACPPermissionRequest, 'sessionId' | 'requestId'>) => void
+}
+
+export interface AgentOptions extends AgentEvents {
+  command: string
+  args?: string[]
+  /** Laid over the user's environment. */
+  env?: Record<string, string>
+  workspacePath: string
+  guard: ProcessGuard
+  log: DesktopLogger
+  /** How long the agent may take for an answer; a prompt may take as long as it wants. */
+  answerLimitMs?: number
+}
+
+interface AgentCapabilities {
+  loadSession?: boolean
+  promptCapabilities?: { image?: boolean, audio?: boolean, embeddedContext?: boolean }
+  sessionCapabilities?: Record<string, unknown>
+}
+
+interface InitializeAnswer { agentInfo?: { name?: string, version?: string }, agentCapabilities?: AgentCapabilities }
+
+export interface PromptAnswer { stopReason?: string, usage?: unknown }
+export interface ListedSession { sessionId: string, cwd?: string, title?: string }
+interface SessionStart { workspacePath: string, mcpServers?: readonly AgentMcpServer[] }
+
+export type AgentClient = Awaited<ReturnType<typeof connectAgent>>
+
+async function requireFolder(path: string): Promise<void> {
+  // The system's own error would name the agent's program.
+  const info = await stat(path).catch(() => undefined)
+  if (!info?.isDirectory())
+    throw new ACPError('SESSION_ERROR', `The folder "${path}" does not exist`, { recoverable: true })
+}
+
+/** Starts a coding agent. One process may have many sessions, which work side by side. */
+export async function connectAgent({ command, args, env: overrides, workspacePath, guard, log, answerLimitMs, onUpdate, onPermission, onPermissionEnd }: AgentOptions) {
+  await requireFolder(workspacePath)
+  const env = await buildACPCommandEnv(log, { ...overrides, ACP_CLIENT: 'vorn' })
+  const sessions = new Map<string, AgentSession>()
+  const permissions = createPermissions({ onRequest: onPermission, onEnd: onPermissionEnd })
+  const connection = openAgentConnection({ command, args, cwd: workspacePath, env, guard, log, answerLimitMs, onNotification: hear, onRequest: answer })
+  const { agentInfo, agentCapabilities = {} } = await connection.request<InitializeAnswer>('initialize', {
+    protocolVersion: 1,
+    // Agents have tools of their own for files and commands.
+    clientCapabilities: { fs: { readTextFile: false, writeTextFile: false }, terminal: false },
+    clientInfo: { name: 'Vorn Studio', version: '1.0.0' },
+  }).catch(async (error) => {
+    await connection.close()
+    throw error
+  })
+  log.info(`Connected to ${agentInfo?.name ?? command} ${agentInfo?.version ?? ''}`)
+
+  function hear(method: string, params: unknown) {
+    if (method !== 'session/update' || !isRecord(params) || !isRecord(params.update))
+      return
+    // Some agents tell of a session before they answer that it has begun.
+    const session = keep(String(params.sessionId ?? ''), { workspacePath })
+    const news = readUpdate(session, params.update)
+    if (news)
+      tell(session, news)
+  }
+
+  function answer(method: string, params: unknown, request: { id: string, signal: AbortSignal }) {
+    if (!['session/request_permission', 'permission/request'].includes(method) || !isRecord(params))
+      return undefined
+    const session = keep(String(params.sessionId ?? ''), { workspacePath })
+    // What it asks about may be new, too.
+    const toolCall = session.toolCalls.update(isRecord(params.toolCall) ? params.toolCall : {})
+    if (toolCall.toolId)
+      tell(session, { type: 'tool_call', toolCall })
+    return permissions.ask(session, toolCall, params, request)
+  }
+
+  function tell({ sessionId, replayRequestId }: AgentSession, news: ACPSessionNews) {
+    onUpdate({ ...news, sessionId, timestamp: Date.now(), ...replayRequestId !== undefined && { replayRequestId } })
+  }
+
+  function keep(sessionId: string, start: SessionStart): AgentSession {
+    const session = sessions.get(sessionId) ?? createAgentSession(sessionId, start.workspacePath)
+    sessions.set(sessionId, session)
+    return session
+  }
+
+  function sessionOf(sessionId: string): AgentSession {
+    const session = sessions.get(sessionId)
+    if (!session)
+      throw new ACPError('SESSION_ERROR', 'The session is not open', { recoverable: true })
+    return session
+  }
+
+  /** Offers the tool servers in one form after the other until the agent takes one. */
+  async function begin(method: string, params: object, { workspacePath, mcpServers = [] }: SessionStart) {
+    await requireFolder(workspacePath)
+    const shapes = mcpServerShapes(mcpServers)
+    for (const [index, shape] of shapes.entries()) {
+      try {
+        return { answer: await connection.request<Record<string, unknown> | null>(method, { ...params, cwd: workspacePath, mcpServers: shape }), shape }
+      }
+      catch (error) {
+        if (!hasErrorCode(error, INVALID_PARAMS) || index === shapes.length - 1)
+          throw error
+        log.warn(`${method}: the agent refuses form ${index + 1} of ${shapes.length} of the tool servers`)
+      }
+    }
+    throw new Error('There is always a last form')
+  }
+
+  function remember(session: AgentSession, { workspacePath, mcpServers = [] }: SessionStart, { answer, shape }: Awaited<ReturnType<typeof begin>>) {
+    Object.assign(session, { workspacePath, mcpServers, acceptedServers: shape })
+    applyAnswer(session, answer)
+    return session
+  }
+
+  async function createSession(start: SessionStart): Promise<AgentSession> {
+    const heard = connection.listen()
+    const begun = await begin('session/new', {}, start).catch(async (error) => {
+      throw (error.type === 'TIMEOUT' && creditError({ command, args, env }, await heard(), 'start')) || error
+    })
+    const sessionId = begun.answer?.sessionId
+    if (typeof sessionId !== 'string' || !sessionId)
+      throw new ACPError('SESSION_ERROR', 'The agent has not begun a session', { recoverable: true })
+    return remember(keep(sessionId, start), start, begun)
+  }
+
+  /** The agent tells the session's history meanwhile, marked with the request's id. */
+  async function loadSession({ sessionId, replayRequestId, ...start }: SessionStart & { sessionId: string, replayRequestId?: string }): Promise<AgentSession> {
+    if (!agentCapabilities.loadSession)
+      throw new ACPError('SESSION_ERROR', 'This agent cannot load sessions', { recoverable: true })
+    const isKnown = sessions.has(sessionId)
+    const session = keep(sessionId, start)
+    session.toolCalls.clear()
+    session.isLoading = true
+    session.replayRequestId = replayRequestId
+    try {
+      return remember(session, start, await begin('session/load', { sessionId }, start))
+    }
+    catch (error) {
+      if (!isKnown)
+        sessions.delete(sessionId)
+      throw error
+    }
+    finally {
+      session.isLoading = false
+    }
+  }
+
+  async function listSessions(cursor?: string): Promise<{ sessions: ListedSession[], nextCursor: string | null }> {
+    try {
+      const page = await connection.request<{ sessions?: ListedSession[], nextCursor?: string } | null>('session/list', cursor ? { cursor } : {})
+      return { sessions: page?.sessions ?? [], nextCursor: page?.nextCursor ?? null }
+    }
+    catch (error) {
+      if (hasErrorCode(error, METHOD_NOT_FOUND))
+        return { sessions: [], nextCursor: null }
+      throw error
+    }
+  }
+
+  /** Makes a copy that knows all that was said so far; answers its id. It is not open. */
+  async function forkSession(sessionId: string): Promise<string> {
+    const { workspacePath, acceptedServers } = sessionOf(sessionId)
+    const fork = await connection.request<{ sessionId?: string } | null>('session/fork', { sessionId, cwd: workspacePath, mcpServers: acceptedServers })
+    if (!fork?.sessionId)
+      throw new ACPError('SESSION_ERROR', 'The agent has not copied the session', { recoverable: true })
+    return fork.sessionId
+  }
+
+  /** Opens a session without its history. The agent may go on under another id, which the answer has. */
+  async function resumeSession({ sessionId, ...start }: SessionStart & { sessionId: string }): Promise<AgentSession> {
+    const resumed = await begin('session/resume', { sessionId }, start)
+    const session = keep(typeof resumed.answer?.sessionId === 'string' ? resumed.answer.sessionId : sessionId, start)
+    session.toolCalls.clear()
+    return remember(session, start, resumed)
+  }
+
+  /** Lets go of a session; its history stays with the agent. */
+  async function closeSession(sessionId: string): Promise<void> {
+    if (agentCapabilities.sessionCapabilities?.close)
+      await connection.request('session/close', { sessionId })
+    permissions.cancelAll(sessionId)
+    sessions.delete(sessionId)
+  }
+
+  /** Answers when the agent's turn has ended. */
+  async function prompt({ sessionId, text, attachments = [] }: { sessionId: string, text: string, attachments?: unknown[] }): Promise<PromptAnswer> {
+    const session = sessionOf(sessionId)
+    await session.lastChange
+    session.replayRequestId = undefined
+    session.toolCalls.clear()
+    const heard = connection.listen()
+    try {
+      const answer = await connection.request<PromptAnswer | null>('session/prompt', { sessionId, prompt: [{ type: 'text', text }, ...attachments] }, Infinity)
+      const failure = creditError({ command, args, env }, await heard(), 'prompt')
+      if (failure)
+        throw failure
+      return answer ?? {}
+    }
+    finally {
+      permissions.cancelAll(sessionId)
+      session.toolCalls.failOpenCalls().forEach(toolCall => tell(session, { type: 'tool_call', toolCall }))
+    }
+  }
+
+  /** The turn ends with the prompt's own answer. */
+  function cancel(sessionId: string): void {
+    connection.notify('session/cancel', { sessionId })
+    permissions.cancelAll(sessionId)
+  }
+
+  /** Changes of a session follow each other; a prompt waits for those under way, and fails with the last. */
+  function change<Result>(session: AgentSession, task: () => Promise<Result>): Promise<Result> {
+    const result = session.lastChange.then(task, task)
+    session.lastChange = result
+    const forget = () => {
+      if (session.lastChange === result)
+        session.lastChange = Promise.resolve()
+    }
+    result.then(forget, forget)
+    return result
+  }
+
+  function setConfigOption({ sessionId, configId, value }: { sessionId: string, configId: string, value: ACPConfigValue }): Promise<void> {
+    const session = sessionOf(sessionId)
+    return change(session, async () => {
+      const answer = await connection.request<unknown>('session/set_config_option', { sessionId, configId, value })
+      if (isRecord(answer) && ['configOptions', 'modes', 'models', 'modelId', 'model'].some(key => key in answer))
+        return applyAnswer(session, answer)
+      const option = session.configOptions.find(({ id }) => id === configId)
+      if (option)
+        changeConfigOption(session, { ...option, currentValue: value })
+    })
+  }
+
+  /** Takes a mode of the agent's or one of the program's, such as "ask". */
+  async function setMode({ sessionId, modeId }: { sessionId: string, modeId: string }): Promise<void> {
+    const session = sessionOf(sessionId)
+    const agentModeId = mapToAgentMode(session.availableModes, modeId)
+    if (!agentModeId) {
+      const offered = session.availableModes.map(({ id }) => id).join(', ')
+      throw new ACPError('SESSION_ERROR', `Mode '${modeId}' is not supported by this agent${offered && ` (available: ${offered})`}`, { recoverable: true })
+    }
+    const option = findConfigOption(session.configOptions, 'mode')
+    if (option)
+      return setConfigOption({ sessionId, configId: option.id, value: agentModeId })
+    await change(session, async () => {
+      await connection.request('session/set_mode', { sessionId, modeId: agentModeId })
+      session.currentModeId = agentModeId
+    })
+  }
+
+  return {
+    capabilities: agentCapabilities,
+    /** Why the agent is gone, once it is. */
+    ended: connection.ended,
+    disconnect: () => connection.close(),
+    session: (sessionId: string) => sessions.get(sessionId),
+    createSession,
+    loadSession,
+    listSessions,
+    forkSession,
+    resumeSession,
+    closeSession,
+    prompt,
+    cancel,
+    setMode,
+    setConfigOption,
+    respondToPermission: permissions.respond,
+  }
+}

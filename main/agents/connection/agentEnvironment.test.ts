@@ -1,0 +1,20 @@
+import { delimiter, join } from 'node:path'
+import { afterEach, expect, it, vi } from 'vitest'
+import { buildACPCommandEnv } from './agentEnvironment.ts'
+
+afterEach(() => vi.unstubAllEnvs())
+
+it('gives agents the user\'s tools and not the program\'s own', async () => {
+  const ownBinaries = join(import.meta.dirname, '../../../node_modules/.bin')
+  vi.stubEnv('PATH', [ownBinaries, '/usr/bin', '/bin'].join(delimiter))
+  vi.stubEnv('npm_config_prefix', '/a')
+  vi.stubEnv('NODE_ENV', 'production')
+  const env = await buildACPCommandEnv({ warn: vi.fn() }, { KEY: 'a' })
+  const folders = env.PATH!.split(delimiter)
+  expect(folders).toContain('/usr/bin')
+  expect(folders).not.toContain(ownBinaries)
+  expect(new Set(folders).size).toBe(folders.length)
+  expect(env).toMatchObject({ KEY: 'a' })
+  expect(Object.keys(env)).not.toContain('NODE_ENV')
+  expect(Object.keys(env)).not.toContain('npm_config_prefix')
+})

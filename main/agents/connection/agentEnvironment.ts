@@ -1,0 +1,54 @@
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import { homedir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { withoutOwnCommands, withoutOwnVariables } from '../../shell/system/serverEnvironment.ts'
+
+const isWindows = process.platform === 'win32'
+
+const comparable = (path: string) => isWindows ? path.toLowerCase() : path
+
+/** Adds the folders that a search path lacks. */
+export function appendPathEntries(path: string | undefined, folders: readonly string[]): string {
+  const entries = (path ?? '').split(delimiter).map(entry => entry.trim()).filter(Boolean)
+  const known = new Set(entries.map(comparable))
+  for (const folder of folders.map(folder => folder.trim()).filter(Boolean)) {
+    if (!known.has(comparable(folder)))
+      entries.push(folder)
+    known.add(comparable(folder))
+  }
+  return entries.join(delimiter)
+}
+
+/** Where installers put coding agents without telling the shell. */
+function usualFolders(env: NodeJS.ProcessEnv): string[] {
+  return isWindows
+    ? [join(env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'), 'npm')]
+    : [join(homedir(), '.local/bin'), join(homedir(), '.npm-global/bin'), '/opt/homebrew/bin', '/usr/local/bin', '/opt/local/bin']
+}
+
+async function loginShellPath(log: Pick<DesktopLogger, 'warn'>): Promise<string | undefined> {
+  try {
+    const { shellPath } = await import('shell-path')
+    return await shellPath()
+  }
+  catch (error) {
+    log.warn('The search path of the login shell cannot be read:', error)
+    return undefined
+  }
+}
+
+/** The environment that the user's own terminal would give to a coding agent. */
+export async function buildACPCommandEnv(log: Pick<DesktopLogger, 'warn'>, overrides: Record<string, string> = {}): Promise<NodeJS.ProcessEnv> {
+  const env = withoutOwnVariables(process.env)
+  for (const [name, value] of Object.entries(overrides)) {
+    // Windows takes "Path" and "PATH" for one variable.
+    if (isWindows)
+      Object.keys(env).filter(key => comparable(key) === comparable(name)).forEach(key => delete env[key])
+    env[name] = value
+  }
+  const pathName = Object.keys(env).find(name => comparable(name) === comparable('PATH')) ?? 'PATH'
+  const shellPath = isWindows || overrides.PATH ? undefined : await loginShellPath(log)
+  const path = appendPathEntries(shellPath, (env[pathName] ?? '').split(delimiter))
+  env[pathName] = withoutOwnCommands(appendPathEntries(path, usualFolders(env)))
+  return env
+}

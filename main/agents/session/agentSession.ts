@@ -1,0 +1,91 @@
+import type { ACPConfigOption, KnownConfigOption } from '#shared/agents/configOptions.ts'
+import type { ACPAvailableCommand } from '#shared/agents/sessionEvents.ts'
+import type { ACPSessionMode } from '#shared/agents/sessionModes.ts'
+import type { AgentMcpServer } from './mcpServerShapes.ts'
+import { findConfigOption, flattenACPConfigOptionChoices } from '#shared/agents/configOptions.ts'
+import { resolveAvailableModeId } from '#shared/agents/sessionModes.ts'
+import { isRecord, readConfigOption, readConfigOptions, trimmed } from './readConfigOptions.ts'
+import { modelOptionOf, reasoningOptionOf } from './readModelList.ts'
+import { createToolCalls } from './toolCalls.ts'
+
+/** What is known of one session of an agent. */
+export function createAgentSession(sessionId: string, workspacePath: string, mcpServers: readonly AgentMcpServer[] = []) {
+  return {
+    sessionId,
+    workspacePath,
+    /** What the session was begun with. */
+    mcpServers,
+    /** The form in which the agent took them; empty when it took none. */
+    acceptedServers: [] as unknown,
+    configOptions: [] as ACPConfigOption[],
+    availableModes: [] as ACPSessionMode[],
+    currentModeId: null as string | null,
+    availableCommands: [] as ACPAvailableCommand[],
+    toolCalls: createToolCalls(),
+    /** The agent is telling the session's history. */
+    isLoading: false,
+    replayRequestId: undefined as string | undefined,
+    /** Settles with the change of a setting that was asked for last. */
+    lastChange: Promise.resolve() as Promise<unknown>,
+  }
+}
+
+export type AgentSession = ReturnType<typeof createAgentSession>
+
+function readModes(modes: unknown): ACPSessionMode[] {
+  return (Array.isArray(modes) ? modes : []).flatMap((mode) => {
+    const id = isRecord(mode) && trimmed(mode.id)
+    return id ? [{ id, name: trimmed(mode.name) ?? id }] : []
+  })
+}
+
+/** Without a list any mode may be right. */
+export const knownModeId = (modes: readonly ACPSessionMode[], id: string | undefined): string | null => resolveAvailableModeId(modes, id) ?? (modes.length > 0 ? null : id ?? null)
+
+export function setConfigOptions(session: AgentSession, options: ACPConfigOption[]): void {
+  session.configOptions = options
+  const option = findConfigOption(options, 'mode')
+  if (!option)
+    return
+  session.availableModes = readModes(flattenACPConfigOptionChoices(option.options).map(({ value, name }) => ({ id: String(value ?? ''), name })))
+  session.currentModeId = knownModeId(session.availableModes, trimmed(String(option.currentValue ?? '')))
+}
+
+/** Puts the option where the one with its id stands. */
+export function changeConfigOption(session: AgentSession, option: ACPConfigOption): void {
+  const isKnown = session.configOptions.some(({ id }) => id === option.id)
+  setConfigOptions(session, isKnown ? session.configOptions.map(other => other.id === option.id ? option : other) : [...session.configOptions, option])
+}
+
+function merge(options: ACPConfigOption[], known: KnownConfigOption, listed: ACPConfigOption | undefined): ACPConfigOption[] {
+  const target = findConfigOption(options, known)
+  if (!listed || !target)
+    return listed ? [...options, listed] : options
+  const choices = known === 'model' ? target.options ?? listed.options : listed.options
+  const merged = { ...target, ...listed.currentValue !== undefined && { currentValue: listed.currentValue }, ...choices && { options: choices } }
+  return options.map(option => option === target ? merged : option)
+}
+
+/** Reads what an agent answers when a session begins, is loaded or changed. */
+export function applyAnswer(session: AgentSession, answer: unknown): void {
+  if (!isRecord(answer))
+    return
+  if (isRecord(answer.modes)) {
+    session.availableModes = readModes(answer.modes.availableModes)
+    session.currentModeId = knownModeId(session.availableModes, trimmed(answer.modes.currentModeId))
+  }
+  const options = Array.isArray(answer.configOptions) ? readConfigOptions(answer.configOptions) : session.configOptions
+  setConfigOptions(session, merge(merge(options, 'model', modelOptionOf(answer)), 'reasoning', reasoningOptionOf(answer)))
+}
+
+/** Reads an agent's own news of its settings: all of them, or one. */
+export function applyConfigUpdate(session: AgentSession, update: Record<string, unknown>): void {
+  // A single option has a list of the same name, with its choices.
+  const single = readConfigOption(update.configOption) ?? readConfigOption(update)
+  const options = [update.configOptions, single ? undefined : update.options].find(Array.isArray)
+  const option = single ?? modelOptionOf(update)
+  if (options)
+    setConfigOptions(session, readConfigOptions(options))
+  else if (option)
+    changeConfigOption(session, option)
+}

@@ -1,0 +1,88 @@
+import type { ACPPermissionOption, ACPPermissionRequest, ACPToolCallInfo } from '#shared/agents/sessionEvents.ts'
+import type { AgentSession } from './agentSession.ts'
+import type { Fields } from './readConfigOptions.ts'
+import { isRecord, trimmed } from './readConfigOptions.ts'
+
+type Outcome = { outcome: 'selected', optionId: string } | { outcome: 'cancelled' }
+export interface PermissionAnswer { outcome: Outcome }
+
+const CANCELLED: PermissionAnswer = { outcome: { outcome: 'cancelled' } }
+const selected = (optionId: string): PermissionAnswer => ({ outcome: { outcome: 'selected', optionId } })
+
+const DEFAULT_OPTIONS: ACPPermissionOption[] = [
+  { optionId: 'allow_once', name: 'Allow once', kind: 'allow_once' },
+  { optionId: 'reject_once', name: 'Reject', kind: 'reject_once' },
+]
+
+function readOptions(options: unknown): ACPPermissionOption[] {
+  const known = (Array.isArray(options) ? options.filter(isRecord) : []).flatMap(({ optionId, name, kind }) => {
+    const id = trimmed(optionId)
+    return id ? [{ optionId: id, name: trimmed(name) ?? '', kind: trimmed(kind) ?? 'allow_once' }] : []
+  })
+  return known.length > 0 ? known : DEFAULT_OPTIONS
+}
+
+interface PermissionsOptions {
+  onRequest: (request: ACPPermissionRequest) => void
+  /** The agent does not want to know any more, or is told that the turn was cancelled. */
+  onEnd: (request: Pick<ACPPermissionRequest, 'sessionId' | 'requestId'>) => void
+}
+
+/** What agents ask the user before they act. Nothing is answered by time. */
+export function createPermissions({ onRequest, onEnd }: PermissionsOptions) {
+  const open = new Map<string, { request: ACPPermissionRequest, answer: (answer: PermissionAnswer) => void }>()
+  const keyOf = ({ sessionId, requestId }: Pick<ACPPermissionRequest, 'sessionId' | 'requestId'>) => JSON.stringify([sessionId, requestId])
+
+  function ask(session: AgentSession, call: ACPToolCallInfo, params: Fields, { id, signal }: { id: string, signal: AbortSignal }): Promise<PermissionAnswer> {
+    const toolCall = isRecord(params.toolCall) ? params.toolCall : {}
+    const options = readOptions(params.options)
+    // What is told again was decided long ago.
+    if (session.isLoading) {
+      const refusal = options.find(({ kind }) => kind.startsWith('reject'))
+      return Promise.resolve(refusal ? selected(refusal.optionId) : CANCELLED)
+    }
+    const request: ACPPermissionRequest = {
+      sessionId: session.sessionId,
+      requestId: id,
+      toolCallId: call.toolId,
+      title: trimmed(toolCall.title) ?? (call.toolName === 'Tool' ? 'Permission requested' : `Allow ${call.toolName} to run?`),
+      ...call.toolArgs !== undefined && { rawInput: call.toolArgs },
+      options,
+    }
+    return new Promise((resolve) => {
+      const key = keyOf(request)
+      open.set(key, {
+        request,
+        answer(answer) {
+          open.delete(key)
+          resolve(answer)
+        },
+      })
+      signal.addEventListener('abort', () => cancel(request))
+      onRequest(request)
+    })
+  }
+
+  function cancel(request: Pick<ACPPermissionRequest, 'sessionId' | 'requestId'>) {
+    const question = open.get(keyOf(request))
+    if (!question)
+      return
+    question.answer(CANCELLED)
+    onEnd({ sessionId: request.sessionId, requestId: request.requestId })
+  }
+
+  return {
+    ask,
+    /** False when nobody waits for this answer any more, or the agent has not offered it. */
+    respond(request: Pick<ACPPermissionRequest, 'sessionId' | 'requestId'>, optionId: string): boolean {
+      const question = open.get(keyOf(request))
+      if (!question?.request.options.some(option => option.optionId === optionId))
+        return false
+      question.answer(selected(optionId))
+      return true
+    },
+    cancelAll(sessionId: string) {
+      [...open.values()].filter(({ request }) => request.sessionId === sessionId).forEach(({ request }) => cancel(request))
+    },
+  }
+}

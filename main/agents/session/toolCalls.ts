@@ -1,0 +1,130 @@
+import type { ACPFileDiff, ACPToolCallInfo } from '#shared/agents/sessionEvents.ts'
+import { unifiedDiff } from './unifiedDiff.ts'
+
+/** The page gets all of a call with each update, so a long output must not grow with it. */
+const OUTPUT_LIMIT = 50_000
+
+const STATUSES: Record<string, ACPToolCallInfo['status']> = {
+  pending: 'pending',
+  executing: 'executing',
+  in_progress: 'executing',
+  running: 'executing',
+  completed: 'completed',
+  complete: 'completed',
+  success: 'completed',
+  failed: 'failed',
+  error: 'failed',
+}
+
+/** Words that say nothing about a tool. */
+const EMPTY_NAMES = ['tool', 'misc', 'unknown', 'other']
+
+type Fields = Record<string, unknown>
+const fieldsOf = (value: unknown): Fields => typeof value === 'object' && value !== null ? value as Fields : {}
+const textOf = (value: unknown) => typeof value === 'string' && value.trim() ? value : undefined
+const firstText = (...values: unknown[]) => values.map(textOf).find(Boolean)
+const isFilled = (value: unknown) => value != null && (typeof value !== 'object' || Object.keys(value).length > 0)
+
+function displayName(name: unknown): string | undefined {
+  const text = textOf(name)?.trim().replace(/[_-]+/g, ' ')
+  return text && !EMPTY_NAMES.includes(text.toLowerCase()) ? text : undefined
+}
+
+/** Some agents begin a call's id with the tool's name. */
+const nameFromId = (id: string) => displayName(id.split(/[/-]|__/)[0])
+
+const firstName = (...names: unknown[]) => names.map(displayName).find(Boolean)
+
+function pathOf({ locations }: Fields): { path: string } | undefined {
+  const path = textOf(fieldsOf(Array.isArray(locations) ? locations[0] : undefined).path)
+  return path ? { path } : undefined
+}
+
+/** Some agents show more around a change before it is made than after. */
+function fullerDiffs(diffs: ACPFileDiff[] | undefined, last: ACPFileDiff[] | undefined): ACPFileDiff[] | undefined {
+  const changesOf = (list: ACPFileDiff[]) => list.flatMap(({ path, diff }) => [path, ...diff.split('\n').filter(line => /^[+-]/.test(line))]).join('\n')
+  const linesOf = (list: ACPFileDiff[]) => list.map(({ diff }) => diff).join('').length
+  return diffs && last && linesOf(last) > linesOf(diffs) && changesOf(last) === changesOf(diffs) ? last : diffs ?? last
+}
+
+function diffsOf(content: unknown): ACPFileDiff[] | undefined {
+  const diffs = (Array.isArray(content) ? content : [])
+    .map(fieldsOf)
+    .filter(({ type, path }) => type === 'diff' && textOf(path))
+    .map(({ path, oldText, newText }) => unifiedDiff(path as string, String(oldText ?? ''), String(newText ?? '')))
+  return diffs.length > 0 ? diffs : undefined
+}
+
+function contentText(content: unknown): string | undefined {
+  const texts = (Array.isArray(content) ? content : []).map(item => textOf(fieldsOf(fieldsOf(item).content).text)).filter(Boolean)
+  // Texts are written for a reader of Markdown, and a fence around the whole is no output.
+  return textOf(texts.join('\n').replace(/^```\w*\n([\s\S]*?)\n?```$/, '$1'))
+}
+
+function outputOf(update: Fields): string | undefined {
+  const { rawOutput } = update
+  const raw = fieldsOf(rawOutput)
+  return firstText(rawOutput, raw.aggregated_output, raw.formatted_output, raw.stdout, raw.stderr, raw.text, contentText(update.content), raw.output, raw.error, update.output, update.result)
+}
+
+interface KeptCall extends ACPToolCallInfo {
+  /** What the agent wants the tool to be called. */
+  ownName?: string
+  /** What its model calls the tool. */
+  functionName?: string
+}
+
+/**
+ * The calls of a session. Agents tell only what is new, and each in a way of its own; what an update
+ * lacks is unchanged.
+ */
+export function createToolCalls() {
+  const calls = new Map<string, KeptCall>()
+
+  function update(update: Fields): ACPToolCallInfo {
+    const toolId = firstText(update.toolCallId, update.id) ?? ''
+    const last: Partial<KeptCall> = calls.get(toolId) ?? {}
+    const status = STATUSES[String(update.status)] ?? last.status ?? 'pending'
+    const title = firstText(update.title) ?? last.title
+    const kind = firstText(update.kind) ?? last.kind
+    const meta = fieldsOf(update._meta)
+    const ownName = firstName(fieldsOf(meta.claudeCode).toolName, update.toolName) ?? last.ownName
+    const functionName = firstName(meta.toolName, update.name) ?? last.functionName
+    const toolArgs = [update.rawInput, update.toolInput, update.input, update.args, update.arguments, update.params].find(isFilled)
+    const piece = textOf(fieldsOf(meta.terminal_output_delta).data)
+    // Before a call runs, its text only describes it.
+    const output = status === 'pending' ? undefined : piece ? (last.output ?? '') + piece : outputOf(update)
+    const call: KeptCall = {
+      toolId,
+      toolName: ownName ?? firstName(kind, functionName, title) ?? nameFromId(toolId) ?? 'Tool',
+      ownName,
+      functionName,
+      title,
+      kind,
+      toolArgs: toolArgs ?? last.toolArgs ?? pathOf(update),
+      status,
+      diffs: fullerDiffs(diffsOf(update.content), last.diffs),
+      output: output?.slice(-OUTPUT_LIMIT) ?? last.output,
+      error: update.error ?? last.error,
+    }
+    if (toolId)
+      calls.set(toolId, call)
+    return toInfo(call)
+  }
+
+  return {
+    update,
+    /** What an agent leaves open at the end of its turn will never end. */
+    failOpenCalls(): ACPToolCallInfo[] {
+      const open = [...calls.values()].filter(({ status }) => status === 'pending' || status === 'executing')
+      return open.map(({ toolId }) => update({ toolCallId: toolId, status: 'failed' }))
+    },
+    clear: () => calls.clear(),
+  }
+}
+
+export type ToolCalls = ReturnType<typeof createToolCalls>
+
+function toInfo({ ownName, functionName, ...info }: KeptCall): ACPToolCallInfo {
+  return Object.fromEntries(Object.entries(info).filter(([, value]) => value !== undefined)) as unknown as ACPToolCallInfo
+}

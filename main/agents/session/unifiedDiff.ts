@@ -1,0 +1,48 @@
+import type { ACPFileDiff } from '#shared/agents/sessionEvents.ts'
+import { FILE_HEADERS_ONLY, formatPatch, structuredPatch } from 'diff'
+
+const LINE_LIMIT = 400
+const CONTEXT_LINES = 3
+/** A longer search for what two texts share would hold up the program. */
+const SEARCH_LIMIT_MS = 20
+
+const linesOf = (text: string) => text ? text.replace(/\n$/, '').split('\n') : []
+
+/** All from the first to the last difference as one change. */
+function roughHunk(oldText: string, newText: string) {
+  const [oldLines, newLines] = [linesOf(oldText), linesOf(newText)]
+  const shorter = Math.min(oldLines.length, newLines.length)
+  let start = 0
+  while (start < shorter && oldLines[start] === newLines[start])
+    start++
+  let rest = 0
+  while (rest < shorter - start && oldLines.at(-1 - rest) === newLines.at(-1 - rest))
+    rest++
+  const from = Math.max(0, start - CONTEXT_LINES)
+  const end = oldLines.length - rest
+  const lines = [
+    ...oldLines.slice(from, start).map(line => ` ${line}`),
+    ...oldLines.slice(start, end).map(line => `-${line}`),
+    ...newLines.slice(start, newLines.length - rest).map(line => `+${line}`),
+    ...oldLines.slice(end, end + CONTEXT_LINES).map(line => ` ${line}`),
+  ]
+  return { oldStart: from + 1, newStart: from + 1, lines }
+}
+
+export function unifiedDiff(path: string, oldText: string, newText: string): ACPFileDiff {
+  const patch = structuredPatch(path, path, oldText, newText, undefined, undefined, { context: CONTEXT_LINES, timeout: SEARCH_LIMIT_MS })
+  let room = LINE_LIMIT
+  let omittedLines = 0
+  const hunks = (patch?.hunks ?? [roughHunk(oldText, newText)]).flatMap((hunk) => {
+    // Agents send parts of files, which say nothing about a file's last line.
+    const allLines = hunk.lines.filter(line => !line.startsWith('\\'))
+    const lines = allLines.slice(0, room)
+    room -= lines.length
+    omittedLines += allLines.length - lines.length
+    // The header counts the lines that follow, so a cut hunk needs a new one.
+    const count = (marks: string) => lines.filter(line => marks.includes(line[0]!)).length
+    return lines.length > 0 ? [{ ...hunk, lines, oldLines: count(' -'), newLines: count(' +') }] : []
+  })
+  const diff = formatPatch({ oldFileName: path, newFileName: path, oldHeader: undefined, newHeader: undefined, hunks }, FILE_HEADERS_ONLY)
+  return { path, diff, ...omittedLines > 0 && { omittedLines } }
+}

@@ -1,0 +1,191 @@
+import type { WorkspaceGitAgentModeSetupRequest, WorkspaceGitAgentModeSetupResult, WorkspaceGitSetupErrorCode } from '#shared/git/workspaceGit.ts'
+import type { GitFolder } from './gitFolder.ts'
+import { existsSync, statSync } from 'node:fs'
+import { realpath } from 'node:fs/promises'
+import { isAbsolute, resolve } from 'node:path'
+import { isBranchName, localBranchExists, readDirtyState, resolveCurrentBranch, resolveHeadSha } from './branches.ts'
+import { findGitFolder, NO_REPOSITORY, placeOnDisk } from './gitFolder.ts'
+import { askGit, runGit } from './runGit.ts'
+import { setChangesAside } from './stash.ts'
+import { refuseUnfinishedWork } from './unfinishedWork.ts'
+import { chooseWorktreePath, drawBranchName, listWorktrees } from './worktrees.ts'
+
+type Result = WorkspaceGitAgentModeSetupResult
+
+/** A refusal that a screen can tell from others. */
+class SetupError extends Error {
+  readonly code: WorkspaceGitSetupErrorCode
+  constructor(code: WorkspaceGitSetupErrorCode, message: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+interface Wish {
+  folder: GitFolder
+  targetBranch?: string
+  createBranchName?: string
+  conversationWorktreePath?: string
+  dirtyResolution?: WorkspaceGitAgentModeSetupRequest['dirtyResolution']
+  currentBranch: string | null
+}
+
+/** Puts the folder on the wanted branch, or gives the conversation a working tree of its own. */
+export async function prepareAgentMode({ workspacePath, useWorktree, dirtyResolution, ...request }: WorkspaceGitAgentModeSetupRequest): Promise<Result> {
+  const result: Result = {
+    success: false,
+    requiresDirtyResolution: false,
+    effectiveWorkspacePath: workspacePath,
+    gitRoot: null,
+    branch: null,
+    commitSha: null,
+    worktreePath: null,
+    didSwitchBranch: false,
+    didCreateBranch: false,
+    didCreateWorktree: false,
+    stashPopConflict: false,
+  }
+  const folder = await findGitFolder(workspacePath)
+  if (!folder)
+    return { ...result, errorCode: 'not_git_repository', message: NO_REPOSITORY }
+
+  const { gitRoot } = folder
+  result.gitRoot = folder.gitCommonRoot
+  const targetBranch = request.targetBranch?.trim() || undefined
+  const createBranchName = request.createBranchName?.trim() || undefined
+  const conversationWorktreePath = request.conversationWorktreePath?.trim() ? request.conversationWorktreePath : undefined
+  const inWorktree = useWorktree === true
+  try {
+    await checkNames(gitRoot, { targetBranch, createBranchName, isNameMissing: inWorktree && !createBranchName && !conversationWorktreePath })
+  }
+  catch (error) {
+    return { ...result, ...describeFailure(error) }
+  }
+
+  const currentBranch = await resolveCurrentBranch(gitRoot)
+  const mustSwitch = !inWorktree && Boolean(createBranchName || (targetBranch && targetBranch !== currentBranch))
+  if (mustSwitch && !dirtyResolution && (await readDirtyState(gitRoot)).isDirty)
+    return { ...result, requiresDirtyResolution: true, branch: currentBranch, commitSha: await resolveHeadSha(gitRoot), message: 'Workspace has uncommitted changes.' }
+
+  const wish: Wish = { folder, targetBranch, createBranchName, conversationWorktreePath, dirtyResolution, currentBranch }
+  try {
+    if (inWorktree)
+      await useOwnWorktree(wish, result)
+    else if (mustSwitch)
+      await switchInPlace(wish, result)
+    result.success = true
+  }
+  catch (error) {
+    Object.assign(result, describeFailure(error))
+  }
+  const place = result.worktreePath ?? gitRoot
+  return { ...result, branch: await resolveCurrentBranch(place), commitSha: await resolveHeadSha(place) }
+}
+
+async function checkNames(gitRoot: string, { targetBranch, createBranchName, isNameMissing }: { targetBranch?: string, createBranchName?: string, isNameMissing: boolean }): Promise<void> {
+  if (isNameMissing)
+    throw new SetupError('missing_worktree_branch_name', 'Worktree branch name is required.')
+  if (targetBranch && !await isBranchName(gitRoot, targetBranch))
+    throw new SetupError('invalid_branch_name', 'Selected branch name is invalid.')
+  if (createBranchName && !await isBranchName(gitRoot, createBranchName))
+    throw new SetupError('invalid_branch_name', 'New branch name is invalid.')
+  if (createBranchName && await localBranchExists(gitRoot, createBranchName))
+    throw new SetupError('branch_exists', `Branch '${createBranchName}' already exists.`)
+  if (targetBranch)
+    await checkBranch(gitRoot, targetBranch)
+}
+
+async function checkBranch(gitRoot: string, branch: string): Promise<void> {
+  if (!await localBranchExists(gitRoot, branch))
+    throw new SetupError('branch_not_found', `Branch '${branch}' does not exist locally.`)
+}
+
+function describeFailure(error: unknown): Pick<Result, 'errorCode' | 'message'> {
+  const { message } = error as Error
+  const isInTheWay = /would be overwritten by (?:checkout|switch)|untracked working tree files would be overwritten/i.test(message)
+  const errorCode = error instanceof SetupError ? error.code : isInTheWay ? 'untracked_conflict' : undefined
+  return { ...(errorCode && { errorCode }), message }
+}
+
+/** Where a new branch begins. The name is whole, since a tag may be called the same. */
+async function chooseBase({ folder: { gitRoot }, targetBranch, currentBranch }: Wish): Promise<string> {
+  const base = targetBranch ?? currentBranch
+  if (!base)
+    return 'HEAD'
+  await checkBranch(gitRoot, base)
+  return `refs/heads/${base}`
+}
+
+async function switchBranch(place: string, wish: Wish, result: Result): Promise<void> {
+  if (wish.createBranchName) {
+    await runGit(place, ['switch', '--quiet', '--no-track', '--create', wish.createBranchName, await chooseBase(wish)])
+    result.didCreateBranch = true
+  }
+  else {
+    await runGit(place, ['switch', '--quiet', '--no-guess', wish.targetBranch!])
+  }
+  result.didSwitchBranch = true
+}
+
+/** Uncommitted changes are put aside first, so that they are still there when the switch fails. */
+async function switchInPlace(wish: Wish, result: Result): Promise<void> {
+  const { folder: { gitRoot }, dirtyResolution } = wish
+  await refuseUnfinishedWork(gitRoot)
+  await chooseBase(wish)
+  const isDiscarded = dirtyResolution === 'force'
+  // Git puts no conflicts aside.
+  if (isDiscarded && await askGit(gitRoot, ['ls-files', '--unmerged']))
+    await runGit(gitRoot, ['reset', '--quiet'])
+  const changes = isDiscarded || dirtyResolution === 'stash' ? await setChangesAside(gitRoot, !isDiscarded) : undefined
+  try {
+    await switchBranch(gitRoot, wish, result)
+  }
+  catch (error) {
+    const isBack = await changes?.bringBack().then(({ hasConflict }) => !hasConflict, () => false)
+    if (isBack === false)
+      (error as Error).message += `\n${changes!.note}`
+    throw error
+  }
+  if (isDiscarded) {
+    await changes?.discard()
+  }
+  else if (changes && (await changes.bringBack()).hasConflict) {
+    result.stashPopConflict = true
+    result.message = `Branch switched, but stashed changes had conflicts when reapplied. ${changes.note}`
+  }
+}
+
+async function useOwnWorktree(wish: Wish, result: Result): Promise<void> {
+  const { folder, targetBranch, createBranchName, conversationWorktreePath } = wish
+  const { gitRoot, workspaceRelativeRoot } = folder
+  const known = conversationWorktreePath ? await findWorktree(gitRoot, conversationWorktreePath) : undefined
+  if (conversationWorktreePath && existsSync(conversationWorktreePath)) {
+    if (!known)
+      throw new Error(`${conversationWorktreePath} is not a worktree of this repository`)
+    result.worktreePath = conversationWorktreePath
+    if (createBranchName || (targetBranch && targetBranch !== known.branch))
+      await switchBranch(conversationWorktreePath, wish, result)
+  }
+  else {
+    const path = conversationWorktreePath ?? await chooseWorktreePath(folder)
+    const base = await chooseBase(wish)
+    // Git still has a worktree in its list whose folder was deleted by hand. What was committed there goes on.
+    const formerBranch = !createBranchName && known?.branch && (targetBranch ?? known.branch) === known.branch ? known.branch : undefined
+    const branch = formerBranch ? [path, formerBranch] : ['-b', createBranchName ?? await drawBranchName(gitRoot), path, base]
+    await runGit(gitRoot, ['worktree', 'add', '--quiet', ...known ? ['--force'] : [], ...branch])
+    result.worktreePath = path
+    result.didCreateWorktree = result.didSwitchBranch = true
+    result.didCreateBranch = !formerBranch
+  }
+
+  result.effectiveWorkspacePath = workspaceRelativeRoot ? placeOnDisk(result.worktreePath, workspaceRelativeRoot) : result.worktreePath
+  if (!statSync(result.effectiveWorkspacePath, { throwIfNoEntry: false })?.isDirectory())
+    throw new SetupError('workspace_missing', 'Selected workspace path does not exist in the target branch.')
+}
+
+async function findWorktree(gitRoot: string, path: string) {
+  if (!isAbsolute(path))
+    throw new Error('conversationWorktreePath must be absolute')
+  const realPath = await realpath(path).catch(() => resolve(path))
+  return (await listWorktrees(gitRoot)).find(worktree => resolve(worktree.path) === realPath)
+}

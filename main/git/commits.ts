@@ -1,0 +1,34 @@
+import type { WorkspaceGitCommitRequest, WorkspaceGitPushRequest, WorkspaceGitPushResult } from '#shared/channels/workspaceGit.ts'
+import { resolveCurrentBranch } from './branches.ts'
+import { isInWorkspace, openGitFolder } from './gitFolder.ts'
+import { askGit, runGit } from './runGit.ts'
+import { findUnfinishedWork } from './unfinishedWork.ts'
+
+export async function commitChanges({ workspacePath, message, stageAll }: WorkspaceGitCommitRequest): Promise<void> {
+  const folder = await openGitFolder(workspacePath)
+  const { gitRoot, pathspec } = folder
+  const text = message.trim()
+  if (!text)
+    throw new Error('Commit message cannot be empty')
+  if (stageAll === true)
+    await runGit(gitRoot, ['add', '--all', '--', pathspec])
+
+  const staged = await runGit(gitRoot, ['diff', '--cached', '--name-only', '--no-renames', '-z'], { context: 'failed to check staged changes' })
+  const stagedPaths = staged.stdout.split('\0').filter(Boolean)
+  // A merge may end without a change of its own.
+  if (!stagedPaths.some(path => isInWorkspace(path, folder)) && await findUnfinishedWork(gitRoot) !== 'merge')
+    throw new Error('There are no staged changes to commit')
+  if (!stagedPaths.every(path => isInWorkspace(path, folder)))
+    throw new Error('There are staged changes outside this workspace folder. Commit from the repository root workspace to include them.')
+  await runGit(gitRoot, ['commit', '--quiet', '--file=-'], { input: text })
+}
+
+export async function pushChanges({ workspacePath, setUpstream }: WorkspaceGitPushRequest, signal: AbortSignal): Promise<WorkspaceGitPushResult> {
+  const { gitRoot } = await openGitFolder(workspacePath)
+  const branch = await resolveCurrentBranch(gitRoot)
+  if (!branch)
+    throw new Error('Cannot push from a detached HEAD state')
+  const { stderr, stdout } = await runGit(gitRoot, ['push', ...setUpstream ? ['--set-upstream', 'origin', `refs/heads/${branch}`] : []], { context: 'git push failed', signal })
+  const remote = setUpstream ? 'origin' : await askGit(gitRoot, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`]) ?? 'origin'
+  return { success: true, remote, branch, summary: stderr.trim() || stdout.trim() }
+}

@@ -1,0 +1,138 @@
+import type { WorkspaceGitOperation } from '#shared/git/workspaceGit.ts'
+import type { GitFolder } from './gitFolder.ts'
+import type { LineChoice } from './partialPatch.ts'
+import { statSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { resolveHeadSha } from './branches.ts'
+import { readDiff } from './fileDiff.ts'
+import { checkRepoPath, openGitFolder, placeOnDisk } from './gitFolder.ts'
+import { buildPatch, chooseLines } from './partialPatch.ts'
+import { runGit } from './runGit.ts'
+import { refuseUnfinishedWork } from './unfinishedWork.ts'
+import { listChanges } from './workspaceStatus.ts'
+
+/** There may be more files than a command line can hold. */
+const FILES_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul', '--']
+
+type WholeFile = (folder: GitFolder, repoPaths: string[]) => Promise<void>
+
+const stageFiles: WholeFile = async ({ gitRoot }, repoPaths) => {
+  await runGit(gitRoot, ['add', ...FILES_FROM_INPUT], { input: repoPaths.join('\0') })
+}
+
+const unstageFiles: WholeFile = async ({ gitRoot }, repoPaths) => {
+  // Else the old name of a renamed file would stay behind as deleted.
+  const wanted = new Set(repoPaths)
+  const formerPaths = (await listChanges(gitRoot)).filter(entry => entry.stagedStatus === 'R' && wanted.has(entry.repoPath)).map(entry => entry.previousPath!)
+  // Unlike a restore it also works before the first commit.
+  await runGit(gitRoot, ['reset', '--quiet', ...FILES_FROM_INPUT], { input: [...repoPaths, ...formerPaths].join('\0') })
+}
+
+/** Brings a file back to the last commit; one that is not in it is deleted. */
+async function revertFile(folder: GitFolder, repoPath: string): Promise<void> {
+  const { gitRoot } = folder
+  const changes = await listChanges(gitRoot)
+  const entry = changes.find(entry => entry.repoPath === repoPath)
+  if (!entry) {
+    // Git names a repository inside this one like a folder, and knows nothing of what is in it.
+    if (changes.some(entry => entry.repoPath === `${repoPath}/`))
+      throw new Error(`${repoPath} is a repository of its own and is not deleted here`)
+    return
+  }
+  // To bring the file back, git would delete a folder that has taken its place, with all that is in it.
+  if ((entry.unstagedStatus === 'D' || entry.stagedStatus === 'D') && statSync(placeOnDisk(gitRoot, repoPath), { throwIfNoEntry: false })?.isDirectory())
+    throw new Error(`${repoPath} is a folder now. Move it away first.`)
+  const isCommitted = async (path: string) => (await runGit(gitRoot, ['cat-file', '-e', `HEAD:${path}`], { accepts: 'any' })).exitCode === 0
+  if (await isCommitted(repoPath)) {
+    await runGit(gitRoot, ['restore', '--source=HEAD', '--staged', '--worktree', '--', repoPath])
+    return
+  }
+  // The old name first: while it is missing, the new file is the only copy.
+  const isRenamed = entry.stagedStatus === 'R' || entry.unstagedStatus === 'R'
+  if (isRenamed)
+    await runGit(gitRoot, ['restore', '--source=HEAD', '--staged', '--worktree', '--', entry.previousPath!])
+  if (entry.stagedStatus !== '?')
+    await runGit(gitRoot, ['reset', '--quiet', '--', repoPath])
+  await rm(placeOnDisk(gitRoot, repoPath), { force: true })
+}
+
+const revertFiles: WholeFile = async (folder, repoPaths) => {
+  for (const repoPath of repoPaths)
+    await revertFile(folder, repoPath)
+}
+
+const WHOLE_FILES: Record<string, WholeFile> = { stageFile: stageFiles, unstageFile: unstageFiles, revertFile: revertFiles }
+
+/** Which changes the parts are taken from, and where they go. */
+const PARTS = {
+  stage: { isStaged: false, takesBack: false, target: ['--cached'] },
+  unstage: { isStaged: true, takesBack: true, target: ['--cached'] },
+  revert: { isStaged: false, takesBack: true, target: [] },
+}
+
+export async function applyOperation({ workspacePath, repoPath: givenPath, kind, hunkIndex, selection, shownDiff }: WorkspaceGitOperation): Promise<void> {
+  const folder = await openGitFolder(workspacePath)
+  const repoPath = checkRepoPath(givenPath, folder)
+  const wholeFile = WHOLE_FILES[kind]
+  if (wholeFile)
+    return wholeFile(folder, [repoPath])
+
+  const [, action, extent] = /^(stage|unstage|revert)(Hunk|Selection)$/.exec(kind) ?? []
+  if (!action)
+    throw new Error(`Unsupported workspace git operation: ${kind}`)
+  let choice: LineChoice
+  if (extent === 'Hunk') {
+    if (typeof hunkIndex !== 'number' || !(hunkIndex >= 0))
+      throw new Error('hunkIndex is required for hunk operations')
+    choice = ({ run }) => run.index === hunkIndex
+  }
+  else {
+    if (!selection)
+      throw new Error('selection is required for line operations')
+    choice = chooseLines(selection)
+  }
+
+  const { gitRoot } = folder
+  const { isStaged, takesBack, target } = PARTS[action as keyof typeof PARTS]
+  const [entry] = await listChanges(gitRoot, repoPath)
+  const isUntracked = entry?.repoPath === repoPath && entry.stagedStatus === '?'
+  if (isUntracked && kind === 'revertHunk' && hunkIndex === 0)
+    return revertFile(folder, repoPath)
+  // Only what git knows of has lines to choose from.
+  const becomesKnown = isUntracked && action === 'stage'
+  if (becomesKnown)
+    await runGit(gitRoot, ['add', '--intent-to-add', '--', repoPath])
+  try {
+    const diff = await readDiff(gitRoot, repoPath, isStaged, 'latin1')
+    if (shownDiff !== undefined && shownDiff !== Buffer.from(diff, 'latin1').toString())
+      throw new Error(`${repoPath} has changed since it was shown`)
+    const patch = buildPatch(diff, choice, takesBack)
+    if (!patch)
+      throw new Error(extent === 'Hunk' ? `Hunk ${hunkIndex! + 1} is no longer available` : 'No changes matched the selected range')
+    await runGit(gitRoot, ['apply', ...target, '--whitespace=nowarn', '--no-ignore-whitespace', '-'], { input: patch, encoding: 'latin1' })
+  }
+  catch (error) {
+    if (becomesKnown)
+      await runGit(gitRoot, ['reset', '--quiet', '--', repoPath], { accepts: 'any' })
+    throw error
+  }
+}
+
+/** Stages many files at once, or takes them back from there. */
+export async function moveFiles(workspacePath: string, givenPaths: string[], isStaging: boolean): Promise<void> {
+  const folder = await openGitFolder(workspacePath)
+  const repoPaths = givenPaths.map(path => checkRepoPath(path, folder))
+  if (repoPaths.length > 0)
+    await (isStaging ? stageFiles : unstageFiles)(folder, repoPaths)
+}
+
+/** Brings the whole folder back to the last commit; untracked files are deleted, ignored ones stay. */
+export async function revertAll(workspacePath: string): Promise<void> {
+  const { gitRoot, pathspec } = await openGitFolder(workspacePath)
+  if (!await resolveHeadSha(gitRoot))
+    throw new Error('There is no commit yet that the files could go back to')
+  await refuseUnfinishedWork(gitRoot)
+  if ((await listChanges(gitRoot, pathspec)).some(entry => entry.stagedStatus !== '?'))
+    await runGit(gitRoot, ['restore', '--source=HEAD', '--staged', '--worktree', '--', pathspec])
+  await runGit(gitRoot, ['clean', '--force', '-d', '--quiet', '--', pathspec])
+}

@@ -1,0 +1,93 @@
+import type { WorkspaceFilesRequests } from '#shared/channels/workspaceFiles.ts'
+import type { WorkspaceGitAnswer, WorkspaceGitDone, WorkspaceGitRequests } from '#shared/channels/workspaceGit.ts'
+import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
+import pLimit from 'p-limit'
+import { packValue } from '#shared/bridgeFrames.ts'
+import { prepareAgentMode } from './agentModeSetup.ts'
+import { getAgentModeState } from './branches.ts'
+import { commitChanges, pushChanges } from './commits.ts'
+import { getFileDiff } from './fileDiff.ts'
+import { applyOperation, moveFiles, revertAll } from './fileOperations.ts'
+import { openGitFolder } from './gitFolder.ts'
+import { GitError } from './runGit.ts'
+import { listWorkspaceFiles } from './workspaceFiles.ts'
+import { getWorkspaceStatus } from './workspaceStatus.ts'
+import { listWorktrees, removeWorktree } from './worktrees.ts'
+
+export type GitRequests = WorkspaceGitRequests & WorkspaceFilesRequests
+
+/** Answers come packed, since lists and diffs may be large. */
+export interface GitFunctions { answer: (channel: keyof GitRequests, request: unknown) => Uint8Array<ArrayBuffer> }
+
+type Operations = { [C in keyof WorkspaceGitRequests]: (request: Parameters<WorkspaceGitRequests[C]>[0]) => Promise<NonNullable<ReturnType<WorkspaceGitRequests[C]>['data']>> }
+
+/** What a request must name, in this order. */
+const REQUIRED: { [C in keyof GitRequests]?: string[] } = {
+  'workspaceGit:getFileDiff': ['workspacePath', 'repoPath'],
+  'workspaceGit:applyOperation': ['workspacePath', 'repoPath'],
+  'workspaceGit:removeWorktree': ['workspacePath', 'worktreePath'],
+}
+
+function checkRequest(channel: keyof GitRequests, request: unknown): void {
+  for (const name of REQUIRED[channel] ?? ['workspacePath']) {
+    const value = (request as Record<string, unknown> | undefined)?.[name]
+    if (typeof value !== 'string' || !value.trim())
+      throw new Error(`${name} is required`)
+  }
+}
+
+const done = async (work: Promise<void>): Promise<WorkspaceGitDone> => work.then(() => ({ success: true }))
+
+export function createService({ log }: ThreadSurroundings): ThreadService<GitFunctions> {
+  const pushes = new AbortController()
+  const turns = new Map<string, ReturnType<typeof pLimit>>()
+
+  /** Git refuses to change a working tree from two sides, and the second change may build on the first. */
+  function inTurn<T>(workspacePath: string, work: () => Promise<T>): Promise<T> {
+    const turn = turns.get(workspacePath) ?? pLimit(1)
+    turns.set(workspacePath, turn)
+    return turn(work)
+  }
+
+  const operations: Operations = {
+    'workspaceGit:getStatus': ({ workspacePath }) => getWorkspaceStatus(workspacePath),
+    'workspaceGit:getAgentModeState': ({ workspacePath }) => getAgentModeState(workspacePath),
+    'workspaceGit:getFileDiff': ({ workspacePath, repoPath }) => getFileDiff(workspacePath, repoPath),
+    'workspaceGit:applyOperation': request => inTurn(request.workspacePath, () => done(applyOperation(request))),
+    'workspaceGit:applyAgentModeSetup': request => inTurn(request.workspacePath, () => prepareAgentMode(request)),
+    'workspaceGit:batchStage': ({ workspacePath, repoPaths }) => inTurn(workspacePath, () => done(moveFiles(workspacePath, repoPaths, true))),
+    'workspaceGit:batchUnstage': ({ workspacePath, repoPaths }) => inTurn(workspacePath, () => done(moveFiles(workspacePath, repoPaths, false))),
+    'workspaceGit:commit': request => inTurn(request.workspacePath, () => done(commitChanges(request))),
+    'workspaceGit:revertAll': ({ workspacePath }) => inTurn(workspacePath, () => done(revertAll(workspacePath))),
+    'workspaceGit:push': request => pushChanges(request, pushes.signal),
+    'workspaceGit:listWorktrees': async ({ workspacePath }) => ({ worktrees: await listWorktrees((await openGitFolder(workspacePath)).gitRoot) }),
+    'workspaceGit:removeWorktree': request => inTurn(request.workspacePath, () => done(removeWorktree(request))),
+  }
+
+  async function answerGit(channel: keyof WorkspaceGitRequests, request: unknown): Promise<WorkspaceGitAnswer<unknown>> {
+    try {
+      checkRequest(channel, request)
+      return { status: 200, data: await operations[channel](request as never) }
+    }
+    catch (error) {
+      const { message } = error as Error
+      log.warn(`${channel} failed:`, message)
+      return { status: 500, message: message.trim() || 'Workspace Git operation failed', ...(error instanceof GitError && { details: error.details }) }
+    }
+  }
+
+  return {
+    async answer(channel, request) {
+      if (channel !== 'workspaceFiles:listFiles')
+        return packValue(await answerGit(channel, request))
+      checkRequest(channel, request)
+      const { workspacePath, maxFiles } = request as Parameters<WorkspaceFilesRequests[typeof channel]>[0]
+      return packValue(await listWorkspaceFiles(workspacePath, maxFiles))
+    },
+    /** A push may hang on the network; what changes files here comes to its end. */
+    async stop() {
+      pushes.abort()
+      await Promise.all([...turns.values()].map(turn => turn(() => {})))
+    },
+  }
+}

@@ -1,0 +1,77 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { gitEnvironment } from './gitEnvironment.ts'
+
+const isWindows = process.platform === 'win32'
+
+export interface GitResult {
+  stdout: string
+  stderr: string
+  exitCode: number
+  /** As one would type it; for messages only. */
+  command: string
+}
+
+interface GitOptions {
+  input?: string
+  /** Exit codes besides 0 that are answers and no failures. */
+  accepts?: readonly number[] | 'any'
+  /** What failed, for the details. */
+  context?: string
+  /** "latin1" keeps the bytes of files whose encoding nobody knows. */
+  encoding?: 'utf8' | 'latin1'
+  signal?: AbortSignal
+}
+
+export class GitError extends Error {
+  readonly details: string
+  constructor(message: string, details: string) {
+    super(message)
+    this.details = details
+  }
+}
+
+export function formatGitCommand(args: readonly string[]): string {
+  return ['git', ...args.map(arg => /^[\w./:=,-]+$/.test(arg) ? arg : `'${arg.replaceAll('\'', String.raw`'\''`)}'`)].join(' ')
+}
+
+export function createGitError(context: string, { stdout, stderr, exitCode, command }: GitResult): GitError {
+  const [errors, output] = [stderr.trim(), stdout.trim()]
+  const details = [`Context: ${context}`, `Command: ${command}`, `Exit code: ${exitCode}`, errors && `STDERR:\n${errors}`, output && `STDOUT:\n${output}`]
+  return new GitError(errors || output || `${context} (exit ${exitCode})`, details.filter(Boolean).join('\n\n'))
+}
+
+/** Runs git in a folder. What follows `--` are names of files, never patterns. */
+export async function runGit(cwd: string, args: readonly string[], { input, accepts = [], context = 'git command failed', encoding = 'utf8', signal }: GitOptions = {}): Promise<GitResult> {
+  const command = formatGitCommand(args)
+  const env = await gitEnvironment()
+  const output: Buffer[] = []
+  const errors: Buffer[] = []
+  const [exitCode, endedBy] = await new Promise<[number | null, NodeJS.Signals | null]>((resolve, reject) => {
+    // In a session of its own it has no terminal, so nothing that it starts can wait for a password there.
+    const child = spawn('git', [...args.includes('--') ? ['--literal-pathspecs'] : [], ...args], { cwd, env, signal, detached: !isWindows, windowsHide: true })
+    child.stdout.on('data', (bytes: Buffer) => output.push(bytes))
+    child.stderr.on('data', (bytes: Buffer) => errors.push(bytes))
+    child.on('error', (error) => {
+      // The system blames the program when it is the folder that is missing.
+      reject(existsSync(cwd) ? new GitError(`Failed to run git command: ${command}`, String(error)) : new Error(`The folder ${cwd} does not exist`))
+    })
+    child.on('close', (...end) => resolve(end))
+    // Git may end without reading all; its exit code says why.
+    child.stdin.on('error', () => {})
+    child.stdin.end(input, encoding)
+  })
+  const stderr = Buffer.concat(errors).toString()
+  const result = { stdout: Buffer.concat(output).toString(encoding), stderr, exitCode: exitCode ?? -1, command }
+  if (exitCode === null)
+    throw createGitError(context, { ...result, stderr: `${stderr}\ngit was ended by ${endedBy}` })
+  if (result.exitCode !== 0 && accepts !== 'any' && !accepts.includes(result.exitCode))
+    throw createGitError(context, result)
+  return result
+}
+
+/** The one line that git answers; nothing when it refuses. Names may begin and end with blanks. */
+export async function askGit(cwd: string, args: readonly string[]): Promise<string | null> {
+  const { stdout, exitCode } = await runGit(cwd, args, { accepts: 'any' })
+  return exitCode === 0 ? stdout.replace(/\r?\n$/, '') || null : null
+}

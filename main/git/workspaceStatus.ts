@@ -1,0 +1,72 @@
+import type { WorkspaceGitFileEntry, WorkspaceGitStatus, WorkspaceGitStatusEntry } from '#shared/git/workspaceGit.ts'
+import type { GitFolder } from './gitFolder.ts'
+import { findGitFolder, NO_REPOSITORY } from './gitFolder.ts'
+import { runGit } from './runGit.ts'
+import { describeFile, parseLineCounts, parseStatus } from './statusOutput.ts'
+
+const STATUS = ['status', '--porcelain=v1', '-z', '--find-renames']
+const COUNTS = ['diff', '--numstat', '-z', '--find-renames', '--no-ext-diff', '--no-textconv']
+
+/** What is changed below a path, untracked files one by one. */
+export async function listChanges(gitRoot: string, pathspec = '.'): Promise<WorkspaceGitStatusEntry[]> {
+  return parseStatus((await runGit(gitRoot, [...STATUS, '--untracked-files=all', '--', pathspec])).stdout).entries
+}
+
+/** The same with the lines that each file gained and lost. */
+export async function readChanges(folder: GitFolder, pathspec: string) {
+  const run = async (...args: string[]) => (await runGit(folder.gitRoot, [...args, '--', pathspec])).stdout
+  const [status, staged, unstaged] = await Promise.all([
+    run(...STATUS, '--branch', '--untracked-files=all'),
+    run(...COUNTS, '--cached'),
+    run(...COUNTS),
+  ])
+  const { entries, ...branchLine } = parseStatus(status)
+  const [stagedCounts, unstagedCounts] = [parseLineCounts(staged), parseLineCounts(unstaged)]
+  return { branchLine, files: entries.map(entry => describeFile(entry, folder, stagedCounts, unstagedCounts)) }
+}
+
+const byPath = new Intl.Collator(undefined, { sensitivity: 'base' })
+
+export async function getWorkspaceStatus(workspacePath: string): Promise<WorkspaceGitStatus> {
+  const folder = await findGitFolder(workspacePath)
+  if (!folder) {
+    return {
+      isGitRepository: false,
+      workspacePath,
+      gitRoot: null,
+      workspaceRelativeRoot: '',
+      branch: null,
+      ahead: 0,
+      behind: 0,
+      hasConflicts: false,
+      files: [],
+      totals: sumUp([]),
+      refreshedAt: Date.now(),
+      message: NO_REPOSITORY,
+    }
+  }
+  const { branchLine, files } = await readChanges(folder, folder.pathspec)
+  return {
+    isGitRepository: true,
+    workspacePath,
+    gitRoot: folder.gitRoot,
+    workspaceRelativeRoot: folder.workspaceRelativeRoot,
+    ...branchLine,
+    hasConflicts: files.some(({ isConflicted }) => isConflicted),
+    files: files.sort((a, b) => byPath.compare(a.path, b.path)),
+    totals: sumUp(files),
+    refreshedAt: Date.now(),
+  }
+}
+
+function sumUp(files: WorkspaceGitFileEntry[]): WorkspaceGitStatus['totals'] {
+  const sum = (count: (file: WorkspaceGitFileEntry) => number | boolean) => files.reduce((total, file) => total + Number(count(file)), 0)
+  return {
+    changedFiles: files.length,
+    stagedFiles: sum(file => file.hasStagedChanges),
+    unstagedFiles: sum(file => file.hasUnstagedChanges),
+    untrackedFiles: sum(file => file.isUntracked),
+    additions: sum(file => file.totalAdditions),
+    deletions: sum(file => file.totalDeletions),
+  }
+}

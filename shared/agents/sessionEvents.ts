@@ -1,0 +1,59 @@
+import type { ACPPlanEntry } from './planSummary.ts'
+
+export interface ACPFileDiff {
+  path: string
+  /** In the unified format. */
+  diff: string
+  /** Of a long diff only its beginning is kept; so many lines follow. */
+  omittedLines?: number
+}
+
+/** One call of a tool as far as it has come. Each update brings all of it, so that it can replace the last one. */
+export interface ACPToolCallInfo {
+  toolId: string
+  toolName: string
+  /** As the agent wrote it; often a bare path or command. */
+  title?: string
+  /** What sort of thing it does, such as "read", "edit" and "execute". */
+  kind?: string
+  toolArgs?: unknown
+  status: 'pending' | 'executing' | 'completed' | 'failed'
+  diffs?: ACPFileDiff[]
+  /** What it printed or answered; of a failed call, often why. */
+  output?: string
+  error?: unknown
+}
+
+export interface ACPAvailableCommand { name: string, description?: string, inputHint?: string }
+
+export interface ACPUsage { used: number | null, size: number | null, cost: { amount: number, currency: string } | null }
+
+export type ACPSessionNews
+  = | { type: 'user_message', content: string }
+    /** The blocks are what the agent sent, which may hold more than text. */
+    | { type: 'agent_message', content: string, contentBlocks?: unknown[] }
+    | { type: 'thought', thought: { subject: string, description: string } }
+    | { type: 'usage', usage: ACPUsage }
+    | { type: 'tool_call', toolCall: ACPToolCallInfo }
+    | { type: 'plan', plan: { entries: ACPPlanEntry[] } }
+    | { type: 'current_mode_update', modeId: string | null }
+    | { type: 'available_commands', commands: ACPAvailableCommand[] }
+
+export type ACPStreamUpdate = ACPSessionNews & {
+  sessionId: string
+  timestamp: number
+  /** The update belongs to the history that this request asked for. */
+  replayRequestId?: string
+}
+
+export interface ACPPermissionOption { optionId: string, name: string, kind: string }
+
+export interface ACPPermissionRequest {
+  sessionId: string
+  /** Unique in its session only: every agent counts from 0. */
+  requestId: string
+  toolCallId: string
+  title: string
+  rawInput?: unknown
+  options: ACPPermissionOption[]
+}

@@ -1,0 +1,49 @@
+import type { WorkspaceGitAgentModeSetupRequest, WorkspaceGitAgentModeSetupResult, WorkspaceGitAgentModeState, WorkspaceGitFileDiff, WorkspaceGitOperation, WorkspaceGitStatus, WorkspaceGitWorktree } from '../git/workspaceGit.ts'
+import type { IpcStatusResult } from './statusResult.ts'
+
+export const WORKSPACE_GIT_IPC_CHANNELS = {
+  GET_STATUS: 'workspaceGit:getStatus',
+  GET_AGENT_MODE_STATE: 'workspaceGit:getAgentModeState',
+  GET_FILE_DIFF: 'workspaceGit:getFileDiff',
+  APPLY_OPERATION: 'workspaceGit:applyOperation',
+  APPLY_AGENT_MODE_SETUP: 'workspaceGit:applyAgentModeSetup',
+  BATCH_STAGE: 'workspaceGit:batchStage',
+  BATCH_UNSTAGE: 'workspaceGit:batchUnstage',
+  COMMIT: 'workspaceGit:commit',
+  REVERT_ALL: 'workspaceGit:revertAll',
+  PUSH: 'workspaceGit:push',
+  LIST_WORKTREES: 'workspaceGit:listWorktrees',
+  REMOVE_WORKTREE: 'workspaceGit:removeWorktree',
+} as const
+
+/** 200 or 500. */
+export interface WorkspaceGitAnswer<T> extends IpcStatusResult<T> {
+  /** The command that failed, and all that git said. */
+  details?: string
+}
+
+export interface WorkspaceGitDone { success: true }
+export interface WorkspaceGitFilesRequest { workspacePath: string, repoPaths: string[] }
+export interface WorkspaceGitCommitRequest { workspacePath: string, message: string, stageAll?: boolean }
+export interface WorkspaceGitPushRequest { workspacePath: string, setUpstream?: boolean }
+export interface WorkspaceGitPushResult extends WorkspaceGitDone { remote: string, branch: string, summary: string }
+export interface WorkspaceGitRemoveWorktreeRequest { workspacePath: string, worktreePath: string, deleteBranch?: boolean, branchName?: string }
+
+interface Folder { workspacePath: string }
+
+export interface WorkspaceGitRequests {
+  'workspaceGit:getStatus': (request: Folder) => WorkspaceGitAnswer<WorkspaceGitStatus>
+  'workspaceGit:getAgentModeState': (request: Folder) => WorkspaceGitAnswer<WorkspaceGitAgentModeState>
+  'workspaceGit:getFileDiff': (request: Folder & { repoPath: string }) => WorkspaceGitAnswer<WorkspaceGitFileDiff>
+  'workspaceGit:applyOperation': (request: WorkspaceGitOperation) => WorkspaceGitAnswer<WorkspaceGitDone>
+  'workspaceGit:applyAgentModeSetup': (request: WorkspaceGitAgentModeSetupRequest) => WorkspaceGitAnswer<WorkspaceGitAgentModeSetupResult>
+  'workspaceGit:batchStage': (request: WorkspaceGitFilesRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
+  'workspaceGit:batchUnstage': (request: WorkspaceGitFilesRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
+  'workspaceGit:commit': (request: WorkspaceGitCommitRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
+  /** Brings the folder back to the last commit and deletes what is untracked there. */
+  'workspaceGit:revertAll': (request: Folder) => WorkspaceGitAnswer<WorkspaceGitDone>
+  'workspaceGit:push': (request: WorkspaceGitPushRequest) => WorkspaceGitAnswer<WorkspaceGitPushResult>
+  'workspaceGit:listWorktrees': (request: Folder) => WorkspaceGitAnswer<{ worktrees: WorkspaceGitWorktree[] }>
+  /** Also with uncommitted changes in it. */
+  'workspaceGit:removeWorktree': (request: WorkspaceGitRemoveWorktreeRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
+}

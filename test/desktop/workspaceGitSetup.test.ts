@@ -1,0 +1,142 @@
+import type { WorkspaceGitAgentModeSetupRequest } from '#shared/git/workspaceGit.ts'
+import type { TestFolder } from './workspaceGitClient.ts'
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, describe, expect, it } from 'vitest'
+import { createTestRepository, openGitService } from './workspaceGitClient.ts'
+
+const { ask, stop } = openGitService()
+afterAll(stop)
+
+async function setUp({ path }: TestFolder, request: Omit<WorkspaceGitAgentModeSetupRequest, 'workspacePath'>, folder = '') {
+  return (await ask('workspaceGit:applyAgentModeSetup', { workspacePath: join(path, folder), ...request })).data!
+}
+const worktreesOf = async ({ path }: TestFolder) => (await ask('workspaceGit:listWorktrees', { workspacePath: path })).data!.worktrees
+const stashes = ({ git }: TestFolder) => git('stash', 'list')
+
+/** With a branch "dev", where "other.txt" differs. */
+function createBranches() {
+  const repository = createTestRepository({ 'file.txt': 'one\n', 'other.txt': 'main\n', 'app/a.txt': 'a\n' })
+  repository.git('switch', '--quiet', '--create', 'dev')
+  repository.commit({ 'other.txt': 'dev\n' })
+  repository.git('switch', '--quiet', 'main')
+  return repository
+}
+
+describe('another branch', () => {
+  it('takes uncommitted changes along once the user has said so', async () => {
+    const repository = createBranches()
+    expect(await setUp(repository, { targetBranch: 'dev' })).toMatchObject({ success: true, branch: 'dev', didSwitchBranch: true, requiresDirtyResolution: false })
+    expect(await setUp(repository, { targetBranch: 'main' })).toMatchObject({ success: true, branch: 'main' })
+
+    // An older stash is the user's and stays where it is.
+    repository.put('file.txt', 'older\n')
+    repository.git('stash')
+    repository.put('file.txt', 'two\n')
+    repository.git('add', '--all')
+    repository.put('new [1].txt', 'new\n')
+    expect(await setUp(repository, { targetBranch: 'main' })).toMatchObject({ success: true, didSwitchBranch: false })
+    expect(await setUp(repository, { targetBranch: 'dev' })).toMatchObject({ success: false, requiresDirtyResolution: true, branch: 'main', message: 'Workspace has uncommitted changes.' })
+    expect(await setUp(repository, { targetBranch: 'dev', dirtyResolution: 'stash' })).toMatchObject({ success: true, branch: 'dev', stashPopConflict: false })
+    expect(repository.git('status', '--porcelain')).toBe('M  file.txt\n?? "new [1].txt"\n')
+    expect(stashes(repository).trim().split('\n')).toHaveLength(1)
+  })
+
+  it('keeps changes that do not fit among the stashes', async () => {
+    const repository = createBranches()
+    repository.put('other.txt', 'mine\n')
+    const result = await setUp(repository, { targetBranch: 'dev', dirtyResolution: 'stash' })
+    expect(result).toMatchObject({ success: true, branch: 'dev', stashPopConflict: true, message: expect.stringMatching(/^Branch switched, but stashed changes had conflicts/) })
+    expect(repository.git('stash', 'show', '--patch')).toContain('+mine')
+    expect(await setUp(repository, { targetBranch: 'main', dirtyResolution: 'stash' })).toMatchObject({ success: false, branch: 'dev' })
+    expect(repository.read('other.txt')).toContain('mine')
+    expect(await setUp(repository, { targetBranch: 'main', dirtyResolution: 'force' })).toMatchObject({ success: true, branch: 'main' })
+    expect(repository.git('stash', 'show', '--patch')).toContain('+mine')
+  })
+
+  it.each(['stash', 'force'] as const)('costs nothing when the switch fails: %s', async (dirtyResolution) => {
+    const repository = createBranches()
+    repository.git('worktree', 'add', '--quiet', '../taken', 'dev')
+    repository.put('file.txt', 'two\n')
+    repository.put('new.txt', 'new\n')
+    expect(await setUp(repository, { targetBranch: 'dev', dirtyResolution })).toMatchObject({ success: false, branch: 'main', message: expect.stringContaining('already') })
+    expect(repository.git('status', '--porcelain')).toBe(' M file.txt\n?? new.txt\n')
+    expect(stashes(repository)).toBe('')
+    repository.git('worktree', 'remove', '../taken')
+  })
+
+  it('discards changes only when told to, and never untracked files', async () => {
+    const repository = createBranches()
+    repository.put('file.txt', 'two\n')
+    repository.put('new.txt', 'new\n')
+    expect(await setUp(repository, { createBranchName: 'fresh', dirtyResolution: 'force' })).toMatchObject({ success: true, branch: 'fresh', didCreateBranch: true })
+    expect(repository.git('status', '--porcelain')).toBe('?? new.txt\n')
+    expect(stashes(repository)).toBe('')
+    repository.git('switch', '--quiet', 'dev')
+    repository.commit({ 'new.txt': 'dev\n' })
+    repository.git('switch', '--quiet', 'main')
+    repository.put('new.txt', 'mine\n')
+    expect(await setUp(repository, { targetBranch: 'dev', dirtyResolution: 'force' })).toMatchObject({ success: false, errorCode: 'untracked_conflict' })
+    expect(repository.read('new.txt')).toBe('mine\n')
+  })
+
+  it('is refused by its name', async () => {
+    const repository = createBranches()
+    for (const [request, errorCode] of [
+      [{ useWorktree: true }, 'missing_worktree_branch_name'],
+      [{ createBranchName: '--force' }, 'invalid_branch_name'],
+      [{ createBranchName: '@{-1}' }, 'invalid_branch_name'],
+      [{ targetBranch: 'a b' }, 'invalid_branch_name'],
+      [{ createBranchName: 'dev' }, 'branch_exists'],
+      [{ targetBranch: 'nowhere' }, 'branch_not_found'],
+    ] as const)
+      expect(await setUp(repository, request)).toMatchObject({ success: false, errorCode, message: expect.any(String) })
+    expect(await setUp(createTestRepository({}), { createBranchName: 'new' })).toMatchObject({ errorCode: 'branch_not_found' })
+    const { data } = await ask('workspaceGit:getAgentModeState', { workspacePath: repository.path })
+    expect(data).toMatchObject({ currentBranch: 'main', branches: ['dev', 'main'], isDirty: false, headSha: repository.git('rev-parse', 'HEAD').trim() })
+  })
+})
+
+describe('a worktree', () => {
+  it('is a place of the conversation\'s own, which leaves the folder clean', async () => {
+    const repository = createBranches()
+    const result = await setUp(repository, { useWorktree: true, createBranchName: 'topic' }, 'app')
+    const worktreePath = result.worktreePath!
+    expect(worktreePath).toMatch(/\/\.vorn\/worktrees\/[a-z]+-[a-z]+-[0-9a-f]{4}$/)
+    expect(result).toMatchObject({ success: true, branch: 'topic', effectiveWorkspacePath: join(worktreePath, 'app'), gitRoot: repository.path, didCreateWorktree: true, didCreateBranch: true })
+    expect(repository.git('status', '--porcelain')).toBe('')
+    expect(await setUp(repository, { useWorktree: true, conversationWorktreePath: worktreePath, targetBranch: 'topic' })).toMatchObject({ success: true, branch: 'topic', didSwitchBranch: false })
+    expect(await setUp(repository, { useWorktree: true, conversationWorktreePath: worktreePath, targetBranch: 'dev' })).toMatchObject({ success: true, branch: 'dev', didSwitchBranch: true })
+
+    // One that is made from within another must not go with it.
+    const second = await ask('workspaceGit:applyAgentModeSetup', { workspacePath: worktreePath, useWorktree: true, createBranchName: 'second' })
+    const [main, ...others] = await worktreesOf(repository)
+    expect(main).toMatchObject({ branch: 'main', isMain: true, path: repository.path })
+    expect(others.map(({ branch }) => branch).sort()).toEqual(['dev', 'second'])
+    expect(await ask('workspaceGit:removeWorktree', { workspacePath: worktreePath, worktreePath, deleteBranch: true, branchName: 'dev' })).toMatchObject({ status: 200 })
+    expect(existsSync(worktreePath)).toBe(false)
+    expect(existsSync(second.data!.worktreePath!)).toBe(true)
+    expect(await ask('workspaceGit:removeWorktree', { workspacePath: repository.path, worktreePath: second.data!.worktreePath!, deleteBranch: true, branchName: 'main' })).toMatchObject({ status: 200 })
+    expect(repository.git('branch', '--format=%(refname:short)')).toBe('main\nsecond\ntopic\n')
+  })
+
+  it('that was deleted by hand comes back with what was committed there', async () => {
+    const repository = createBranches()
+    const { worktreePath } = await setUp(repository, { useWorktree: true, createBranchName: 'topic' })
+    rmSync(worktreePath!, { recursive: true })
+    expect((await worktreesOf(repository))[1]).toMatchObject({ branch: 'topic', isMissing: true })
+    expect((await ask('workspaceGit:getStatus', { workspacePath: worktreePath! })).message).toMatch(/does not exist$/)
+    expect(await setUp(repository, { useWorktree: true, conversationWorktreePath: worktreePath! })).toMatchObject({ success: true, worktreePath, branch: 'topic', didCreateWorktree: true, didCreateBranch: false })
+    rmSync(worktreePath!, { recursive: true })
+    expect((await ask('workspaceGit:removeWorktree', { workspacePath: repository.path, worktreePath: worktreePath! })).status).toBe(200)
+    expect(await worktreesOf(repository)).toHaveLength(1)
+  })
+
+  it('is only used when it belongs to the repository and holds the folder', async () => {
+    const [repository, other] = [createBranches(), createBranches()]
+    expect(await setUp(repository, { useWorktree: true, conversationWorktreePath: other.path, targetBranch: 'dev' })).toMatchObject({ success: false, message: expect.stringMatching(/not a worktree of this repository$/) })
+    expect(other.git('branch', '--show-current')).toBe('main\n')
+    repository.put('later/file.txt', 'x')
+    expect(await setUp(repository, { useWorktree: true, createBranchName: 'topic' }, 'later')).toMatchObject({ success: false, errorCode: 'workspace_missing', didCreateWorktree: true, branch: 'topic' })
+  })
+})
