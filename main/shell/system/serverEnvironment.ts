@@ -1,14 +1,19 @@
-import { delimiter, dirname, isAbsolute, resolve } from 'node:path'
+import { delimiter, dirname, isAbsolute, resolve, sep } from 'node:path'
 
-const ownCommands = resolve(import.meta.dirname, '../../../node_modules/.bin')
+const project = resolve(import.meta.dirname, '../../..')
 
 /** What npm and the program's own scripts have set; the user's tools would take it for theirs. */
 const OWN_VARIABLE = /^(?:npm_.*|PORT|NODE_ENV|INIT_CWD)$/i
 
 export const withoutOwnVariables = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv => Object.fromEntries(Object.entries(env).filter(([name]) => !OWN_VARIABLE.test(name)))
 
-/** The same for a search path, on which the start script puts the program's own commands. */
-export const withoutOwnCommands = (path: string): string => path.split(delimiter).filter(folder => resolve(folder) !== ownCommands).join(delimiter)
+/** The start script puts the commands of the program's packages on the search path, and npm those of all folders above it. */
+function holdsOwnCommands(folder: string): boolean {
+  const [, owner] = /^(.*)[/\\]node_modules[/\\]\.bin$/.exec(resolve(folder)) ?? []
+  return owner !== undefined && `${project}${sep}`.startsWith(`${owner}${sep}`)
+}
+
+export const withoutOwnCommands = (path: string): string => path.split(delimiter).filter(folder => !holdsOwnCommands(folder)).join(delimiter)
 
 /** A program that macOS starts from the dock knows nothing of what the user's shell finds. */
 export async function serverEnvironment(): Promise<NodeJS.ProcessEnv> {
