@@ -10,10 +10,11 @@ import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { saveLanguageModelConfig } from '#ui/models/records/languageModelConfigs.ts'
 import { addLanguageModelProviders, fetchLanguageModelProviders } from '#ui/models/records/languageModelProviders.ts'
 import { useInstallJobsStore } from '../jobs/installJobsStore.ts'
+import { useBegunInstallsStore } from './begunInstallsStore.ts'
 import { useLlamaCppModelsStore } from './llamaCppModelsStore.ts'
 import { useLlamaCppServiceStore } from './llamaCppServiceStore.ts'
 import { useLlamaCppSetupStore } from './llamaCppSetupStore.ts'
-import { isFileOf } from './modelOrigin.ts'
+import { installedLabelOf, isFileOf } from './modelOrigin.ts'
 import { regenerateModelConfigs } from './regenerateModelConfigs.ts'
 import { syncLlamaCppModelsWithDatabase } from './syncLlamaCppModels.ts'
 
@@ -144,6 +145,12 @@ it.each([
   ['Qwen/Qwen3-GGUF/q4.gguf', 'q4.gguf', false],
 ])('%s names the file %s: %s', (reference, id, expected) => expect(isFileOf(reference, id)).toBe(expected))
 
+it.each([
+  ['hub/models--Qwen--Qwen3-4B-GGUF/snapshots/1a2b/Qwen3-4B-Q4_K_M.gguf', 'Qwen3 4B'],
+  ['hub/models--o--r/snapshots/1a2b/big/Large-Q8_0-00001-of-00003.gguf', 'Large-Q8_0'],
+  ['C# coder: v2.gguf', 'C# coder: v2'],
+])('the installed file %s is called %s', (id, expected) => expect(installedLabelOf(id)).toBe(expected))
+
 describe('a download', () => {
   const model = { modelId: 'o/r/q4.gguf', downloadUrl: 'https://hub/o/r/resolve/main/q4.gguf', label: 'Q4' }
   const progress = { phase: 'downloading', overallPercentage: 40, overallDownloadedBytes: 4, overallTotalBytes: 10 }
@@ -184,6 +191,22 @@ describe('a download', () => {
     desktop.tell(CHANNELS.ON_MODEL_DOWNLOAD_PROGRESS, event)
     expect(jobs.jobs).toMatchObject([{ phase: 'preparing' }])
     expect(requested(CHANNELS.DOWNLOAD_MODEL)).toEqual(Array.from({ length: 2 }, () => ({ modelId: model.modelId, downloadUrl: model.downloadUrl })))
+  })
+
+  it.each([
+    ['was paused', 200, [], [CHANNELS.RESUME_MODEL_DOWNLOAD, CHANNELS.DOWNLOAD_MODEL, CHANNELS.PAUSE_MODEL_DOWNLOAD]],
+    ['has ended', 409, ['hub/models--o--r/snapshots/1/q4.gguf'], [CHANNELS.RESUME_MODEL_DOWNLOAD, CHANNELS.PAUSE_MODEL_DOWNLOAD]],
+  ])('that %s while no page was there is found by the next one', async (_, status, files, asked) => {
+    const request = { ...model, projector: 'eyes.gguf' }
+    useBegunInstallsStore().remember(model.downloadUrl, request)
+    desktop.files = files
+    desktop.answers[CHANNELS.RESUME_MODEL_DOWNLOAD] = () => ({ status })
+    desktop.answers[CHANNELS.PAUSE_MODEL_DOWNLOAD] = () => ({ status })
+    desktop.answers[CHANNELS.DOWNLOAD_MODEL] = () => new Promise(() => {})
+    await useLlamaCppModelsStore().takeUpBegun()
+    expect(desktop.requests.map(([channel]) => channel).filter(channel => /Download|downloadModel/.test(channel))).toEqual(asked)
+    expect(requested(CHANNELS.DOWNLOAD_MODEL)).toEqual(status === 200 ? [{ modelId: model.modelId, downloadUrl: model.downloadUrl, projector: 'eyes.gguf' }] : [])
+    expect((await providers()).flatMap(({ models }) => models?.map(({ id }) => id))).toEqual(files)
   })
 
   it('keeps its repository from being removed', async () => {

@@ -5,13 +5,14 @@ import type { InstallJob, JobControls } from '../jobs/installJobsStore.ts'
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { LLAMACPP_IPC_CHANNELS } from '#shared/channels/llamaCpp.ts'
-import { normalizeModelId, parseModelRef } from '#shared/engines/modelReference.ts'
+import { normalizeModelId } from '#shared/engines/modelReference.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useInstallJobsStore } from '../jobs/installJobsStore.ts'
+import { useBegunInstallsStore } from './begunInstallsStore.ts'
 import { useLlamaCppServiceStore } from './llamaCppServiceStore.ts'
-import { isFileOf } from './modelOrigin.ts'
+import { isFileOf, modelLabelOf } from './modelOrigin.ts'
 import { regenerateModelConfigs } from './regenerateModelConfigs.ts'
 import { syncLlamaCppModelsWithDatabase } from './syncLlamaCppModels.ts'
 
@@ -26,11 +27,6 @@ export interface LlamaCppInstall {
 
 /** By this the desktop process knows a download, and so do the jobs. */
 export const downloadKeyOf = ({ modelId, downloadUrl }: Pick<LlamaCppInstall, 'modelId' | 'downloadUrl'>): string => downloadUrl ?? modelId
-
-export function modelLabelOf(key: string): string {
-  const { repoId, specificFile = repoId } = parseModelRef(key)
-  return specificFile.split('/').at(-1)!.replace(/\.gg(?:uf|ml)$/i, '')
-}
 
 export function requireSuccess({ status, message }: IpcStatusResult, failure: string): void {
   if (status !== 200)
@@ -63,6 +59,7 @@ function describe({ phase, ...progress }: HFDownloadProgress): Partial<InstallJo
 export const useLlamaCppModelsStore = defineStore('llamaCppModels', () => {
   const jobs = useInstallJobsStore()
   const service = useLlamaCppServiceStore()
+  const begun = useBegunInstallsStore()
   const installed = shallowRef<InstalledLocalModel[]>([])
   const hasLoaded = ref(false)
 
@@ -96,8 +93,12 @@ export const useLlamaCppModelsStore = defineStore('llamaCppModels', () => {
     const controls = { ...downloadControls(key), retry: () => void installModel(request) }
     if (!jobs.begin({ jobId: key, displayName: label, engine: 'llamacpp', source: 'huggingface', format: 'gguf' }, controls))
       return Result.err(new Error('Model download already in progress'))
+    begun.remember(key, request)
 
     const ended = await Result.from(() => requireDesktopApi().sendAndReceive(LLAMACPP_IPC_CHANNELS.DOWNLOAD_MODEL, { modelId, downloadUrl, projector }))
+    // Without an answer it may go on.
+    if (ended.isOk)
+      begun.forget(key)
     const answer = ended.unwrap(value => value, error => ({ status: 500, message: error.message, data: undefined }))
     // A cancelled download is no failure, it only brings no model.
     if (!answer.data && (answer.status === 200 || jobs.find(key)?.phase === 'cancelling')) {
@@ -125,13 +126,13 @@ export const useLlamaCppModelsStore = defineStore('llamaCppModels', () => {
     })
   }
 
-  /** Of a file on this machine, which is linked and not copied where that can be. */
-  function importFile(filePath: string): Promise<Result<string | undefined>> {
+  /** Of a file on this machine, which is linked and not copied where that can be. Tells whether it is new here, or what else there is to say. */
+  function importFile(filePath: string): Promise<Result<{ isNew: boolean, message?: string }>> {
     return Result.from(async () => {
       const answer = await requireDesktopApi().sendAndReceive(LLAMACPP_IPC_CHANNELS.IMPORT_LOCAL_FILE, { filePath })
       requireSuccess(answer, 'Failed to import local file')
       await checkModels()
-      return answer.message
+      return { isNew: answer.data?.outcome !== 'unchanged', message: answer.message }
     })
   }
 
@@ -141,8 +142,40 @@ export const useLlamaCppModelsStore = defineStore('llamaCppModels', () => {
       if (jobs.update(key, describe(progress)) || (progress.phase !== 'preparing' && progress.phase !== 'downloading'))
         return
       // Begun before the page was loaded anew, or its answer was lost. Who asks for it again waits for the same download.
-      void installModel({ modelId, ...downloadUrl !== modelId && { downloadUrl }, label: jobs.find(key)?.displayName })
+      void installModel(begun.requests[key] ?? { modelId, ...downloadUrl !== modelId && { downloadUrl }, label: jobs.find(key)?.displayName })
     })
+  }
+
+  const findInstalled = (reference: string) => installed.value.filter(({ id }) => isFileOf(reference, id))
+
+  /** Answers whether the model has come while no page was there. Who joins a paused download wakes it, so it is paused again. */
+  async function takeUp(key: string, request: LlamaCppInstall): Promise<boolean> {
+    const { pause, resume } = downloadControls(key)
+    const wasPaused = (await Result.from(resume!)).isOk
+    // It has told of itself meanwhile.
+    if (!wasPaused && jobs.jobs.some(({ jobId }) => jobId === key))
+      return false
+    const isThere = findInstalled(key).length > 0
+    // What a model needs beside its own file may still be coming.
+    if (wasPaused || (isThere && (await Result.from(pause!)).isOk)) {
+      void installModel(request)
+      if (wasPaused)
+        await jobs.pause(key)
+      return false
+    }
+    if (isThere)
+      begun.forget(key)
+    return isThere
+  }
+
+  /** Once per page, for what an earlier one has begun. Downloads that run tell of themselves. */
+  async function takeUpBegun(): Promise<void> {
+    const requests = Object.entries(begun.requests)
+    if (requests.length === 0)
+      return
+    await refresh()
+    if ((await Promise.all(requests.map(request => takeUp(...request)))).includes(true))
+      await checkModels()
   }
 
   return {
@@ -154,7 +187,8 @@ export const useLlamaCppModelsStore = defineStore('llamaCppModels', () => {
     uninstallModel,
     importFile,
     /** The files that a reference names: one, or all of its repository. */
-    findInstalled: (reference: string) => installed.value.filter(({ id }) => isFileOf(reference, id)),
+    findInstalled,
     listen,
+    takeUpBegun,
   }
 })

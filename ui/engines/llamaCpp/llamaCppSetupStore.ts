@@ -12,8 +12,10 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useInstallJobsStore } from '../jobs/installJobsStore.ts'
-import { downloadControls, modelLabelOf, useLlamaCppModelsStore } from './llamaCppModelsStore.ts'
+import { useBegunInstallsStore } from './begunInstallsStore.ts'
+import { downloadControls, useLlamaCppModelsStore } from './llamaCppModelsStore.ts'
 import { useLlamaCppServiceStore } from './llamaCppServiceStore.ts'
+import { modelLabelOf } from './modelOrigin.ts'
 
 interface Build { variant?: LlamaCppVariant, localArchivePaths?: LocalArchivePaths }
 
@@ -28,6 +30,7 @@ export const useLlamaCppSetupStore = defineStore('llamaCppSetup', () => {
   const server = useLlamaCppServiceStore()
   const models = useLlamaCppModelsStore()
   const jobs = useInstallJobsStore()
+  const begun = useBegunInstallsStore()
   /** The server's archive is on its way; without `percent` it has not begun to come. */
   const installation = ref<{ isUpdate: boolean, percent?: number }>()
   /** The setup that this page has begun; it began others before it was loaded anew. */
@@ -42,6 +45,8 @@ export const useLlamaCppSetupStore = defineStore('llamaCppSetup', () => {
     if (run || installation.value || !jobs.begin({ jobId, displayName, engine: 'llamacpp', phase: 'settingUpService' }, controls))
       return Result.err(new Error(t('sharedService.setup.alreadyRunning', { engine: 'LLaMA.cpp' })))
     run = { jobId, isQuiet: skipSuccessToast }
+    if (modelToPull)
+      begun.remember(jobId, { modelId: modelToPull, projector, label: displayName })
     installation.value = { isUpdate: false }
     server.problem = ''
     requireDesktopApi().send(LLAMACPP_IPC_CHANNELS.START_SETUP, { setupType: 'llamacpp', forceInstall: false, modelToPull, projector, variant, localArchivePaths })
@@ -79,6 +84,7 @@ export const useLlamaCppSetupStore = defineStore('llamaCppSetup', () => {
     await models.checkModels()
     if (!ended)
       return
+    begun.forget(ended.jobId)
     if (status === 200) {
       jobs.finish(ended.jobId)
       if (!ended.isQuiet)

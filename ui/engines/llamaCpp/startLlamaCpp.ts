@@ -16,10 +16,11 @@ async function checkWorkspace(): Promise<void> {
 /** Once per page: hears what goes on in the desktop process, and keeps workspace and server in step. */
 export async function startLlamaCpp(): Promise<void> {
   const server = useLlamaCppServiceStore()
+  const models = useLlamaCppModelsStore()
   useLlamaCppSetupStore().listen()
-  useLlamaCppModelsStore().listen()
+  models.listen()
   onLanguageModelConfigSaved(regenerateModelConfigs)
   useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => void checkWorkspace())
   await server.ensureLlamaCppInfoLoaded()
-  await Promise.all([server.untilSettled(), checkWorkspace()])
+  await Promise.all([server.untilSettled(), checkWorkspace().then(models.takeUpBegun)])
 }

@@ -10,7 +10,7 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { guardWorkspace } from '#ui/models/registry/workspaceGuard.ts'
 import { useLlamaCppServiceStore } from './llamaCppServiceStore.ts'
 import { findManagedProviders, LLAMACPP_VENDOR_ID } from './managedProvider.ts'
-import { findCatalogueModel } from './modelOrigin.ts'
+import { installedLabelOf, installedPurposeOf } from './modelOrigin.ts'
 
 type Metadata = Record<string, Pick<GGUFModelMetadata, 'maxContextSize' | 'isEmbedding'> | undefined>
 
@@ -21,13 +21,11 @@ interface SyncOptions {
 
 const isEmpty = (purpose?: ModelPurposes): boolean => !purpose || Object.keys(purpose).length === 0
 
-const purposeOf = (id: string, isEmbedding?: boolean): ModelPurposes => isEmbedding ? { embedding: true } : findCatalogueModel(id)?.purpose ?? { text: true, streaming: true }
-
 /** What the user has changed of an entry stays. */
-function entryOf({ id, metadata, isEmbedding }: InstalledLocalModel, known: ProviderModelEntry | undefined, header: Metadata[string]): ProviderModelEntry {
+function entryOf({ id, isEmbedding }: InstalledLocalModel, known: ProviderModelEntry | undefined, header: Metadata[string]): ProviderModelEntry {
   return {
-    ...known ?? { id, label: findCatalogueModel(id)?.label ?? metadata.label },
-    purpose: isEmpty(known?.purpose) ? purposeOf(id, header?.isEmbedding ?? isEmbedding) : known!.purpose,
+    ...known ?? { id, label: installedLabelOf(id) },
+    purpose: isEmpty(known?.purpose) ? installedPurposeOf(id, header?.isEmbedding ?? isEmbedding) : known!.purpose,
     maxContextSize: known?.maxContextSize ?? header?.maxContextSize ?? null,
   }
 }

@@ -32,11 +32,13 @@ export function useModelImport() {
     current.value = file
     const imported = await runJob({ name: text('importing'), isQuiet: true }, () => models.importFile(path))
     current.value = undefined
-    if (imported.isErr)
+    if (imported.isErr) {
       tellError(text('failed', { file, reason: imported.error.message }), 8000)
-    else
-      useAppToast().add({ severity: 'success', summary: t('done'), detail: imported.value || text('imported', { file }), life: 5000 })
-    return imported.isOk
+      return false
+    }
+    const { isNew, message } = imported.value
+    useAppToast().add({ severity: isNew ? 'success' : 'info', summary: t('done'), detail: message || text(isNew ? 'imported' : 'unchanged', { file }), life: 5000 })
+    return true
   }
 
   /** Answers whether a model came in. */

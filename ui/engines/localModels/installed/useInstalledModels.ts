@@ -6,6 +6,7 @@ import { purposesOfRecord } from '#ui/models/purposes/modelPurposes.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useLlamaCppModelsStore } from '../../llamaCpp/llamaCppModelsStore.ts'
 import { isManagedLlamaCppProvider } from '../../llamaCpp/managedProvider.ts'
+import { installedLabelOf, installedPurposeOf } from '../../llamaCpp/modelOrigin.ts'
 
 /** A model file of this machine, as the open workspace names it. */
 export interface InstalledModel {
@@ -29,14 +30,14 @@ export function useInstalledModels() {
   const registry = useLanguageModelsRegistryStore()
   const provider = computed(() => registry.savedLanguageModelsProviders.find(isManagedLlamaCppProvider))
 
-  return computed(() => store.installed.map(({ id, path, isEmbedding, metadata: { label, details } }): InstalledModel => {
+  return computed(() => store.installed.map(({ id, path, isEmbedding, metadata: { details } }): InstalledModel => {
     const providerId = provider.value?.id
-    const entry = provider.value?.models?.find(model => model.id === id) ?? { id, label, purpose: isEmbedding ? { embedding: true } : { text: true, streaming: true } }
+    const entry = provider.value?.models?.find(model => model.id === id) ?? { id, label: installedLabelOf(id), purpose: installedPurposeOf(id, isEmbedding) }
     const logo = providerId ? registry.getLanguageModelLogo(providerId, id) : null
     return {
       id,
       path,
-      label: entry.label || label,
+      label: entry.label || installedLabelOf(id),
       icon: logo ?? findModelLogo(id),
       hasOwnLogo: logo !== null,
       purposes: purposesOfRecord(entry.purpose),

@@ -30,6 +30,12 @@ function fieldsOf(info?: LlamaCppServiceInfo): Fields {
   }
 }
 
+/** A number that was emptied is the usual one again; without it the server does not start. */
+function withoutGaps(fields: Fields): Fields {
+  const given = Object.entries(fields).filter(([, value]) => value !== undefined && value !== null)
+  return { ...fieldsOf(), ...Object.fromEntries(given) }
+}
+
 /** The server's settings as they are being changed. */
 export function useLlamaCppForm() {
   const server = useLlamaCppServiceStore()
@@ -51,7 +57,7 @@ export function useLlamaCppForm() {
     if (!hasChanges.value || isSaving.value || !variables.value)
       return
     isSaving.value = true
-    const { advanced, keepAliveTimeout, ...configs } = fields.value
+    const { advanced, keepAliveTimeout, ...configs } = withoutGaps(fields.value)
     const { advanced: storedText, keepAliveTimeout: storedTimeout, ...storedConfigs } = stored.value
     const saved = await Result.from(async () => {
       if (keepAliveTimeout !== storedTimeout)
