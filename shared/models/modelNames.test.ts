@@ -8,6 +8,7 @@ it.each([
   ['o3', 'O3'],
   ['qwen3 coder (recommended)', 'qwen3 coder'],
   ['GPT MAX (Preview)', 'GPT Max (Preview)'],
+  ['hub/models--acme--tiny/snapshots/c0ffee/Tiny-Q4_K_M-00001-of-00002.gguf', 'Tiny-Q4_K_M'],
 ])('shows %s as %s', (id, name) => {
   expect(prettifyModelName(id)).toBe(name)
 })

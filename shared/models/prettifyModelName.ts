@@ -1,3 +1,5 @@
+import { nameOfModelFile } from './nameOfModelFile.ts'
+
 const BRANDS: Record<string, string> = { gpt: 'GPT', claude: 'Claude', gemini: 'Gemini' }
 
 function prettifyPart(part: string, index: number): string {
@@ -16,6 +18,8 @@ export function prettifyModelName(name: string): string {
   const trimmed = name.trim()
   const remark = /\s*\([^()]*(?:default|recommended)[^()]*\)$/i.exec(trimmed)
   const text = (remark ? trimmed.slice(0, remark.index) : trimmed).trim()
+  if (/\.gg(?:uf|ml)$/i.test(text))
+    return nameOfModelFile(text)
   if (/[() ]/.test(text))
     return text.replaceAll(/\bMAX\b/g, 'Max')
   return text.split(/[/_\s-]+/).filter(Boolean).map(prettifyPart).join('-')

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
+import { getAvailablePort } from '#main/shell/whoAmI.ts'
 import { startEngineReleases } from '../world/engineReleases.ts'
 import { llamaCppBuild } from '../world/llamaCppBuild.ts'
 import { startModelHub } from '../world/modelHub.ts'
@@ -24,6 +25,9 @@ it.runIf(process.platform === 'linux')('local models are installed with their en
   const button = (name: string) => page.getByRole('button', { name, exact: true }).first()
   const openTab = (name: string) => page.getByRole('tab', { name }).click()
   const dialog = page.getByRole('dialog')
+  // Other programs of this machine may have the usual one.
+  const port = (await getAvailablePort())!
+  await page.evaluate(port => globalThis.desktopApi!.sendAndReceive('llamacppService:updateServiceConfigs', { port }), port)
   await page.goto(new URL('/settings/local-models', page.url()).href)
 
   // The engine comes first, then the model, which can be held.

@@ -2,10 +2,9 @@ import type { LlamaCppServiceConfig } from '#shared/engines/llamaCpp.ts'
 import type { ConfigStore } from '../../shell/configStore.ts'
 import { join } from 'node:path'
 import { LLAMACPP_DEFAULT_PORT } from '#shared/engines/llamaCpp.ts'
+import { isPort } from '../process/freePorts.ts'
 
 const KEY = 'llamacppService'
-
-const isPort = (port: unknown) => Number.isInteger(port) && Number(port) >= 1 && Number(port) <= 65535
 
 /** What is stored of the server, and what holds where nothing is. Each change reads anew, so that none undoes another. */
 export function createLlamaCppSettings({ store, userDataPath }: { store: ConfigStore, userDataPath: string }) {
@@ -25,9 +24,9 @@ export function createLlamaCppSettings({ store, userDataPath }: { store: ConfigS
       parallelSequences: 2,
       keepAliveTimeoutMinutes: 10,
       modelCtxSizes: {} as Record<string, number>,
-      ...config,
+      ...Object.fromEntries(Object.entries(config).filter(([, value]) => value !== undefined)) as LlamaCppServiceConfig,
       modelsPath: config.modelsPath || join(userDataPath, 'models'),
-      port: isPort(config.port) ? config.port! : LLAMACPP_DEFAULT_PORT,
+      port: isPort(config.port) ? config.port : LLAMACPP_DEFAULT_PORT,
       embeddingModelIds: Array.isArray(config.embeddingModelIds) ? config.embeddingModelIds.filter(id => typeof id === 'string') : [],
     }
   }

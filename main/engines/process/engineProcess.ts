@@ -61,7 +61,9 @@ export function createEngineProcess({ name, guard, log }: EngineProcessOptions) 
       const finish = (reason: string) => {
         if (ending !== undefined)
           return
-        ending = [reason, lastWords.trim().split('\n').at(-1)].filter(Boolean).join(': ')
+        // The last words may be where to read on; what went wrong stands before them.
+        const said = lastWords.trim().split('\n').filter(line => !/\busage\b|--help/i.test(line)).at(-1)
+        ending = [reason, said].filter(Boolean).join(': ')
         if (running === child) {
           running = undefined
           log.error(`${name} has ended by itself (${ending})`)

@@ -1,6 +1,7 @@
 import type { ModelPurposes } from '#ui/data/schema/modelInfo.ts'
 import type { LocalModel } from '#ui/models/localCatalogue/localModelsCatalogue.ts'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
+import { nameOfModelFile } from '#shared/models/nameOfModelFile.ts'
 import { useLocalModelsCatalogueStore } from '../localModels/catalogue/localModelsCatalogueStore.ts'
 
 /**
@@ -17,12 +18,9 @@ export function isFileOf(reference: string, installedId: string): boolean {
   return id.includes(`/models--${repository.replaceAll('/', '--')}/`) || id.includes(`/${repository}/`) || (file !== '' && id.endsWith(`/${repository.split('/')[0]}${file}`))
 }
 
-/** Names a model by its file, without the number of its parts. */
-const labelOfFile = (path: string): string => path.split('/').at(-1)!.replace(/(?:-\d{5}-of-\d{5})?\.gg(?:uf|ml)$/i, '')
-
 export function modelLabelOf(reference: string): string {
   const { repoId, specificFile = repoId } = parseModelRef(reference)
-  return labelOfFile(specificFile)
+  return nameOfModelFile(specificFile)
 }
 
 /** What the catalogue says of a model file. */
@@ -31,6 +29,6 @@ function findCatalogueModel(installedId: string): LocalModel | undefined {
 }
 
 /** As long as the user gives it no other name. */
-export const installedLabelOf = (installedId: string): string => findCatalogueModel(installedId)?.label ?? labelOfFile(installedId)
+export const installedLabelOf = (installedId: string): string => findCatalogueModel(installedId)?.label ?? nameOfModelFile(installedId)
 
 export const installedPurposeOf = (installedId: string, isEmbedding?: boolean): ModelPurposes => isEmbedding ? { embedding: true } : findCatalogueModel(installedId)?.purpose ?? { text: true, streaming: true }
