@@ -34,6 +34,9 @@ import { createWebdataArea } from './webdata/webdataArea.ts'
 /** Any address outside; the system is only asked which proxy leads there. */
 const PROXY_PROBE_ADDRESS = 'https://api.openai.com'
 
+// For our own code alone; what we start has its own.
+delete process.env.NODE_COMPILE_CACHE
+
 overrideAddresses(desktopFlags.addresses)
 configureDesktopLogger('app.log')
 const log = createDesktopLogger()

@@ -10,6 +10,9 @@ import { readNotes } from './runningProgram.mjs'
 
 export const root = fileURLToPath(new URL('..', import.meta.url))
 const binaries = join(root, 'node_modules', '.bin')
+
+/** Where Node keeps the program's code as it has read it: the next start takes a third less. */
+export const codeCache = join(root, 'node_modules', '.cache', 'node')
 const isWindows = process.platform === 'win32'
 
 /** The environment in which our own Node and the packages' commands are found first. */

@@ -1,4 +1,4 @@
-import { buildPages, hasPackages, hasPages, installPackages, root, run } from './prepare.mjs'
+import { buildPages, codeCache, hasPackages, hasPages, installPackages, root, run } from './prepare.mjs'
 import { greetRunningProgram } from './runningProgram.mjs'
 import { ensureSystemPackages, FOR_THE_PROGRAM, FOR_THE_WINDOW } from './systemPackages.mjs'
 
@@ -27,7 +27,7 @@ function start(env = {}) {
   const stdio = process.platform === 'win32' ? 'inherit' : ['inherit', 'inherit', 'inherit', 'ipc']
   // A link that was opened by the first start is not opened again.
   const given = process.argv.slice(2).filter(argument => !env.ZIDEZAREZI_KEY || !argument.startsWith('vorn:'))
-  run('node', ['main/index.ts', ...given], { stdio, env: { NODE_USE_SYSTEM_CA, ...env } })
+  run('node', ['main/index.ts', ...given], { stdio, env: { NODE_USE_SYSTEM_CA, NODE_COMPILE_CACHE: codeCache, ...env } })
     .on('message', message => restart = message)
     .on('exit', code => restart ? start({ ZIDEZAREZI_KEY: restart.key, ZIDEZAREZI_PORT: restart.port }) : process.exit(code ?? 0))
 }

@@ -49,6 +49,7 @@ export function spawnProgram({ home, env, script = 'main/index.ts' }: ProcessOpt
       DISPLAY: '',
       WAYLAND_DISPLAY: '',
       NODE_ENV: 'production',
+      NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node'),
       ...env,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
