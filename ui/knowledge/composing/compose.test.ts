@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -11,6 +12,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { composeStateOf } from '../page/composeState.ts'
 import { reasonForRebuild } from '../records/indexState.ts'
 import { fetchKnowledgeStackById, saveComposeProgress, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { deleteKnowledgeStacksWithData } from '../records/stackFolders.ts'
 import { setStackMark } from '../records/stackMarks.ts'
 import { writeFolderManifest } from '../sources/folderFiles.ts'
 import { removeStackItems, setItemIgnored, setItemLock } from '../store/itemActions.ts'
@@ -330,4 +332,17 @@ it.each([
   const stack = await makeStack({ files: [{ ...pending, id: 'old', name: 'old.txt', path }] })
   await stack.compose()
   expect(await desktop.store('search', { knowledgeStackId: stack.id, workspaceSlug: 'default', searchType: 'keyword', queryText: 'Müller hörte', matchCount: 5 })).toHaveLength(1)
+})
+
+it('leaves no copy of a web page or file behind when the stack is deleted', async () => {
+  const stack = await makeStack({ notes: [note('pier', 'The pier is wide.')] })
+  const copyOf = async (fileId: string) => (await desktop.call('knowledgeStackV2:writeCachedFile', { knowledgeStackId: stack.id, workspaceSlug: 'default', fileId, fileName: 'page.md', content: 'ferry' }) as { storagePath: string }).storagePath
+  const copies = [await copyOf('page'), await copyOf('file')]
+  await updateKnowledgeStack(stack.id, {
+    webLinks: [{ ...pending, id: 'page', url: 'https://ferry.example', storagePath: copies[0] }],
+    files: [{ ...pending, id: 'file', name: 'a.md', storagePath: copies[1] }],
+  } as never)
+  expect(copies.filter(existsSync)).toEqual(copies)
+  await deleteKnowledgeStacksWithData([stack.id])
+  expect(copies.filter(existsSync)).toEqual([])
 })
