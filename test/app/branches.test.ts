@@ -49,8 +49,11 @@ it('compares the branches of a reply, also one that still grows, and switches to
   await page.locator('#message-first').getByText('1/3').waitFor()
 
   // Who edits a prompt goes back to the old one while the new one is being answered.
-  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  const stop = page.getByRole('button', { name: 'Stop', exact: true })
+  await stop.click()
+  await stop.waitFor({ state: 'hidden' })
   await page.getByPlaceholder('Write a message').fill('\\e')
+  await page.getByRole('option', { selected: true }).waitFor()
   await page.keyboard.press('Enter')
   const editor = page.locator('[id^=message-] textarea')
   await editor.fill('How few?')
