@@ -1,0 +1,72 @@
+import type { AgentModeTurnEvent } from './turnEvents.ts'
+import type { ACPErrorInstance } from '#shared/agents/acpError.ts'
+import type { ACPAvailableCommand, ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
+import type { ACPSessionMode } from '#shared/agents/sessionModes.ts'
+import type { ACPSessionInfo } from '#shared/channels/agents.ts'
+import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+
+export interface AgentModePlanEntry {
+  content: string
+  priority: 'high' | 'medium' | 'low'
+  status: 'pending' | 'in_progress' | 'completed'
+  startedAt: number | null
+  completedAt: number | null
+}
+export interface AgentModePlan { entries: AgentModePlanEntry[], createdAt: number }
+/** A plan whose turn is over. */
+export interface AgentModePlanSnapshot { id: string, plan: AgentModePlan, createdAt: number, totalDurationMs: number }
+
+export interface AgentModePrompt { prompt: string, selectableAttachments?: AttachmentReference[] }
+/** Waits until the turn that runs is over. */
+export interface AgentModeQueuedPrompt extends AgentModePrompt { id: string }
+
+/** Who works for a split, and where. Chosen before the first prompt and kept on the split's row. */
+export interface AgentModeSetup {
+  agentId: string | null
+  /** Nothing: not chosen yet. Empty: the agent works without a folder of the user's. */
+  workspacePath: string | null
+  modelId: string | null
+  reasoning: string | number | null
+  modeId: string | null
+}
+
+/** What the screens see and do of the agent that works for a split. */
+export interface AgentModeMembers {
+  readonly setup: AgentModeSetup
+  /** Before the first prompt only the choice is kept; afterwards the session follows it, one change after the other, and a prompt waits for them. */
+  choose: (changes: Partial<AgentModeSetup>) => Promise<boolean>
+
+  readonly currentSession: ACPSessionInfo | null
+  readonly isCreatingSession: boolean
+  readonly availableCommands: ACPAvailableCommand[]
+  readonly modeState: { availableModes: ACPSessionMode[], currentModeId: string | null }
+  readonly latestUsage: ChatSplitExtras['agentModeLatestUsage']
+  readonly lastError: ACPErrorInstance | null
+  clearLastError: () => void
+
+  /** A turn runs, also while the agent waits for a permission. */
+  readonly isStreaming: boolean
+  readonly isCancelling: boolean
+  /** What happened in the turn that a message stands for, in order. Grows while the turn runs. */
+  turnEventsOf: (messageId: string) => AgentModeTurnEvent[]
+  /** Begins or resumes the session when there is none. Resolves to whether the prompt was taken: then the text may go from the composer. */
+  sendPrompt: (prompt: AgentModePrompt) => Promise<boolean>
+  cancelGeneration: () => Promise<void>
+  /** The same prompt gets another reply, on a branch of its own. */
+  resendMessage: (messageId: string) => Promise<boolean>
+
+  readonly queuedPrompts: AgentModeQueuedPrompt[]
+  updateQueuedPrompt: (id: string, prompt: string) => void
+  removeQueuedPrompt: (id: string) => void
+  /** Ends the turn and sends this one next. */
+  steerQueuedPrompt: (id: string) => Promise<void>
+
+  readonly pendingPermission: ACPPermissionRequest | null
+  respondToPermission: (optionId: string) => Promise<void>
+
+  readonly currentPlan: AgentModePlan | null
+  readonly planHistory: AgentModePlanSnapshot[]
+  readonly planMarkdown: string | null
+  forceCompletePlan: () => void
+}
