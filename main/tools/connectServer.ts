@@ -72,6 +72,8 @@ export async function connectServer({ config, commandPaths, authProvider, guard,
   let closing: Promise<void> | undefined
   const close = () => closing ??= end()
   const closeUnasked = () => void close()
+  // A broken stream is taken up again by the library. Nobody tells the calls when it gives up.
+  client.onerror = ({ message }) => void (message.startsWith('Maximum reconnection attempts') && close())
   signal.addEventListener('abort', closeUnasked)
 
   async function end() {

@@ -1,5 +1,6 @@
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { outsideFetch } from '../shell/outsideFetch.ts'
+import { guardedAnswer } from './guardedAnswer.ts'
 
 /** Whoever saw the old login refused may come this much later. */
 const RENEWAL_KEPT_MS = 60_000
@@ -8,8 +9,9 @@ const renewals = new Map<string, Promise<Response>>()
 
 /** The protocol's library reads the errors of a login only from the runtime's own kind of response. */
 async function send(address: string | URL, init: RequestInit | undefined, namedBy: string): Promise<Response> {
-  const { body, status, statusText, headers } = await outsideFetch(String(address), { ...init as object, namedBy })
-  return new Response(body as ReadableStream | null, { status, statusText, headers: [...headers] })
+  const response = await outsideFetch(String(address), { ...init as object, namedBy })
+  const { status, statusText, headers } = response
+  return new Response(guardedAnswer(response, init?.body), { status, statusText, headers: [...headers] })
 }
 
 /**

@@ -7,9 +7,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js'
 import spawn from 'cross-spawn'
 import { endServerProcess } from '../shell/system/processGuard.ts'
+import { MESSAGE_LIMIT_BYTES } from './guardedAnswer.ts'
 
-/** A longer answer would hold up the program and fit into no model. */
-const MESSAGE_LIMIT_BYTES = 64 * 1024 * 1024
 const ERROR_OUTPUT_LIMIT = 4000
 const REASON_LIMIT_MS = 1000
 

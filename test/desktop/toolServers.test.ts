@@ -1,10 +1,14 @@
 import type { ChildProcess } from 'node:child_process'
+import type { AddressInfo } from 'node:net'
 import type { SessionServerConfig } from '#shared/channels/tools.ts'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { gzipSync } from 'node:zlib'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { getAvailablePort } from '#main/shell/whoAmI.ts'
 import { createMcpSessions, sessionTimes } from '#main/tools/mcpSessions.ts'
@@ -196,6 +200,30 @@ describe('tool servers', () => {
     sessions.endSession(sessionId)
     await vi.waitUntil(() => !pids.some(isAlive), { timeout: 5000 })
     expect(await endless).toContain('500')
+  })
+
+  it('elsewhere neither hold a call whose connection broke nor fill the memory', async () => {
+    const packed = gzipSync(`data: ${' '.repeat(80 * 1024 * 1024)}`)
+    const web = createServer(async (request, response) => {
+      const { id, method, params } = request.method === 'POST' ? await new Response(Readable.toWeb(request) as ReadableStream).json() as { id?: number, method: string, params?: { name?: string } } : {}
+      if (id === undefined)
+        return void response.writeHead(request.method === 'POST' ? 202 : 405).end()
+      const isPacked = params?.name === 'packed'
+      response.writeHead(200, { 'content-type': 'text/event-stream', ...isPacked && { 'content-encoding': 'gzip' } })
+      if (params?.name === 'cut')
+        return void response.write(': working\n\n', () => setTimeout(() => response.destroy(), 50))
+      if (isPacked)
+        return void response.end(packed)
+      const result = method === 'tools/list' ? { tools: [] } : { protocolVersion: '2025-06-18', capabilities: { tools: {} }, serverInfo: { name: 'web', version: '1' } }
+      response.end(`data: ${JSON.stringify({ jsonrpc: '2.0', id, result })}\n\n`)
+    })
+    await once(web.listen(0, '127.0.0.1'), 'listening')
+    const { sessionId, failures } = await sessions.listTools({ serverConfigs: [{ toolId: 'w', transport: 'http', url: `http://127.0.0.1:${(web.address() as AddressInfo).port}/mcp`, auth: { type: 'none' } }] })
+    expect(failures).toEqual([])
+    expect(await call(sessionId, 'w', 'cut')).toBe('500 The connection ended before the server answered')
+    expect(await call(sessionId, 'w', 'packed')).toBe('500 The server sent a message of more than 64 MB')
+    web.close()
+    web.closeAllConnections()
   })
 
   it('end with the program, also when it is killed', async () => {
