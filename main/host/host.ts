@@ -110,11 +110,10 @@ export interface GlobalShortcuts {
   unregisterAll: () => Promise<void>
 }
 
+/** May have to wait until the user unlocks the keyring. */
 export interface StringEncryption {
-  encrypt: (text: string) => Uint8Array
-  decrypt: (bytes: Uint8Array) => string
-  /** For the log: which store keeps the key. */
-  readonly backend: string
+  encrypt: (text: string) => Promise<Uint8Array>
+  decrypt: (bytes: Uint8Array) => Promise<string>
 }
 
 export interface HiddenPageOptions { userAgent?: string, width?: number, height?: number }

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { mkdtemp, readdir, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createStringEncryption } from './stringEncryption.ts'
 
 let userDataPath: string
@@ -12,30 +12,37 @@ beforeEach(async () => {
 afterEach(() => rm(userDataPath, { recursive: true }))
 
 const log = { warn() {} }
-const keyring = (key?: Buffer) => ({ userDataPath, log, readKeyringKey: () => key })
+const keyring = (key?: Buffer) => ({ userDataPath, log, readKeyringKey: async () => key })
 
 it('keeps a key of this installation, readable by its user alone, where there is no keyring', async () => {
-  const encrypted = createStringEncryption(keyring()).encrypt('sécret')
-  const next = createStringEncryption(keyring())
-  expect(next.decrypt(encrypted)).toBe('sécret')
-  expect(next.backend).toBe('key file')
+  const encrypted = await createStringEncryption(keyring()).encrypt('sécret')
+  expect(await createStringEncryption(keyring()).decrypt(encrypted)).toBe('sécret')
   expect(await readdir(userDataPath)).toEqual(['encryption.key'])
   expect((await stat(join(userDataPath, 'encryption.key'))).mode & 0o777).toBe(0o600)
 })
 
-it('reads texts of either store, and says when the keyring that holds the key is away', () => {
+it('reads texts of either store, and says when the keyring that holds the key is away', async () => {
   const key = randomBytes(32)
-  const fromFile = createStringEncryption(keyring()).encrypt('file')
-  const fromKeyring = createStringEncryption(keyring(key)).encrypt('keyring')
+  const fromFile = await createStringEncryption(keyring()).encrypt('file')
+  const fromKeyring = await createStringEncryption(keyring(key)).encrypt('keyring')
   const both = createStringEncryption(keyring(key))
-  expect([both.backend, both.decrypt(fromFile), both.decrypt(fromKeyring)]).toEqual(['keyring', 'file', 'keyring'])
-  expect(() => createStringEncryption(keyring()).decrypt(fromKeyring)).toThrow('keyring')
+  expect(await Promise.all([both.decrypt(fromFile), both.decrypt(fromKeyring)])).toEqual(['file', 'keyring'])
+  await expect(createStringEncryption(keyring()).decrypt(fromKeyring)).rejects.toThrow('keyring')
 })
 
-it('refuses changed and foreign bytes', () => {
+it('asks a keyring that stayed locked again the next time', async () => {
+  const key = randomBytes(32)
+  const readKeyringKey = vi.fn<() => Promise<Buffer>>().mockRejectedValueOnce(new DOMException('', 'TimeoutError')).mockResolvedValue(key)
+  const encryption = createStringEncryption({ userDataPath, log, readKeyringKey })
+  const texts = [await encryption.encrypt('locked'), await encryption.encrypt('open')]
+  expect(texts.map(([store]) => store)).toEqual([2, 1])
+  expect(await Promise.all(texts.map(encryption.decrypt))).toEqual(['locked', 'open'])
+})
+
+it('refuses changed and foreign bytes', async () => {
   const encryption = createStringEncryption(keyring())
-  const encrypted = Buffer.from(encryption.encrypt('text'))
+  const encrypted = Buffer.from(await encryption.encrypt('text'))
   encrypted[encrypted.length - 1]! ^= 1
-  expect(() => encryption.decrypt(encrypted)).toThrow()
-  expect(() => encryption.decrypt(Buffer.from('v10 something else'))).toThrow('not an encrypted text')
+  await expect(encryption.decrypt(encrypted)).rejects.toThrow()
+  await expect(encryption.decrypt(Buffer.from('v10 something else'))).rejects.toThrow('not an encrypted text')
 })

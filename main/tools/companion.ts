@@ -56,7 +56,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     let kept: StoredConnection
     try {
       await end()
-      kept = { enableTunneling, autoConnect: true, ...rememberToken && { token: Buffer.from(encryption.encrypt(token)).toString('latin1') } }
+      kept = { enableTunneling, autoConnect: true, ...rememberToken && { token: Buffer.from(await encryption.encrypt(token)).toString('latin1') } }
       // What is stored now is tried again at the next start, should this one fail.
       if (rememberToken)
         store.set(RECORD, kept)
@@ -101,7 +101,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     async init() {
       const { token, enableTunneling = false } = store.get<StoredConnection>(RECORD, {})
       if (token)
-        await inOrder(() => become({ token: encryption.decrypt(Buffer.from(token, 'latin1')), rememberToken: true, enableTunneling }))
+        await inOrder(async () => become({ token: await encryption.decrypt(Buffer.from(token, 'latin1')), rememberToken: true, enableTunneling }))
     },
     stop: () => inOrder(end),
   }

@@ -1,4 +1,5 @@
 import type { Response as OutsideResponse } from 'undici'
+import { ReadableStream as NodeStream } from 'node:stream/web'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 
 /** A longer message would hold up the program and fit into no model. */
@@ -30,7 +31,7 @@ export function guardedAnswer({ body, headers }: Pick<OutsideResponse, 'body' | 
     return null
   const isEventStream = headers.get('content-type')?.includes('text/event-stream') === true
   const requestId = isEventStream ? requestIdOf(requestBody) : undefined
-  return ReadableStream.from(read(body as AsyncIterable<Uint8Array>))
+  return NodeStream.from(read(body as AsyncIterable<Uint8Array>)) as ReadableStream<Uint8Array>
 
   async function* read(pieces: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
     let messageLength = 0

@@ -17,7 +17,7 @@ import { memorySecrets } from './memorySecrets.ts'
 
 const logLine = vi.fn()
 const log = Object.fromEntries(['error', 'warn', 'info', 'verbose', 'debug', 'silly', 'log'].map(level => [level, logLine])) as never
-const encryption = { encrypt: (text: string) => Buffer.from(text).map(byte => byte ^ 0xFF), decrypt: (bytes: Uint8Array) => Buffer.from(bytes.map(byte => byte ^ 0xFF)).toString(), backend: 'test' }
+const encryption = { encrypt: async (text: string) => Buffer.from(text).map(byte => byte ^ 0xFF), decrypt: async (bytes: Uint8Array) => Buffer.from(bytes.map(byte => byte ^ 0xFF)).toString() }
 const page = { send: () => {}, drained: async () => {}, gone: new AbortController().signal }
 const fixture = { toolId: 'a', command: process.execPath, args: [join(import.meta.dirname, '../world/mcpServer.ts')] }
 const token = 'a token of the user'

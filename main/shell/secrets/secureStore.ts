@@ -59,9 +59,9 @@ export function createSecureStore({ secretsFile, encryption, log }: SecureStoreO
   }
 
   /** One change after another, each on what the one before has saved. */
-  function mutate(change: (record: SecretsRecord) => SecretsRecord | undefined): Promise<void> {
+  function mutate(change: (record: SecretsRecord) => SecretsRecord | undefined | Promise<SecretsRecord>): Promise<void> {
     const mutation = lastMutation.then(async () => {
-      const changed = change(await load())
+      const changed = await change(await load())
       if (changed)
         await save(changed)
     })
@@ -75,14 +75,14 @@ export function createSecureStore({ secretsFile, encryption, log }: SecureStoreO
       if (!stored)
         return undefined
       try {
-        return encryption.decrypt(Buffer.from(stored, 'latin1'))
+        return await encryption.decrypt(Buffer.from(stored, 'latin1'))
       }
       catch (error) {
         log.error('Failed to decrypt secure value', error)
         throw error
       }
     },
-    set: (key: string, value: string) => mutate(record => ({ ...record, [key]: Buffer.from(encryption.encrypt(value)).toString('latin1') })),
+    set: (key: string, value: string) => mutate(async record => ({ ...record, [key]: Buffer.from(await encryption.encrypt(value)).toString('latin1') })),
     del: (key: string) => mutate(({ [key]: removed, ...rest }) => removed === undefined ? undefined : rest),
     /** All whose keys begin like this. */
     delBelow: (start: string) => mutate((record) => {

@@ -218,7 +218,7 @@ describe('downloads', () => {
 })
 
 describe('secrets file', () => {
-  const encryption = { encrypt: (text: string) => Buffer.from(`\u00FF${text}`, 'latin1'), decrypt: (bytes: Uint8Array) => Buffer.from(bytes).toString('latin1').slice(1) }
+  const encryption = { encrypt: async (text: string) => Buffer.from(`\u00FF${text}`, 'latin1'), decrypt: async (bytes: Uint8Array) => Buffer.from(bytes).toString('latin1').slice(1) }
   const open = (secretsFile: string) => createSecureStore({ secretsFile, encryption, log })
 
   it('keeps changes that are made at once, for its owner alone', async () => {
