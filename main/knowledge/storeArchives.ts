@@ -6,8 +6,9 @@ import type { StoreFunctions } from './storeService.ts'
 import { lstat, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { unzip, zipFolder } from '../shell/system/archives.ts'
+import { zipFolder } from '../shell/system/archives.ts'
 import { createDownloads } from '../shell/system/downloads.ts'
+import { readZip } from '../shell/system/zipFiles.ts'
 import { plainName } from './knowledgeFolders.ts'
 
 interface StoreArchivesOptions {
@@ -40,6 +41,7 @@ function entryOf(record: KnowledgeStackExportRecord, exportType: string) {
 /** Writes stacks into archives and restores them. The page makes the records that go in, and the rows of what comes out. */
 export function createStoreArchives({ askStores, notifyToWindow, log }: StoreArchivesOptions) {
   const cancelled = new Set<string>()
+  const unpacking = new Map<string, AbortController>()
   const skipped = new Map<string, Set<string>>()
   const downloadFile = createDownloads({ log })
 
@@ -128,7 +130,7 @@ export function createStoreArchives({ askStores, notifyToWindow, log }: StoreArc
       ensureGoesOn(importId, 'Import')
       report({ importStatus: 'importing', stage: 'extracting', overallProgress: 0 })
       return await inStagingFolder(async (folder) => {
-        await unzip(filePath, folder, log)
+        await unpack(folder)
         report({ stage: 'extracting', overallProgress: 20 })
         report({ stage: 'validating', overallProgress: 20 })
         const metadata = await readMetadata(folder)
@@ -171,6 +173,15 @@ export function createStoreArchives({ askStores, notifyToWindow, log }: StoreArc
         await rm(filePath, { force: true }).catch(error => log.warn('A downloaded archive stays behind:', error))
     }
 
+    async function unpack(folder: string): Promise<void> {
+      const stop = new AbortController()
+      unpacking.set(importId, stop)
+      await readZip(filePath, folder, { isWanted: () => true, signal: stop.signal }).finally(() => {
+        unpacking.delete(importId)
+        ensureGoesOn(importId, 'Import')
+      })
+    }
+
     /** The store of a stack that the workspace has already stays as it is. */
     async function restore(record: KnowledgeStackExportRecord, slug: string, sourcePath: string): Promise<boolean> {
       const stack = { knowledgeStackId: newIdOf(record), workspaceSlug: slug }
@@ -196,7 +207,10 @@ export function createStoreArchives({ askStores, notifyToWindow, log }: StoreArc
   return {
     exportStack,
     importStack,
-    cancel: (id: string) => void cancelled.add(id),
+    cancel(id: string): void {
+      cancelled.add(id)
+      unpacking.get(id)?.abort()
+    },
     skip: (exportId: string, stackId: string) => void skipped.set(exportId, (skipped.get(exportId) ?? new Set()).add(stackId)),
     async download(url: string, importId: string): Promise<string | null> {
       try {

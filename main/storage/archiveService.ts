@@ -1,14 +1,14 @@
 import type { Dirent } from 'node:fs'
 import type { DatabaseDescription, LostWorkspaceFile, UnpackedFolder } from '#shared/channels/workspaceArchives.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
-import type { ZipSource } from './zipFiles.ts'
+import type { ZipSource } from '../shell/system/zipFiles.ts'
 import { existsSync } from 'node:fs'
 import { copyFile, open, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/sqliteFiles.ts'
-import { readZip, writeZip } from './zipFiles.ts'
+import { readZip, writeZip } from '../shell/system/zipFiles.ts'
 
 export interface ArchiveFunctions {
   /** Packs folders under their names; databases go in as they stand at this moment. */

@@ -1,9 +1,10 @@
 import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArchives.ts'
 import type { Knowledge } from './knowledgeClient.ts'
-import { readdirSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { writeZip } from '#main/shell/system/zipFiles.ts'
 import { compose, openKnowledge } from './knowledgeClient.ts'
 
 let home: Knowledge
@@ -27,6 +28,10 @@ const unpack = (target: Knowledge, request = {}) => target.call('knowledgeStackV
 function search(target: Knowledge, knowledgeStackId: string) {
   return target.store('search', { knowledgeStackId, workspaceSlug: 'there', searchType: 'hybrid', queryText: 'ferry', queryEmbedding: Float32Array.from([1, 0]), matchCount: 5 })
 }
+
+let stagingBefore: string[]
+const staging = () => readdirSync(tmpdir()).filter(name => name.startsWith('knowledge-archive-'))
+const newStaging = () => staging().filter(name => !stagingBefore.includes(name))
 
 it('carries a stack to another program, without the paths of this one', async () => {
   // What stood there before must not travel along.
@@ -74,16 +79,36 @@ it.each([
     home.channels.deliver(home.page, 'knowledgeStackV2:cancelImport', [{ importId: 'i' }])
     return unpack(home)
   }, 'Import cancelled by user'],
+  ['an import that is cancelled while it unpacks', async () => {
+    await writeZip(outputPath, [{ name: 'large', path: process.execPath }], new AbortController().signal)
+    const importing = unpack(home)
+    await vi.waitUntil(() => newStaging().some(name => readdirSync(join(tmpdir(), name)).length > 0), { interval: 5 })
+    home.channels.deliver(home.page, 'knowledgeStackV2:cancelImport', [{ importId: 'i' }])
+    return importing
+  }, 'Import cancelled by user'],
   ['what is no archive', () => {
     writeFileSync(outputPath, 'nothing')
     return unpack(home)
-  }, 'Failed to extract'],
+  }, 'no ZIP file'],
+  ['a small archive that would fill the disk', async () => {
+    await writeZip(outputPath, [{ name: 'metadata.json', path: import.meta.filename }], new AbortController().signal)
+    const bytes = readFileSync(outputPath)
+    bytes.writeUInt32LE(0xFFFFFFFE, bytes.lastIndexOf('PK\u0001\u0002') + 24)
+    // Hundreds of records of the same entry promise more than any disk here has.
+    const end = bytes.lastIndexOf('PK\u0005\u0006')
+    const directory = bytes.subarray(bytes.lastIndexOf('PK\u0001\u0002'), end)
+    const count = 20_000
+    bytes.writeUInt16LE(count, end + 10)
+    bytes.writeUInt32LE(directory.length * count, end + 12)
+    writeFileSync(outputPath, Buffer.concat([bytes.subarray(0, end - directory.length), ...Array.from({ length: count }).fill(directory), bytes.subarray(end)]))
+    return unpack(home)
+  }, 'not enough free space'],
   ['an archive whose ids lead elsewhere', async () => {
     await pack(single())
     return unpack(home, { workspaceSlug: '../..' })
   }, 'cannot be the name of a file'],
 ])('says what is wrong with %s, and leaves nothing behind', async (_, work, message) => {
-  const before = readdirSync(tmpdir()).filter(name => name.startsWith('knowledge-archive-'))
+  stagingBefore = staging()
   expect(await work()).toEqual({ success: false, error: expect.stringContaining(message) })
-  expect(readdirSync(tmpdir()).filter(name => name.startsWith('knowledge-archive-') && !before.includes(name))).toEqual([])
+  expect(newStaging()).toEqual([])
 })

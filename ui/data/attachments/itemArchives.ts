@@ -1,4 +1,4 @@
-import type { Zippable } from 'fflate'
+import type { UnzipFileInfo, Zippable } from 'fflate'
 import type { AttachmentRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { inArray } from 'drizzle-orm'
 import { unzip } from 'fflate'
@@ -98,13 +98,28 @@ async function restoreAttachments({ attachments = [], attachmentIds }: ImportedR
   })
 }
 
+/** Unpacked in memory: what is larger than this and was packed this tightly is no archive of ours. */
+const UNPACKED_LIMIT = 400 * 1024 * 1024
+const PACKING_LIMIT = 50
+
+async function unpackItems(archive: Blob): Promise<ArchiveFiles> {
+  const data = new Uint8Array(await archive.arrayBuffer())
+  let size = 0
+  const filter = ({ originalSize }: UnzipFileInfo) => {
+    size += originalSize
+    if (size > UNPACKED_LIMIT && size > data.length * PACKING_LIMIT)
+      throw new Error('The archive unpacks to far more than it should')
+    return true
+  }
+  return new Promise<ArchiveFiles>((resolve, reject) => unzip(data, { filter }, (error, files) => error ? reject(error) : resolve(files as ArchiveFiles)))
+}
+
 type PayloadHandler<T> = (payload: string, restoreImportedAttachments: (references: ImportedReferences) => Promise<Map<string, string>>) => Promise<Result<T>>
 
 /** Hands the items of an archive to whoever stores them. No file of the workspace is replaced. */
 export async function importZippedItemsFile<T>(archive: Blob, { slug }: Pick<WorkspaceRow, 'slug'>, payloadFileName: string, storeItems: PayloadHandler<T>): Promise<Result<T>> {
   try {
-    const data = new Uint8Array(await archive.arrayBuffer())
-    const entries = await new Promise<ArchiveFiles>((resolve, reject) => unzip(data, (error, files) => error ? reject(error) : resolve(files as ArchiveFiles)))
+    const entries = await unpackItems(archive)
     const payloadPath = findImportPayloadPath({ fileName: payloadFileName, filePaths: Object.keys(entries) })
     if (!payloadPath)
       throw new Error('Failed to extract zipped file')

@@ -1,6 +1,6 @@
 import type { FileHandle } from 'node:fs/promises'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { mkdir, open, stat } from 'node:fs/promises'
+import { mkdir, open, stat, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { PassThrough, Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -177,11 +177,21 @@ function placeOf(folder: string, name: string): string {
   return join(folder, ...segments)
 }
 
-/** Unpacks the files that are wanted. Links and the like become plain files. */
+/** A small archive may unpack to more than the disk holds. */
+async function ensureRoom(folder: string, files: ZipEntry[]): Promise<void> {
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const { bavail, bsize } = await statfs(folder)
+  const needed = files.reduce((sum, { size }) => sum + size, 0)
+  if (needed > bavail * bsize)
+    throw new Error(`There is not enough free space: the archive unpacks to ${Math.ceil(needed / 1e6).toLocaleString('en-US')} MB`)
+}
+
+/** Unpacks the files that are wanted into a folder. Links and the like become plain files. */
 export async function readZip(path: string, folder: string, { isWanted, signal }: { isWanted: (name: string) => boolean, signal: AbortSignal }): Promise<void> {
   const archive = await open(path, 'r')
   try {
     const files = (await readDirectory(archive)).filter(({ name }) => !name.endsWith('/') && isWanted(name))
+    await ensureRoom(folder, files)
     for (const { name, method, crc, packedSize, size, offset } of files) {
       const target = placeOf(folder, name)
       const header = await readAt(archive, offset, 30)
