@@ -1,3 +1,4 @@
+import type { IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
@@ -45,4 +46,14 @@ it.each([
   asked.length = 0
   await expect(send()).rejects.toMatchObject({ cause: { message: expect.stringContaining('your own network') } })
   expect(asked).not.toContain('/service')
+})
+
+it('says who asks, unless the request does', async () => {
+  const names: (string | undefined)[] = []
+  const note = ({ headers }: IncomingMessage) => void names.push(headers['user-agent'])
+  server.on('request', note)
+  await outsideFetch(`${inside}/service`)
+  await outsideFetch(`${inside}/service`, { headers: { 'User-Agent': 'a browser' } })
+  server.off('request', note)
+  expect(names).toEqual([expect.stringMatching(/^ZideZarezi\/\d/), 'a browser'])
 })

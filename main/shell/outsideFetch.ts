@@ -1,4 +1,5 @@
 import type { Agent, Dispatcher, EnvHttpProxyAgent, RequestInit, Response } from 'undici'
+import { applicationName, applicationVersion } from './identity.ts'
 import { isOnOwnNetwork } from './ownNetwork.ts'
 import { goesPastProxy, proxyAddress } from './proxyRules.ts'
 
@@ -16,9 +17,9 @@ const OWN_ADDRESSES = ['localhost', '127.0.0.0/8', '::1']
 /** The way outside: through the proxy of the environment. An answer may take as long as it likes while something comes. */
 async function loadClient() {
   // Loaded with the first request: it takes longer than all else that the start needs.
-  const { Agent, EnvHttpProxyAgent, fetch, request } = await import('undici')
+  const { Agent, EnvHttpProxyAgent, fetch, Headers, request } = await import('undici')
   dispatcher ??= createDispatcher(Agent, EnvHttpProxyAgent)
-  return { fetch, request, dispatcher }
+  return { fetch, Headers, request, dispatcher }
 }
 
 function createDispatcher(DirectAgent: typeof Agent, ProxyAgent: typeof EnvHttpProxyAgent): Dispatcher {
@@ -48,8 +49,12 @@ interface OutsideInit extends RequestInit {
 
 /** The user's own addresses may lead anywhere. A server outside may neither name nor redirect to one of this machine or its network. */
 export async function outsideFetch(address: string, { namedBy, ...init }: OutsideInit = {}): Promise<Response> {
-  const { fetch, dispatcher } = await loadClient()
-  return fetch(address, { dispatcher: keepOutsidersOut(dispatcher, namedBy), ...init })
+  const { fetch, Headers, dispatcher } = await loadClient()
+  const headers = new Headers(init.headers)
+  // Some services refuse programs that do not say who they are.
+  if (!headers.has('user-agent'))
+    headers.set('user-agent', `${applicationName}/${applicationVersion} (desktop application)`)
+  return fetch(address, { dispatcher: keepOutsidersOut(dispatcher, namedBy), ...init, headers })
 }
 
 /** The client asks it for each step of a request, so also for each redirect. */
@@ -72,7 +77,7 @@ export async function assertMayLead(leader: string, next: string): Promise<void>
 }
 
 /** Gives the body as the server sent it, where `fetch` would unpack it. Follows no redirects. */
-export async function outsideRequest(address: string, options: Pick<Dispatcher.RequestOptions, 'headers' | 'signal'>): Promise<Dispatcher.ResponseData> {
+export async function outsideRequest(address: string, options: Pick<Dispatcher.RequestOptions, 'headers' | 'signal' | 'headersTimeout' | 'bodyTimeout'>): Promise<Dispatcher.ResponseData> {
   const { request, dispatcher } = await loadClient()
   return request(address, { dispatcher, ...options })
 }

@@ -61,7 +61,12 @@ export async function checkLogin(basics: LoginBasics, config: McpServerConfig): 
     return { status: 400, body: { state: 'unauthorized', hasTokens: false, hasVerifier: false } }
   const endpoint = endpointOf(config)
   const records = recordsOf(basics.secrets, endpoint)
-  const [lastAuthUrl, verifier, tokens, flow] = await Promise.all([records.get('lastAuthUrl'), records.get('pkce'), records.get('tokens'), readFlow(records)])
+  const kept = await Promise.all([records.get('lastAuthUrl'), records.get('pkce'), records.get('tokens'), readFlow(records)]).catch((error) => {
+    basics.log.warn('The login for %s cannot be read: %s', endpoint, describeError(error))
+  })
+  if (!kept)
+    return { status: 200, body: { state: 'unauthorized', hasTokens: false, hasVerifier: false } }
+  const [lastAuthUrl, verifier, tokens, flow] = kept
   const isBegun = !!(flow || verifier || lastAuthUrl)
   const answer = (body: Partial<OAuthCheck> & Pick<OAuthCheck, 'state'>) => ({ status: 200, body: { hasTokens: !!tokens, hasVerifier: false, ...body } })
 

@@ -16,7 +16,11 @@ export async function loginForSession(basics: LoginBasics, config: SessionServer
 
   const endpoint = endpointOf(config)
   const records = recordsOf(secrets, endpoint)
-  if (!await records.get('tokens')) {
+  const tokens = await records.get('tokens').catch(() => {
+    // It stays: the keyring that holds its key may only be locked.
+    throw Object.assign(new Error('The server wants a login: the one that is kept cannot be read now.'), { needsLogin: true })
+  })
+  if (!tokens) {
     if (isPending(await readFlow(records), times.pending))
       throw Object.assign(new Error('The login in your browser is not finished yet'), { needsLogin: true })
     if (isAutomaticLogin(config) && await records.get('client'))

@@ -72,6 +72,19 @@ describe('logins of tool servers', () => {
     await sessions.stop()
   })
 
+  it('are wanted anew while the kept one cannot be read, and the kept one stays', async () => {
+    await logins.authorize(config)
+    await visit(opened[0]!)
+    const before = new Map(stored)
+    const locked = createLogins({ secrets: { ...memorySecrets(stored), get: async () => { throw new Error('Unsupported state or unable to authenticate data') } }, log, openLink: () => {}, times: loginTimes })
+    const sessions = createMcpSessions({ logins: locked, log })
+    expect((await sessions.listTools({ serverConfigs: [config] })).failures).toMatchObject([{ needsLogin: true, message: expect.stringContaining('wants a login') }])
+    expect((await locked.check(config)).body).toMatchObject({ state: 'unauthorized' })
+    expect(stored).toEqual(before)
+    await sessions.stop()
+    await locked.stop()
+  })
+
   it('succeed however long the user takes', async () => {
     logins = start({ pending: 0 })
     await logins.authorize(config)
