@@ -41,6 +41,8 @@ const addresses = {
   modelHub: 'https://huggingface.co',
   /** The models that Ollama offers. */
   ollamaLibrary: 'https://ollama.com',
+  /** The engine MLX for Macs with Apple Silicon: its archive, and beside it the archive's digest. */
+  mlxEngine: 'https://assets.zidezarezi.example/app/mlx',
   /** Where coding agents' logins are renewed, and what is left of their subscriptions. */
   openAiLogin: 'https://auth.openai.com',
   codexUsage: 'https://chatgpt.com',

@@ -15,6 +15,13 @@ export class ACPError extends Error implements ACPErrorInstance {
   }
 }
 
+/** The session is not open here, or the agent does not know it any more. */
+export class SessionGoneError extends ACPError {
+  constructor(message: string, originalError?: unknown) {
+    super('SESSION_ERROR', message, { recoverable: true, originalError })
+  }
+}
+
 export const METHOD_NOT_FOUND = -32601
 export const INVALID_PARAMS = -32602
 
@@ -38,6 +45,12 @@ function causeOf({ data }: WireError): string | undefined {
 export function errorFromAgent(error: WireError): ACPError {
   const type = TYPES[error.code ?? 0] ?? 'PROTOCOL_ERROR'
   return new ACPError(type, causeOf(error) ?? error.message ?? 'The agent gave no reason', { recoverable: type === 'TIMEOUT', originalError: error })
+}
+
+/** For what fails when an old session is opened: the agent was reached and is signed in, but refuses. */
+export function asGone(error: unknown): never {
+  const isRefusal = error instanceof ACPError && ['SESSION_ERROR', 'AGENT_ERROR', 'PROTOCOL_ERROR'].includes(error.type) && ((error.originalError as WireError | undefined)?.code ?? 0) < 0
+  throw isRefusal ? new SessionGoneError(error.message, error.originalError) : error
 }
 
 export const hasErrorCode = (error: unknown, code: number): boolean => error instanceof ACPError && (error.originalError as WireError | undefined)?.code === code

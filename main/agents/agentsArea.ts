@@ -6,32 +6,46 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { handleAll } from '../shell/channelRegistry.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
-import { ACPError } from './acpError.ts'
+import { ACPError, SessionGoneError } from './acpError.ts'
+import { createAdapters } from './adapters/adapters.ts'
 import { createAgentSessions } from './agentSessions.ts'
-import { createAgentDetector } from './detectAgents.ts'
+import { createAgentDetector } from './detection/detectAgents.ts'
+import { createLocalProviderProbe, probeLocalProvider } from './detection/localProviders.ts'
+import { readPlanFile } from './planFile.ts'
+import { createProviderStatus } from './usage/providerStatus.ts'
 
 interface AgentsAreaOptions { userDataPath: string, log: DesktopLogger, notifyToWindow: NotifyToWindow }
 
 type Handlers = { [C in Exclude<keyof AgentsRequests, 'agents:sendPrompt'>]: (...args: Parameters<AgentsRequests[C]>) => Promise<ReturnType<AgentsRequests[C]>> }
+
+function statusOf(error: unknown): number {
+  if (error instanceof SessionGoneError)
+    return 404
+  return error instanceof ACPError && error.type === 'AUTHENTICATION_FAILED' ? 401 : 400
+}
 
 async function answer<T>(work: () => T | Promise<T>): Promise<IpcStatusResult<T>> {
   try {
     return { status: 200, data: await work() }
   }
   catch (error) {
-    const isSignedOut = error instanceof ACPError && error.type === 'AUTHENTICATION_FAILED'
-    return { status: isSignedOut ? 401 : 400, message: (error as Error).message }
+    return { status: statusOf(error), message: (error as Error).message }
   }
 }
 
 /** Coding agents that work in the user's folders. */
 export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAreaOptions): DesktopArea {
-  const foldersPath = join(userDataPath, 'agents', 'sessions')
+  const folder = join(userDataPath, 'agents')
   // An agent ends its own commands when its input closes, which takes it a moment.
   const guard = createProcessGuard({ secondsToNotice: 2 })
-  const detectAgents = createAgentDetector(log)
+  const probe = createLocalProviderProbe()
+  const detectAgents = createAgentDetector({ probe, log })
+  const adapters = createAdapters({ folder: join(userDataPath, 'acp-adapters'), log })
+  const fetchProviderStatus = createProviderStatus(log)
   const sessions = createAgentSessions({
-    foldersPath,
+    folder,
+    adapters,
+    probe,
     guard,
     log,
     onUpdate: update => notifyToWindow('agents:streamUpdate', update),
@@ -41,13 +55,26 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
   })
 
   const handlers: Handlers = {
-    'agents:detect': ({ forceRefresh }) => answer(() => detectAgents(forceRefresh)),
+    'agents:detect': request => answer(() => detectAgents(request)),
+    'agents:probeLocalProvider': request => answer(() => probeLocalProvider(request)),
+    'agents:readOffer': request => answer(() => sessions.readOffer(request)),
     'agents:createSession': request => answer(() => sessions.createSession(request)),
+    'agents:loadSession': request => answer(() => sessions.loadSession(request)),
+    'agents:listSessions': request => answer(() => sessions.listSessions(request)),
     'agents:cancelGeneration': ({ sessionId }) => answer(() => sessions.cancelGeneration(sessionId)),
     'agents:respondToPermission': request => answer(() => sessions.respondToPermission(request)),
     'agents:setSessionMode': request => answer(() => sessions.setSessionMode(request)),
     'agents:setSessionModel': request => answer(() => sessions.setSessionModel(request)),
-    'agents:terminateSession': ({ sessionId }) => answer(() => sessions.terminateSession(sessionId)),
+    'agents:createCheckpoint': ({ sessionId }) => answer(() => sessions.createCheckpoint(sessionId)),
+    'agents:restoreCheckpoint': request => answer(() => sessions.restoreCheckpoint(request)),
+    'agents:terminateSession': request => answer(() => sessions.terminateSession(request)),
+    'agents:readPlanFile': ({ path }) => readPlanFile(path),
+    'agents:readAdapters': () => answer(adapters.readInfos),
+    'agents:updateAdapters': ({ terminateActiveSessions = false }) => answer(async () => {
+      const blockingSessionCount = await sessions.endAdapted({ isAllowed: terminateActiveSessions })
+      return blockingSessionCount > 0 ? { updated: [], failed: [], blockingSessionCount } : adapters.update()
+    }),
+    'agents:fetchProviderStatus': ({ agentId }) => fetchProviderStatus(agentId),
   }
 
   return {
@@ -67,7 +94,7 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
     },
     async clearData() {
       await sessions.endAll()
-      await rm(foldersPath, { recursive: true, force: true })
+      await rm(folder, { recursive: true, force: true })
     },
     async stop() {
       await sessions.endAll()

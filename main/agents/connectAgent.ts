@@ -1,8 +1,9 @@
 import type { ACPConfigValue } from '#shared/agents/configOptions.ts'
 import type { ACPPermissionRequest, ACPSessionNews, ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
+import type { ACPSessionListPage } from '#shared/channels/agents.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ProcessGuard } from '../shell/system/processGuard.ts'
-import type { AgentSession } from './session/agentSession.ts'
+import type { AgentSession, SessionHistory } from './session/agentSession.ts'
 import type { AgentMcpServer } from './session/mcpServerShapes.ts'
 import { stat } from 'node:fs/promises'
 import { findConfigOption } from '#shared/agents/configOptions.ts'
@@ -15,6 +16,7 @@ import { creditError } from './session/claudeCredit.ts'
 import { mcpServerShapes } from './session/mcpServerShapes.ts'
 import { createPermissions } from './session/permissions.ts'
 import { isRecord } from './session/readConfigOptions.ts'
+import { readSessionList } from './session/readSessionList.ts'
 import { readUpdate } from './session/readUpdate.ts'
 
 export interface AgentEvents {
@@ -34,6 +36,8 @@ export interface AgentOptions extends AgentEvents {
   log: DesktopLogger
   /** How long the agent may take for an answer; a prompt may take as long as it wants. */
   answerLimitMs?: number
+  /** Its program may have to be fetched first. */
+  startLimitMs?: number
 }
 
 interface AgentCapabilities {
@@ -45,8 +49,11 @@ interface AgentCapabilities {
 interface InitializeAnswer { agentInfo?: { name?: string, version?: string }, agentCapabilities?: AgentCapabilities }
 
 export interface PromptAnswer { stopReason?: string, usage?: unknown }
-export interface ListedSession { sessionId: string, cwd?: string, title?: string }
-interface SessionStart { workspacePath: string, mcpServers?: readonly AgentMcpServer[] }
+interface SessionPage { sessions?: unknown, nextCursor?: string | null }
+export interface SessionStart { workspacePath: string, mcpServers?: readonly AgentMcpServer[] }
+
+/** What belongs to a turn. All else is true of the session now, also when it comes while history is told. */
+const TURN_NEWS: ACPSessionNews['type'][] = ['user_message', 'agent_message', 'thought', 'tool_call', 'plan']
 
 export type AgentClient = Awaited<ReturnType<typeof connectAgent>>
 
@@ -58,7 +65,7 @@ async function requireFolder(path: string): Promise<void> {
 }
 
 /** Starts a coding agent. One process may have many sessions, which work side by side. */
-export async function connectAgent({ command, args, env: overrides, workspacePath, guard, log, answerLimitMs, onUpdate, onPermission, onPermissionEnd }: AgentOptions) {
+export async function connectAgent({ command, args, env: overrides, workspacePath, guard, log, answerLimitMs, startLimitMs = answerLimitMs, onUpdate, onPermission, onPermissionEnd }: AgentOptions) {
   await requireFolder(workspacePath)
   const env = await buildACPCommandEnv(log, { ...overrides, ACP_CLIENT: 'vorn' })
   const sessions = new Map<string, AgentSession>()
@@ -69,7 +76,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     // Agents have tools of their own for files and commands.
     clientCapabilities: { fs: { readTextFile: false, writeTextFile: false }, terminal: false },
     clientInfo: { name: 'Vorn Studio', version: '1.0.0' },
-  }).catch(async (error) => {
+  }, startLimitMs).catch(async (error) => {
     await connection.close()
     throw error
   })
@@ -93,11 +100,29 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     const toolCall = session.toolCalls.update(isRecord(params.toolCall) ? params.toolCall : {})
     if (toolCall.toolId)
       tell(session, { type: 'tool_call', toolCall })
+    session.callsToTell.flush()
     return permissions.ask(session, toolCall, params, request)
   }
 
-  function tell({ sessionId, replayRequestId }: AgentSession, news: ACPSessionNews) {
-    onUpdate({ ...news, sessionId, timestamp: Date.now(), ...replayRequestId !== undefined && { replayRequestId } })
+  function tell(session: AgentSession, news: ACPSessionNews) {
+    if (news.type === 'tool_call')
+      session.callsToTell.add(news.toolCall, () => send(session, news))
+    else
+      send(session, news)
+  }
+
+  function send({ sessionId, isLoading, history }: AgentSession, news: ACPSessionNews) {
+    const isOld = history !== undefined && TURN_NEWS.includes(news.type)
+    // The mode that an agent tells while it loads is not the one that the user has chosen.
+    if ((isOld && history.replayRequestId === undefined) || (isLoading && news.type === 'current_mode_update'))
+      return
+    onUpdate({ ...news, sessionId: (isLoading && history?.askedFor) || sessionId, timestamp: Date.now(), ...isOld && { replayRequestId: history.replayRequestId } })
+  }
+
+  /** What is open at the end of a turn, or of an old session, will never end. */
+  function endCalls(session: AgentSession) {
+    session.toolCalls.failOpenCalls().forEach(toolCall => tell(session, { type: 'tool_call', toolCall }))
+    session.callsToTell.flush()
   }
 
   function keep(sessionId: string, start: SessionStart): AgentSession {
@@ -114,12 +139,12 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
   }
 
   /** Offers the tool servers in one form after the other until the agent takes one. */
-  async function begin(method: string, params: object, { workspacePath, mcpServers = [] }: SessionStart) {
+  async function begin(method: string, params: object, { workspacePath, mcpServers = [] }: SessionStart): Promise<Record<string, unknown> | null> {
     await requireFolder(workspacePath)
     const shapes = mcpServerShapes(mcpServers)
     for (const [index, shape] of shapes.entries()) {
       try {
-        return { answer: await connection.request<Record<string, unknown> | null>(method, { ...params, cwd: workspacePath, mcpServers: shape }), shape }
+        return await connection.request(method, { ...params, cwd: workspacePath, mcpServers: shape })
       }
       catch (error) {
         if (!hasErrorCode(error, INVALID_PARAMS) || index === shapes.length - 1)
@@ -130,8 +155,8 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     throw new Error('There is always a last form')
   }
 
-  function remember(session: AgentSession, { workspacePath, mcpServers = [] }: SessionStart, { answer, shape }: Awaited<ReturnType<typeof begin>>) {
-    Object.assign(session, { workspacePath, mcpServers, acceptedServers: shape })
+  function remember(session: AgentSession, { workspacePath }: SessionStart, answer: unknown): AgentSession {
+    session.workspacePath = workspacePath
     applyAnswer(session, answer)
     return session
   }
@@ -141,23 +166,25 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     const begun = await begin('session/new', {}, start).catch(async (error) => {
       throw (error.type === 'TIMEOUT' && creditError({ command, args, env }, await heard(), 'start')) || error
     })
-    const sessionId = begun.answer?.sessionId
+    const sessionId = begun?.sessionId
     if (typeof sessionId !== 'string' || !sessionId)
       throw new ACPError('SESSION_ERROR', 'The agent has not begun a session', { recoverable: true })
     return remember(keep(sessionId, start), start, begun)
   }
 
-  /** The agent tells the session's history meanwhile, marked with the request's id. */
-  async function loadSession({ sessionId, replayRequestId, ...start }: SessionStart & { sessionId: string, replayRequestId?: string }): Promise<AgentSession> {
+  /** The agent tells the session's history meanwhile; only who gives the request an id hears it. */
+  async function loadSession({ sessionId, replayRequestId, askedFor, ...start }: SessionStart & SessionHistory & { sessionId: string }): Promise<AgentSession> {
     if (!agentCapabilities.loadSession)
       throw new ACPError('SESSION_ERROR', 'This agent cannot load sessions', { recoverable: true })
     const isKnown = sessions.has(sessionId)
     const session = keep(sessionId, start)
     session.toolCalls.clear()
     session.isLoading = true
-    session.replayRequestId = replayRequestId
+    session.history = { replayRequestId, askedFor }
     try {
-      return remember(session, start, await begin('session/load', { sessionId }, start))
+      const loaded = await begin('session/load', { sessionId }, start)
+      endCalls(session)
+      return remember(session, start, loaded)
     }
     catch (error) {
       if (!isKnown)
@@ -169,48 +196,46 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     }
   }
 
-  async function listSessions(cursor?: string): Promise<{ sessions: ListedSession[], nextCursor: string | null }> {
-    try {
-      const page = await connection.request<{ sessions?: ListedSession[], nextCursor?: string } | null>('session/list', cursor ? { cursor } : {})
-      return { sessions: page?.sessions ?? [], nextCursor: page?.nextCursor ?? null }
-    }
-    catch (error) {
+  async function listSessions({ cwd, cursor }: { cwd?: string, cursor?: string }): Promise<ACPSessionListPage> {
+    const page = await connection.request<SessionPage | null>('session/list', { ...cwd && { cwd }, ...cursor && { cursor } }).catch((error) => {
       if (hasErrorCode(error, METHOD_NOT_FOUND))
-        return { sessions: [], nextCursor: null }
+        return null
       throw error
-    }
+    })
+    return { sessions: readSessionList(page?.sessions), nextCursor: page?.nextCursor ?? null }
   }
 
-  /** Makes a copy that knows all that was said so far; answers its id. It is not open. */
-  async function forkSession(sessionId: string): Promise<string> {
-    const { workspacePath, acceptedServers } = sessionOf(sessionId)
-    const fork = await connection.request<{ sessionId?: string } | null>('session/fork', { sessionId, cwd: workspacePath, mcpServers: acceptedServers })
-    if (!fork?.sessionId)
+  /** Opens a copy that knows all that was said so far. */
+  async function forkSession({ sessionId, ...start }: SessionStart & { sessionId: string }): Promise<AgentSession> {
+    const forked = await begin('session/fork', { sessionId }, start)
+    const copyId = forked?.sessionId
+    if (typeof copyId !== 'string' || !copyId || copyId === sessionId)
       throw new ACPError('SESSION_ERROR', 'The agent has not copied the session', { recoverable: true })
-    return fork.sessionId
-  }
-
-  /** Opens a session without its history. The agent may go on under another id, which the answer has. */
-  async function resumeSession({ sessionId, ...start }: SessionStart & { sessionId: string }): Promise<AgentSession> {
-    const resumed = await begin('session/resume', { sessionId }, start)
-    const session = keep(typeof resumed.answer?.sessionId === 'string' ? resumed.answer.sessionId : sessionId, start)
-    session.toolCalls.clear()
-    return remember(session, start, resumed)
+    return remember(keep(copyId, start), start, forked)
   }
 
   /** Lets go of a session; its history stays with the agent. */
   async function closeSession(sessionId: string): Promise<void> {
-    if (agentCapabilities.sessionCapabilities?.close)
+    if (sessions.has(sessionId) && agentCapabilities.sessionCapabilities?.close)
       await connection.request('session/close', { sessionId })
     permissions.cancelAll(sessionId)
     sessions.delete(sessionId)
+  }
+
+  /** With its history. False: this agent forgets nothing. */
+  async function deleteSession(sessionId: string): Promise<boolean> {
+    await closeSession(sessionId)
+    if (!agentCapabilities.sessionCapabilities?.delete)
+      return false
+    await connection.request('session/delete', { sessionId })
+    return true
   }
 
   /** Answers when the agent's turn has ended. */
   async function prompt({ sessionId, text, attachments = [] }: { sessionId: string, text: string, attachments?: unknown[] }): Promise<PromptAnswer> {
     const session = sessionOf(sessionId)
     await session.lastChange
-    session.replayRequestId = undefined
+    session.history = undefined
     session.toolCalls.clear()
     const heard = connection.listen()
     try {
@@ -222,7 +247,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     }
     finally {
       permissions.cancelAll(sessionId)
-      session.toolCalls.failOpenCalls().forEach(toolCall => tell(session, { type: 'tool_call', toolCall }))
+      endCalls(session)
     }
   }
 
@@ -283,8 +308,8 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     loadSession,
     listSessions,
     forkSession,
-    resumeSession,
     closeSession,
+    deleteSession,
     prompt,
     cancel,
     setMode,

@@ -7,6 +7,7 @@ import { createCLIProxy } from './cliproxy/cliProxy.ts'
 import { createHFCacheDownloader } from './hfcache/hfCacheDownloader.ts'
 import { createLlamaCpp } from './llamacpp/llamaCpp.ts'
 import { createLocalAI } from './localai/localAI.ts'
+import { createMLX } from './mlx/mlx.ts'
 import { createModelHubJobs } from './modelhub/modelHubJobs.ts'
 
 interface EnginesAreaOptions {
@@ -19,17 +20,20 @@ interface EnginesAreaOptions {
 /** Programs that run models on this machine, and the models' files. */
 export function createEnginesArea({ userDataPath, store, createLog, notifyToWindow }: EnginesAreaOptions): DesktopArea {
   const guard = createProcessGuard()
+  const end = new AbortController()
   const downloader = createHFCacheDownloader({ log: createLog('hf-cache') })
   const llamaCpp = createLlamaCpp({ userDataPath, store, guard, downloader, notifyToWindow, log: createLog('llamacpp') })
-  const localAI = createLocalAI({ userDataPath, store, guard, cacheFolder: llamaCpp.modelDestination.cacheFolder, notifyToWindow, log: createLog('localAI') })
+  const localAI = createLocalAI({ userDataPath, store, guard, downloader, notifyToWindow, log: createLog('localAI') })
+  const mlx = createMLX({ userDataPath, store, guard, downloader, notifyToWindow, log: createLog('mlx') })
   const cliProxy = createCLIProxy({ userDataPath, store, guard, notifyToWindow, log: createLog('zivuCliProxy') })
-  const services = [llamaCpp.service, localAI.service, cliProxy.service]
-  const modelHubJobs = createModelHubJobs({ downloader, destinations: { llamacpp: llamaCpp.modelDestination, localai: localAI.modelDestination }, notifyToWindow, log: createLog('modelHub') })
+  const services = [llamaCpp.service, localAI.service, mlx.service, cliProxy.service]
+  const modelHubJobs = createModelHubJobs({ downloader, destinations: { llamacpp: llamaCpp.modelDestination, localai: localAI.modelDestination, mlx: mlx.modelDestination }, end: end.signal, notifyToWindow, log: createLog('modelHub') })
 
   return {
     register(channels) {
       llamaCpp.register(channels)
       localAI.register(channels)
+      mlx.register(channels)
       cliProxy.register(channels)
       handleAll(channels, modelHubJobs)
     },
@@ -41,6 +45,7 @@ export function createEnginesArea({ userDataPath, store, createLog, notifyToWind
       await Promise.all(services.map(service => service.rest()))
     },
     async stop() {
+      end.abort()
       await Promise.all([downloader.stop(), ...services.map(service => service.stop())])
       guard.stop()
     },

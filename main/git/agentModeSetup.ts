@@ -55,15 +55,17 @@ export async function prepareAgentMode({ workspacePath, useWorktree, dirtyResolu
   const createBranchName = request.createBranchName?.trim() || undefined
   const conversationWorktreePath = request.conversationWorktreePath?.trim() ? request.conversationWorktreePath : undefined
   const inWorktree = useWorktree === true
+  const currentBranch = await resolveCurrentBranch(gitRoot)
+  const mustSwitch = !inWorktree && Boolean(createBranchName || (targetBranch && targetBranch !== currentBranch))
   try {
     await checkNames(gitRoot, { targetBranch, createBranchName, isNameMissing: inWorktree && !createBranchName && !conversationWorktreePath })
+    if (mustSwitch)
+      await refuseUnfinishedWork(gitRoot)
   }
   catch (error) {
     return { ...result, ...describeFailure(error) }
   }
 
-  const currentBranch = await resolveCurrentBranch(gitRoot)
-  const mustSwitch = !inWorktree && Boolean(createBranchName || (targetBranch && targetBranch !== currentBranch))
   if (mustSwitch && !dirtyResolution && (await readDirtyState(gitRoot)).isDirty)
     return { ...result, requiresDirtyResolution: true, branch: currentBranch, commitSha: await resolveHeadSha(gitRoot), message: 'Workspace has uncommitted changes.' }
 
@@ -130,7 +132,6 @@ async function switchBranch(place: string, wish: Wish, result: Result): Promise<
 /** Uncommitted changes are put aside first, so that they are still there when the switch fails. */
 async function switchInPlace(wish: Wish, result: Result): Promise<void> {
   const { folder: { gitRoot }, dirtyResolution } = wish
-  await refuseUnfinishedWork(gitRoot)
   await chooseBase(wish)
   const isDiscarded = dirtyResolution === 'force'
   // Git puts no conflicts aside.

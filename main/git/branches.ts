@@ -1,6 +1,7 @@
 import type { WorkspaceGitAgentModeState, WorkspaceGitDirtyState } from '#shared/git/workspaceGit.ts'
 import { findGitFolder, NO_REPOSITORY } from './gitFolder.ts'
 import { askGit, runGit } from './runGit.ts'
+import { findForgottenStashes } from './stash.ts'
 import { parseStatus, summarizeChanges } from './statusOutput.ts'
 
 /** Nothing while none is checked out. */
@@ -35,16 +36,24 @@ export async function getAgentModeState(workspacePath: string): Promise<Workspac
       isGitRepository: false,
       workspacePath,
       gitRoot: null,
+      treeRoot: null,
       workspaceRelativeRoot: '',
       currentBranch: null,
       headSha: null,
       branches: [],
+      forgottenStashes: [],
       ...summarizeChanges([]),
       refreshedAt: Date.now(),
       message: NO_REPOSITORY,
     }
   }
   const { gitRoot, gitCommonRoot, workspaceRelativeRoot } = folder
-  const [currentBranch, headSha, branches, dirtyState] = await Promise.all([resolveCurrentBranch(gitRoot), resolveHeadSha(gitRoot), listLocalBranches(gitRoot), readDirtyState(gitRoot)])
-  return { isGitRepository: true, workspacePath, gitRoot: gitCommonRoot, workspaceRelativeRoot, currentBranch, headSha, branches, ...dirtyState, refreshedAt: Date.now() }
+  const [currentBranch, headSha, branches, forgottenStashes, dirtyState] = await Promise.all([
+    resolveCurrentBranch(gitRoot),
+    resolveHeadSha(gitRoot),
+    listLocalBranches(gitRoot),
+    findForgottenStashes(gitRoot),
+    readDirtyState(gitRoot),
+  ])
+  return { isGitRepository: true, workspacePath, gitRoot: gitCommonRoot, treeRoot: gitRoot, workspaceRelativeRoot, currentBranch, headSha, branches, forgottenStashes, ...dirtyState, refreshedAt: Date.now() }
 }

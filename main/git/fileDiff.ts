@@ -1,15 +1,34 @@
-import type { WorkspaceGitDiffSide, WorkspaceGitFileDiff } from '#shared/git/workspaceGit.ts'
+import type { WorkspaceGitDiffSide, WorkspaceGitFileDiff, WorkspaceGitLineCounts } from '#shared/git/workspaceGit.ts'
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { checkRepoPath, findGitFolder, NO_REPOSITORY, pathInWorkspace, placeOnDisk } from './gitFolder.ts'
 import { runGit } from './runGit.ts'
-import { readChanges } from './workspaceStatus.ts'
+import { describeFile } from './statusOutput.ts'
+import { listChanges } from './workspaceStatus.ts'
 
 /** Whatever the user has set: patches are cut from such a diff, and line numbers of the shown one are counted in it. */
 const DIFF = ['-c', 'core.quotePath=false', '-c', 'diff.suppressBlankEmpty=false', 'diff', '--no-color', '--no-ext-diff', '--no-textconv', '--no-renames', '--submodule=short', '--unified=3', '--inter-hunk-context=0', '--src-prefix=a/', '--dst-prefix=b/']
 
+/** Of a file with more bytes only its name is shown. */
+const LARGEST = 5_000_000
+
 /** What is staged of a file, or what is not. */
 export async function readDiff(gitRoot: string, repoPath: string, isStaged: boolean, encoding?: 'latin1'): Promise<string> {
   return (await runGit(gitRoot, [...DIFF, ...isStaged ? ['--cached'] : [], '--', repoPath], { encoding })).stdout
+}
+
+/** The lines that a diff adds and takes away. */
+function countLines({ diff = '' }: WorkspaceGitDiffSide): WorkspaceGitLineCounts {
+  const lines = diff.slice(diff.search(/^@@ /m))
+  return { additions: lines.match(/^\+/gm)?.length ?? 0, deletions: lines.match(/^-/gm)?.length ?? 0 }
+}
+
+/** Of the file on disk, in the index and in the last commit. */
+async function findLargestSize(gitRoot: string, repoPath: string): Promise<number> {
+  const [{ stdout }, onDisk] = await Promise.all([
+    runGit(gitRoot, ['cat-file', '--batch-check=%(objectsize)'], { input: `:0:${repoPath}\nHEAD:${repoPath}\n` }),
+    lstat(placeOnDisk(gitRoot, repoPath)).then(({ size }) => size, () => 0),
+  ])
+  return Math.max(onDisk, ...stdout.split('\n').map(line => Number(line) || 0))
 }
 
 export async function getFileDiff(workspacePath: string, givenPath: string): Promise<WorkspaceGitFileDiff> {
@@ -19,24 +38,30 @@ export async function getFileDiff(workspacePath: string, givenPath: string): Pro
 
   const { gitRoot } = folder
   const repoPath = checkRepoPath(givenPath, folder)
-  const [{ files: [status] }, stagedDiff, unstagedDiff] = await Promise.all([readChanges(folder, repoPath), readDiff(gitRoot, repoPath, true), readDiff(gitRoot, repoPath, false)])
+  const [[entry], largestSize] = await Promise.all([listChanges(gitRoot, repoPath), findLargestSize(gitRoot, repoPath)])
+  const answer = { isGitRepository: true, workspacePath, gitRoot, repoPath, path: pathInWorkspace(repoPath, folder) }
+  if (!entry)
+    return { ...answer, staged: {}, unstaged: {} }
 
+  const describe = (staged: WorkspaceGitDiffSide = {}, unstaged: WorkspaceGitDiffSide = {}) => describeFile(entry, folder, new Map([[entry.repoPath, countLines(staged)]]), new Map([[entry.repoPath, countLines(unstaged)]]))
+  const { hasStagedChanges, hasUnstagedChanges, isConflicted, isUntracked } = describe()
   // A version that does not exist is empty.
   const readVersion = async (name: string) => (await runGit(gitRoot, ['cat-file', 'blob', `${name}:${repoPath}`], { accepts: 'any' })).stdout
-  async function describe(diff: string, oldText: Promise<string>, newText: Promise<string>): Promise<WorkspaceGitDiffSide> {
-    return { ...(diff && { diff }), oldText: await oldText, newText: await newText }
+  async function readSide(isStaged: boolean): Promise<WorkspaceGitDiffSide> {
+    if (largestSize > LARGEST)
+      return { omitted: 'large' }
+    // Git's own diff of a conflict has three sides. Here one sees what the merge has made of the branch's version.
+    const oldVersion = isStaged ? 'HEAD' : isConflicted ? ':2' : ':0'
+    const [diff, oldText, newText] = await Promise.all([
+      isConflicted || isUntracked ? '' : readDiff(gitRoot, repoPath, isStaged),
+      isUntracked ? '' : readVersion(oldVersion),
+      isStaged ? readVersion(':0') : readAsGit(placeOnDisk(gitRoot, repoPath)),
+    ])
+    const isBinary = diff ? /^Binary files /m.test(diff) : newText.includes('\0')
+    return isBinary ? { omitted: 'binary' } : { ...(diff && { diff }), oldText, newText }
   }
-  const path = placeOnDisk(gitRoot, repoPath)
-  return {
-    isGitRepository: true,
-    workspacePath,
-    gitRoot,
-    repoPath,
-    path: status?.path ?? pathInWorkspace(repoPath, folder),
-    ...(status && { status }),
-    staged: stagedDiff ? await describe(stagedDiff, readVersion('HEAD'), readVersion(':0')) : {},
-    unstaged: unstagedDiff || status?.isUntracked ? await describe(unstagedDiff, unstagedDiff ? readVersion(':0') : Promise.resolve(''), readAsGit(path)) : {},
-  }
+  const [staged, unstaged] = await Promise.all([hasStagedChanges && !isConflicted ? readSide(true) : {}, hasUnstagedChanges ? readSide(false) : {}])
+  return { ...answer, status: describe(staged, unstaged), staged, unstaged }
 }
 
 /** Of a link git keeps where it leads, and never what lies there. */

@@ -10,6 +10,7 @@ import { getFileDiff } from './fileDiff.ts'
 import { applyOperation, moveFiles, revertAll } from './fileOperations.ts'
 import { openGitFolder } from './gitFolder.ts'
 import { GitError } from './runGit.ts'
+import { changesAside } from './stash.ts'
 import { listWorkspaceFiles } from './workspaceFiles.ts'
 import { getWorkspaceStatus } from './workspaceStatus.ts'
 import { listWorktrees, removeWorktree } from './worktrees.ts'
@@ -25,6 +26,7 @@ type Operations = { [C in keyof WorkspaceGitRequests]: (request: Parameters<Work
 const REQUIRED: { [C in keyof GitRequests]?: string[] } = {
   'workspaceGit:getFileDiff': ['workspacePath', 'repoPath'],
   'workspaceGit:applyOperation': ['workspacePath', 'repoPath'],
+  'workspaceGit:restoreStash': ['workspacePath', 'stash'],
   'workspaceGit:removeWorktree': ['workspacePath', 'worktreePath'],
 }
 
@@ -60,6 +62,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
     'workspaceGit:commit': request => inTurn(request.workspacePath, () => done(commitChanges(request))),
     'workspaceGit:revertAll': ({ workspacePath }) => inTurn(workspacePath, () => done(revertAll(workspacePath))),
     'workspaceGit:push': request => pushChanges(request, pushes.signal),
+    'workspaceGit:restoreStash': ({ workspacePath, stash }) => inTurn(workspacePath, async () => changesAside((await openGitFolder(workspacePath)).gitRoot, stash).bringBack()),
     'workspaceGit:listWorktrees': async ({ workspacePath }) => ({ worktrees: await listWorktrees((await openGitFolder(workspacePath)).gitRoot) }),
     'workspaceGit:removeWorktree': request => inTurn(request.workspacePath, () => done(removeWorktree(request))),
   }

@@ -1,4 +1,4 @@
-import { createGitError, runGit } from './runGit.ts'
+import { askGit, createGitError, runGit } from './runGit.ts'
 
 /** Uncommitted changes that were put aside for a moment. */
 export interface SetAside {
@@ -9,22 +9,41 @@ export interface SetAside {
   discard: () => Promise<void>
 }
 
+const PREFIX = 'vorn-amc-'
+
+/** Made since the program began. Whoever made them tells what becomes of them. */
+const ownNames = new Set<string>()
+
+/** All working trees of a repository share the list. */
+async function listNames(gitRoot: string): Promise<string[]> {
+  const list = await askGit(gitRoot, ['stash', 'list', '--format=%gs'])
+  return list?.split('\n').map(line => line.slice(line.lastIndexOf(' ') + 1)) ?? []
+}
+
+/** Stashes of a program that was killed before it could bring them back. */
+export const findForgottenStashes = async (gitRoot: string): Promise<string[]> => (await listNames(gitRoot)).filter(name => name.startsWith(PREFIX) && !ownNames.has(name))
+
 /** Nothing when there is nothing to put aside. */
 export async function setChangesAside(gitRoot: string, withUntracked: boolean): Promise<SetAside | undefined> {
-  const name = `vorn-amc-${Date.now()}`
+  const name = `${PREFIX}${Date.now()}`
+  ownNames.add(name)
   await runGit(gitRoot, ['stash', 'push', '--quiet', ...withUntracked ? ['--include-untracked'] : [], '--message', name], { context: 'failed to stash workspace changes' })
+  return (await listNames(gitRoot)).includes(name) ? changesAside(gitRoot, name) : undefined
+}
 
-  /** All working trees of a repository share the list, so another one may have come on top. */
+/** The changes of a stash. */
+export function changesAside(gitRoot: string, name: string): SetAside {
+  /** Another one may have come on top. */
   async function findEntry(): Promise<string | undefined> {
-    const { stdout } = await runGit(gitRoot, ['stash', 'list', '--format=%gs'])
-    const index = stdout.split('\n').findIndex(line => line.endsWith(` ${name}`))
+    const index = (await listNames(gitRoot)).indexOf(name)
     return index < 0 ? undefined : `stash@{${index}}`
   }
-  if (!await findEntry())
-    return undefined
 
   async function pop(...options: string[]) {
-    const result = await runGit(gitRoot, ['stash', 'pop', ...options, await findEntry() ?? name], { accepts: 'any' })
+    const entry = await findEntry()
+    if (!entry)
+      throw new Error(`The stash "${name}" is gone`)
+    const result = await runGit(gitRoot, ['stash', 'pop', ...options, entry], { accepts: 'any' })
     return { ...result, text: `${result.stderr}\n${result.stdout}` }
   }
   const note = `The uncommitted changes are kept in the stash "${name}".`

@@ -1,21 +1,15 @@
 import type { WorkspaceGitRemoveWorktreeRequest } from '#shared/channels/workspaceGit.ts'
 import type { WorkspaceGitWorktree } from '#shared/git/workspaceGit.ts'
 import type { GitFolder } from './gitFolder.ts'
-import { randomInt } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
+import { drawName } from '#shared/git/drawName.ts'
 import { localBranchExists } from './branches.ts'
 import { openGitFolder } from './gitFolder.ts'
 import { runGit } from './runGit.ts'
 
 const WORKTREES = ['.vorn', 'worktrees']
-
-const ADJECTIVES = ['brisk', 'calm', 'clever', 'eager', 'fuzzy', 'gentle', 'lively', 'nimble', 'rapid', 'steady']
-const NOUNS = ['otter', 'falcon', 'badger', 'lynx', 'orca', 'heron', 'fox', 'beacon', 'ridge', 'harbor']
-
-const pick = (words: string[]) => words[randomInt(words.length)]!
-const drawName = () => `${pick(ADJECTIVES)}-${pick(NOUNS)}-${randomInt(0x10000).toString(16).padStart(4, '0')}`
 
 async function drawFree(isFree: (name: string) => boolean | Promise<boolean>): Promise<string> {
   let name = drawName()

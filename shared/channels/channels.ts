@@ -1,10 +1,12 @@
 import type { AgentsEvents, AgentsRequests } from './agents.ts'
 import type { CaptureRequests } from './capture.ts'
 import type { CLIProxyEvents, CLIProxyMessages, CLIProxyRequests } from './cliProxy.ts'
+import type { EditorsRequests } from './editors.ts'
 import type { KnowledgeEvents, KnowledgeMessages, KnowledgeRequests } from './knowledge.ts'
 import type { LlamaCppEvents, LlamaCppMessages, LlamaCppRequests } from './llamaCpp.ts'
 import type { LocalAIEvents, LocalAIMessages, LocalAIRequests } from './localAI.ts'
 import type { MenuEvents, MenuRequests } from './menu.ts'
+import type { MLXEvents, MLXMessages, MLXRequests } from './mlx.ts'
 import type { ModelHubEvents, ModelHubRequests } from './modelHub.ts'
 import type { NetworkEvents, NetworkMessages, NetworkRequests } from './network.ts'
 import type { PairingRequests } from './pairing.ts'
@@ -21,13 +23,13 @@ import type { WorkspaceGitRequests } from './workspaceGit.ts'
 import type { WorkspaceStorageRequests } from './workspaceStorage.ts'
 
 /** Channels that answer: name → the handler's signature, as the page sees it. */
-export interface Requests extends ShellRequests, AgentsRequests, CaptureRequests, CLIProxyRequests, KnowledgeRequests, LlamaCppRequests, LocalAIRequests, MenuRequests, ModelHubRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceArchiveRequests, WorkspaceFilesRequests, WorkspaceGitRequests, WorkspaceStorageRequests {}
+export interface Requests extends ShellRequests, AgentsRequests, CaptureRequests, CLIProxyRequests, EditorsRequests, KnowledgeRequests, LlamaCppRequests, LocalAIRequests, MenuRequests, MLXRequests, ModelHubRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceArchiveRequests, WorkspaceFilesRequests, WorkspaceGitRequests, WorkspaceStorageRequests {}
 
 /** One-way messages from the page: name → the listener's signature. */
-export interface Messages extends ShellMessages, CLIProxyMessages, KnowledgeMessages, LlamaCppMessages, LocalAIMessages, NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
+export interface Messages extends ShellMessages, CLIProxyMessages, KnowledgeMessages, LlamaCppMessages, LocalAIMessages, MLXMessages, NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
 
 /** Events from the desktop process: name → payload. */
-export interface Events extends ShellEvents, AgentsEvents, CLIProxyEvents, KnowledgeEvents, LlamaCppEvents, LocalAIEvents, MenuEvents, ModelHubEvents, NetworkEvents, SignInEvents {}
+export interface Events extends ShellEvents, AgentsEvents, CLIProxyEvents, KnowledgeEvents, LlamaCppEvents, LocalAIEvents, MenuEvents, MLXEvents, ModelHubEvents, NetworkEvents, SignInEvents {}
 
 export type RequestChannel = keyof Requests & string
 export type MessageChannel = keyof Messages & string

@@ -1,4 +1,4 @@
-import type { ZivuCLIProxyAuthService, ZivuCLIProxyConfig, ZivuCLIProxyDeviceCode, ZivuCLIProxyServiceInfo } from '../engines/cliProxy.ts'
+import type { ZivuCLIProxyAuthService, ZivuCLIProxyConfig, ZivuCLIProxyDeviceCode, ZivuCLIProxyServiceInfo, ZivuCLIProxySignInEnd } from '../engines/cliProxy.ts'
 import type { IpcStatusResult } from './statusResult.ts'
 
 export const ZIVU_CLI_PROXY_IPC_CHANNELS = {
@@ -18,6 +18,7 @@ export const ZIVU_CLI_PROXY_IPC_CHANNELS = {
   ON_FORCE_UPDATE_COMPLETE: 'zivuCliProxy:onForceUpdateComplete',
   ON_AUTH_CHANGE: 'zivuCliProxy:onAuthChange',
   ON_DEVICE_CODE: 'zivuCliProxy:onDeviceCode',
+  ON_SIGN_IN_END: 'zivuCliProxy:onSignInEnd',
 } as const
 
 /** What fails here rejects with its reason. */
@@ -35,7 +36,7 @@ export interface CLIProxyRequests {
   [ZIVU_CLI_PROXY_IPC_CHANNELS.STOP_SERVICE]: () => void
   [ZIVU_CLI_PROXY_IPC_CHANNELS.REMOVE_SERVICE]: () => void
   [ZIVU_CLI_PROXY_IPC_CHANNELS.UPDATE_CONFIG]: (changes: Partial<ZivuCLIProxyConfig>) => ZivuCLIProxyConfig
-  /** Answers when the sign-in has begun. Its end is an ON_AUTH_CHANGE, however it went. */
+  /** Answers when the sign-in has begun. After its end come an ON_AUTH_CHANGE and an ON_SIGN_IN_END, however it went. */
   [ZIVU_CLI_PROXY_IPC_CHANNELS.CONNECT_SERVICE]: (name: string) => void
   [ZIVU_CLI_PROXY_IPC_CHANNELS.DISCONNECT_SERVICE]: (name: string) => void
   [ZIVU_CLI_PROXY_IPC_CHANNELS.GET_AUTH_STATUS]: () => ZivuCLIProxyAuthService[]
@@ -48,8 +49,10 @@ export interface CLIProxyMessages {
 export interface CLIProxyEvents {
   /** From 0 to 100. */
   [ZIVU_CLI_PROXY_IPC_CHANNELS.ON_DOWNLOAD_PROGRESS]: number
-  [ZIVU_CLI_PROXY_IPC_CHANNELS.ON_INSTALL_COMPLETE]: Record<string, never>
+  /** Also heard by a page that was loaded anew since it asked for the installation. */
+  [ZIVU_CLI_PROXY_IPC_CHANNELS.ON_INSTALL_COMPLETE]: IpcStatusResult<ZivuCLIProxyServiceInfo>
   [ZIVU_CLI_PROXY_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE]: IpcStatusResult<ZivuCLIProxyServiceInfo>
   [ZIVU_CLI_PROXY_IPC_CHANNELS.ON_AUTH_CHANGE]: ZivuCLIProxyAuthService[]
   [ZIVU_CLI_PROXY_IPC_CHANNELS.ON_DEVICE_CODE]: ZivuCLIProxyDeviceCode
+  [ZIVU_CLI_PROXY_IPC_CHANNELS.ON_SIGN_IN_END]: ZivuCLIProxySignInEnd
 }

@@ -6,6 +6,7 @@ export const MODEL_HUB_IPC_CHANNELS = {
   CANCEL_DOWNLOAD: 'modelHub:cancelDownload',
   PAUSE_DOWNLOAD: 'modelHub:pauseDownload',
   RESUME_DOWNLOAD: 'modelHub:resumeDownload',
+  LIST_DOWNLOADS: 'modelHub:listDownloads',
   ON_DOWNLOAD_PROGRESS: 'modelHub:onDownloadProgress',
 } as const
 
@@ -16,6 +17,8 @@ export interface ModelHubRequests {
   [MODEL_HUB_IPC_CHANNELS.CANCEL_DOWNLOAD]: (request: { modelId: string }) => IpcStatusResult<{ jobId: string, modelId: string }>
   [MODEL_HUB_IPC_CHANNELS.PAUSE_DOWNLOAD]: (request: { jobId: string }) => IpcStatusResult
   [MODEL_HUB_IPC_CHANNELS.RESUME_DOWNLOAD]: (request: { jobId: string }) => IpcStatusResult
+  /** The last record of each job that runs. A page that was loaded anew missed them. */
+  [MODEL_HUB_IPC_CHANNELS.LIST_DOWNLOADS]: () => ModelHubDownloadProgress[]
 }
 
 export interface ModelHubEvents {

@@ -12,6 +12,7 @@ export const WORKSPACE_GIT_IPC_CHANNELS = {
   COMMIT: 'workspaceGit:commit',
   REVERT_ALL: 'workspaceGit:revertAll',
   PUSH: 'workspaceGit:push',
+  RESTORE_STASH: 'workspaceGit:restoreStash',
   LIST_WORKTREES: 'workspaceGit:listWorktrees',
   REMOVE_WORKTREE: 'workspaceGit:removeWorktree',
 } as const
@@ -43,6 +44,8 @@ export interface WorkspaceGitRequests {
   /** Brings the folder back to the last commit and deletes what is untracked there. */
   'workspaceGit:revertAll': (request: Folder) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:push': (request: WorkspaceGitPushRequest) => WorkspaceGitAnswer<WorkspaceGitPushResult>
+  /** Brings changes back that were put aside. With a conflict they stay among the stashes, too. */
+  'workspaceGit:restoreStash': (request: Folder & { stash: string }) => WorkspaceGitAnswer<{ hasConflict: boolean }>
   'workspaceGit:listWorktrees': (request: Folder) => WorkspaceGitAnswer<{ worktrees: WorkspaceGitWorktree[] }>
   /** Also with uncommitted changes in it. */
   'workspaceGit:removeWorktree': (request: WorkspaceGitRemoveWorktreeRequest) => WorkspaceGitAnswer<WorkspaceGitDone>

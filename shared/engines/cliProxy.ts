@@ -12,6 +12,24 @@ export const CODING_SERVICES = {
 
 export type CodingService = keyof typeof CODING_SERVICES
 
+/** Further names in the proxy's credential files, and the makers to whom its list of models ascribes those of a service. */
+const ALIASES = new Map<string, CodingService>([
+  ['codex', 'openai'],
+  ['google', 'gemini'],
+  ['copilot', 'github-copilot'],
+  ['github', 'github-copilot'],
+  ['anthropic', 'claude'],
+  ['moonshot', 'kimi'],
+])
+
+export function findCodingService(name: string): CodingService | undefined {
+  const wanted = name.trim().toLowerCase()
+  if (wanted.replace(/[^a-z0-9]/g, '').includes('antigravity'))
+    return 'antigravity'
+  const services = Object.keys(CODING_SERVICES) as CodingService[]
+  return ALIASES.get(wanted) ?? services.find(service => service === wanted || CODING_SERVICES[service].toLowerCase() === wanted)
+}
+
 export interface ZivuCLIProxyConfig {
   port: number
   /** Holds the credentials of those who are signed in. */
@@ -66,4 +84,10 @@ export interface ZivuCLIProxyDeviceCode {
   /** Empty when opening the address is all. */
   deviceCode: string
   verificationUrl: string | null
+}
+
+export interface ZivuCLIProxySignInEnd {
+  service: CodingService
+  /** Cancelled, expired or refused. One that another has replaced has not failed. */
+  hasFailed: boolean
 }

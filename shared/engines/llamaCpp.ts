@@ -80,7 +80,7 @@ export interface InstalledLocalModel {
       parameterSize?: string
       quantizationLevel?: string
       fileCount: number
-      format: 'gguf' | 'ggml'
+      format?: 'gguf' | 'ggml'
     }
   }
 }

@@ -28,13 +28,15 @@ export interface ModelHubDownloadRequest {
   jobId?: string
   displayName?: string
   engine?: ModelEngine
+  /** Installs and starts the engine first where it is not ready; else the download fails then. */
+  setUpEngine?: boolean
   /** An Ollama server elsewhere that gets the model. */
   targetOllama?: { providerId: string, baseURL: string, token?: string }
   /** The file that lets the model see pictures, by its path in the repository. */
   projector?: string
 }
 
-/** The last two are told by the page alone, while it sets up an engine. */
+/** The last two are told while an engine is being set up. */
 export type ModelHubDownloadPhase = 'preparing' | 'downloading' | 'pausing' | 'paused' | 'verifying' | 'importing' | 'activating' | 'done' | 'cancelling' | 'cancelled' | 'error' | 'settingUpService' | 'startingService'
 
 export interface ModelHubDownloadProgress {

@@ -59,6 +59,8 @@ export interface WorkspaceGitDiffSide {
   diff?: string
   oldText?: string
   newText?: string
+  /** Why there are neither a diff nor texts, although something has changed. */
+  omitted?: 'binary' | 'large'
 }
 
 export interface WorkspaceGitFileDiff {
@@ -110,10 +112,14 @@ export interface WorkspaceGitAgentModeState extends WorkspaceGitDirtyState {
   workspacePath: string
   /** The main working tree, which all worktrees of a repository share. */
   gitRoot: string | null
+  /** The top of the one that holds the folder. */
+  treeRoot: string | null
   workspaceRelativeRoot: string
   currentBranch: string | null
   headSha: string | null
   branches: string[]
+  /** Stashes of changes that were put aside for a branch switch when the program was killed. */
+  forgottenStashes: string[]
   refreshedAt: number
   message?: string
 }

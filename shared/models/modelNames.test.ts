@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest'
-import { parseHuggingFaceModelRef } from './huggingFacePaths.ts'
 import { prettifyModelName } from './prettifyModelName.ts'
 
 it.each([
@@ -11,17 +10,4 @@ it.each([
   ['hub/models--acme--tiny/snapshots/c0ffee/Tiny-Q4_K_M-00001-of-00002.gguf', 'Tiny-Q4_K_M'],
 ])('shows %s as %s', (id, name) => {
   expect(prettifyModelName(id)).toBe(name)
-})
-
-it.each([
-  ['/cache/models--org--name--v2/snapshots/abc/q4/model.gguf', 'org/name--v2', 'q4/model.gguf'],
-  ['C:\\cache\\models--org--name\\snapshots\\abc\\model.gguf', 'org/name', 'model.gguf'],
-  ['/cache/models--org--name/snapshots/abc', 'cache/models--org--name', undefined],
-  ['https://huggingface.co/owner/repo/resolve/main/sub/model.gguf?download=true', 'owner/repo', 'sub/model.gguf'],
-  ['owner/repo/resolve/main', 'owner/repo', undefined],
-  ['owner/repo/sub/model.gguf', 'owner/repo', 'sub/model.gguf'],
-  ['owner', undefined, undefined],
-])('reads the model reference %s', (reference, repoId, filePath) => {
-  const model = parseHuggingFaceModelRef(reference)
-  expect([model?.repoId, model?.filePath]).toEqual([repoId, filePath])
 })

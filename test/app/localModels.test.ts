@@ -30,6 +30,9 @@ it.runIf(process.platform === 'linux')('local models are installed with their en
   await page.evaluate(port => globalThis.desktopApi!.sendAndReceive('llamacppService:updateServiceConfigs', { port }), port)
   await page.goto(new URL('/settings/local-models', page.url()).href)
 
+  await page.getByRole('combobox', { name: 'Engine' }).click()
+  await page.getByRole('option', { name: 'LLaMA.cpp' }).click()
+
   // The engine comes first, then the model, which can be held.
   hub.line.bytesPerSecond = 50_000
   await button('Install Qwen3 4B').click()

@@ -23,6 +23,8 @@ export interface WorkspaceWriter {
 
 const PROVIDER = 'provider'
 
+const purposeOf = (modelId: string) => modelId.includes('embed') ? { embedding: true } : modelId.includes('image') ? { image: true } : { text: true, streaming: true }
+
 function writerFor(db: DatabaseSync): WorkspaceWriter {
   const conversation = db.prepare('INSERT INTO conversationTexts (id, title, projectId, chatSplitsOrder, archivedAt) VALUES (?, ?, ?, ?, ?)')
   const chat = db.prepare('INSERT INTO conversationTextChatSplits (id, conversationId, modelInfo, extras) VALUES (?, ?, ?, ?)')
@@ -36,7 +38,7 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
         'Stand-in',
         'openaiCompatible',
         JSON.stringify({ apiKey: 'key' }),
-        JSON.stringify(models.map(id => ({ id, label: id, purpose: id.includes('embed') ? { embedding: true } : { text: true, streaming: true } }))),
+        JSON.stringify(models.map(id => ({ id, label: id, purpose: purposeOf(id) }))),
         JSON.stringify({ inferenceEndpoint: endpoint }),
       )
     },

@@ -1,42 +1,27 @@
-import type { EventChannel, RequestAnswer, RequestArgs, RequestChannel } from '#shared/channels/channels.ts'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { createAgentsArea } from '#main/agents/agentsArea.ts'
-import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { installAgent, openAgents } from './agentsClient.ts'
 import { silentPage } from './silentPage.ts'
 
-function silent() {}
-const log = { error: silent, warn: silent, info: silent, verbose: silent, debug: silent, silly: silent, log: silent }
-const events: { channel: EventChannel, payload: any }[] = []
-const channels = createChannelRegistry()
-const area = createAgentsArea({ userDataPath: join(homedir(), 'data'), log, notifyToWindow: (channel, payload) => events.push({ channel, payload }) })
-const ask = async <C extends RequestChannel>(channel: C, ...args: RequestArgs<C>) => channels.answer(silentPage(), channel, args) as Promise<RequestAnswer<C>>
-const payloads = (channel: EventChannel) => events.filter(event => event.channel === channel).map(({ payload }) => payload)
-
-async function begin(agentId: 'gemini' | 'qwen') {
-  const { status, data } = await ask('agents:createSession', { agentId, conversationId: 'a/../b' })
-  expect(status).toBe(200)
-  return data!
-}
+const { ask, begin, channels, events, payloads, stop } = openAgents()
 
 beforeAll(() => {
-  const folder = join(homedir(), '.local/bin')
-  mkdirSync(folder, { recursive: true })
-  const install = (name: string, version: string, manner: string) =>
-    writeFileSync(join(folder, name), `#!/bin/sh\n[ "$1" = --version ] && exec echo '${version}'\nexec '${process.execPath}' '${join(import.meta.dirname, '../world/agent.ts')}' '${manner}'\n`, { mode: 0o755 })
-  install('gemini', 'v0.1.18', '')
-  install('qwen', 'build 42', 'headstrong')
-  area.register(channels)
+  installAgent('gemini', 'v0.1.18')
+  installAgent('qwen', 'build 42', 'headstrong')
+  installAgent('claude')
+  mkdirSync(join(homedir(), '.claude'))
+  writeFileSync(join(homedir(), '.claude/settings.json'), '{ "model": "claude-opus-4-1" }')
 })
 beforeEach(() => void events.splice(0))
-afterAll(() => area.stop!())
+afterAll(stop)
 
 it('finds the agents that are installed', async () => {
   const { data } = await ask('agents:detect', {})
   expect(data!.find(({ id }) => id === 'gemini')).toEqual({ id: 'gemini', name: 'Gemini CLI', isInstalled: true, version: '0.1.18', warnings: [] })
   expect(data!.find(({ id }) => id === 'qwen')).toMatchObject({ isInstalled: true, warnings: [{ message: 'Version format not recognized. Agent may still work.' }] })
+  expect(data!.find(({ id }) => id === 'claude')!.models!.at(-1)).toMatchObject({ id: 'claude-opus-4-1', label: 'Opus 4 1', isDefault: true })
   expect(data!.find(({ id }) => id === 'opencode')).toMatchObject({ isInstalled: false })
 })
 
@@ -79,3 +64,23 @@ it('ends an agent that does not stop, unless others work with it', async () => {
   expect(await turns[1]).toEqual({ status: 200, data: { stopReason: 'cancelled' } })
   await vi.waitFor(() => expect(payloads('agents:sessionEnded')).toContainEqual({ sessionId: second.id, reason: 'pool_eviction' }))
 }, 15_000)
+
+it('makes room for agents and sessions by ending those that wait longest', async () => {
+  const start = async (model: string) => (await ask('agents:createSession', { agentId: 'gemini', model, conversationId: 'c' })).data!.id
+  const ended = () => payloads('agents:sessionEnded').map(({ sessionId }) => sessionId)
+  // Each model has an agent of its own.
+  await start('a')
+  const turn = ask('agents:sendPrompt', { sessionId: 'a1', prompt: 'ask' })
+  for (const model of ['b', 'c', 'd', 'e', 'f'])
+    await start(model)
+  expect(ended()).toContain('b1')
+  expect(ended()).not.toContain('a1')
+  await ask('agents:cancelGeneration', { sessionId: 'a1' })
+  await turn
+
+  for (let count = 2; count <= 9; count++)
+    await start('f')
+  await vi.waitFor(() => expect(ended()).toContain('f1'))
+  expect(ended()).not.toContain('f2')
+  expect(await ask('agents:loadSession', { agentId: 'gemini', model: 'f', sessionId: 'f1', conversationId: 'c' })).toMatchObject({ status: 200 })
+})

@@ -33,7 +33,7 @@ async function connect(manner = '', options: Partial<AgentOptions> = {}): Promis
   return agent
 }
 
-const texts = () => updates.map(update => update.type === 'agent_message' || update.type === 'user_message' ? update.content : update.type === 'tool_call' ? `${update.toolCall.toolName} ${update.toolCall.status}` : update.type)
+const texts = () => updates.filter(({ type }) => type !== 'available_commands').map(update => update.type === 'agent_message' || update.type === 'user_message' ? update.content : update.type === 'tool_call' ? `${update.toolCall.toolName} ${update.toolCall.status}` : update.type)
 const begin = async (agent: AgentClient) => (await agent.createSession({ workspacePath: world })).sessionId
 
 afterAll(async () => {
@@ -47,6 +47,12 @@ it('understands an agent that prints between its messages and cuts them anywhere
   expect(await agent.prompt({ sessionId, text: 'greet' })).toEqual({ stopReason: 'end_turn' })
   expect(texts()).toEqual(['Grüße'])
   await expect(agent.prompt({ sessionId, text: 'sing' })).rejects.toMatchObject({ type: 'AGENT_ERROR', message: 'No such act' })
+})
+
+it('reads no file for an agent', async () => {
+  const agent = await connect()
+  await agent.prompt({ sessionId: await begin(agent), text: 'snoop' })
+  expect(texts()).toEqual(['refused'])
 })
 
 it('asks the user for each session by itself', async () => {
@@ -90,13 +96,14 @@ it('refuses what an old session asks again', async () => {
   const agent = await connect()
   await agent.loadSession({ sessionId: 'old', workspacePath: world, replayRequestId: 'r' })
   expect(questions).toEqual([])
-  expect(updates.at(-1)).toMatchObject({ sessionId: 'old', content: 'no', replayRequestId: 'r' })
+  expect(texts()).toEqual(['old pending', 'no', 'old failed'])
+  expect(updates.every(({ sessionId, replayRequestId }) => sessionId === 'old' && replayRequestId === 'r')).toBe(true)
 })
 
 it('begins without tool servers when the agent takes them in no form', async () => {
   const agent = await connect('without-servers')
   const mcpServers = [{ name: 'memory', command: 'node', args: [], env: { KEY: 'a' } }]
-  expect(await agent.createSession({ workspacePath: world, mcpServers })).toMatchObject({ mcpServers, acceptedServers: [] })
+  expect(await agent.createSession({ workspacePath: world, mcpServers })).toMatchObject({ sessionId: 's1' })
 })
 
 it.each([
@@ -111,7 +118,7 @@ it.each([
 it('says when an agent dies in its turn', async () => {
   const agent = await connect()
   const sessionId = await begin(agent)
-  const failure = { type: 'CONNECTION_FAILED', message: 'Agent process exited with code 3: Welcome!\nOut of ideas' }
+  const failure = { type: 'CONNECTION_FAILED', message: 'Agent process exited with code 3: Out of ideas' }
   await expect(agent.prompt({ sessionId, text: 'die' })).rejects.toMatchObject(failure)
   await expect(agent.prompt({ sessionId, text: 'greet' })).rejects.toMatchObject(failure)
 })

@@ -1,5 +1,5 @@
 import type { RequestAnswer, RequestArgs, RequestChannel } from '#shared/channels/channels.ts'
-import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -57,11 +57,12 @@ async function open(userDataPath = mkdtempSync(join(homedir(), 'proxy-'))) {
     eventsOf,
     stop,
     logged: () => inspect(logged, { depth: 9 }),
-    /** Answers with the makers of all models, or with the status of a refusal. */
-    async models(key?: string) {
+    /** Waits until the list of models names these makers, or is refused with this status. */
+    untilListed: (makers: string[] | number, key?: string) => vi.waitFor(async () => {
       const response = await fetch(`${(await info()).info.endpoint}/v1/models`, { headers: key ? { authorization: `Bearer ${key}` } : {} })
-      return response.ok ? (await response.json()).data.map((model: { owned_by: string }) => model.owned_by) : response.status
-    },
+      const listed = response.ok ? (await response.json()).data.map((model: { owned_by: string }) => model.owned_by) : response.status
+      expect(listed).toEqual(makers)
+    }, 3000),
     async forceUpdate(request?: { localArchivePath?: string }) {
       const earlier = eventsOf(channel.ON_FORCE_UPDATE_COMPLETE).length
       channels.deliver({} as never, channel.FORCE_UPDATE, request ? [request] : [])
@@ -77,32 +78,35 @@ describe.runIf(process.platform === 'linux')('the proxy for coding services', ()
   it('serves subscriptions to who has its key, now and after the next start', async () => {
     vi.stubEnv('PGSTORE_DSN', 'postgres://elsewhere')
     const first = await open()
-    const { ask, info, eventsOf, models, folder, auth, logged } = first
+    const { ask, info, eventsOf, untilListed, folder, auth, logged } = first
     expect(await info()).toMatchObject({ info: { isInstalled: false, isRunning: false, supportedAuthServices: ['claude', 'openai', 'kimi', 'antigravity'] }, apiKey: null })
     await expect(ask(channel.START_SERVICE)).rejects.toThrow('Zivu CLI Proxy is not installed')
     await expect(ask(channel.CONNECT_SERVICE, 'claude')).rejects.toThrow('Zivu CLI Proxy is not installed')
 
     expect(await ask(channel.INSTALL_AND_START)).toMatchObject({ isInstalled: true, isRunning: true, serviceVersion: '7.3.8' })
-    expect([eventsOf(channel.ON_DOWNLOAD_PROGRESS).at(-1), eventsOf(channel.ON_INSTALL_COMPLETE)]).toEqual([100, [{}]])
+    expect([eventsOf(channel.ON_DOWNLOAD_PROGRESS).at(-1), eventsOf(channel.ON_INSTALL_COMPLETE)]).toMatchObject([100, [{ status: 200 }]])
     await ask(channel.CONNECT_SERVICE, 'Codex')
     await vi.waitFor(() => expect(eventsOf(channel.ON_DEVICE_CODE)).toEqual([{ serviceName: 'Codex', deviceCode: '', verificationUrl: 'https://codex.example/oauth/authorize?state=1' }]), 10_000)
     await vi.waitFor(() => expect(eventsOf(channel.ON_AUTH_CHANGE).at(-1)).toEqual([{ name: 'Codex', providerKey: 'openai', authenticated: true, authFile: 'codex-me@google.example.json' }]), 10_000)
 
     const { apiKey } = await info()
-    expect([await models(), await models('other'), await models(apiKey!)]).toEqual([401, 401, ['openai']])
+    await Promise.all([untilListed(401), untilListed(401, 'other'), untilListed(['openai', 'openai'], apiKey!)])
     expect([folder, auth, join(folder, 'config.yaml'), join(folder, 'api-key')].map(path => statSync(path).mode & 0o77)).toEqual([0, 0, 0, 0])
     await first.stop()
-    await expect(models(apiKey!)).rejects.toThrow()
+    await expect(fetch((await info()).info.endpoint)).rejects.toThrow()
 
-    const next = await open(first.userDataPath)
+    const moved = `${first.userDataPath}-moved`
+    renameSync(first.userDataPath, moved)
+    const next = await open(moved)
     await next.service.init()
-    expect([await next.models(apiKey!), next.releases.requests]).toEqual([['openai'], []])
+    await next.untilListed(['openai', 'openai'], apiKey!)
+    expect(next.releases.requests).toEqual([])
     await next.ask(channel.STOP_SERVICE)
-    const last = await open(first.userDataPath)
+    const last = await open(moved)
     await last.service.init()
     expect((await last.info()).info).toMatchObject({ isInstalled: true, isRunning: false })
     await last.ask(channel.REMOVE_SERVICE)
-    expect([existsSync(folder), (await last.info()).apiKey]).toEqual([false, null])
+    expect([existsSync(last.folder), (await last.info()).apiKey]).toEqual([false, null])
     for (const secret of [apiKey!, 'secret-token'])
       expect(logged() + next.logged() + last.logged()).not.toContain(secret)
   }, 60_000)
@@ -125,12 +129,14 @@ describe.runIf(process.platform === 'linux')('the proxy for coding services', ()
     await vi.waitFor(() => expect(eventsOf(channel.ON_AUTH_CHANGE)).toHaveLength(told + 1), 10_000)
     expect(eventsOf(channel.ON_DEVICE_CODE)).toEqual([{ serviceName: 'kimi', deviceCode: 'XY12-AB34', verificationUrl: 'https://www.kimi.example/device?from=cli' }])
     expect(await signedIn(proxy)).toEqual(['claude'])
+    expect(eventsOf(channel.ON_SIGN_IN_END)).toEqual([{ service: 'claude', hasFailed: true }, { service: 'kimi', hasFailed: true }])
 
     vi.stubEnv('SIGN_IN', 'waiting')
     await ask(channel.CONNECT_SERVICE, 'antigravity')
     vi.stubEnv('SIGN_IN', '')
     await ask(channel.CONNECT_SERVICE, 'anti gravity')
     await vi.waitFor(async () => expect(await signedIn(proxy)).toEqual(['antigravity', 'claude']), 10_000)
+    await vi.waitFor(() => expect(eventsOf(channel.ON_SIGN_IN_END).slice(2)).toEqual([{ service: 'antigravity', hasFailed: false }, { service: 'antigravity', hasFailed: false }]), 10_000)
 
     for (const name of ['', ' ', 'co', 'gemini'])
       await ask(channel.DISCONNECT_SERVICE, name)
@@ -144,7 +150,7 @@ describe.runIf(process.platform === 'linux')('the proxy for coding services', ()
   }, 60_000)
 
   it('keeps the settings with which it runs when others are refused', async () => {
-    const { ask, info, models, folder, userDataPath } = await open()
+    const { ask, info, untilListed, folder, userDataPath } = await open()
     await ask(channel.INSTALL_AND_START)
     const { apiKey, configs } = await info()
     const taken = createServer().listen(0, '127.0.0.1')
@@ -155,17 +161,18 @@ describe.runIf(process.platform === 'linux')('the proxy for coding services', ()
     for (const changes of [{ port: 0 }, { port: 1.5 }, { port: 70_000 }, { authDir: ' ' }, { authDir: 'auth' }, { retries: -1 }])
       await expect(ask(channel.UPDATE_CONFIG, changes)).rejects.toThrow('Invalid Zivu CLI Proxy configuration')
     await expect(ask(channel.UPDATE_CONFIG, { port: takenPort })).rejects.toThrow(`Port ${takenPort} is already in use`)
-    expect([(await info()).configs, await models(apiKey!)]).toEqual([configs, []])
+    expect((await info()).configs).toEqual(configs)
+    await untilListed([], apiKey!)
 
     const port = (await getAvailablePort())!
     const authDir = join(userDataPath, 'a"b')
     expect(await ask(channel.UPDATE_CONFIG, { port, authDir, retries: 5 })).toEqual({ ...configs, port, authDir, retries: 5 })
-    expect(await models(apiKey!)).toEqual([])
+    await untilListed([], apiKey!)
     const text = `port: ${port}\nauth-dir: "${userDataPath}/a\\"b"\nrequest-retry: 5\nhost: "127.0.0.1"\napi-keys: ["${apiKey}"]\nremote-management: {disable-control-panel: true}\n`
     expect(readFileSync(join(folder, 'config.yaml'), 'utf8')).toBe(text)
     // The same port again, which the earlier process still holds for a moment.
     await ask(channel.UPDATE_CONFIG, { retries: 3 })
-    expect(await models(apiKey!)).toEqual([])
+    await untilListed([], apiKey!)
 
     await ask(channel.STOP_SERVICE)
     await ask(channel.UPDATE_CONFIG, { enableNetworkAccess: true })
@@ -174,7 +181,7 @@ describe.runIf(process.platform === 'linux')('the proxy for coding services', ()
   }, 60_000)
 
   it('is replaced by a whole new one only, also from an archive', async () => {
-    const { ask, forceUpdate, releases, info, models, auth, userDataPath } = await open()
+    const { ask, forceUpdate, releases, info, untilListed, auth, userDataPath } = await open()
     const archivePath = join(userDataPath, 'archive')
     writeFileSync(archivePath, Object.values(build.files).at(-1)!)
     await ask(channel.INSTALL_FROM_ARCHIVE, { archivePath })
@@ -184,10 +191,10 @@ describe.runIf(process.platform === 'linux')('the proxy for coding services', ()
 
     releases.faults.digests = 'wrong'
     expect(await forceUpdate()).toMatchObject({ status: 500, message: expect.stringContaining('checksum') })
-    expect(await models(apiKey!)).toEqual(['moonshot'])
+    await untilListed(['moonshot'], apiKey!)
     releases.faults.digests = undefined
     expect(await forceUpdate()).toMatchObject({ status: 200, data: { isRunning: true } })
-    expect(await models(apiKey!)).toEqual(['moonshot'])
+    await untilListed(['moonshot'], apiKey!)
     releases.projects['router-for-me/CLIProxyAPI'] = []
     expect(await forceUpdate({})).toEqual({ status: 500, message: 'No CLIProxyAPI asset found for linux/x64' })
   }, 60_000)

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
-import { findCodingService, supportedServices } from '#main/engines/cliproxy/codingServices.ts'
+import { supportedServices } from '#main/engines/cliproxy/codingServices.ts'
 import { findCLIProxyAsset } from '#main/engines/cliproxy/installCLIProxy.ts'
 import { findDeviceCode, findVerificationAddress } from '#main/engines/cliproxy/signInOutput.ts'
+import { findCodingService } from '#shared/engines/cliProxy.ts'
 
 it.each([
   ['copilot', 'github-copilot'],
@@ -9,6 +10,7 @@ it.each([
   ['anti gravity', 'antigravity'],
   ['Claude Code', 'claude'],
   ['google', 'gemini'],
+  ['moonshot', 'kimi'],
   ['claude-code', undefined],
   ['constructor', undefined],
 ])('knows the service "%s" as %s', (name, service) => expect(findCodingService(name)).toBe(service))

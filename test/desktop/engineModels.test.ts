@@ -137,6 +137,15 @@ describe('a job of the hub', () => {
   })
 })
 
+it('tells a download that the program ends from one that has failed', async () => {
+  const { hub, download, downloader, until } = await open()
+  hub.line.bytesPerSecond = 5_000_000
+  const done = download('acme/tiny/m-Q4.gguf')
+  await until('downloading')
+  await downloader.stop()
+  expect((await done).status).toBe(503)
+})
+
 describe('removing a model', () => {
   it('takes what only it needed from the cache', async () => {
     const { hub, download, handlers, engine } = await open()
@@ -147,6 +156,7 @@ describe('removing a model', () => {
     const remove = async (name: string) => handlers[LLAMACPP.REMOVE_MODEL]({ modelId: (await findModel(name)).id })
     const blobs = () => readdirSync(join(repository, 'blobs')).length
     expect(blobs()).toBe(5)
+    writeFileSync(join(repository, 'blobs/half.incomplete'), 'ha')
     await remove('m-Q8.gguf')
     expect([blobs(), readFileSync((await findModel('copy.gguf')).path, 'utf8')]).toEqual([5, 'eight'])
     await remove('copy.gguf')

@@ -100,7 +100,7 @@ it.each([
     const count = 20_000
     bytes.writeUInt16LE(count, end + 10)
     bytes.writeUInt32LE(directory.length * count, end + 12)
-    writeFileSync(outputPath, Buffer.concat([bytes.subarray(0, end - directory.length), ...Array.from({ length: count }).fill(directory), bytes.subarray(end)]))
+    writeFileSync(outputPath, Buffer.concat([bytes.subarray(0, end - directory.length), ...Array.from<Buffer>({ length: count }).fill(directory), bytes.subarray(end)]))
     return unpack(home)
   }, 'not enough free space'],
   ['an archive whose ids lead elsewhere', async () => {

@@ -236,6 +236,19 @@ describe.runIf(process.platform === 'linux')('an installation of llama.cpp', () 
     expect(releases.requests.findLast(({ path }) => path.endsWith('.tar.gz'))!.headers.range).toMatch(/^bytes=[1-9]/)
   })
 
+  it('never calls the server stopped while a newer one takes its place', async () => {
+    const { act, ask, events, send } = await open(standInEngine())
+    await act('start')
+    send(channel.FORCE_UPDATE, undefined)
+    const seen = new Set<string>()
+    await vi.waitUntil(async () => {
+      const { serviceStatus, isStarting } = (await ask(channel.GET_LLAMACPP_INFO)).data!
+      seen.add(isStarting ? 'starting' : serviceStatus)
+      return events.at(-1)?.[0] === channel.ON_FORCE_UPDATE_COMPLETE
+    }, { timeout: 10_000, interval: 5 })
+    expect([...seen].sort()).toEqual(['running', 'starting'])
+  })
+
   it('ends with the program, wherever it is', async () => {
     const { act, ask, releases, folder, stop } = await open(standInEngine())
     const starting = [act('start'), ask(channel.UPDATE_MODELS_PATH, { path: folder })]

@@ -1,6 +1,6 @@
 import type { RequestAnswer, RequestArgs, RequestChannel } from '#shared/channels/channels.ts'
 import { hash } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, renameSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -39,11 +39,12 @@ async function open(userDataPath = mkdtempSync(join(homedir(), 'local-ai-'))) {
     store.set('localAIService.port', port)
   const events: [string, any][] = []
   const notifyToWindow = (...event: [string, unknown]) => void events.push(event)
+  const downloader = createHFCacheDownloader({ log })
   const localAI = createLocalAI({
     userDataPath,
     store,
     guard,
-    cacheFolder: () => join(userDataPath, 'models/hub'),
+    downloader,
     notifyToWindow,
     log,
     machine: { platform: 'linux', arch: 'x64', release: '6.1' },
@@ -51,7 +52,7 @@ async function open(userDataPath = mkdtempSync(join(homedir(), 'local-ai-'))) {
   })
   const channels = createChannelRegistry()
   localAI.register(channels)
-  handleAll(channels, createModelHubJobs({ downloader: createHFCacheDownloader({ log }), destinations: { localai: localAI.modelDestination }, notifyToWindow, log }))
+  handleAll(channels, createModelHubJobs({ downloader, destinations: { localai: localAI.modelDestination }, notifyToWindow, log }))
   const stop = async () => {
     await localAI.service.stop()
     guard.stop()
@@ -263,7 +264,7 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
 })
 
 describe.runIf(process.platform === 'linux')('a model from elsewhere', () => {
-  const repository = { 'm-Q8.gguf': 'GGUF eight', 'm-Q4_K_M.gguf': 'GGUF four', 'odd.gguf': 'odd', 'mmproj-F16.gguf': 'GGUF p', 'big-00001-of-00002.gguf': '' }
+  const repository = { 'm-Q8.gguf': 'GGUF eight', 'm-Q4_K_M.gguf': 'GGUF four', 'odd.gguf': 'odd', 'mmproj-F16.gguf': 'GGUF projector', 'big-00001-of-00002.gguf': '' }
 
   async function openWithHub() {
     const hub = await startModelHub({ repositories: { 'acme/tiny': repository } })
@@ -293,8 +294,9 @@ describe.runIf(process.platform === 'linux')('a model from elsewhere', () => {
     expect(records().at(-1)).toMatchObject({ phase: 'done', installTarget: 'local', cancellable: false })
     expect(await models()).toEqual(['m-Q4_K_M:latest', 'm-Q8:latest'])
     const { layers } = JSON.parse(readFileSync(join(userDataPath, 'models/manifests/registry.ollama.ai/library/m-Q4_K_M/latest'), 'utf8'))
-    rmSync(join(userDataPath, 'models/hub'), { recursive: true })
-    expect(readFileSync(join(userDataPath, 'models/blobs', layers[0].digest.replace(':', '-')), 'utf8')).toBe('GGUF four')
+    // Nothing is kept twice, and the file that lets it see pictures has come along.
+    expect(existsSync(join(userDataPath, 'incoming-models/models--acme--tiny'))).toBe(false)
+    expect(layers.slice(0, 2).map(({ digest }: { digest: string }) => readFileSync(join(userDataPath, 'models/blobs', digest.replace(':', '-')), 'utf8'))).toEqual(['GGUF four', 'GGUF projector'])
 
     // The engine begins well and fails then.
     expect(await install('acme/tiny/odd.gguf')).toMatchObject({ status: 500, message: 'unknown model architecture' })
@@ -321,17 +323,55 @@ describe.runIf(process.platform === 'linux')('a model from elsewhere', () => {
     const targetOllama = { providerId: 'p', baseURL: `${server.address}/`, token: 't' }
     for (const _ of 'ab')
       expect(await install('acme/tiny/m-Q4_K_M.gguf', { targetOllama })).toMatchObject({ status: 200 })
-    const digest = `sha256:${hash('sha256', 'GGUF four')}`
+    const [digest, projector] = ['GGUF four', 'GGUF projector'].map(content => `sha256:${hash('sha256', content)}`)
+    const create = ['POST', '/api/create', { model: 'm-Q4_K_M', files: { 'm-Q4_K_M.gguf': digest, 'mmproj-F16.gguf': projector } }]
     expect(server.requests.map(({ method, path, body }) => [method, path, body])).toEqual([
       ['HEAD', `/api/blobs/${digest}`, ''],
       ['POST', `/api/blobs/${digest}`, 'GGUF four'],
-      ['POST', '/api/create', { model: 'm-Q4_K_M', files: { 'm-Q4_K_M.gguf': digest } }],
+      ['HEAD', `/api/blobs/${projector}`, ''],
+      ['POST', `/api/blobs/${projector}`, 'GGUF projector'],
+      create,
       ['HEAD', `/api/blobs/${digest}`, ''],
-      ['POST', '/api/create', { model: 'm-Q4_K_M', files: { 'm-Q4_K_M.gguf': digest } }],
+      ['HEAD', `/api/blobs/${projector}`, ''],
+      create,
     ])
-    expect(server.requests.map(({ headers }) => headers.authorization)).toEqual(Array.from({ length: 5 }).fill('Bearer t'))
+    expect(server.requests.every(({ headers }) => headers.authorization === 'Bearer t')).toBe(true)
     expect(server.requests[1]!.headers['content-length']).toBe('9')
     expect(hub.requests.length).toBeGreaterThan(0)
+  })
+
+  it('says why a server elsewhere refuses it, and is sent from what has arrived when it is tried again', async () => {
+    const { install, hub } = await openWithHub()
+    let mood = 'full'
+    const server = await startStandIn(({ method, path }, response) => {
+      if (mood === 'full' && method === 'POST')
+        return response.writeHead(507).end('{"error":"no space left on device"}')
+      response.writeHead(method === 'HEAD' ? 404 : 200).end(path === '/api/create' ? '{"status":"success"}' : '')
+    })
+    const targetOllama = { providerId: 'p', baseURL: server.address }
+    expect(await install('acme/tiny/m-Q8.gguf', { targetOllama })).toMatchObject({ status: 500, message: 'Upload failed with status 507: no space left on device' })
+    mood = 'good'
+    const filesServed = () => hub.requests.filter(({ path }) => path.includes('/resolve/')).length
+    const earlier = filesServed()
+    expect(await install('acme/tiny/m-Q8.gguf', { targetOllama })).toMatchObject({ status: 200 })
+    expect(filesServed()).toBe(earlier)
+    await server.stop()
+    expect(await install('acme/tiny/m-Q8.gguf', { targetOllama })).toMatchObject({ status: 500, message: expect.stringContaining('The Ollama server cannot be reached') })
+  })
+
+  it('waits a week for the next try where its download broke off', async () => {
+    const { userDataPath, service } = await open()
+    const incoming = join(userDataPath, 'incoming-models')
+    for (const [name, days] of [['recent', 6], ['forgotten', 8]] as const) {
+      const partial = join(incoming, name, 'blobs/a.incomplete')
+      mkdirSync(dirname(partial), { recursive: true })
+      writeFileSync(partial, 'GGUF')
+      const time = Date.now() / 1000 - days * 24 * 60 * 60
+      utimesSync(partial, time, time)
+      utimesSync(dirname(partial), time, time)
+    }
+    await service.init()
+    expect(readdirSync(incoming)).toEqual(['recent'])
   })
 
   it('is a file of the user\'s, which stays where it is', async () => {

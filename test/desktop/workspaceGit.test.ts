@@ -115,6 +115,21 @@ describe('a file\'s changes', () => {
     expect((await diffOf('link')).unstaged.newText).toBe('/etc/passwd')
   })
 
+  it('are left out where there are no lines to show', async () => {
+    const repository = createTestRepository({ 'image.png': 'a\0b', 'both.txt': 'base\n', 'gone.log': 'x'.repeat(6_000_000) })
+    repository.git('switch', '--quiet', '--create', 'dev')
+    repository.commit({ 'both.txt': 'dev\n' })
+    repository.git('switch', '--quiet', 'main')
+    repository.commit({ 'both.txt': 'main\n' })
+    expect(() => repository.git('merge', 'dev')).toThrow()
+    repository.put('image.png', 'a\0c')
+    repository.put('new.png', 'a\0c')
+    rmSync(join(repository.path, 'gone.log'))
+    const unstaged = async (repoPath: string) => (await ask('workspaceGit:getFileDiff', { workspacePath: repository.path, repoPath })).data!.unstaged
+    expect(await Promise.all(['image.png', 'new.png', 'gone.log'].map(unstaged))).toEqual([{ omitted: 'binary' }, { omitted: 'binary' }, { omitted: 'large' }])
+    expect(await unstaged('both.txt')).toEqual({ oldText: 'main\n', newText: expect.stringContaining('<<<<<<<') })
+  })
+
   it('are staged, unstaged and reverted by runs of lines, at their own places', async () => {
     const text = lines(20)
     const repository = createTestRepository({ 'file.txt': text.join('') })

@@ -65,6 +65,28 @@ describe('another branch', () => {
     repository.git('worktree', 'remove', '../taken')
   })
 
+  it('names changes that a killed program has left among the stashes, and brings them back', async () => {
+    const repository = createBranches()
+    const { path, git } = repository
+    const forgotten = async () => (await ask('workspaceGit:getAgentModeState', { workspacePath: path })).data!.forgottenStashes
+    repository.put('other.txt', 'own\n')
+    git('stash', 'push', '--message', 'mine')
+    repository.put('file.txt', 'two\n')
+    repository.put('new.txt', 'new\n')
+    git('stash', 'push', '--include-untracked', '--message', 'vorn-amc-1')
+    // What the user has been told of by this program is not forgotten.
+    repository.put('other.txt', 'conflict\n')
+    expect(await setUp(repository, { targetBranch: 'dev', dirtyResolution: 'stash' })).toMatchObject({ stashPopConflict: true })
+    git('reset', '--hard', '--quiet')
+    expect(await forgotten()).toEqual(['vorn-amc-1'])
+
+    expect(await ask('workspaceGit:restoreStash', { workspacePath: path, stash: 'vorn-amc-1' })).toEqual({ status: 200, data: { hasConflict: false } })
+    expect(git('status', '--porcelain')).toBe(' M file.txt\n?? new.txt\n')
+    expect(await forgotten()).toEqual([])
+    expect(git('stash', 'list')).toContain('mine')
+    expect((await ask('workspaceGit:restoreStash', { workspacePath: path, stash: 'vorn-amc-1' })).status).toBe(500)
+  })
+
   it('discards changes only when told to, and never untracked files', async () => {
     const repository = createBranches()
     repository.put('file.txt', 'two\n')

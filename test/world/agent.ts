@@ -1,13 +1,21 @@
 import { spawn } from 'node:child_process'
+import { appendFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 
 // A coding agent with bad manners; the text of a prompt says which. Arguments: what goes wrong at its start.
-const [manner] = process.argv.slice(2)
+const [manner, ...args] = process.argv.slice(2)
+/** Each model has a program of its own, but no two sessions have the same name. */
+const sessionName = args.includes('--model') ? args[args.indexOf('--model') + 1] : 's'
 const write = (text: string | Buffer) => new Promise<void>(resolve => process.stdout.write(text, () => resolve()))
 const send = (message: object) => write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
 const answers = new Map<unknown, (answer: any) => void>()
 const modes = { currentModeId: 'yolo', availableModes: [{ id: 'yolo' }, { id: 'default' }] }
+/** Where each session works. */
+const folders = new Map<string, string>()
+/** What it remembers. Its copies are named for where they come from. */
+const known = new Set<string>(['old'])
 let sessions = 0
 let questions = 0
 
@@ -42,6 +50,33 @@ const acts: Record<string, (sessionId: string, update: (update: object) => Promi
     await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: `${process.pid} ${pid}` } })
     await wait(60_000)
   },
+  /** Looks into a file that lies outside its folder. */
+  async snoop(_, update) {
+    const id = 'snoop'
+    void send({ id, method: 'fs/read_text_file', params: { path: '/etc/hostname' } })
+    const answer = await new Promise<any>(resolve => answers.set(id, resolve))
+    await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: answer?.content ?? 'refused' } })
+  },
+  /** Writes for two seconds, 250 times in each, and as often sends the output of a command. */
+  async race(_, update) {
+    const start = performance.now()
+    for (let index = 0; index < 500; index++) {
+      await wait(Math.max(0, start + index * 4 - performance.now()))
+      void update({ sessionUpdate: 'tool_call_update', toolCallId: 'build', status: 'in_progress', _meta: { terminal_output_delta: { data: 'x'.repeat(200) } } })
+      await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: String(performance.timeOrigin + performance.now()) } })
+    }
+  },
+  /** Adds two lines to a file of its folder, one after the other. */
+  async edit(sessionId, update) {
+    for (const toolCallId of ['first', 'second']) {
+      await wait(1500)
+      appendFileSync(join(folders.get(sessionId)!, 'notes.txt'), `${toolCallId}\n`)
+      await update({ sessionUpdate: 'tool_call', toolCallId, title: 'notes.txt', kind: 'edit', status: 'completed' })
+    }
+  },
+  async tellModel(_, update) {
+    await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: `${process.env.ANTHROPIC_MODEL} at ${process.env.ANTHROPIC_BASE_URL}` } })
+  },
   /** Goes on whatever one says. */
   work: () => new Promise(() => {}),
   async spend() {
@@ -54,17 +89,36 @@ const acts: Record<string, (sessionId: string, update: (update: object) => Promi
   },
 }
 
+function begin(sessionId: string, cwd: string) {
+  known.add(sessionId)
+  folders.set(sessionId, cwd)
+  void send({ method: 'session/update', params: { sessionId, update: { sessionUpdate: 'available_commands_update', availableCommands: [{ name: 'review' }] } } })
+  return { result: { sessionId, modes } }
+}
+
 async function answer(method: string, params: any): Promise<object> {
+  if (params?.sessionId && params.cwd)
+    folders.set(params.sessionId, params.cwd)
   if (method === 'initialize')
-    return { result: { agentCapabilities: { loadSession: true } } }
+    return { result: { agentCapabilities: { loadSession: true, sessionCapabilities: { close: {}, delete: {} } } } }
   if (method === 'session/new')
-    return manner === 'without-servers' && (!Array.isArray(params.mcpServers) || params.mcpServers.length > 0) ? { error: { code: -32602, message: 'No' } } : { result: { sessionId: `s${++sessions}`, modes } }
+    return manner === 'without-servers' && (!Array.isArray(params.mcpServers) || params.mcpServers.length > 0) ? { error: { code: -32602, message: 'No' } } : begin(`${sessionName}${++sessions}`, params.cwd)
+  if (method === 'session/list')
+    return { result: { sessions: [...known].map(sessionId => ({ sessionId, cwd: '/work' })) } }
+  if (method === 'session/close')
+    return { result: {} }
+  if (['session/load', 'session/fork', 'session/delete'].includes(method) && !known.has(params.sessionId))
+    return { error: { code: -32603, message: 'Internal error', data: { details: 'No such session' } } }
+  if (method === 'session/fork')
+    return begin(`${params.sessionId}-${++sessions}`, params.cwd)
+  if (method === 'session/delete')
+    return { result: known.delete(params.sessionId) && {} }
   if (method === 'session/set_mode' && manner !== 'headstrong')
     return { result: {} }
   if (method === 'session/load') {
     const { outcome } = await ask(params.sessionId, { toolCallId: 'old' })
     await send({ method: 'session/update', params: { sessionId: params.sessionId, update: { sessionUpdate: 'user_message_chunk', content: { type: 'text', text: outcome.optionId } } } })
-    return { result: null }
+    return { result: { modes } }
   }
   if (method === 'session/prompt') {
     const update = (update: object) => send({ method: 'session/update', params: { sessionId: params.sessionId, update } })

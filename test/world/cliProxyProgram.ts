@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
+import { answerChatCompletion } from './openaiCompatible.ts'
 import { sendJson, startStandIn } from './standIn.ts'
 
 /**
@@ -10,11 +11,16 @@ import { sendJson, startStandIn } from './standIn.ts'
  */
 const { SIGN_IN, PGSTORE_DSN } = process.env
 const TOKEN = 'secret-token'
-const MAKERS: Record<string, string> = { claude: 'anthropic', codex: 'openai', antigravity: 'antigravity', kimi: 'moonshot' }
+const SERVICES: Record<string, { maker: string, models: string[] }> = {
+  antigravity: { maker: 'antigravity', models: ['gemini-3-pro-preview', 'claude-opus-5-5'] },
+  claude: { maker: 'anthropic', models: ['claude-opus-5-5'] },
+  codex: { maker: 'openai', models: ['gpt-6.1-sol', 'gpt-6-luna'] },
+  kimi: { maker: 'moonshot', models: ['kimi-k3'] },
+}
 
 console.log('CLIProxyAPI Version: 7.3.8, Commit: abcdef0, BuiltAt: 2026-12-01T10:00:00Z')
 if (['-v', '-h'].includes(process.argv[2]!)) {
-  console.error(`Usage of cli-proxy-api:\n${[...Object.keys(MAKERS).map(name => `  -${name}-login`), '  -config string', '  -no-browser'].join('\n    \tSome help\n')}`)
+  console.error(`Usage of cli-proxy-api:\n${[...Object.keys(SERVICES).map(name => `  -${name}-login`), '  -config string', '  -no-browser'].join('\n    \tSome help\n')}`)
   process.exit(process.argv[2] === '-v' ? 2 : 0)
 }
 if (PGSTORE_DSN || existsSync('.env')) {
@@ -27,7 +33,7 @@ const config = readFileSync(String(values.config), 'utf8')
 const setting = (name: string) => JSON.parse(new RegExp(`^${name}: (.*)$`, 'm').exec(config)?.[1] ?? 'null')
 const folder: string = setting('auth-dir')
 
-const service = Object.keys(MAKERS).find(name => values[`${name}-login`])
+const service = Object.keys(SERVICES).find(name => values[`${name}-login`])
 if (service) {
   if (service === 'kimi') {
     process.stdout.write('To authenticate, please visit:\nhttps://www.kimi.example/dev')
@@ -47,17 +53,39 @@ if (service) {
   process.exit()
 }
 
+/** Each model once, whoever serves it. A damaged file serves nobody. */
+function readModels(): Map<string, string> {
+  const types = readdirSync(folder).map((file) => {
+    try {
+      return JSON.parse(readFileSync(join(folder, file), 'utf8')).type
+    }
+    catch {
+      return undefined
+    }
+  })
+  return new Map(types.flatMap(type => SERVICES[type]?.models.map(id => [id, SERVICES[type]!.maker] as const) ?? []))
+}
+
 const keys: string[] = setting('api-keys') ?? []
-await startStandIn(({ path, headers }, response) => {
+let models = new Map<string, string>()
+console.log('API server started successfully')
+await startStandIn(({ path, headers, body }, response) => {
   if (path === '/healthz')
     return sendJson(response, { status: 'ok' })
   if (keys.length > 0 && !keys.includes(String(headers.authorization).replace('Bearer ', '')))
     return sendJson(response, { error: 'Missing API key' }, 401)
-  const makers = readdirSync(folder).map(file => MAKERS[JSON.parse(readFileSync(join(folder, file), 'utf8')).type])
-  sendJson(response, { object: 'list', data: makers.map(maker => ({ id: `model-of-${maker}`, object: 'model', created: 0, owned_by: maker })) })
+  if (path === '/v1/models')
+    return sendJson(response, { object: 'list', data: Array.from(models, ([id, maker]) => ({ id, object: 'model', created: 0, owned_by: maker })) })
+  if (path !== '/v1/chat/completions')
+    return sendJson(response, { error: 'Not Found' }, 404)
+  if (!models.has(body.model))
+    return sendJson(response, { error: { message: `unknown provider for model ${body.model}`, type: 'server_error' } }, 502)
+  return answerChatCompletion(body, response)
 }, setting('port')).catch((error: Error) => {
   console.log(error.message)
   process.exit()
 })
+// It hears of sign-ins a moment later, also of those that were there before.
+setInterval(() => models = readModels(), 300)
 // Replies end before it does.
 process.on('SIGTERM', () => setTimeout(() => process.exit(), 500))

@@ -1,6 +1,8 @@
 import type { ServerResponse } from 'node:http'
 import type { ReplyPiece, ReplyRequest } from './replies.ts'
 import type { StandIn } from './standIn.ts'
+import { setTimeout as wait } from 'node:timers/promises'
+import { clip } from './mediaFiles.ts'
 import { modelIds, speak, usageOf } from './replies.ts'
 import { startEvents } from './serverSentEvents.ts'
 import { sendJson, startStandIn } from './standIn.ts'
@@ -55,12 +57,23 @@ function refusalOf(modelId: string, { contents, generationConfig }: any): string
   return undefined
 }
 
+/** Videos come as the answer to one request, which takes its time. A refusal is an answer in words. */
+async function answerInteraction({ model, input }: { model: string, input: unknown }, host: string, response: ServerResponse): Promise<void> {
+  await wait(model.includes('slow') ? 3000 : 200)
+  const content = JSON.stringify(input).includes('forbidden') ? { type: 'text', text: 'I cannot film that.' } : { type: 'video', mime_type: 'video/mp4', uri: `http://${host}/v1beta/files/clip:download?alt=media` }
+  sendJson(response, { id: 'v1_1', status: 'completed', steps: [{ type: 'model_output', content: [content] }] })
+}
+
 /** A provider that speaks Gemini's protocol. */
 export function startGemini({ port }: { port?: number } = {}): Promise<StandIn> {
-  return startStandIn(({ path, method, body }, response) => {
+  return startStandIn(({ path, method, body, headers }, response) => {
     const { pathname } = new URL(path, 'http://localhost')
     if (method === 'GET' && pathname === '/v1beta/models')
       return sendJson(response, { models: modelIds.map(id => ({ name: `models/${id}`, displayName: id, thinking: id === 'm-reason', supportedGenerationMethods: ['generateContent'] })) })
+    if (method === 'POST' && pathname === '/v1beta/interactions')
+      return answerInteraction(body, headers.host as string, response)
+    if (pathname === '/v1beta/files/clip:download')
+      return headers['x-goog-api-key'] ? void response.writeHead(200, { 'Content-Type': 'video/mp4' }).end(clip) : sendJson(response, { error: { code: 403, message: 'No key', status: 'PERMISSION_DENIED' } }, 403)
     const modelId = /^\/v1beta\/models\/(.+):streamGenerateContent$/.exec(pathname)?.[1]
     const refusal = method === 'POST' && modelId && refusalOf(modelId, body)
     if (refusal)

@@ -8,7 +8,7 @@ import { sendJson, startStandIn } from './standIn.ts'
 
 /**
  * Plays the program of an Ollama release: "serve" with its environment, and "-v". Its library has every model but
- * those named "gone…"; one named "broken…" ends in the middle, and one named "slow…" takes for ever.
+ * those named "gone…"; one named "broken…" ends in the middle, one named "long…" takes a few seconds, and one named "slow…" for ever.
  */
 const { OLLAMA_HOST = '127.0.0.1:11434', OLLAMA_MODELS = '', OLLAMA_PROGRAM = '', OLLAMA_FAULT } = process.env
 const [command] = process.argv.slice(2)
@@ -39,8 +39,9 @@ function writeBlob(content: string) {
   return { digest, size: Buffer.byteLength(content) }
 }
 
-function createModel(model: string, weights: string): void {
-  const layers = [['model', weights], ['template', '{{ .Prompt }}']].map(([type, content]) => ({ mediaType: `application/vnd.ollama.image.${type}`, ...writeBlob(content!) }))
+function createModel(model: string, weights: string[]): void {
+  const parts = weights.map(content => [content.startsWith('GGUF projector') ? 'projector' : 'model', content])
+  const layers = [...parts, ['template', '{{ .Prompt }}']].map(([type, content]) => ({ mediaType: `application/vnd.ollama.image.${type}`, ...writeBlob(content!) }))
   const config = writeBlob(JSON.stringify({ model_format: 'gguf', rootfs: { type: 'layers', diff_ids: layers.map(({ digest }) => digest) } }))
   write(pathOf(model), JSON.stringify({ schemaVersion: 2, config, layers }))
 }
@@ -55,14 +56,14 @@ async function pull(model: string, response: ServerResponse): Promise<void> {
     return
   }
   const digest = `sha256:${hash('sha256', `weights of ${model}`)}`
-  for (let completed = 0; completed <= 100 || model.startsWith('slow'); completed += 50) {
+  for (let completed = 0; completed <= 100 || model.startsWith('slow'); completed += model.startsWith('long') ? 1 : 50) {
     send({ status: `pulling ${digest.slice(7, 19)}`, digest, total: 100, completed })
     await wait(20)
     if (response.destroyed)
       return
   }
   if (!model.startsWith('broken')) {
-    createModel(model, `weights of ${model}`)
+    createModel(model, [`weights of ${model}`])
     send({ status: 'success' })
   }
   response.end()
@@ -73,19 +74,27 @@ function readTemplate(model: string): string {
   return readFileSync(blobOf(layers.find(({ mediaType }: { mediaType: string }) => mediaType.endsWith('template')).digest), 'utf8')
 }
 
+function describeModel(file: string) {
+  const manifest = readFileSync(join(manifests, file), 'utf8')
+  const size = JSON.parse(manifest).layers.reduce((sum: number, layer: { size: number }) => sum + layer.size, 0)
+  const name = relative('.', file).replace('/', ':')
+  return { name, model: name, size, digest: hash('sha256', manifest), modified_at: '2026-12-24T00:00:00Z', details: { format: 'gguf', family: 'test', parameter_size: '1B', quantization_level: 'Q4_K_M' } }
+}
+
 let runner: ReturnType<typeof spawn> | undefined
 await startStandIn(({ path, body, method }, response) => {
   if (path === '/api/version')
     return sendJson(response, { version: '0.34.0' })
   if (path === '/api/tags')
-    return sendJson(response, { models: globSync('*/*', { cwd: manifests }).map(file => ({ name: relative('.', file).replace('/', ':') })) })
+    return sendJson(response, { models: globSync('*/*', { cwd: manifests }).map(describeModel) })
   const blob = /^\/api\/blobs\/(sha256:[0-9a-f]{64})$/.exec(path)?.[1]
   if (blob && method === 'HEAD')
     return response.writeHead(existsSync(blobOf(blob)) ? 200 : 404).end()
   if (blob) {
-    if (`sha256:${hash('sha256', body)}` !== blob)
+    const content = typeof body === 'string' ? body : JSON.stringify(body)
+    if (`sha256:${hash('sha256', content)}` !== blob)
       return sendJson(response, { error: 'digest mismatch' }, 400)
-    writeBlob(body)
+    writeBlob(content)
     return response.writeHead(201).end()
   }
   const model: string = body.model ?? ''
@@ -93,11 +102,12 @@ await startStandIn(({ path, body, method }, response) => {
     return pull(model, response)
   if (path === '/api/create') {
     response.writeHead(200).write('{"status":"parsing GGUF"}\n')
-    const digest = Object.values<string>(body.files ?? {})[0]
-    const weights = digest && existsSync(blobOf(digest)) ? readFileSync(blobOf(digest), 'utf8') : ''
-    if (weights.startsWith('GGUF'))
+    const files = Object.entries<string>(body.files ?? {}).filter(([name]) => !name.endsWith('.json'))
+    const weights = files.map(([, digest]) => existsSync(blobOf(digest)) ? readFileSync(blobOf(digest), 'utf8') : '')
+    const isModel = weights.length > 0 && weights.every((content, index) => content.startsWith('GGUF') || files[index]![0].endsWith('.safetensors'))
+    if (isModel)
       createModel(model, weights)
-    return response.end(weights.startsWith('GGUF') ? '{"status":"success"}\n' : '{"error":"unknown model architecture"}\n')
+    return response.end(isModel ? '{"status":"success"}\n' : '{"error":"unknown model architecture"}\n')
   }
   if (!existsSync(pathOf(model)))
     return sendJson(response, { error: `model '${model}' not found` }, 404)
@@ -109,7 +119,7 @@ await startStandIn(({ path, body, method }, response) => {
     return sendJson(response, { template: readTemplate(model) })
   // Models run in a process of their own, which outlives a server that is killed.
   runner ??= spawn(join(dirname(OLLAMA_PROGRAM), '../lib/ollama/llama-server'), ['runner'], { stdio: 'ignore' })
-  sendJson(response, { message: { role: 'assistant', content: `${model} says ${body.messages.at(-1).content}` }, done: true })
+  sendJson(response, { model, created_at: '2026-12-24T00:00:00Z', message: { role: 'assistant', content: `${model} says ${body.messages.at(-1).content}` }, done: true, done_reason: 'stop', prompt_eval_count: 1, eval_count: 1 })
 }, Number(OLLAMA_HOST.split(':').at(-1))).catch((error: Error) => {
   console.error(error.message)
   process.exit(1)

@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import type { ReplyPiece, ReplyRequest } from './replies.ts'
-import type { RecordedRequest, StandIn } from './standIn.ts'
+import type { StandIn } from './standIn.ts'
+import { answerPictures } from './pictures.ts'
 import { modelIds, speak, usageOf } from './replies.ts'
 import { sendJson, startStandIn } from './standIn.ts'
 
@@ -87,9 +88,10 @@ function vectorOf(text: string): number[] {
   return Array.from({ length: 32 }, (_, place) => places.filter(other => other === place).length)
 }
 
-/** A provider that speaks the chat-completions protocol. The key "wrong" is refused, "busy" must wait. */
-export function startOpenAICompatible({ port }: { port?: number } = {}): Promise<StandIn> {
-  return startStandIn(({ path, headers, body, method }: RecordedRequest, response) => {
+/** A provider that speaks the chat-completions protocol, with further `models` in its list. The key "wrong" is refused, "busy" must wait. */
+export function startOpenAICompatible({ port, models = [] }: { port?: number, models?: string[] } = {}): Promise<StandIn> {
+  return startStandIn((request, response) => {
+    const { path, headers, body, method } = request
     if (headers.authorization === 'Bearer wrong')
       return sendJson(response, { error: { message: 'Incorrect API key provided', type: 'invalid_request_error' } }, 401)
     if (headers.authorization === 'Bearer busy') {
@@ -97,9 +99,11 @@ export function startOpenAICompatible({ port }: { port?: number } = {}): Promise
       return sendJson(response, { error: { message: 'Rate limit reached', type: 'rate_limit_error' } }, 429)
     }
     if (method === 'GET' && path === '/v1/models')
-      return sendJson(response, { object: 'list', data: [...modelIds, 'text-embed-1'].map(id => ({ id, object: 'model' })) })
+      return sendJson(response, { object: 'list', data: [...modelIds, 'text-embed-1', ...models].map(id => ({ id, object: 'model' })) })
     if (method === 'POST' && path === '/v1/chat/completions')
       return answerChatCompletion(body, response)
+    if (method === 'POST' && /^\/v1\/images\/(?:generations|edits)$/.test(path))
+      return answerPictures(request, response)
     if (method === 'POST' && path === '/v1/embeddings')
       return sendJson(response, { object: 'list', model: body.model, data: [body.input].flat().map((text: string, index: number) => ({ object: 'embedding', index, embedding: vectorOf(text) })), usage: { prompt_tokens: 1, total_tokens: 1 } })
     sendJson(response, { error: { message: `Unknown path ${path}` } }, 404)

@@ -4,12 +4,15 @@ import { startGemini } from './gemini.ts'
 import { startGitHub } from './gitHub.ts'
 import { startLmStudio } from './lmStudio.ts'
 import { startOllama } from './ollama.ts'
+import { startOllamaLibrary } from './ollamaLibrary.ts'
 import { startOpenAICompatible } from './openaiCompatible.ts'
 import { startOpenAIResponses } from './openaiResponses.ts'
 import { startOpenRouter } from './openRouter.ts'
 import { startResultPages } from './resultPages.ts'
 import { startJinaReader, startReranker, startSearchService } from './searchServices.ts'
+import { startVideoQueue } from './videoQueue.ts'
 import { startWebPages } from './webPages.ts'
+import { startXai } from './xai.ts'
 import { startYouTube } from './youTube.ts'
 
 /** Starts every stand-in by hand, so that the program can be tried without an account. */
@@ -22,6 +25,8 @@ const standIns = {
   'Ollama (address)': startOllama({ port: 18085 }),
   'LM Studio (address + /api/v1)': startLmStudio({ port: 18086 }),
   'OpenRouter (address + /api/v1)': startOpenRouter({ port: 18087 }),
+  'xAI (address + /v1)': startXai({ port: 18105 }),
+  'Queue of videos (address)': startVideoQueue({ port: 18106 }),
   'Videos (ZIDEZAREZI_ADDRESS_YOU_TUBE)': startYouTube({ port: 18088 }),
   'Google result pages (ZIDEZAREZI_ADDRESS_GOOGLE_SEARCH)': startResultPages('google', { port: 18089 }),
   'Brave result pages (ZIDEZAREZI_ADDRESS_BRAVE_SEARCH)': startResultPages('brave', { port: 18090 }),
@@ -36,6 +41,7 @@ const standIns = {
   'Jina reader (ZIDEZAREZI_ADDRESS_JINA_READER)': startJinaReader({ port: 18099 }),
   'Jina reranker (ZIDEZAREZI_ADDRESS_JINA_API)': startReranker({ port: 18101 }),
   'SearXNG (endpoint: address)': startSearchService('searXng', { port: 18100 }),
+  'Ollama library (ZIDEZAREZI_ADDRESS_OLLAMA_LIBRARY)': startOllamaLibrary({ port: 18103 }),
   'GitHub (ZIDEZAREZI_ADDRESS_GIT_HUB_API and …_GIT_HUB_FILES)': startGitHub({ port: 18102 }),
 }
 

@@ -1,19 +1,22 @@
 import type { LocalEngines } from '#ui/models/discovery/localEngines.ts'
-import { Result } from '#ui/core/result.ts'
+import { ZIVU_CLI_PROXY_IPC_CHANNELS } from '#shared/channels/cliProxy.ts'
+import { findCodingService } from '#shared/engines/cliProxy.ts'
+import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { useInstallJobsStore } from './jobs/installJobsStore.ts'
-
-const missing = async (): Promise<Result<never>> => Result.err(new Error('This engine cannot be installed yet'))
+import { useLocalAIServiceStore } from './localAI/localAIServiceStore.ts'
+import { isMLXOffered } from './mlx/isMLXOffered.ts'
 
 /** What other rooms learn of the engines, and ask them to do. */
 export const engineAnswers: LocalEngines = {
-  isLocalAIInstalled: async () => false,
-  isLocalAIServiceRunning: () => false,
-  listMlxModels: async () => [],
-  normalizeZivuServiceName: name => name.toLowerCase(),
-  disconnectService: async () => undefined,
-  uninstallModel: (modelId, provider) => import('./deleteOllamaModel.ts').then(m => m.deleteOllamaModel(modelId, provider)),
+  isLocalAIInstalled: () => import('./localAI/isLocalAIInstalled.ts').then(m => m.isLocalAIInstalled()),
+  isLocalAIServiceRunning: () => useLocalAIServiceStore().isRunning,
+  listMlxModels: async () => isMLXOffered ? (await import('./mlx/mlxEngine.ts')).listMLXModels() : [],
+  normalizeZivuServiceName: name => findCodingService(name) ?? name.toLowerCase(),
+  disconnectService: name => requireDesktopApi().sendAndReceive(ZIVU_CLI_PROXY_IPC_CHANNELS.DISCONNECT_SERVICE, name),
+  uninstallModel: (modelId, provider) => import('./ollama/deleteOllamaModel.ts').then(m => m.deleteOllamaModel(modelId, provider)),
+  findModelServer: provider => import('./modelServers.ts').then(m => m.findModelServer(provider)),
   activeInstallSummary: () => useInstallJobsStore().activeInstallSummary,
-  startLocalAISetup: missing,
-  startMLXSetup: missing,
+  startLocalAISetup: setup => import('./localAI/localAISetupStore.ts').then(m => m.useLocalAISetupStore().startLocalAISetup(setup)),
+  startMLXSetup: setup => import('./mlx/mlxSetupStore.ts').then(m => m.useMLXSetupStore().startMLXSetup(setup)),
   startLlamaCppSetup: setup => import('./llamaCpp/llamaCppSetupStore.ts').then(m => m.useLlamaCppSetupStore().startLlamaCppSetup(setup)),
 }

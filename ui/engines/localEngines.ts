@@ -1,18 +1,11 @@
-import type { Component } from 'vue'
 import type { ModelEngine } from '#shared/engines/modelDownload.ts'
-import type { Lazy } from '#ui/core/room.ts'
-import { useLlamaCppServiceStore } from './llamaCpp/llamaCppServiceStore.ts'
+import type { LocalEngine } from './localEngine.ts'
+import { llamaCppEngine } from './llamaCppEngine.ts'
+import { localAIEngine } from './localAI/localAIEngine.ts'
+import { isMLXOffered } from './mlx/isMLXOffered.ts'
+import { mlxEngine } from './mlx/mlxEngine.ts'
 
-/** An engine that this program can install and run. */
-export interface LocalEngine {
-  id: ModelEngine
-  /** Reactive. */
-  isRunning: () => boolean
-  /** Its page in the settings. */
-  panel: Lazy<Component>
-}
+/** Those that run on this machine. The settings show them in this order. */
+export const localEngines: LocalEngine[] = [localAIEngine, ...isMLXOffered ? [mlxEngine] : [], llamaCppEngine]
 
-/** The settings show these, in this order. */
-export const localEngines: LocalEngine[] = [
-  { id: 'llamacpp', isRunning: () => useLlamaCppServiceStore().isRunning, panel: () => import('./settings/llamaCpp/LlamaCppPanel.vue') },
-]
+export const findLocalEngine = (id: ModelEngine): LocalEngine => localEngines.find(engine => engine.id === id)!

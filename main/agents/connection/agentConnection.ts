@@ -3,6 +3,7 @@ import type { ProcessGuard } from '../../shell/system/processGuard.ts'
 import type { WireMessage } from './readMessages.ts'
 import { once } from 'node:events'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
+import { stripVTControlCharacters } from 'node:util'
 import spawn from 'cross-spawn'
 import { endServerProcess } from '../../shell/system/processGuard.ts'
 import { ACPError, errorFromAgent, METHOD_NOT_FOUND } from '../acpError.ts'
@@ -47,6 +48,8 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
   /** What the agent printed that is no message: the end of it, and how much there was. */
   let output = ''
   let outputLength = 0
+  /** How much there was when the agent was last asked something; before that it spoke of other things. */
+  let lengthWhenAsked = 0
 
   guard.watch(child)
   child.once('error', (error: NodeJS.ErrnoException) => {
@@ -55,7 +58,7 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
   child.once('exit', async (code, signal) => {
     await Promise.race([once(child, 'close'), wait(LAST_WORDS_MS)])
     const how = code === null ? 'Agent process exited' : `Agent process exited with code ${code}`
-    finish(new ACPError('CONNECTION_FAILED', [how, lastLines(output)].filter(Boolean).join(': '), { originalError: { code, signal } }))
+    finish(new ACPError('CONNECTION_FAILED', [how, lastLines(outputSince(lengthWhenAsked))].filter(Boolean).join(': '), { originalError: { code, signal } }))
   })
   // What is written to a dying agent fails; its end says why.
   child.stdin!.on('error', () => {})
@@ -63,6 +66,8 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
   void read()
 
   const isAlive = () => !end && child.exitCode === null && child.signalCode === null
+
+  const outputSince = (start: number) => output.slice(Math.max(0, output.length - (outputLength - start)))
 
   function keepOutput(text: string) {
     output = (output + text).slice(-OUTPUT_LIMIT)
@@ -169,10 +174,11 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
       : setTimeout(() => {
           openRequests.delete(id)
           const reason = TIMEOUT_REASONS[method] ?? `The agent has not answered "${method}" within ${limitMs / 1000} seconds.`
-          reject(new ACPError('TIMEOUT', [reason, lastLines(output)].filter(Boolean).join('\n\n'), { recoverable: true, originalError: { method, limitMs } }))
+          reject(new ACPError('TIMEOUT', [reason, lastLines(outputSince(lengthWhenAsked))].filter(Boolean).join('\n\n'), { recoverable: true, originalError: { method, limitMs } }))
         }, limitMs)
     openRequests.set(id, { resolve, reject, timer })
     log.debug(`${command}: ${method}`)
+    lengthWhenAsked = outputLength
     write({ id, method, params })
     return promise as Promise<Result>
   }
@@ -200,11 +206,11 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
       return async () => {
         // It comes on a way of its own, and may be read after an answer that was sent later.
         await nextTurn()
-        return output.slice(Math.max(0, output.length - (outputLength - start)))
+        return outputSince(start)
       }
     },
   }
 }
 
 /** Programs put what went wrong at the end. */
-const lastLines = (output: string) => output.trim().split('\n').slice(-5).join('\n').trim()
+const lastLines = (output: string) => stripVTControlCharacters(output).trim().split('\n').slice(-5).join('\n').trim()

@@ -2,6 +2,7 @@ import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { withoutOwnCommands, withoutOwnVariables } from '../../shell/system/serverEnvironment.ts'
+import { loginShellPath } from '../../shell/system/userEnvironment.ts'
 
 const isWindows = process.platform === 'win32'
 
@@ -26,17 +27,6 @@ function usualFolders(env: NodeJS.ProcessEnv): string[] {
     : [join(homedir(), '.local/bin'), join(homedir(), '.npm-global/bin'), '/opt/homebrew/bin', '/usr/local/bin', '/opt/local/bin']
 }
 
-async function loginShellPath(log: Pick<DesktopLogger, 'warn'>): Promise<string | undefined> {
-  try {
-    const { shellPath } = await import('shell-path')
-    return await shellPath()
-  }
-  catch (error) {
-    log.warn('The search path of the login shell cannot be read:', error)
-    return undefined
-  }
-}
-
 /** The environment that the user's own terminal would give to a coding agent. */
 export async function buildACPCommandEnv(log: Pick<DesktopLogger, 'warn'>, overrides: Record<string, string> = {}): Promise<NodeJS.ProcessEnv> {
   const env = withoutOwnVariables(process.env)
@@ -47,7 +37,7 @@ export async function buildACPCommandEnv(log: Pick<DesktopLogger, 'warn'>, overr
     env[name] = value
   }
   const pathName = Object.keys(env).find(name => comparable(name) === comparable('PATH')) ?? 'PATH'
-  const shellPath = isWindows || overrides.PATH ? undefined : await loginShellPath(log)
+  const shellPath = overrides.PATH ? undefined : await loginShellPath(log)
   const path = appendPathEntries(shellPath, (env[pathName] ?? '').split(delimiter))
   env[pathName] = withoutOwnCommands(appendPathEntries(path, usualFolders(env)))
   return env

@@ -1,30 +1,35 @@
 import type { ACPConfigOption, KnownConfigOption } from '#shared/agents/configOptions.ts'
 import type { ACPAvailableCommand } from '#shared/agents/sessionEvents.ts'
 import type { ACPSessionMode } from '#shared/agents/sessionModes.ts'
-import type { AgentMcpServer } from './mcpServerShapes.ts'
 import { findConfigOption, flattenACPConfigOptionChoices } from '#shared/agents/configOptions.ts'
 import { resolveAvailableModeId } from '#shared/agents/sessionModes.ts'
+import { createCallsToTell } from './callsToTell.ts'
 import { isRecord, readConfigOption, readConfigOptions, trimmed } from './readConfigOptions.ts'
 import { modelOptionOf, reasoningOptionOf } from './readModelList.ts'
 import { createToolCalls } from './toolCalls.ts'
 
+export interface SessionHistory {
+  /** Without it nobody wants to hear the history. */
+  replayRequestId?: string
+  /** The session whose copy this is; its history is told as that one's. */
+  askedFor?: string
+}
+
 /** What is known of one session of an agent. */
-export function createAgentSession(sessionId: string, workspacePath: string, mcpServers: readonly AgentMcpServer[] = []) {
+export function createAgentSession(sessionId: string, workspacePath: string) {
   return {
     sessionId,
     workspacePath,
-    /** What the session was begun with. */
-    mcpServers,
-    /** The form in which the agent took them; empty when it took none. */
-    acceptedServers: [] as unknown,
     configOptions: [] as ACPConfigOption[],
     availableModes: [] as ACPSessionMode[],
     currentModeId: null as string | null,
     availableCommands: [] as ACPAvailableCommand[],
     toolCalls: createToolCalls(),
+    callsToTell: createCallsToTell(),
     /** The agent is telling the session's history. */
     isLoading: false,
-    replayRequestId: undefined as string | undefined,
+    /** Until the next prompt all turns that the agent tells of are old. */
+    history: undefined as SessionHistory | undefined,
     /** Settles with the change of a setting that was asked for last. */
     lastChange: Promise.resolve() as Promise<unknown>,
   }

@@ -6,7 +6,7 @@ import { applyConfigUpdate, knownModeId } from './agentSession.ts'
 import { isRecord, trimmed } from './readConfigOptions.ts'
 
 /** What an agent notes down for itself or its model, as if somebody had said it. */
-const OWN_NOTE = /^(?:<session_context>|\[Function Response: |\[MODE_UPDATE\] )/
+const OWN_NOTE = /^(?:<session_context>|\[Function Response: |\[MODE_UPDATE\] |\[Request interrupted by user)/
 
 const numberOrNull = (value: unknown) => typeof value === 'number' ? value : null
 

@@ -64,6 +64,7 @@ it('names a call by its id only when nothing else does', () => {
   const calls = createToolCalls()
   expect(calls.update({ toolCallId: 'read_file-12', kind: 'other' }).toolName).toBe('read file')
   expect(calls.update({ toolCallId: 'read_file-12', kind: 'read' }).toolName).toBe('read')
+  expect(calls.update({ toolCallId: 'a', toolName: 'mcp__bug-tracker__close_bug' }).toolName).toBe('close bug')
 })
 
 it.each([

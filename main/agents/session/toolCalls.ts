@@ -26,7 +26,8 @@ const firstText = (...values: unknown[]) => values.map(textOf).find(Boolean)
 const isFilled = (value: unknown) => value != null && (typeof value !== 'object' || Object.keys(value).length > 0)
 
 function displayName(name: unknown): string | undefined {
-  const text = textOf(name)?.trim().replace(/[_-]+/g, ' ')
+  // Those of tool servers begin with the server's name; the title has all of it.
+  const text = textOf(name)?.trim().replace(/^mcp__.+?__/, '').replace(/[_-]+/g, ' ')
   return text && !EMPTY_NAMES.includes(text.toLowerCase()) ? text : undefined
 }
 

@@ -1,3 +1,4 @@
+import type { ZivuCLIProxyServiceInfo } from '#shared/engines/cliProxy.ts'
 import type { ChannelRegistry, NotifyToWindow, RequestHandlers } from '../../shell/channelRegistry.ts'
 import type { ConfigStore } from '../../shell/configStore.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
@@ -27,24 +28,24 @@ export function createCLIProxy({ notifyToWindow, log, ...options }: CLIProxyOpti
     onDownloadProgress: percent => notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_DOWNLOAD_PROGRESS, percent),
     onAuthChange: services => notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_AUTH_CHANGE, services),
     onDeviceCode: code => notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_DEVICE_CODE, code),
+    onSignInEnd: end => notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_SIGN_IN_END, end),
   })
 
-  async function install(request?: CLIProxyInstallRequest) {
-    const info = await service.installAndStart(request)
-    notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_INSTALL_COMPLETE, {})
-    return info
-  }
-
-  async function forceUpdate(archivePath?: string): Promise<void> {
+  async function install(request?: CLIProxyInstallRequest, completion: 'ON_INSTALL_COMPLETE' | 'ON_FORCE_UPDATE_COMPLETE' = 'ON_INSTALL_COMPLETE'): Promise<ZivuCLIProxyServiceInfo> {
     try {
-      const data = await service.installAndStart({ archivePath, forceInstall: true })
-      notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE, { status: 200, data })
+      const data = await service.installAndStart(request)
+      notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS[completion], { status: 200, data })
+      return data
     }
     catch (error) {
-      log.error('Failed to update Zivu CLI Proxy:', error)
-      notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE, { status: 500, message: (error as Error).message || 'Force update failed' })
+      log.error('Failed to install Zivu CLI Proxy:', error)
+      notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS[completion], { status: 500, message: (error as Error).message || 'Installation failed' })
+      throw error
     }
   }
+
+  /** Nobody waits for an answer. */
+  const forceUpdate = (archivePath?: string): Promise<void> => install({ archivePath, forceInstall: true }, 'ON_FORCE_UPDATE_COMPLETE').then(() => {}, () => {})
 
   const handlers: RequestHandlers = {
     [ZIVU_CLI_PROXY_IPC_CHANNELS.GET_INFO]: async () => {

@@ -1,10 +1,10 @@
-import type { CodingService, ZivuCLIProxyAuthService, ZivuCLIProxyConfig, ZivuCLIProxyDeviceCode, ZivuCLIProxyServiceInfo } from '#shared/engines/cliProxy.ts'
+import type { CodingService, ZivuCLIProxyAuthService, ZivuCLIProxyConfig, ZivuCLIProxyDeviceCode, ZivuCLIProxyServiceInfo, ZivuCLIProxySignInEnd } from '#shared/engines/cliProxy.ts'
 import type { ConfigStore } from '../../shell/configStore.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { ProcessGuard } from '../../shell/system/processGuard.ts'
 import type { Machine } from './installCLIProxy.ts'
 import { join } from 'node:path'
-import { CODING_SERVICES } from '#shared/engines/cliProxy.ts'
+import { CODING_SERVICES, findCodingService } from '#shared/engines/cliProxy.ts'
 import { pathExists } from '../../shell/system/files.ts'
 import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
 import { deviceNetworkIp } from '../../shell/whoAmI.ts'
@@ -13,7 +13,7 @@ import { removePatiently, restoreFolder } from '../install/replaceFolder.ts'
 import { createEngineProcess } from '../process/engineProcess.ts'
 import { createEngineQueue } from '../process/engineQueue.ts'
 import { changeConfig, createCLIProxySettings } from './cliProxySettings.ts'
-import { findCodingService, supportedServices } from './codingServices.ts'
+import { supportedServices } from './codingServices.ts'
 import { removeCredentials } from './credentialFiles.ts'
 import { cliProxyProgram, installCLIProxy } from './installCLIProxy.ts'
 import { describeProgram } from './programFacts.ts'
@@ -39,10 +39,11 @@ interface CLIProxyServiceOptions {
   onDownloadProgress: (percent: number) => void
   onAuthChange: (services: ZivuCLIProxyAuthService[]) => void
   onDeviceCode: (code: ZivuCLIProxyDeviceCode) => void
+  onSignInEnd: (end: ZivuCLIProxySignInEnd) => void
 }
 
 /** An outside program through which chats use the subscriptions of coding services, and who is signed in to them. */
-export function createCLIProxyService({ userDataPath, store, guard, log, machine = process, onDownloadProgress, onAuthChange, onDeviceCode }: CLIProxyServiceOptions) {
+export function createCLIProxyService({ userDataPath, store, guard, log, machine = process, onDownloadProgress, onAuthChange, onDeviceCode, onSignInEnd }: CLIProxyServiceOptions) {
   const folder = join(userDataPath, 'zivu-cli-proxy')
   /** Apart from the credentials, since it is replaced as a whole. */
   const programFolder = join(folder, 'program')
@@ -52,7 +53,16 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
   const queue = createEngineQueue()
   const engine = createEngineProcess({ name: 'Zivu CLI Proxy', guard, log })
   const signedIn = createSignedInServices({ folder: () => settings.read().authDir, onChange: onAuthChange, log })
-  const signIns = createSignIns({ program, configPath: files.configPath, onCode: onDeviceCode, onEnd: signedIn.announce, log })
+  const signIns = createSignIns({
+    program,
+    configPath: files.configPath,
+    onCode: onDeviceCode,
+    async onEnd(end) {
+      await signedIn.announce()
+      onSignInEnd(end)
+    },
+    log,
+  })
   const beginning = new Map<CodingService, Promise<void>>()
   /** Asked for once, until there is another program. */
   let facts: ReturnType<typeof describeProgram> | undefined

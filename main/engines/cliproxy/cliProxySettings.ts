@@ -40,7 +40,11 @@ export function createCLIProxySettings({ store, folder }: { store: ConfigStore, 
         return defaults
       }
     },
-    update: (changes: Stored) => store.set(KEY, { ...stored(), ...changes }),
+    update(changes: Stored): void {
+      const { authDir, ...others } = { ...stored(), ...changes }
+      // Our own folder may lie elsewhere once all data have moved.
+      store.set(KEY, authDir && authDir !== defaults.authDir ? { ...others, authDir } : others)
+    },
     remove: () => store.delete(KEY),
   }
 }

@@ -3,9 +3,6 @@ import { CODING_SERVICES } from '#shared/engines/cliProxy.ts'
 
 const ORDER = Object.keys(CODING_SERVICES) as CodingService[]
 
-/** Further names that the proxy and its credential files use. */
-const ALIASES = new Map<string, CodingService>([['codex', 'openai'], ['google', 'gemini'], ['copilot', 'github-copilot'], ['github', 'github-copilot']])
-
 /** By which option the proxy signs in. */
 export const LOGIN_FLAGS: Record<CodingService, string> = {
   'claude': '--claude-login',
@@ -23,13 +20,6 @@ export const usesDeviceCode = (service: CodingService): boolean => service === '
 
 /** The proxy's versions that no longer sign in to a service; the others are in all. */
 const DROPPED_IN: Partial<Record<CodingService, string>> = { 'gemini': '7.2.20', 'qwen': '6.9.26', 'iflow': '6.9.28', 'github-copilot': '6.9.24' }
-
-export function findCodingService(name: string): CodingService | undefined {
-  const wanted = name.trim().toLowerCase()
-  if (wanted.replace(/[^a-z0-9]/g, '').includes('antigravity'))
-    return 'antigravity'
-  return ALIASES.get(wanted) ?? ORDER.find(service => service === wanted || CODING_SERVICES[service].toLowerCase() === wanted)
-}
 
 const compareVersions = (a: string, b: string) => a.localeCompare(b, 'en', { numeric: true })
 

@@ -1,8 +1,7 @@
 import type { CodingService, ZivuCLIProxyAuthService } from '#shared/engines/cliProxy.ts'
 import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { CODING_SERVICES } from '#shared/engines/cliProxy.ts'
-import { findCodingService } from './codingServices.ts'
+import { CODING_SERVICES, findCodingService } from '#shared/engines/cliProxy.ts'
 
 /** The proxy names its files after the service, and then after the account, which may hold such a word as well. */
 const SERVICE_IN_FILE_NAME = /^(?:claude|openai|codex|iflow)|qwen|copilot|github|anti-?gravity|gemini|google|kimi/

@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
-import type { CodingService, ZivuCLIProxyDeviceCode } from '#shared/engines/cliProxy.ts'
+import type { CodingService, ZivuCLIProxyDeviceCode, ZivuCLIProxySignInEnd } from '#shared/engines/cliProxy.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { spawn } from 'node:child_process'
 import { dirname } from 'node:path'
@@ -26,13 +26,15 @@ interface SignInsOptions {
   configPath: string
   onCode: (code: ZivuCLIProxyDeviceCode) => void
   /** However it went. */
-  onEnd: () => Promise<void>
+  onEnd: (end: ZivuCLIProxySignInEnd) => Promise<void>
   log: DesktopLogger
 }
 
 /** The processes that sign in to coding services, one for each service. They go on until the user is done in the browser. */
 export function createSignIns({ program, configPath, onCode, onEnd, log }: SignInsOptions) {
   const running = new Map<CodingService, { child: ChildProcess, end: Promise<unknown> }>()
+  /** These have not failed: another one takes their place, or the proxy stops. */
+  const ended = new WeakSet<ChildProcess>()
 
   /** The process alone: the browser that it has opened belongs to the user. */
   async function endSignIn(service: CodingService): Promise<void> {
@@ -40,6 +42,7 @@ export function createSignIns({ program, configPath, onCode, onEnd, log }: SignI
     for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
       if (!signIn || running.get(service) !== signIn)
         return
+      ended.add(signIn.child)
       signIn.child.kill(signal)
       await Promise.race([signIn.end, wait(END_GRACE_MS)])
     }
@@ -81,7 +84,7 @@ export function createSignIns({ program, configPath, onCode, onEnd, log }: SignI
       }).then(async (reason) => {
         const isSignedIn = await hasNewCredential(authDir, service, startTime)
         log.info(`The sign-in to ${service} has ended ${isSignedIn ? 'well' : `without credentials (${reason})`}`)
-        await onEnd()
+        await onEnd({ service, hasFailed: !isSignedIn && !ended.has(child) })
         if (running.get(service)?.child === child)
           running.delete(service)
         return isSignedIn ? undefined : reason

@@ -4,6 +4,9 @@ import { dirname, join, relative } from 'node:path'
 import { pathExists } from '../../shell/system/files.ts'
 import { copyWhole } from './copyWhole.ts'
 
+/** Of a content that is not whole yet. */
+export const PARTIAL_ENDING = '.incomplete'
+
 /** Folders that have become empty go, this one with them. Links are not followed. */
 export async function pruneEmptyDirectories(folder: string): Promise<void> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
@@ -25,7 +28,7 @@ export function cachedRepository({ cacheFolder, repoId, log }: { cacheFolder: st
     folder,
     blobPath,
     /** What has arrived of a content that is not whole yet. */
-    partialPath: (blob: string) => `${blobPath(blob)}.incomplete`,
+    partialPath: (blob: string) => blobPath(blob) + PARTIAL_ENDING,
     snapshotFolder,
     entryPath: (commit: string, path: string) => join(snapshotFolder(commit), ...path.split('/')),
     /** A link whose content is gone counts as missing. */

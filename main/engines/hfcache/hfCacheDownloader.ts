@@ -48,6 +48,13 @@ export class DownloadCancelled extends Error {
   }
 }
 
+/** What had arrived stays for the next time. */
+export class DownloadInterrupted extends Error {
+  constructor() {
+    super('The program ends')
+  }
+}
+
 export class DownloadInProgress extends Error {
   constructor(repoId: string) {
     super(`Download already in progress for ${repoId}`)
@@ -192,6 +199,8 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       return repository.snapshotFolder(commit)
     }
     catch (error) {
+      if (download.state === 'stopped')
+        throw new DownloadInterrupted()
       if (download.state !== 'cancelled')
         throw whenFull(error) ?? whenOffline(error, 'The model hub') ?? error
       await takeBack(download, repository)
@@ -299,7 +308,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     if (download.state === 'cancelled')
       throw new DownloadCancelled()
     if (download.state === 'stopped')
-      throw new Error('The program ends')
+      throw new DownloadInterrupted()
   }
 
   async function takeBack({ created }: Download, { folder }: CachedRepository): Promise<void> {

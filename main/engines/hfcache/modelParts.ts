@@ -1,4 +1,4 @@
-const PART = /^(.*-)\d{5}(-of-(\d{5})\.gg(?:uf|ml))$/is
+const PART = /^(.*-)\d{5}(-of-(\d{5})\.(?:gg(?:uf|ml)|safetensors))$/is
 
 /** Large models come in several files, which an engine finds by the first one's name. */
 export function partsOfModel(path: string): string[] {

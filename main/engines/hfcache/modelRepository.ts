@@ -3,6 +3,8 @@ import { outsideFetch, outsideRequest } from '../../shell/outsideFetch.ts'
 import { isOnOwnNetwork } from '../../shell/ownNetwork.ts'
 
 const MAX_REDIRECTS = 5
+/** After that the line is dead, as it is when the machine has slept. What has arrived stays. */
+const SILENCE_LIMIT_MS = 60_000
 
 /** A file of a public repository; `blob` names its content. */
 export interface RepositoryFile { path: string, size: number, blob: string }
@@ -12,7 +14,8 @@ interface HubEntry { type: string, path: string, size?: number, oid?: string, xe
 const encodePath = (path: string) => path.split('/').map(encodeURIComponent).join('/')
 
 async function ask(address: string, signal?: AbortSignal): Promise<Response> {
-  const response = await outsideFetch(address, { signal }) as unknown as Response
+  const patience = AbortSignal.timeout(SILENCE_LIMIT_MS)
+  const response = await outsideFetch(address, { signal: signal ? AbortSignal.any([signal, patience]) : patience }) as unknown as Response
   if (response.ok)
     return response
   await response.body?.cancel()
@@ -58,7 +61,7 @@ export const fileAddress = (repoId: string, commit: string, path: string) => `${
 export async function requestFile(repoId: string, commit: string, path: string, offset: number, signal: AbortSignal) {
   let address = fileAddress(repoId, commit, path)
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
-    const response = await outsideRequest(address, { signal, headers: { 'accept-encoding': 'identity', ...offset > 0 && { range: `bytes=${offset}-` } } })
+    const response = await outsideRequest(address, { signal, headersTimeout: SILENCE_LIMIT_MS, bodyTimeout: SILENCE_LIMIT_MS, headers: { 'accept-encoding': 'identity', ...offset > 0 && { range: `bytes=${offset}-` } } })
     const location = response.statusCode >= 300 && response.statusCode < 400 && [response.headers.location].flat()[0]
     if (!location)
       return response

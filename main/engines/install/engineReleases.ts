@@ -24,12 +24,12 @@ const PATIENCE_MS = 60_000
 type Answer = Awaited<ReturnType<typeof outsideFetch>>
 
 /** For small answers. The engine can do nothing else meanwhile, so they come soon or not at all. */
-async function ask<T>(address: string, read: (response: Answer) => Promise<T>, headers: Record<string, string> = {}): Promise<T> {
+async function ask<T>(address: string, read: (response: Answer) => Promise<T>, { headers = {}, server = 'GitHub' }: { headers?: Record<string, string>, server?: string } = {}): Promise<T> {
   try {
     return await read(await outsideFetch(address, { headers, signal: AbortSignal.timeout(PATIENCE_MS) }))
   }
   catch (error) {
-    throw whenOffline(error, 'GitHub') ?? error
+    throw whenOffline(error, server) ?? error
   }
 }
 
@@ -43,7 +43,7 @@ export function engineReleases(project: string) {
       return undefined
     const isLimit = response.status === 403 || response.status === 429
     throw new Error(`Failed to fetch GitHub releases: ${isLimit ? 'GitHub takes no more requests from this network for now. Try again in an hour.' : response.statusText || response.status}`)
-  }, { 'accept': 'application/vnd.github+json', 'user-agent': applicationName })
+  }, { headers: { 'accept': 'application/vnd.github+json', 'user-agent': applicationName } })
 
   return {
     latest: () => askApi<EngineRelease>('/latest'),
@@ -55,10 +55,10 @@ export function engineReleases(project: string) {
 }
 
 /** The whole text of a small file of a release; nothing when it cannot be had. */
-export function readAssetText({ browser_download_url: address }: ReleaseAsset): Promise<string | undefined> {
+export function readAssetText({ browser_download_url: address }: ReleaseAsset, server?: string): Promise<string | undefined> {
   return ask(address, async (response) => {
     if (response.ok)
       return (await response.text()).trim()
     await response.body?.cancel()
-  })
+  }, { server })
 }

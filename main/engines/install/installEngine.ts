@@ -14,6 +14,8 @@ export interface EngineInstall {
   folder: string
   /** Of a release, or chosen by the user on this disk. All are unpacked into one folder; later ones win. */
   archives: (ReleaseAsset | string)[]
+  /** Who offers the archives, as users know it. */
+  server?: string
   /** Puts the engine's new folder together from what was in the archives, by moving files. */
   assemble: (unpacked: string, next: string) => Promise<void>
   /** Runs before the old files go: whoever uses them has to end. */
@@ -44,7 +46,7 @@ async function unpack(archive: string, destination: string, log: DesktopLogger):
 }
 
 /** Brings and unpacks an engine, then puts it in the place of the one that is there. Only a whole one ever gets there. */
-export async function installEngine({ folder, archives, assemble, beforeReplace, onProgress, signal, log }: EngineInstall): Promise<void> {
+export async function installEngine({ folder, archives, server = 'GitHub', assemble, beforeReplace, onProgress, signal, log }: EngineInstall): Promise<void> {
   const work = workFolder(folder)
   const downloads = join(work, 'archives')
   const unpacked = join(work, 'unpacked')
@@ -84,7 +86,7 @@ export async function installEngine({ folder, archives, assemble, beforeReplace,
       if (whenFull((error as Error).cause ?? error))
         await removePatiently(work, log)
       await pruneEmptyDirectories(work)
-      throw whenOffline(error, 'GitHub') ?? error
+      throw whenOffline(error, server) ?? error
     }
     if (assets.length === 0)
       onProgress?.(100)

@@ -2,6 +2,7 @@ import type { InstalledLocalModel } from '#shared/engines/llamaCpp.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { parameterSizeOf } from '../hfcache/parameterSize.ts'
 import { cachedRepositoryOf, isModelFile, isProjector, templatePath } from './modelsPaths.ts'
 
 export interface ModelFile {
@@ -75,7 +76,7 @@ export function describeInstalledModel({ id, path, size, modifiedAt, mmprojPath 
       details: {
         fileSize: size,
         modifiedAt: modifiedAt.toISOString(),
-        parameterSize: /\d+(?:\.\d+)?[bm](?![a-z\d])/i.exec(telling)?.[0].toUpperCase(),
+        parameterSize: parameterSizeOf(telling),
         quantizationLevel: /[._-](Q\d+(?:_[a-z\d]+)*|F\d+)\.gg(?:uf|ml)$/i.exec(name)?.[1]!.toUpperCase(),
         fileCount: 1,
         format: /\.gguf$/i.test(name) ? 'gguf' : 'ggml',

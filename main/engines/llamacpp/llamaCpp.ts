@@ -47,7 +47,7 @@ export function createLlamaCpp({ userDataPath, store, guard, downloader, notifyT
     notifyToWindow,
     log,
   })
-  const setup = createLlamaCppSetup({ service, settings, downloadModel: models.downloads.download, wasCancelledEarly: models.downloads.wasCancelledEarly, notifyToWindow, log })
+  const setup = createLlamaCppSetup({ service, settings, downloads: models.downloads, notifyToWindow, log })
 
   const handlers: RequestHandlers = {
     [LLAMACPP_IPC_CHANNELS.CHECK_COMPATIBILITY]: async () => {

@@ -31,9 +31,11 @@ export function llamaCppCommand(config: Config, { presetPath, cacheFolder, log }
   }
 }
 
-/** Of several allowed pages the server takes one. */
+/** Of several allowed pages the server takes one, or all that there are. */
 function chooseOrigin({ allowedNetworkOrigins = '', allowZideZareziAccess }: Config, log: CommandOptions['log']): string {
   const listed = allowedNetworkOrigins.split(',').map(origin => origin.trim()).filter(Boolean)
+  if (listed.includes('*'))
+    return '*'
   const [chosen = 'localhost', ...others] = new Set([...allowZideZareziAccess ? [addressOf('webApp')] : [], ...listed])
   if (others.length > 0)
     log.warn(`LLaMA.cpp admits pages of one origin, ${chosen}, and not those of ${others.join(', ')}`)

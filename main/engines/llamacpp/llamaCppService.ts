@@ -72,7 +72,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
       version = undefined
     return found
   }
-  const isRunning = async () => engine.isRunning && await llamaServer(port).isHealthy()
+  const isRunning = async () => engine.isRunning && await llamaServer(port).isThere()
 
   async function findServedModels(): Promise<ServedModel[]> {
     const { modelsPath, embeddingModelIds, modelCtxSizes } = settings.read()
@@ -125,12 +125,18 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
     await engine.stop()
   }
 
+  /** For a newer program. Whoever has a prompt for this one waits for that. */
+  async function makeWay(): Promise<void> {
+    isStarting ||= engine.isRunning
+    await stopServer()
+  }
+
   async function installIfNeeded({ variant: wish, forceInstall, localArchivePaths, onProgress }: LlamaCppStart, signal: AbortSignal): Promise<void> {
     const stored = settings.read().variant
     const installed = await isInstalled() ? await readFile(variantNote, 'utf8').catch(() => stored) : undefined
     const variant = chooseVariant([wish, installed, stored], machine, log)
     if (forceInstall || localArchivePaths || !await isInstalled() || (wish !== undefined && variant !== installed)) {
-      await installLlamaCpp({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: stopServer, signal, log })
+      await installLlamaCpp({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: makeWay, signal, log })
       await writeFile(variantNote, variant)
       version = undefined
     }
@@ -138,11 +144,15 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
   }
 
   async function installAndStart(request: LlamaCppStart, signal: AbortSignal): Promise<IpcStatusResult<LlamaCppStarted>> {
+    const wasRunning = engine.isRunning
     try {
       await installIfNeeded(request, signal)
     }
     catch (error) {
       log.error('Failed to install LLaMA.cpp:', error)
+      // It had made way already, and is in its place again.
+      if (wasRunning && !engine.isRunning)
+        await launch(signal).catch(error => log.warn('The earlier LLaMA.cpp does not start:', error))
       return { status: 500, message: `Failed to install LLaMA.cpp binary: ${messageOf(error)}` }
     }
     try {
@@ -156,6 +166,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
   }
 
   async function getInfo(): Promise<IpcStatusResult<LlamaCppServiceInfo>> {
+    const wasStarting = isStarting
     const [isHealthy, serviceVersion] = await Promise.all([isRunning(), readVersion()])
     const { variant, ...config } = settings.read()
     return {
@@ -165,7 +176,8 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
         ...machine.platform !== 'darwin' && { variant },
         serviceVersion,
         serviceStatus: isHealthy ? 'running' : 'stopped',
-        ...isStarting && { isStarting },
+        // It may have started since it was asked for its health.
+        ...(isStarting || (wasStarting && !isHealthy)) && { isStarting: true },
         port: engine.isRunning ? port : config.port,
         deviceNetworkHost: config.enableNetworkAccess ? deviceNetworkIp() : undefined,
         modelConfigs: { keepAliveTimeout: config.keepAliveTimeoutMinutes },

@@ -11,17 +11,21 @@ export function llamaServer(port: number) {
     return response.ok ? await response.json() as T : undefined
   }
 
+  async function isWell({ ifSilent }: { ifSilent: boolean }): Promise<boolean> {
+    try {
+      const response = await ask('/health', HEALTH_TIMEOUT_MS)
+      await response.body?.cancel()
+      return response.ok
+    }
+    catch (error) {
+      return ifSilent && (error as Error).name === 'TimeoutError'
+    }
+  }
+
   return {
-    async isHealthy(): Promise<boolean> {
-      try {
-        const response = await ask('/health', HEALTH_TIMEOUT_MS)
-        await response.body?.cancel()
-        return response.ok
-      }
-      catch {
-        return false
-      }
-    },
+    isHealthy: () => isWell({ ifSilent: false }),
+    /** Of one that has started: it may be too busy to answer in time. */
+    isThere: () => isWell({ ifSilent: true }),
 
     /** Which of these models somebody waits for. Only loaded ones are asked: a question would load or wake the others. */
     async findBusyModels(ids: string[]): Promise<Set<string>> {

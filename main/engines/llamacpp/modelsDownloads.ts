@@ -1,5 +1,3 @@
-import type { LlamaCppRequests } from '#shared/channels/llamaCpp.ts'
-import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
 import type { NotifyToWindow } from '../../shell/channelRegistry.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
@@ -8,7 +6,7 @@ import type { ModelsEngine } from './modelsEngine.ts'
 import { join, sep } from 'node:path'
 import { LLAMACPP_IPC_CHANNELS } from '#shared/channels/llamaCpp.ts'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
-import { DownloadCancelled } from '../hfcache/hfCacheDownloader.ts'
+import { createEngineDownloads } from '../modelhub/engineDownloads.ts'
 
 interface ModelsDownloadsOptions {
   engine: ModelsEngine
@@ -17,12 +15,8 @@ interface ModelsDownloadsOptions {
   log: Pick<DesktopLogger, 'info' | 'warn' | 'error'>
 }
 
-type DownloadRequest = Parameters<LlamaCppRequests[typeof LLAMACPP_IPC_CHANNELS.DOWNLOAD_MODEL]>[0]
-
 /** Brings models from the hub to where the engine finds them, and makes the engine use them. */
 export function createModelsDownloads({ engine, downloader, notifyToWindow, log }: ModelsDownloadsOptions) {
-  /** Cancelled before their download began. */
-  const cancelledEarly = new Set<string>()
   let lastActivation = Promise.resolve()
 
   async function activate(snapshotFolder: string, reference: string): Promise<void> {
@@ -48,41 +42,12 @@ export function createModelsDownloads({ engine, downloader, notifyToWindow, log 
 
   return {
     destination,
-
-    async download({ modelId, downloadUrl = modelId, projector }: DownloadRequest): Promise<IpcStatusResult<{ modelPath: string }>> {
-      log.info(`Downloading LLaMA.cpp model: ${modelId} from ${downloadUrl}`)
-      cancelledEarly.delete(downloadUrl)
-      try {
-        const modelPath = await downloader.downloadModel({
-          reference: downloadUrl,
-          projector,
-          cacheFolder: destination.cacheFolder(),
-          format: destination.format,
-          onProgress: progress => notifyToWindow(LLAMACPP_IPC_CHANNELS.ON_MODEL_DOWNLOAD_PROGRESS, { modelId, downloadUrl, progress }),
-        })
-        log.info('LLaMA.cpp model downloaded successfully to:', modelPath)
-        await destination.activate(modelPath, downloadUrl)
-        return { status: 200, message: 'Model downloaded successfully', data: { modelPath } }
-      }
-      catch (error) {
-        if (error instanceof DownloadCancelled)
-          return { status: 200, message: 'Download cancelled successfully' }
-        log.error('Failed to download LLaMA.cpp model:', error)
-        return { status: 500, message: (error as Error).message || 'Failed to download LLaMA.cpp model' }
-      }
-    },
-
-    cancel(key: string): IpcStatusResult {
-      if (downloader.cancelDownload(key))
-        return { status: 200, message: 'Download cancelled' }
-      cancelledEarly.add(key)
-      return { status: 200, message: 'Cancel registered' }
-    },
-
-    /** For a setup, which installs the engine first: whether its model was called off meanwhile. Tells it once. */
-    wasCancelledEarly: (key: string): boolean => cancelledEarly.delete(key),
-
-    pause: (key: string): IpcStatusResult => downloader.pauseDownload({ modelId: key }) ? { status: 200 } : { status: 409, message: 'This download cannot be paused at its current stage.' },
-    resume: (key: string): IpcStatusResult => downloader.resumeDownload({ modelId: key }) ? { status: 200 } : { status: 409, message: 'This download is not paused.' },
+    ...createEngineDownloads({
+      name: 'LLaMA.cpp',
+      destination,
+      downloader,
+      onProgress: progress => notifyToWindow(LLAMACPP_IPC_CHANNELS.ON_MODEL_DOWNLOAD_PROGRESS, progress),
+      log,
+    }),
   }
 }

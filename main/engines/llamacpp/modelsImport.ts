@@ -1,15 +1,15 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import { link, lstat, mkdir, open, rm, stat, symlink } from 'node:fs/promises'
+import type { ImportOutcome } from '../hfcache/bringFile.ts'
+import { mkdir, open, stat } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
-import { copyWhole } from '../hfcache/copyWhole.ts'
+import { bringFile, outcomeOf } from '../hfcache/bringFile.ts'
 import { partsOfModel } from '../hfcache/modelParts.ts'
 import { isModelFile } from './modelsPaths.ts'
 
 type Log = Pick<DesktopLogger, 'warn'>
-type Outcome = 'imported' | 'unchanged' | 'completed'
 
 /** Brings a file that the user chose into the models folder, all its parts with it. It stays where it is as long as a link to it can be made. */
-export async function importModelFile(filePath: string, { folder, log }: { folder: string, log: Log }): Promise<{ fileName: string, path: string, outcome: Outcome }> {
+export async function importModelFile(filePath: string, { folder, log }: { folder: string, log: Log }): Promise<{ fileName: string, path: string, outcome: ImportOutcome }> {
   if (!isModelFile(filePath))
     throw new Error('Only GGUF and GGML files of models can be imported')
   const parts = partsOfModel(resolve(filePath))
@@ -20,35 +20,15 @@ export async function importModelFile(filePath: string, { folder, log }: { folde
       throw new Error(`${basename(part)} is no GGUF model`)
   }
   await mkdir(folder, { recursive: true })
-  const outcomes: Outcome[] = []
+  const outcomes: ImportOutcome[] = []
   for (const part of parts)
     outcomes.push(await bringFile(part, join(folder, basename(part)), log))
   const fileName = basename(filePath)
-  return { fileName, path: join(folder, fileName), outcome: (['completed', 'imported'] as const).find(outcome => outcomes.includes(outcome)) ?? 'unchanged' }
+  return { fileName, path: join(folder, fileName), outcome: outcomeOf(outcomes) }
 }
 
 async function beginsAsModel(path: string): Promise<boolean> {
   await using file = await open(path)
   const { buffer } = await file.read(Buffer.alloc(4), 0, 4, 0)
   return buffer.toString('latin1') === 'GGUF'
-}
-
-/** Never replaces a file; a link that leads nowhere is none. */
-async function bringFile(source: string, target: string, log: Log): Promise<Outcome> {
-  const [chosen, existing] = await Promise.all([stat(source, { bigint: true }), stat(target, { bigint: true }).catch(() => undefined)])
-  if (existing)
-    return existing.isFile() && existing.dev === chosen.dev && existing.ino === chosen.ino ? 'unchanged' : 'completed'
-  if (await lstat(target).catch(() => undefined))
-    await rm(target)
-  try {
-    await symlink(source, target, 'file')
-  }
-  catch (error) {
-    log.warn('Local GGUF symlink failed, trying hard link:', error)
-    await link(source, target).catch(async (error: Error) => {
-      log.warn('Local GGUF hard link failed, falling back to copy:', error)
-      await copyWhole(source, target)
-    })
-  }
-  return 'imported'
 }

@@ -3,12 +3,13 @@ import type { ChannelRegistry, NotifyToWindow, RequestHandlers } from '../../she
 import type { ConfigStore } from '../../shell/configStore.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { ProcessGuard } from '../../shell/system/processGuard.ts'
+import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
 import type { CommandRunner, Machine } from './localAIVariants.ts'
+import { access, constants } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { LOCAL_AI_IPC_CHANNELS } from '#shared/channels/localAI.ts'
 import { handleAll } from '../../shell/channelRegistry.ts'
-import { pathExists } from '../../shell/system/files.ts'
 import { createGGUFImportHandlers } from './ggufImport.ts'
 import { createLocalAIDestination } from './localAIDestination.ts'
 import { createLocalAIService } from './localAIService.ts'
@@ -20,8 +21,7 @@ interface LocalAIOptions {
   userDataPath: string
   store: ConfigStore
   guard: ProcessGuard
-  /** Where the hub's downloads lie. */
-  cacheFolder: () => string
+  downloader: Pick<HFCacheDownloader, 'changeRepository'>
   notifyToWindow: NotifyToWindow
   log: DesktopLogger
   machine?: Machine
@@ -33,10 +33,11 @@ export function ollamaModelsPath(home = homedir(), { env, platform }: Pick<NodeJ
   return env.OLLAMA_MODELS || (platform === 'linux' ? '/usr/share/ollama/.ollama/models' : join(home, '.ollama/models'))
 }
 
-const describeLocation = async (location: string): Promise<ModelsLocation> => ({ location, exists: await pathExists(location) })
+/** One that belongs to another user of the system is of no use. */
+const describeLocation = async (location: string): Promise<ModelsLocation> => ({ location, exists: await access(location, constants.W_OK).then(() => true, () => false) })
 
 /** The engine Local AI, a build of Ollama, with all its channels. */
-export function createLocalAI({ userDataPath, store, guard, cacheFolder, notifyToWindow, log, machine, runCommand }: LocalAIOptions) {
+export function createLocalAI({ userDataPath, store, guard, downloader, notifyToWindow, log, machine, runCommand }: LocalAIOptions) {
   const settings = createLocalAISettings({ store, userDataPath })
   const service = createLocalAIService({ userDataPath, settings, guard, log, machine, runCommand })
   const setup = createLocalAISetup({ service, settings, notifyToWindow, log })
@@ -83,7 +84,7 @@ export function createLocalAI({ userDataPath, store, guard, cacheFolder, notifyT
   return {
     service,
     /** For those who download models in other ways. */
-    modelDestination: createLocalAIDestination({ settings, localAddress: service.address, cacheFolder, log }),
+    modelDestination: createLocalAIDestination({ settings, localAddress: service.address, ensureRunning: setup.ensureRunning, downloader, log }),
     register(channels: ChannelRegistry) {
       handleAll(channels, handlers)
       handleAll(channels, createGGUFImportHandlers({ modelsPath: () => settings.read().modelsPath, log }))

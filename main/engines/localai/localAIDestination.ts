@@ -1,53 +1,102 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import type { DestinationOf } from '../modelhub/modelHubJobs.ts'
+import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
+import type { DestinationOf, DestinationRequest } from '../modelhub/modelHubJobs.ts'
 import type { LocalAISettings } from './localAISettings.ts'
 import { readdir } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
+import { ollamaNameOf } from '#shared/engines/ollamaName.ts'
 import { partsOfModel } from '../hfcache/modelParts.ts'
-import { isModelFile } from '../llamacpp/modelsPaths.ts'
+import { isModelFile, isProjector } from '../llamacpp/modelsPaths.ts'
+import { removeModelFiles } from '../llamacpp/modelsRemoval.ts'
+import { incomingFolder } from './incomingModels.ts'
 import { digestOfFile, placeBlob } from './ollamaBlobs.ts'
 import { ollamaServer } from './ollamaServer.ts'
 
 interface DestinationOptions {
-  settings: Pick<LocalAISettings, 'read'>
+  settings: Pick<LocalAISettings, 'read' | 'defaultModelsPath'>
   /** Nothing while the engine does not run. */
   localAddress: () => string | undefined
-  cacheFolder: () => string
+  ensureRunning: (onProgress: (percent: number) => void) => Promise<string>
+  downloader: Pick<HFCacheDownloader, 'changeRepository'>
   log: DesktopLogger
 }
 
+/** Ends at once when the work is called off, even where what it waits for goes on. */
+async function orAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+  signal.throwIfAborted()
+  const aborted = Promise.withResolvers<never>()
+  const abort = () => aborted.reject(signal.reason)
+  signal.addEventListener('abort', abort)
+  return Promise.race([work, aborted.promise]).finally(() => signal.removeEventListener('abort', abort))
+}
+
 /** Models of the hub's downloads for Local AI, and for Ollama servers elsewhere. */
-export function createLocalAIDestination({ settings, localAddress, cacheFolder, log }: DestinationOptions): DestinationOf {
-  return ({ modelUrl, targetOllama, signal, tell }) => {
-    const address = targetOllama ?? { baseURL: localAddress() }
-    if (!address.baseURL)
+export function createLocalAIDestination({ settings, localAddress, ensureRunning, downloader, log }: DestinationOptions): DestinationOf {
+  /** It may stop and move to another port while a download takes hours. */
+  async function findServer({ targetOllama, setUpEngine, signal, tell }: DestinationRequest) {
+    if (targetOllama)
+      return ollamaServer(targetOllama)
+    const address = localAddress()
+    if (address)
+      return ollamaServer({ baseURL: address })
+    if (!setUpEngine)
       throw new Error('Local AI is not running. Please start it and try again.')
-    const server = ollamaServer({ ...address, baseURL: address.baseURL })
+    tell({ phase: 'startingService', cancellable: true })
+    return ollamaServer({ baseURL: await orAborted(signal, ensureRunning(percent => signal.aborted || tell({ phase: 'settingUpService', overallPercent: Math.round(percent), cancellable: true }))) })
+  }
+
+  async function findProjector(modelPath: string, projector: string | undefined): Promise<string | undefined> {
+    const found = (await readdir(dirname(modelPath))).filter(isProjector)
+    const name = projector ? basename(projector) : found.find(name => /f16/i.test(name)) ?? found[0]
+    return name && join(dirname(modelPath), name)
+  }
+
+  async function remove(modelPath: string, repoId: string): Promise<void> {
+    await downloader.changeRepository(repoId, () => removeModelFiles(modelPath, { modelsFolder: incomingFolder(settings) }))
+      .catch(error => log.warn(`${modelPath} stays until its repository is downloaded again:`, error))
+  }
+
+  return async (request) => {
+    const { modelUrl, projector, targetOllama, signal, tell } = request
     const { repoId, specificFile } = parseModelRef(modelUrl)
     if (partsOfModel(specificFile ?? '').length > 1)
       throw new Error('Ollama takes no models that come in several files.')
+    await findServer(request)
 
     return {
       format: 'gguf',
-      cacheFolder,
+      cacheFolder: () => incomingFolder(settings),
 
       async activate(snapshotFolder) {
         // Other files of the same commit may lie there from before.
         const file = specificFile ?? (await readdir(snapshotFolder, { recursive: true })).find(isModelFile)
         if (!file)
           throw new Error('Downloaded GGUF file not found.')
-        const path = join(snapshotFolder, file)
-        const name = basename(file)
-        tell({ phase: 'verifying', overallPercent: 90, currentFile: name, cancellable: true })
-        const digest = await digestOfFile(path, { log, signal })
-        tell({ phase: 'importing', overallPercent: 94, cancellable: true })
-        await (targetOllama ? server.upload(path, digest, signal) : placeBlob(path, { modelsPath: settings.read().modelsPath, digest, isOurs: true, log }))
-        tell({ phase: 'importing', overallPercent: 96, cancellable: true })
-        await server.create(basename(specificFile ?? repoId).replace(/\.gguf$/i, ''), { [name]: digest }, signal)
+        const model = join(snapshotFolder, file)
+        try {
+          const server = await findServer(request)
+          const files: Record<string, string> = {}
+          for (const path of [model, await findProjector(model, projector)].filter(path => path !== undefined)) {
+            const name = basename(path)
+            tell({ phase: 'verifying', overallPercent: 90, currentFile: name, cancellable: true })
+            const digest = files[name] = await digestOfFile(path, { log, signal })
+            tell({ phase: 'importing', overallPercent: 94, cancellable: true })
+            await (targetOllama ? server.upload(path, digest, signal) : placeBlob(path, { modelsPath: settings.read().modelsPath, digest, isOurs: true, log }))
+          }
+          tell({ phase: 'importing', overallPercent: 96, cancellable: true })
+          await server.create(ollamaNameOf(modelUrl), files, signal)
+        }
+        catch (error) {
+          // After a failure the next try begins with what has arrived.
+          if (signal.aborted)
+            await remove(model, repoId)
+          throw error
+        }
+        await remove(model, repoId)
       },
 
-      pull: model => server.pull(model, {
+      pull: async model => (await findServer(request)).pull(model, {
         signal,
         onProgress({ status, digest, completed = 0, total = 0 }) {
           if (status.includes('pulling'))

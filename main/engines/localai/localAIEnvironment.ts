@@ -1,5 +1,5 @@
 import type { LocalAIServiceConfig } from '#shared/engines/localAI.ts'
-import { addressOf } from '#shared/addresses.ts'
+import { allowedOrigins } from '../process/allowedOrigins.ts'
 
 interface EnvironmentOptions {
   port: number
@@ -16,6 +16,7 @@ export function localAIEnvironment(config: LocalAIServiceConfig, { port, modelsP
     ...inherited,
     OLLAMA_FLASH_ATTENTION: '1',
     OLLAMA_KV_CACHE_TYPE: 'q8_0',
+    OLLAMA_KEEP_ALIVE: `${config.modelConfigs?.keepAliveTimeout ?? 10}m`,
     ...additions,
     ...platform === 'linux' && libraries && { LD_LIBRARY_PATH: [libraries, inherited.LD_LIBRARY_PATH].filter(Boolean).join(':') },
     OLLAMA_NUM_PARALLEL: String(config.maxParallelChats ?? 3),
@@ -24,9 +25,4 @@ export function localAIEnvironment(config: LocalAIServiceConfig, { port, modelsP
     OLLAMA_MODELS: modelsPath,
     OLLAMA_HOST: `${isOnNetwork ? '0.0.0.0' : '127.0.0.1'}:${port}`,
   }
-}
-
-function allowedOrigins({ allowedNetworkOrigins = '', allowZideZareziAccess }: LocalAIServiceConfig): string {
-  const listed = allowedNetworkOrigins.replace(/\s/g, '').split(',').filter(Boolean)
-  return [...new Set([...listed, ...allowZideZareziAccess ? [addressOf('webApp')] : []])].join()
 }

@@ -16,6 +16,7 @@ import { restoreFolder } from '../install/replaceFolder.ts'
 import { createEngineProcess } from '../process/engineProcess.ts'
 import { createEngineQueue } from '../process/engineQueue.ts'
 import { findFreePort } from '../process/freePorts.ts'
+import { incomingFolder, removeForgottenModels } from './incomingModels.ts'
 import { installedLocalAIVersion, installLocalAI, localAIProgram } from './installLocalAI.ts'
 import { localAIEnvironment } from './localAIEnvironment.ts'
 import { chooseVariant } from './localAIVariants.ts'
@@ -163,10 +164,13 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
     await cleanupGhostProcesses(folder, log)
     await restoreFolder(folder, log)
     await discardUnpacked(folder)
+    await removeForgottenModels(incomingFolder(settings))
   }
 
   return {
     installAndStart: (request: LocalAIStart = {}) => queue.run(signal => installAndStart(request, signal)),
+    /** Starts nothing anew: who uses it meanwhile would lose a reply or a download. */
+    ensureRunning: (request: LocalAIStart = {}): Promise<IpcStatusResult<LocalAIStarted>> => queue.run(async signal => isRunning() && running ? { status: 200, data: running } : installAndStart(request, signal)),
     getInfo,
     /** For this program's own requests; nothing while the engine does not run. */
     address: () => isRunning() && running ? `http://127.0.0.1:${running.port}` : undefined,

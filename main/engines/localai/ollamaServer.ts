@@ -2,6 +2,7 @@ import type { Blob } from 'node:buffer'
 import type { OllamaPullProgress } from '#shared/engines/localAI.ts'
 import { openAsBlob } from 'node:fs'
 import { outsideFetch } from '../../shell/outsideFetch.ts'
+import { whenOffline } from '../whenOffline.ts'
 
 const HEALTH_TIMEOUT_MS = 2000
 
@@ -15,6 +16,10 @@ interface FollowOptions { signal?: AbortSignal, onProgress?: (progress: OllamaPu
 
 /** What the program asks an Ollama server for, on this machine or elsewhere. */
 export function ollamaServer({ baseURL, token }: OllamaAddress) {
+  /** The client's own words for a lost line say nothing to a reader. */
+  const readably = <T>(work: Promise<T>): Promise<T> => work.catch((error) => {
+    throw whenOffline(error, 'The Ollama server') ?? error
+  })
   const ask = (path: string, init: Parameters<typeof outsideFetch>[1]) => outsideFetch(`${baseURL.replace(/\/+$/, '')}${path}`, {
     ...init,
     headers: { ...typeof init?.body === 'string' && { 'content-type': 'application/json' }, ...token && { authorization: `Bearer ${token}` } },
@@ -51,25 +56,25 @@ export function ollamaServer({ baseURL, token }: OllamaAddress) {
 
     /** Fetches a model from Ollama's library. Ends only when the whole model is there, and fails otherwise. */
     async pull(model: string, options: FollowOptions): Promise<void> {
-      if (!await follow('/api/pull', { model }, options))
+      if (!await readably(follow('/api/pull', { model }, options)))
         throw new Error('Model download did not complete successfully.')
     },
 
     /** Sends a file, unless the server has it. */
     async upload(filePath: string, digest: string, signal?: AbortSignal): Promise<void> {
       const path = `/api/blobs/${digest}`
-      const known = await ask(path, { method: 'HEAD', signal })
+      const known = await readably(ask(path, { method: 'HEAD', signal }))
       if (known.ok)
         return
-      const response = await ask(path, { method: 'POST', body: await openAsBlob(filePath, { type: 'application/octet-stream' }) as Blob, signal })
-      await response.body?.cancel()
+      const response = await readably(ask(path, { method: 'POST', body: await openAsBlob(filePath, { type: 'application/octet-stream' }) as Blob, signal }))
+      const reason = errorIn(await response.text())
       if (!response.ok)
-        throw new Error(`Upload failed with status ${response.status}`)
+        throw new Error([`Upload failed with status ${response.status}`, reason].filter(Boolean).join(': '))
     },
 
     /** Makes a model of files that the server has, named by their digests. */
     async create(model: string, files: Record<string, string>, signal?: AbortSignal): Promise<void> {
-      if (!await follow('/api/create', { model, files }, { signal }))
+      if (!await readably(follow('/api/create', { model, files }, { signal })))
         throw new Error('The model could not be created')
     },
   }

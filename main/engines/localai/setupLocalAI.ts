@@ -9,8 +9,8 @@ import { createJoinedTasks } from '../process/joinedTasks.ts'
 import { ollamaServer } from './ollamaServer.ts'
 
 interface SetupOptions {
-  service: Pick<LocalAIService, 'installAndStart'>
-  settings: Pick<LocalAISettings, 'defaultModelsPath'>
+  service: Pick<LocalAIService, 'installAndStart' | 'ensureRunning'>
+  settings: Pick<LocalAISettings, 'read'>
   notifyToWindow: NotifyToWindow
   log: DesktopLogger
 }
@@ -59,7 +59,7 @@ export function createLocalAISetup({ service, settings, notifyToWindow, log }: S
 
   async function setUp({ setupType, customModelsPath, modelToPull, archType, forceInstall, localArchivePaths }: LocalAISetupRequest): Promise<void> {
     const isFromArchive = setupType === 'localArchive'
-    const modelsPath = isFromArchive || setupType === 'localAI' ? settings.defaultModelsPath : setupType === 'customModelsPath' ? customModelsPath : undefined
+    const modelsPath = isFromArchive || setupType === 'localAI' ? settings.read().modelsPath : setupType === 'customModelsPath' ? customModelsPath : undefined
     const finish = ({ status, message }: IpcStatusResult, host?: string) => notifyToWindow(LOCAL_AI_IPC_CHANNELS.ON_SETUP_COMPLETE, {
       status,
       message,
@@ -94,6 +94,20 @@ export function createLocalAISetup({ service, settings, notifyToWindow, log }: S
         ? { status: 200, message: 'Local AI Service force update complete', data: { host: data.host } }
         : { status: 500, message: message ?? 'Failed to start Local AI Service during force update' })
     }, 'update', request),
+
+    /** For a model that is on its way to it. Answers its address. */
+    async ensureRunning(onProgress: (percent: number) => void): Promise<string> {
+      const { status, message, data } = await service.ensureRunning({
+        onProgress(percent) {
+          notifyToWindow(LOCAL_AI_IPC_CHANNELS.ON_INSTALLATION_PROGRESS, percent)
+          onProgress(percent)
+        },
+      })
+      notifyToWindow(LOCAL_AI_IPC_CHANNELS.ON_INSTALL_COMPLETE, { status, message, data })
+      if (!data)
+        throw new Error(message)
+      return `http://127.0.0.1:${data.port}`
+    },
 
     cancelPull(): IpcStatusResult {
       if (pulls.size === 0) {

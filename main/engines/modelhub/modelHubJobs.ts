@@ -12,25 +12,27 @@ type JobRecord = Partial<ModelHubDownloadProgress> & { phase: ModelHubDownloadPh
 /** Where an engine's models go, and what follows once one is there. */
 export interface ModelDestination {
   format: 'gguf' | 'safetensors'
-  cacheFolder: () => string
+  cacheFolder: () => string | Promise<string>
   activate: (snapshotFolder: string, reference: string) => Promise<void>
   /** Fetches a model of Ollama's library. */
   pull?: (model: string) => Promise<void>
 }
 
-export interface DestinationRequest extends Pick<ModelHubDownloadRequest, 'modelUrl' | 'targetOllama'> {
+export interface DestinationRequest extends Pick<ModelHubDownloadRequest, 'modelUrl' | 'projector' | 'setUpEngine' | 'targetOllama'> {
   /** Aborts when the user cancels a job whose last record says that it can be cancelled. */
   signal: AbortSignal
   tell: (record: JobRecord) => void
 }
 
 /** For an engine that does more than to find the files. Fails when nobody could use what would be downloaded. */
-export type DestinationOf = (request: DestinationRequest) => ModelDestination
+export type DestinationOf = (request: DestinationRequest) => Promise<ModelDestination>
 
 interface ModelHubJobsOptions {
   downloader: HFCacheDownloader
   /** An engine without one takes no models. */
   destinations: Partial<Record<ModelEngine, ModelDestination | DestinationOf>>
+  /** Aborted when the program ends. What is cut by that has not failed. */
+  end?: AbortSignal
   notifyToWindow: NotifyToWindow
   log: Pick<DesktopLogger, 'info' | 'error'>
 }
@@ -69,7 +71,7 @@ function describe(progress: HFDownloadProgress): JobRecord {
 }
 
 /** Downloads of models for all engines, each told to the window under its own name. */
-export function createModelHubJobs({ downloader, destinations, notifyToWindow, log }: ModelHubJobsOptions) {
+export function createModelHubJobs({ downloader, destinations, end, notifyToWindow, log }: ModelHubJobsOptions) {
   const jobs = new Map<string, Job>()
 
   function tell(job: Job, record: JobRecord): void {
@@ -117,7 +119,7 @@ export function createModelHubJobs({ downloader, destinations, notifyToWindow, l
     return job.done
   }
 
-  async function run(job: Job, { modelUrl, projector, source, targetOllama }: ModelHubDownloadRequest, engine: ModelEngine): Promise<Answer> {
+  async function run(job: Job, { modelUrl, projector, source, setUpEngine, targetOllama }: ModelHubDownloadRequest, engine: ModelEngine): Promise<Answer> {
     const data = { jobId: job.jobId, modelId: job.modelId, engine }
     log.info(`Downloading ${job.modelId} via ${engine} from ${modelUrl}`)
     tell(job, { phase: 'preparing', overallPercent: 0, bytesDownloaded: 0, bytesTotal: 0, cancellable: true })
@@ -125,7 +127,7 @@ export function createModelHubJobs({ downloader, destinations, notifyToWindow, l
       const found = destinations[engine]
       if (!found)
         throw new Error(`${ENGINE_NAMES[engine]} service is not available.`)
-      const destination = typeof found === 'function' ? found({ modelUrl, targetOllama, signal: job.work.signal, tell: record => tell(job, record) }) : found
+      const destination = typeof found === 'function' ? await found({ modelUrl, projector, setUpEngine, targetOllama, signal: job.work.signal, tell: record => tell(job, record) }) : found
       if (source === 'ollama') {
         await destination.pull?.(modelUrl)
       }
@@ -133,7 +135,7 @@ export function createModelHubJobs({ downloader, destinations, notifyToWindow, l
         const snapshotFolder = await downloader.downloadModel({
           reference: modelUrl,
           projector,
-          cacheFolder: destination.cacheFolder(),
+          cacheFolder: await destination.cacheFolder(),
           format: destination.format,
           onProgress: progress => progress.phase !== 'cancelled' && tell(job, describe(progress)),
         })
@@ -149,6 +151,8 @@ export function createModelHubJobs({ downloader, destinations, notifyToWindow, l
         tell(job, { phase: 'cancelled' })
         return { status: 200, message: 'Download cancelled successfully', data }
       }
+      if (end?.aborted)
+        return { status: 503, message: 'The program ends', data }
       const { message } = error as Error
       log.error(`The download of ${job.modelId} failed:`, error)
       tell(job, { phase: 'error', overallPercent: 0, bytesDownloaded: 0, bytesTotal: 0, errorMessage: message })
@@ -179,5 +183,6 @@ export function createModelHubJobs({ downloader, destinations, notifyToWindow, l
     [MODEL_HUB_IPC_CHANNELS.RESUME_DOWNLOAD]: ({ jobId }: { jobId: string }): IpcStatusResult => control(jobId, downloader.resumeDownload)
       ? { status: 200, message: 'Resuming download' }
       : { status: 409, message: 'This download is not paused.' },
+    [MODEL_HUB_IPC_CHANNELS.LIST_DOWNLOADS]: () => [...jobs.values()].map(({ last }) => last),
   }
 }

@@ -6,6 +6,7 @@ import { SYSTEM_INFO_IPC_CHANNELS } from '#shared/channels/systemInfo.ts'
 import { handleAll } from '../channelRegistry.ts'
 import { clearAppLog, readAppLog } from '../log/appLog.ts'
 import { getAppLogPath } from '../log/desktopLogger.ts'
+import { detectAvailableEditors, openInEditor } from './editors.ts'
 import { showInNativeFileManager } from './fileManager.ts'
 import { getSystemInfo } from './systemInfo.ts'
 
@@ -18,15 +19,17 @@ export function createSystemArea({ host, log, notifyToWindow }: { host: Host, lo
   }
 
   const handlers: RequestHandlers = {
-    openDialog: (method, options = {}) => {
+    'openDialog': (method, options = {}) => {
       if (method !== 'showOpenDialog')
         throw new Error('Invalid dialog method')
       return host.showOpenDialog(options)
     },
     [SYSTEM_INFO_IPC_CHANNELS.GET_SYSTEM_INFO]: getSystemInfo,
     [SYSTEM_INFO_IPC_CHANNELS.GET_AVAILABLE_MEMORY]: () => ({ status: 200, data: { availableMemory: freemem() } }),
-    readLogFile: () => readAppLog({ path: getAppLogPath(), log }),
-    clearLogFile: () => clearAppLog({ path: getAppLogPath(), log }),
+    'readLogFile': () => readAppLog({ path: getAppLogPath(), log }),
+    'clearLogFile': () => clearAppLog({ path: getAppLogPath(), log }),
+    'editors:detect': () => detectAvailableEditors(log),
+    'editors:open': request => openInEditor(request, log),
   }
   return {
     register(channels) {

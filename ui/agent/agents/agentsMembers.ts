@@ -1,7 +1,7 @@
-import type { ACPAgentInfo } from '#shared/channels/agents.ts'
 import type { ACPConfigOption } from '#shared/agents/configOptions.ts'
 import type { ACPAvailableCommand } from '#shared/agents/sessionEvents.ts'
 import type { ACPSessionMode } from '#shared/agents/sessionModes.ts'
+import type { ACPAgentInfo } from '#shared/channels/agents.ts'
 
 /** A session that an agent remembers by itself. */
 export interface ACPSessionListItem { sessionId: string, cwd: string, title?: string, modelId?: string, updatedAt?: string }
@@ -12,6 +12,10 @@ export interface AgentsMembers {
   readonly installedAgents: ACPAgentInfo[]
   readonly isDetectingAgents: boolean
   detectAgents: (options?: { forceRefresh?: boolean }) => Promise<void>
+
+  /** Folders of the user's in which agents have worked, the last one first. */
+  readonly recentFolders: string[]
+  forgetRecentFolder: (path: string) => void
 
   /** Asks the agent once what it offers, and keeps the answer for the next start of the program. */
   prefetchAgentModels: (agentId: string, workspacePath?: string) => Promise<void>

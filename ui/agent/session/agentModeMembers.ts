@@ -1,10 +1,10 @@
-import type { AgentModeTurnEvent } from './turnEvents.ts'
 import type { ACPErrorInstance } from '#shared/agents/acpError.ts'
 import type { ACPAvailableCommand, ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
 import type { ACPSessionMode } from '#shared/agents/sessionModes.ts'
 import type { ACPSessionInfo } from '#shared/channels/agents.ts'
 import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { AgentModeTurnEvent } from './turnEvents.ts'
 
 export interface AgentModePlanEntry {
   content: string
@@ -31,12 +31,24 @@ export interface AgentModeSetup {
   modeId: string | null
 }
 
+export type AgentModeStartStage = 'preparing_git' | 'starting_session' | 'sending_prompt'
+
+export interface AgentModeRememberedSession { agentId: string, sessionId: string, workspacePath: string, modelId?: string }
+
 /** What the screens see and do of the agent that works for a split. */
 export interface AgentModeMembers {
   readonly setup: AgentModeSetup
   /** Before the first prompt only the choice is kept; afterwards the session follows it, one change after the other, and a prompt waits for them. */
   choose: (changes: Partial<AgentModeSetup>) => Promise<boolean>
 
+  /** Brings messages and choices from the split's row, once; with `force` again. The split's body calls it when it shows. */
+  open: (force?: boolean) => Promise<void>
+  readonly isOpening: boolean
+  /** There may be messages: the last attempt to read them failed. */
+  readonly isUnreadable: boolean
+
+  /** Of the session that runs, else of the one that the next prompt resumes. */
+  readonly sessionId: string | null
   readonly currentSession: ACPSessionInfo | null
   readonly isCreatingSession: boolean
   readonly availableCommands: ACPAvailableCommand[]
@@ -44,6 +56,17 @@ export interface AgentModeMembers {
   readonly latestUsage: ChatSplitExtras['agentModeLatestUsage']
   readonly lastError: ACPErrorInstance | null
   clearLastError: () => void
+  /** What happens between a prompt and the agent's first answer. */
+  readonly startStage: AgentModeStartStage | null
+
+  /** Goes on with a session that the agent remembers, and brings what was said in it. */
+  loadSession: (session: AgentModeRememberedSession) => Promise<boolean>
+  /** The agent's own history takes the place of the messages. */
+  reloadFromAgent: () => Promise<boolean>
+  /** The saved session could not be resumed. */
+  readonly isSessionLost: boolean
+  /** Lets go of the session; the next prompt begins another one. */
+  forgetSession: () => Promise<void>
 
   /** A turn runs, also while the agent waits for a permission. */
   readonly isStreaming: boolean
@@ -57,7 +80,6 @@ export interface AgentModeMembers {
   resendMessage: (messageId: string) => Promise<boolean>
 
   readonly queuedPrompts: AgentModeQueuedPrompt[]
-  updateQueuedPrompt: (id: string, prompt: string) => void
   removeQueuedPrompt: (id: string) => void
   /** Ends the turn and sends this one next. */
   steerQueuedPrompt: (id: string) => Promise<void>

@@ -30,7 +30,8 @@ export function useMessageActions(chatSplitId: string) {
   const router = useRouter()
   const toast = useAppToast()
   const session = useActiveTextConversationSession()
-  const { sending, shield } = useSplit(chatSplitId)
+  /** Asked for only when it is used: a split with a body of its own makes no chat. */
+  const shield = () => useSplit(chatSplitId).shield
   const chatActions = useSplitChatActions(chatSplitId)
   const tree = useMessageTree(chatSplitId)
   const { isCurrentlySyncing } = useSplitSync(chatSplitId)
@@ -43,7 +44,7 @@ export function useMessageActions(chatSplitId: string) {
     await Promise.all(nodes.map(({ id }) => updateConversationTextMessageVisibility(id, stored)))
   }
 
-  const deleteMessages = (nodes: MessageNode[]) => deleteMessagesOfSplit(sending, nodes)
+  const deleteMessages = (nodes: MessageNode[]) => deleteMessagesOfSplit(chatSplitId, nodes)
 
   async function showClone(clone: () => Promise<Result<ConversationTextChatSplitRow>>): Promise<void> {
     if (!session.mayAddSplit)
@@ -91,7 +92,7 @@ export function useMessageActions(chatSplitId: string) {
   onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_CONTEXT_SHIELD).on((message) => {
     const node = concernsThisSplit(message) && counterpart(message.originId, message.messageId)
     if (node)
-      void shield.changeShield(node, { isEnabled: message.isEnabled })
+      void shield().changeShield(node, { isEnabled: message.isEnabled })
   }))
 
   type Act = (node: MessageNode, target: MessageActionTarget) => unknown
@@ -104,9 +105,9 @@ export function useMessageActions(chatSplitId: string) {
     UNFOLD: announce('SYNC_MESSAGE_FOLD', false),
     APPLY_CONTEXT_SHIELD: announce('SYNC_CONTEXT_SHIELD', true),
     REMOVE_CONTEXT_SHIELD: announce('SYNC_CONTEXT_SHIELD', false),
-    CLEAR_CONTEXT_SHIELD_SUMMARY: node => shield.changeShield(node, { contextSummary: '', isSummarizing: false }),
-    EDIT_CONTEXT_SHIELD_SUMMARY: (node, { contextSummary }) => contextSummary === undefined ? undefined : shield.changeShield(node, { contextSummary }),
-    SET_CONTEXT_SHIELD_SUMMARY: shield.generateMessageContextShieldSummary,
+    CLEAR_CONTEXT_SHIELD_SUMMARY: node => shield().changeShield(node, { contextSummary: '', isSummarizing: false }),
+    EDIT_CONTEXT_SHIELD_SUMMARY: (node, { contextSummary }) => contextSummary === undefined ? undefined : shield().changeShield(node, { contextSummary }),
+    SET_CONTEXT_SHIELD_SUMMARY: node => shield().generateMessageContextShieldSummary(node),
     HIDE: node => changeVisibility([node], 'hidden'),
     UNHIDE: node => changeVisibility([node], null),
     ISOLATE_CONTEXT: node => changeVisibility([node], 'isolatedContext'),

@@ -1,5 +1,5 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 
 const LINE_HEIGHT = 24
 const LINE_LENGTH = 72
@@ -13,8 +13,8 @@ export function rememberMessageHeight(id: string, height: number): void {
     known.set(id, height)
 }
 
-function estimatedMessageHeight({ content }: MessageNode): number {
-  const text = getMessageContentText(content)
+function estimatedMessageHeight(message: MessageNode): number {
+  const text = textOfMessage(message)
   let lines = 1
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1))
     lines++

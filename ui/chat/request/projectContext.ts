@@ -29,7 +29,8 @@ export function middlewareStreamingMetaCollector(context: MiddlewareContext): Mi
 
 const tag = (name: string, text: string | null | undefined) => text ? [`<${name}>${text}</${name}>`] : []
 
-function userPersonaLines(persona: UserPersonaContext): string[] {
+/** Who the user is, as a model is told. */
+export function userPersonaLines(persona: UserPersonaContext): string[] {
   const memories = (persona.memoryMetadata ?? []).map(({ id, title, summary, tags, priority, updatedAt }) => `- ${[
     `id=${id}`,
     `title=${title}`,

@@ -23,6 +23,7 @@ export const SETTINGS_KEYS = {
   LAST_DEFAULT_MODEL: 'modelSelector.lastDefaultModel',
   PINNED_MODELS: 'modelSelector.pinnedModels',
   MODEL_SELECTOR_HIDDEN_PROVIDER_IDS: 'modelSelector.hiddenProviderIds',
+  MEDIA_STUDIO_LAST_MODEL: 'mediaStudio.lastModel',
   MODEL_SQUAD_ASSIGNMENTS: 'modelSquad.assignments',
   SEND_ON_ENTER: 'composer.sendOnEnter',
   SEND_MODIFIER: 'composer.sendModifier',

@@ -1,5 +1,5 @@
 import type { ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageToolCallsRow } from '#ui/data/schema/schema.ts'
-import { eq, inArray } from 'drizzle-orm'
+import { eq, inArray, sql } from 'drizzle-orm'
 import { logDebug, logError, logInfo, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -9,6 +9,9 @@ import { reported } from './conversationTexts.ts'
 
 type NewToolCalls = typeof toolCalls.$inferInsert
 type NewChunks = typeof chunks.$inferInsert
+
+/** One statement takes at most 32,766 values. */
+const PUT_BATCH_SIZE = 500
 
 /** What cannot be saved of a message's tool calls never fails the message. */
 export async function saveConversationTextMessageToolCalls(rows: NewToolCalls[]): Promise<Result<ConversationTextMessageToolCallsRow[]>> {
@@ -23,6 +26,15 @@ export async function saveConversationTextMessageToolCalls(rows: NewToolCalls[])
   if (saved.isOk && saved.value.length === 0)
     logWarn('Failed to save new tool calls')
   return saved
+}
+
+/** Writes rows that bear their own ids, again as often as they change. */
+export function putConversationTextMessageToolCalls(rows: NewToolCalls[]): Promise<Result<unknown>> {
+  return Result.from(async () => {
+    for (let start = 0; start < rows.length; start += PUT_BATCH_SIZE) {
+      await getWorkspaceDb().insert(toolCalls).values(rows.slice(start, start + PUT_BATCH_SIZE)).onConflictDoUpdate({ target: toolCalls.id, set: { calls: sql`excluded.calls`, extras: sql`excluded.extras` } })
+    }
+  })
 }
 
 export function findConversationTextMessageToolCalls(messageId: string): Promise<Result<ConversationTextMessageToolCallsRow[]>> {

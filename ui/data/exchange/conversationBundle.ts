@@ -97,7 +97,7 @@ export function withChain(bundle: ConversationBundle, chain: readonly Conversati
 }
 
 /** A coding agent's session writes into one chat, and its worktree belongs to that: another chat begins without them. */
-export const withoutAgentSession = ({ agentModeImportedSourceSessionId, agentModeGitState: git, ...extras }: ChatSplitExtras): ChatSplitExtras => ({ ...extras, ...git && { agentModeGitState: { ...git, worktreePath: undefined } } })
+export const withoutAgentSession = ({ agentModeImportedSourceSessionId, agentModeLastReplies, agentModeGitState: git, ...extras }: ChatSplitExtras): ChatSplitExtras => ({ ...extras, ...git && { agentModeGitState: { ...git, worktreePath: undefined } } })
 
 function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'], splitId: string, messageIds: ReadonlyMap<string, string>) {
   if (!extras)

@@ -43,7 +43,8 @@ type SideRows = Pick<ConversationBundle, 'toolCalls' | 'knowledgeStackChunks' | 
 
 export function toExportMessageRecord(message: ConversationTextMessageRow, rows: SideRows): ExportedMessage {
   const { role, modelInfo, content, attachments, responseMetricsInfo, rtdId, knowledgeStackChunksId, extras } = message
-  const toolCall = rows.toolCalls.find(({ messageId }) => messageId === message.id)
+  // Each call of a coding agent has a row of its own.
+  const toolCalls = rows.toolCalls.filter(({ messageId }) => messageId === message.id)
   const rtd = rows.realTimeData.find(({ id }) => id === rtdId)
   const chunks = rows.knowledgeStackChunks.find(({ id }) => id === knowledgeStackChunksId)
   const attached = rows.attachments.filter(({ id }) => attachments?.some(reference => reference.id === id))
@@ -54,7 +55,7 @@ export function toExportMessageRecord(message: ConversationTextMessageRow, rows:
     ...attached.length > 0 && { attachments: groupAttachments(attached, attachments) },
     ...responseMetricsInfo && { responseMetricsInfo },
     ...Boolean(extras?.agentModeData) && { extras: { agentModeData: extras!.agentModeData } },
-    ...toolCall && { toolCall: { usage: toolCall.usage ?? undefined, calls: toolCall.calls ?? [], extras: toolCall.extras ?? {} } },
+    ...toolCalls[0] && { toolCall: { usage: toolCalls[0].usage ?? undefined, calls: toolCalls.flatMap(({ calls }) => calls ?? []), extras: toolCalls[0].extras ?? {} } },
     ...rtd && { rtdInfo: { extras: rtd.extras ?? {}, synthesizedQuery: rtd.synthesizedQuery ?? '', sources: rtd.sources ?? undefined, provider: rtd.provider } },
     ...chunks && {
       knowledgeStackChunks: {

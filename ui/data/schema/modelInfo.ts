@@ -45,6 +45,8 @@ export interface ProviderModelEntry {
   supportedReasoningEfforts?: string[]
   maxContextSize?: number | null
   useResponsesApi?: boolean
+  /** Of a video model: the frames that can be given, in the vendor's words. */
+  frameImages?: string[]
 }
 
 /** A secret value as it is stored once the workspace has a passphrase. */

@@ -209,6 +209,19 @@ describe('a download', () => {
     expect((await providers()).flatMap(({ models }) => models?.map(({ id }) => id))).toEqual(files)
   })
 
+  it('that the end of the program has cut can go on', async () => {
+    const jobs = useInstallJobsStore()
+    useBegunInstallsStore().remember(model.downloadUrl, model)
+    sessionStorage.clear()
+    for (const channel of [CHANNELS.RESUME_MODEL_DOWNLOAD, CHANNELS.PAUSE_MODEL_DOWNLOAD])
+      desktop.answers[channel] = () => ({ status: 409 })
+    desktop.answers[CHANNELS.DOWNLOAD_MODEL] = () => new Promise(() => {})
+    await useLlamaCppModelsStore().takeUpBegun()
+    expect([jobs.jobs, useBegunInstallsStore().requests]).toMatchObject([[{ phase: 'error', displayName: 'Q4' }], {}])
+    jobs.retry(model.downloadUrl)
+    expect(requested(CHANNELS.DOWNLOAD_MODEL)).toHaveLength(1)
+  })
+
   it('keeps its repository from being removed', async () => {
     desktop.answers[CHANNELS.DOWNLOAD_MODEL] = () => new Promise(() => {})
     void useLlamaCppModelsStore().installModel(model)

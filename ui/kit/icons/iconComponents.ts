@@ -33,6 +33,9 @@ export const ICON_COMPONENTS: Record<string, string | SvgModule> = {
   IconMinimax: () => import('@lobehub/icons-static-svg/icons/minimax.svg?raw'),
   IconPerplexity: () => import('@lobehub/icons-static-svg/icons/perplexity.svg?raw'),
   IconOpenRouter: () => import('@lobehub/icons-static-svg/icons/openrouter.svg?raw'),
+  IconKimi: () => import('@lobehub/icons-static-svg/icons/kimi.svg?raw'),
+  IconAntigravity: () => import('@lobehub/icons-static-svg/icons/antigravity.svg?raw'),
+  IconGitHubCopilot: () => import('@lobehub/icons-static-svg/icons/githubcopilot.svg?raw'),
   IconHuggingFace: () => import('@lobehub/icons-static-svg/icons/huggingface.svg?raw'),
   IconGranite: () => import('@lobehub/icons-static-svg/icons/ibm.svg?raw'),
 

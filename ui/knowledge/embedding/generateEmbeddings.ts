@@ -4,6 +4,7 @@ import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { describeModelError } from '#ui/models/call/describeModelError.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
+import { localEngines } from '#ui/models/discovery/localEngines.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID } from '../records/composeSettings.ts'
 import { isTransientEmbeddingTransportError, readEmbeddingTransportTags, tagEmbeddingTransportError } from './transportErrors.ts'
@@ -68,9 +69,11 @@ async function embedOnDevice(texts: string[], modelId: string): Promise<number[]
 }
 
 export async function generateLlamaCppEmbeddings(texts: string[], { id, providerId }: EmbeddingModelReference, signal?: AbortSignal): Promise<number[][]> {
-  const endpoint = (await findProvider(providerId))?.metadata.extras?.inferenceEndpoint
+  const provider = await findProvider(providerId)
+  const endpoint = provider?.metadata.extras?.inferenceEndpoint
   if (typeof endpoint !== 'string' || !endpoint)
     throw new Error('LLaMA.cpp inference endpoint is not configured.')
+  await (provider && await localEngines()?.findModelServer(provider))?.untilSettled()
   return withTimeLimit(texts, signal, async (signal) => {
     const response = await (getDesktopFetch() ?? fetch)(`${endpoint.replace(/\/+$/, '')}/v1/embeddings`, {
       method: 'POST',

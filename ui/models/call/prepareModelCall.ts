@@ -3,8 +3,10 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { CallParams } from './modelParams.ts'
 import { isStepCount, wrapLanguageModel } from 'ai'
+import { nameOfModelFile } from '#shared/models/nameOfModelFile.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
+import { localEngines } from '../discovery/localEngines.ts'
 import { applyNativeProviderTools } from '../providers/nativeProviderTools.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { addGeminiSearchTool } from '../thinking/geminiSearchTool.ts'
@@ -13,6 +15,7 @@ import { buildCallParams, findRegistryModel, mergeModelParams } from './buildCal
 import { toClientSettings } from './clientSettings.ts'
 import { ignoreUnknownPiecesMiddleware } from './ignoreUnknownPieces.ts'
 import { joinFastDeltasMiddleware } from './joinFastDeltas.ts'
+import { modelServerMiddleware } from './modelServer.ts'
 import { refuseLongWaitsMiddleware } from './refuseLongWaits.ts'
 import { toolPicturesMiddleware } from './toolPictures.ts'
 
@@ -77,14 +80,22 @@ export async function prepareModelCall({ messages, modelInfo, tools = {}, stepLi
     params: await buildCallParams({ modelInfo, provider, hasTools }),
     providerId: vendorId,
   })
-  const purpose = findRegistryModel(provider, modelInfo.id)?.metadata.purpose
+  const { purpose, label = nameOfModelFile(modelInfo.id) } = findRegistryModel(provider, modelInfo.id)?.metadata ?? {}
+  const server = await localEngines()?.findModelServer(provider)
+  const middleware = [
+    joinFastDeltasMiddleware,
+    ignoreUnknownPiecesMiddleware,
+    refuseLongWaitsMiddleware,
+    toolPicturesMiddleware(purpose?.vision === true),
+    ...server ? [modelServerMiddleware(server, { id: modelInfo.id, label })] : [],
+  ]
   return {
     provider,
     isStreaming: purpose?.streaming !== false,
     options: {
       ...toClientSettings(vendorId, call.params),
       ...hasTools ? toolSettings(allTools, call.params, stepLimit) : {},
-      model: typeof call.model === 'string' ? call.model : wrapLanguageModel({ model: call.model, middleware: [joinFastDeltasMiddleware, ignoreUnknownPiecesMiddleware, refuseLongWaitsMiddleware, toolPicturesMiddleware(purpose?.vision === true)] }),
+      model: typeof call.model === 'string' ? call.model : wrapLanguageModel({ model: call.model, middleware }),
       messages: call.messages,
       allowSystemInMessages: true,
       onWarning: ({ warnings }) => logDebug('The model call was adjusted', vendorId, modelInfo.id, warnings),

@@ -1,4 +1,5 @@
 import type { Answer, StandIn } from '#test/world/standIn.ts'
+import type { LocalEngines, ModelServer } from '../discovery/localEngines.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
 import type { MessageStreamingOptions } from './useMessageStreaming.ts'
@@ -6,11 +7,12 @@ import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { createOpenRouter } from '@openrouter/ai-sdk-provider'
 import { tool } from 'ai'
 import { createPinia, setActivePinia } from 'pinia'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { z } from 'zod'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
 import { getWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { createVendorFetch } from '../providers/vendorFetch.ts'
 import { useMessageStreaming } from './useMessageStreaming.ts'
@@ -186,6 +188,46 @@ describe('tools', () => {
     await connect(startOpenAICompatible())
     await run('m-tool', { tools: { look_up: toolOf(() => 'text') }, stepLimit: 1 })
     expect(server.requests).toHaveLength(1)
+  })
+})
+
+describe('an engine of this machine', () => {
+  const id = 'hub/models--acme--tiny/m-ok.gguf'
+  const loadFailure = { error: { code: 500, message: `model name=${id} failed to load` } }
+  const chat = async (answer: Answer | undefined, engine: Partial<ModelServer>) => {
+    await connect(startStandIn(answer ?? (() => {})))
+    provider = createTestModelProvider({ address: server.address, models: { [id]: {} }, metadata: { label: 'Tiny' } })
+    if (!answer)
+      await server.stop()
+    const findModelServer = async () => ({ name: 'LLaMA.cpp', section: 'studio3.settings.navigation.localEngines', untilSettled: async () => false, isRunning: async () => true, ...engine })
+    onTestFinished(openRoomForTest({ answers: { localEngines: () => ({ findModelServer }) as unknown as LocalEngines } }))
+    return (await run(id, { maxRetries: 1 })).at(-1)!
+  }
+
+  it.each<[string, RegExp, Answer | undefined, boolean]>([
+    ['refuses a request', /^Tiny takes no pictures$/, (_, response) => sendJson(response, { error: { message: `${id} takes no pictures` } }, 400), true],
+    ['is stopped', /^LLaMA.cpp is not running. Start it in the settings under "Local Engines"/, undefined, false],
+    ['runs, but cannot be reached', /cannot be reached/, undefined, true],
+    ['cannot load a model', /^LLaMA.cpp could not load Tiny\./, (_, response) => sendJson(response, loadFailure, 500), true],
+    ['lacks a model', /^LLaMA.cpp does not have Tiny any more/, (_, response) => sendJson(response, { error: { code: 400, message: `model '${id}' not found` } }, 400), true],
+  ])('says what to do when it %s', async (_, message, answer, isRunning) => {
+    expect((await chat(answer, { isRunning: async () => isRunning })).error?.message).toMatch(message)
+    expect(server.requests.length).toBeLessThan(2)
+  })
+
+  it('is waited for while it starts', async () => {
+    const events: string[] = []
+    const answer: Answer = (_, response) => {
+      events.push('asked')
+      sendJson(response, loadFailure, 500)
+    }
+    const untilSettled = async () => {
+      await new Promise(resolve => setTimeout(resolve, 50))
+      return events.push('started') > 0
+    }
+    await chat(answer, { untilSettled })
+    // The second time another server may answer.
+    expect(events).toEqual(['started', 'asked', 'started', 'asked'])
   })
 })
 

@@ -30,6 +30,18 @@ export interface InstallSummary {
   remotePercent: number
 }
 
+/** An engine of this machine, as those see it who call its models. */
+export interface ModelServer {
+  /** As users know it. */
+  name: string
+  /** Where it is started: the message key of a section of the settings. */
+  section: string
+  /** Ends when it has started, restarted or failed to; at once where nothing of it was going on. Answers whether there was. */
+  untilSettled: () => Promise<boolean>
+  /** Asked anew. One that is too busy to answer runs as well. */
+  isRunning: () => Promise<boolean>
+}
+
 /** What the local engines tell about their models, and do for other rooms. */
 export interface LocalEngines {
   isLocalAIInstalled: () => Promise<boolean>
@@ -43,6 +55,8 @@ export interface LocalEngines {
   /** Reactive, as is the summary. */
   isLocalAIServiceRunning: () => boolean
   activeInstallSummary: () => InstallSummary
+  /** The engine to which a provider leads; nothing for all that is elsewhere. */
+  findModelServer: (provider: LanguageModelProvider) => Promise<ModelServer | undefined>
   /** They end when the engine is being set up, not when it runs. */
   startLocalAISetup: (setup: EngineSetup) => Promise<Result<unknown>>
   startMLXSetup: (setup: EngineSetup) => Promise<Result<unknown>>

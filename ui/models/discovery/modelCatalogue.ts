@@ -73,6 +73,7 @@ export function findNonOllamaModelDetailsRegistry(vendorId: string, entry: Provi
     purpose: { ...entry.purpose ?? known?.purpose ?? { text: true, streaming: true }, ...efforts?.length ? { thinking: true } : {} },
     supportedReasoningEfforts: efforts,
     maxContextSize: entry.maxContextSize ?? known?.maxContextSize ?? null,
+    ...entry.frameImages && { frameImages: entry.frameImages },
     // The sign of a protocol tells nothing about a model; without a maker's its first letter stands for it.
     icon: PROTOCOLS.includes(vendorId) ? findModelLogo(entry.id) ?? null : findVendorLook(vendorId)?.icon ?? null,
   }

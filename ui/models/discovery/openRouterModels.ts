@@ -45,7 +45,8 @@ function toEntry(model: ListedModel, purpose: ModelPurposes): ProviderModelEntry
   const id = textIn(model, 'id')
   const supportedReasoningEfforts = effortsIn(model)
   const maxContextSize = contextSizeFromModelMetadata(model)
-  return id ? [{ id, label: labelOf(model, ['name'], id), purpose, ...supportedReasoningEfforts.length > 0 ? { supportedReasoningEfforts } : {}, ...maxContextSize ? { maxContextSize } : {} }] : []
+  const frameImages = textsIn(model.supported_frame_images)
+  return id ? [{ id, label: labelOf(model, ['name'], id), purpose, ...frameImages.length > 0 ? { frameImages } : {}, ...supportedReasoningEfforts.length > 0 ? { supportedReasoningEfforts } : {}, ...maxContextSize ? { maxContextSize } : {} }] : []
 }
 
 function mergeEntries(entries: ProviderModelEntry[]): ProviderModelEntry[] {
@@ -57,6 +58,8 @@ function mergeEntries(entries: ProviderModelEntry[]): ProviderModelEntry[] {
       continue
     }
     first.purpose = combinePurposes(first.purpose, entry.purpose)
+    if (entry.frameImages)
+      first.frameImages = entry.frameImages
     if (first.label === first.id)
       first.label = entry.label
   }

@@ -11,6 +11,7 @@ export const VENDOR_LOOKS = {
   deepseek: { label: 'DeepSeek', icon: 'IconDeepSeek' },
   groq: { label: 'Groq', icon: 'IconGroq' },
   xai: { label: 'xAI', icon: 'IconXAI' },
+  fal: { label: 'fal', icon: 'tabler:video' },
   openaiCompatible: { label: 'OpenAI Compatible', icon: 'IconOpenAICompatible' },
   lmStudio: { label: 'LM Studio', icon: 'IconLMStudio' },
   ollamaRemote: { label: 'Ollama', icon: 'IconOllama' },

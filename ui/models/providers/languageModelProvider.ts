@@ -18,6 +18,8 @@ export interface RegistryModel {
     supportedReasoningEfforts?: string[]
     maxContextSize?: number | null
     useResponsesApi?: boolean
+    /** Of a video model: the frames that can be given, in the vendor's words. */
+    frameImages?: string[]
     icon?: string | null
     details?: Record<string, unknown>
   }

@@ -6,6 +6,7 @@ import { fetchAnthropicModels, fetchDeepSeekModels, fetchGoogleModels, fetchOpen
 import { fetchLmStudioModels, fetchZivuCliProxyModels } from '../discovery/localServerModels.ts'
 import { fetchOpenAICompatibleModels } from '../discovery/openAICompatibleModels.ts'
 import { fetchOpenRouterModels } from '../discovery/openRouterModels.ts'
+import { SEEDANCE_MODELS } from '../discovery/seedanceModels.ts'
 import { VENDOR_LOOKS } from '../discovery/vendorLooks.ts'
 import { isZivuCliProxyProvider } from './providerKinds.ts'
 
@@ -47,6 +48,7 @@ const hosted = [
   define('deepseek', { ...withKey, modelsEndpoint: 'https://api.deepseek.com', modelsFetchFn: fetchDeepSeekModels }),
   define('groq', { ...withKey, modelsEndpoint: 'https://api.groq.com/openai/v1', modelsFetchFn: fetchOpenAICompatibleModels }),
   define('xai', { ...withKey, modelsEndpoint: 'https://api.x.ai/v1', modelsFetchFn: fetchXaiModels }),
+  define('fal', { ...withKey, modelsEndpoint: 'https://queue.fal.run', modelsFetchFn: async () => SEEDANCE_MODELS }),
 ]
 
 const ownServers = [

@@ -5,6 +5,9 @@ import { isZivuCliProxyProvider } from './providerKinds.ts'
 import { splitInferenceEndpoint } from './splitInferenceEndpoint.ts'
 import { createVendorFetch } from './vendorFetch.ts'
 
+/** For interfaces of a vendor that the client library does not know: where they are, and the headers that open them. */
+export interface DirectAccess { baseURL: string, headers: Record<string, string> }
+
 /** The client library's provider for one vendor, as far as the vendor goes. */
 export type VendorProvider = Partial<Omit<ProviderV4, 'languageModel'>> & {
   languageModel?: (modelId: string, params?: Record<string, unknown>) => LanguageModelV4
@@ -15,6 +18,8 @@ export type VendorProvider = Partial<Omit<ProviderV4, 'languageModel'>> & {
   interactions?: (modelId: string) => LanguageModelV4
   /** Makers of the tools that the vendor runs itself. */
   tools?: object
+  /** Missing without a key. */
+  direct?: DirectAccess
 }
 
 /** A record's own settings, with the values of environment variables filled in. */
@@ -56,6 +61,12 @@ function connectionOf({ credentials, extras }: VendorSettings): Connection {
     fetch: createVendorFetch(new URLSearchParams(query)),
   }
 }
+
+function directAccess({ baseURL, apiKey, headers }: Connection, address: string, keyHeader: (apiKey: string) => Record<string, string>): DirectAccess | undefined {
+  return apiKey ? { baseURL: baseURL ?? address, headers: { ...keyHeader(apiKey), ...headers } } : undefined
+}
+
+const bearerHeader = (apiKey: string) => ({ Authorization: `Bearer ${apiKey}` })
 
 function requireEndpoint({ baseURL }: Connection): string {
   if (!baseURL)
@@ -123,20 +134,30 @@ const vendors: Record<VendorId, (connection: Connection) => Promise<VendorProvid
     const { createAnthropic } = await import('@ai-sdk/anthropic')
     return createAnthropic({ baseURL, apiKey, fetch, headers: { 'anthropic-dangerous-direct-browser-access': 'true', ...headers } })
   },
-  googleGenerative: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/google')).createGoogle({ baseURL, apiKey, headers, fetch }),
+  googleGenerative: async (connection) => {
+    const { baseURL, apiKey, headers, fetch } = connection
+    const provider = (await import('@ai-sdk/google')).createGoogle({ baseURL, apiKey, headers, fetch })
+    return Object.assign(provider, { direct: directAccess(connection, 'https://generativelanguage.googleapis.com/v1beta', apiKey => ({ 'x-goog-api-key': apiKey })) })
+  },
   amazonBedrock: async ({ baseURL, headers, fetch, credentials }) => {
     const { createAmazonBedrock } = await import('@ai-sdk/amazon-bedrock')
     const { region, accessKeyId, secretAccessKey, sessionToken, apiKey, authMode } = credentials
     const access = authMode === 'apiKey' ? { apiKey: apiKey ?? '' } : { accessKeyId: accessKeyId ?? '', secretAccessKey: secretAccessKey ?? '', sessionToken: sessionToken || undefined }
     return createAmazonBedrock({ region: region ?? undefined, baseURL, headers, fetch, ...access })
   },
-  openRouter: async ({ baseURL, apiKey, headers, fetch }) => {
+  openRouter: async (connection) => {
+    const { baseURL, apiKey, headers, fetch } = connection
     const { createOpenRouter } = await import('@openrouter/ai-sdk-provider')
-    return createOpenRouter({ baseURL, apiKey, headers, fetch, compatibility: 'strict' })
+    return Object.assign(createOpenRouter({ baseURL, apiKey, headers, fetch, compatibility: 'strict' }), { direct: directAccess(connection, 'https://openrouter.ai/api/v1', bearerHeader) })
   },
   deepseek: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/deepseek')).createDeepSeek({ baseURL, apiKey, headers, fetch }),
   groq: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/groq')).createGroq({ baseURL, apiKey, headers, fetch }),
-  xai: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/xai')).createXai({ baseURL, apiKey, headers, fetch }),
+  xai: async (connection) => {
+    const { baseURL, apiKey, headers, fetch } = connection
+    return Object.assign((await import('@ai-sdk/xai')).createXai({ baseURL, apiKey, headers, fetch }), { direct: directAccess(connection, 'https://api.x.ai/v1', bearerHeader) })
+  },
+  // Only videos, which the media studio asks for itself.
+  fal: async connection => ({ direct: directAccess(connection, 'https://queue.fal.run', apiKey => ({ Authorization: `Key ${apiKey}` })) }),
   openaiCompatible: connection => openAICompatible(connection),
   lmStudio,
   ollamaRemote: ollama,

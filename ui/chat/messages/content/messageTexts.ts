@@ -1,13 +1,14 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { makeReadable } from '#ui/chat/render/copySelectedText.ts'
+import { useRendererStore } from '#ui/chat/render/rendererStore.ts'
 import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 
 /** A message as it reads, in markdown. */
-export function readableMarkdown({ role, content }: MessageNode): string {
-  const text = getMessageContentText(content)
-  return role === ASSISTANT_ROLE ? stripSourceMarkersFromText(text) : text
+export function readableMarkdown(message: MessageNode): string {
+  const text = textOfMessage(message)
+  return message.role === ASSISTANT_ROLE ? stripSourceMarkersFromText(text) : text
 }
 
 /** The rendered text as one takes it along. */
@@ -18,4 +19,12 @@ export function readableHtml(message: Element | null | undefined): string {
     return copy.innerHTML
   })
   return texts.join('\n')
+}
+
+/** The same for a message that does not stand on the page as a whole. */
+export async function renderReadableHtml(message: MessageNode): Promise<string> {
+  const copy = document.createElement('div')
+  copy.innerHTML = await useRendererStore().renderMarkdownAsHtml(readableMarkdown(message))
+  makeReadable(copy)
+  return copy.innerHTML
 }

@@ -1,52 +1,66 @@
-import { ref } from 'vue'
-import { requireDesktopApi } from '#ui/core/desktop.ts'
+import type { ImportTeller, ModelImport, ModelSource } from '../../localEngine.ts'
+import { computed, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { tellError, useAppToast } from '#ui/core/toast.ts'
-import { useLlamaCppModelsStore } from '../../llamaCpp/llamaCppModelsStore.ts'
+import { useImportsStore } from './importsStore.ts'
+import { pickModel } from './pickModel.ts'
 
 const text = (name: string, values = {}) => t(`modelHub.localModels.import.${name}`, values)
 
-/** Takes over model files that are on this machine already, one at a time. */
-export function useModelImport() {
-  const models = useLlamaCppModelsStore()
+/** Where models of the user's own go: to the engines of this machine, or to a server elsewhere. */
+export interface ImportTarget {
+  id: string
+  takesFolders: boolean
+  /** Asks what there is to ask, and only then begins. */
+  confirm?: (source: ModelSource, begin: () => unknown) => unknown
+  take: (source: ModelSource, tell: ImportTeller) => ReturnType<ModelImport>
+}
+
+/** Takes over models that the user has already. */
+export function useModelImport(target: () => ImportTarget, onImported: () => void) {
+  const { running } = useImportsStore()
   const isPicking = ref(false)
-  /** The name of the file that is being imported. */
-  const current = ref<string>()
+  const current = computed(() => running.get(target().id))
 
-  async function pickFile(): Promise<string | undefined> {
-    isPicking.value = true
-    const answer = await Result.from(() => requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { title: text('selectGguf'), properties: ['openFile'], filters: [{ name: text('modelFiles'), extensions: ['gguf'] }] }))
-    isPicking.value = false
-    if (answer.isOk)
-      return answer.value.filePaths[0]
-    logError('Failed to open file picker', answer.error)
-    tellError(text('pickerFailed'), 3000)
+  async function importModel(source: ModelSource): Promise<void> {
+    const { id, take } = target()
+    if (running.has(id))
+      return
+    const { name } = source
+    const tell: ImportTeller = progress => running.set(id, { name, ...progress })
+    tell({ step: text('importing') })
+    const imported = await runJob({ name: text('importing'), isQuiet: true }, () => take(source, tell))
+    running.delete(id)
+    const outcome = imported.unwrap(value => value, () => undefined)
+    if (!outcome)
+      return tellError(text('failed', { file: name, reason: imported.isErr ? imported.error.message : text('unusable') }), 8000)
+    const { isNew, message } = outcome
+    useAppToast().add({ severity: isNew ? 'success' : 'info', summary: t('done'), detail: message || text(isNew ? 'imported' : 'unchanged', { file: name }), life: 5000 })
+    onImported()
   }
 
-  /** Answers whether a model came in. */
-  async function importFile(path: string): Promise<boolean> {
-    const file = path.split(/[\\/]/).at(-1)!
-    current.value = file
-    const imported = await runJob({ name: text('importing'), isQuiet: true }, () => models.importFile(path))
-    current.value = undefined
-    if (imported.isErr) {
-      tellError(text('failed', { file, reason: imported.error.message }), 8000)
-      return false
-    }
-    const { isNew, message } = imported.value
-    useAppToast().add({ severity: isNew ? 'success' : 'info', summary: t('done'), detail: message || text(isNew ? 'imported' : 'unchanged', { file }), life: 5000 })
-    return true
-  }
-
-  /** Answers whether a model came in. */
-  async function pickAndImport(): Promise<boolean> {
+  async function pickAndImport(isFolder: boolean): Promise<void> {
     if (isPicking.value || current.value)
-      return false
-    const path = await pickFile()
-    return path !== undefined && importFile(path)
+      return
+    isPicking.value = true
+    const picked = await Result.from(() => pickModel(isFolder))
+    isPicking.value = false
+    if (picked.isErr) {
+      logError('Failed to open file picker', picked.error)
+      return tellError(text('pickerFailed'), 3000)
+    }
+    const source = picked.value
+    if (!source)
+      return
+    const begin = () => void importModel(source)
+    const { confirm } = target()
+    if (confirm)
+      await confirm(source, begin)
+    else
+      begin()
   }
 
   return { isPicking, current, pickAndImport }

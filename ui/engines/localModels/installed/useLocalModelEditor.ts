@@ -1,4 +1,5 @@
-import type { InstalledModel } from './useInstalledModels.ts'
+import type { InstalledModel } from '../../installedModel.ts'
+import type { ModelKeeper } from '../../localEngine.ts'
 import { computed, reactive, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -7,16 +8,13 @@ import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { checkLogoFile, readAsDataUrl } from '#ui/models/providerList/readLogoFile.ts'
 import { recordOfPurposes } from '#ui/models/purposes/modelPurposes.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-import { useLlamaCppModelsStore } from '../../llamaCpp/llamaCppModelsStore.ts'
-import { readChatTemplate, writeChatTemplate } from './chatTemplate.ts'
 
 const LOGO_TEXTS = 'modelHub.languageModelsProviders.list.logo'
 const REFUSED_LOGOS = { imageOnly: `${LOGO_TEXTS}.modelImageOnly`, tooLarge: `${LOGO_TEXTS}.modelTooLarge` }
 
 /** What is changed of one installed model, and how it is saved. */
-export function useLocalModelEditor(model: InstalledModel) {
+export function useLocalModelEditor(keeper: ModelKeeper, model: InstalledModel) {
   const registry = useLanguageModelsRegistryStore()
-  const models = useLlamaCppModelsStore()
 
   const form = reactive({ label: model.label, purposes: model.purposes, chatTemplate: '' })
   /** As it was opened or saved last. */
@@ -26,7 +24,7 @@ export function useLocalModelEditor(model: InstalledModel) {
   const templateState = ref<'loading' | 'ready' | 'failed'>('loading')
   const isSaving = ref(false)
 
-  void Result.from(() => readChatTemplate(model.path)).then((read) => {
+  void Result.from(async () => await keeper.readChatTemplate?.(model.id) ?? '').then((read) => {
     templateState.value = read.isOk ? 'ready' : 'failed'
     if (read.isErr)
       return logError('Could not read model chat template', read.error)
@@ -60,8 +58,8 @@ export function useLocalModelEditor(model: InstalledModel) {
     const next = known.some(({ id }) => id === model.id) ? known.map(other => other.id === model.id ? entry : other) : [...known, entry];
     (await registry.updateLanguageModelProvider(providerId, { models: next }, {})).unwrap()
     Object.assign(saved, { label: form.label.trim(), purposes: form.purposes })
-    // The server is told which models make embeddings.
-    void models.checkModels()
+    // The engine is told which models make embeddings.
+    void keeper.checkModels?.()
   }
 
   /** What was saved before a failure stays saved; the rest stays in the form. */
@@ -70,7 +68,7 @@ export function useLocalModelEditor(model: InstalledModel) {
     const done = await Result.from(async () => {
       if (isTemplateChanged.value) {
         const text = form.chatTemplate
-        await writeChatTemplate(model.path, text)
+        await keeper.writeChatTemplate?.(model.id, text)
         saved.chatTemplate = text
       }
       if (model.providerId && (isLabelChanged.value || arePurposesChanged.value))

@@ -2,7 +2,7 @@ import type { ModelHub } from '#test/world/modelHub.ts'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { startModelHub } from '#test/world/modelHub.ts'
-import { listModelFiles, readModelCard, searchPublicModels } from './publicModels.ts'
+import { listModelFiles, listWholeModel, readModelCard, searchPublicModels } from './publicModels.ts'
 
 let hub: ModelHub
 beforeAll(async () => {
@@ -19,6 +19,7 @@ beforeAll(async () => {
     },
     'other/Tiny-GGUF': { 'a.gguf': '' },
     'gated/Tiny-GGUF': { 'a.gguf': '' },
+    'mlx-community/Tiny-4bit': { 'model.safetensors': '44444', 'config.json': '{}' },
     'acme/tiny': { 'model.safetensors': '', 'README.txt': '' },
   } })
   overrideAddresses({ modelHub: hub.address })
@@ -45,6 +46,11 @@ it('lists each model of a repository once, with the size of all its parts', asyn
     { path: 'big/Tiny-BF16-00001-of-00002.gguf', label: 'BF16', size: 16 },
   ])
   expect(await listModelFiles('acme/tiny')).toEqual([])
+})
+
+it('finds whole repositories for engines that read them, by those who convert them', async () => {
+  expect(await searchPublicModels('tiny', ['mlx', 'gguf'])).toMatchObject([{ id: 'other/Tiny-GGUF', format: 'gguf' }, { id: 'acme/Tiny-GGUF' }, { id: 'mlx-community/Tiny-4bit', format: 'mlx' }])
+  expect(await listWholeModel('mlx-community/Tiny-4bit')).toEqual([{ path: '', label: '4bit', size: 5 }])
 })
 
 it('reads the card of a model that has one', async () => {

@@ -1,3 +1,4 @@
+import type { LocalEngine } from '../../localEngine.ts'
 import { z } from 'zod'
 import { addressOf } from '#shared/addresses.ts'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
@@ -15,7 +16,14 @@ const searchAnswer = z.object({
   gated: z.union([z.boolean(), z.string()]).optional(),
 }).array()
 
-export type PublicModel = Omit<z.infer<typeof searchAnswer>[number], 'gated'>
+type HubFormat = LocalEngine['hubFormat']
+
+export interface PublicModel extends Omit<z.infer<typeof searchAnswer>[number], 'gated'> {
+  format: HubFormat | 'ollama'
+  /** Those of Ollama's library have a sentence about them, and tags in place of files. */
+  description?: string
+  tags?: string[]
+}
 
 /** A model of a repository as the engine loads it. Large ones lie in several files and are named by the first. */
 export interface PublicModelFile {
@@ -40,13 +48,22 @@ function readQuery(query: string): { search: string, author?: string } {
   return author && name ? { search: name, author } : { search: query }
 }
 
-/** Public repositories with models for llama.cpp, the most used first. */
-export async function searchPublicModels(query: string): Promise<PublicModel[]> {
-  const parameters = new URLSearchParams({ filter: 'gguf', ...readQuery(query), sort: 'downloads', direction: '-1', limit: String(MAX_RESULTS) })
+/** Who converts models for Apple's chips; elsewhere the same form holds those that no engine here reads. */
+const MLX_AUTHOR = 'mlx-community'
+
+async function searchIn(format: HubFormat, query: string): Promise<PublicModel[]> {
+  const search = format === 'mlx' ? { filter: 'safetensors', author: MLX_AUTHOR, ...readQuery(query) } : { filter: 'gguf', ...readQuery(query) }
+  const parameters = new URLSearchParams({ ...search, sort: 'downloads', direction: '-1', limit: String(MAX_RESULTS) })
   for (const field of ['downloads', 'likes', 'gated'])
     parameters.append('expand', field)
   const found = searchAnswer.parse(await (await ask(`api/models?${parameters}`)).json())
-  return found.filter(({ gated }) => String(gated) === 'false').sort((a, b) => b.downloads - a.downloads)
+  return found.filter(({ gated }) => String(gated) === 'false').map(model => ({ ...model, format }))
+}
+
+/** Public repositories with models in these forms, the most used first. One that has both is listed with files to choose from. */
+export async function searchPublicModels(query: string, formats: HubFormat[] = ['gguf']): Promise<PublicModel[]> {
+  const found = (await Promise.all(formats.toSorted().map(format => searchIn(format, query)))).flat()
+  return [...new Map(found.toReversed().map(model => [model.id, model])).values()].toReversed().sort((a, b) => b.downloads - a.downloads)
 }
 
 const filesAnswer = z.object({ type: z.string(), path: z.string(), size: z.number().default(0) }).array()
@@ -73,6 +90,13 @@ export async function listModelFiles(id: string): Promise<PublicModelFile[]> {
     models.set(whole, { path: first?.path ?? path, label: labelOf(path), size: (first?.size ?? 0) + size })
   }
   return [...models.values()].sort((a, b) => a.size - b.size)
+}
+
+/** An engine that reads whole repositories has nothing to choose. */
+export async function listWholeModel(id: string): Promise<PublicModelFile[]> {
+  const files = filesAnswer.parse(await (await ask(`api/models/${id}/tree/main?recursive=true`)).json())
+  const weights = files.filter(({ path }) => path.endsWith('.safetensors'))
+  return weights.length > 0 ? [{ path: '', label: /\d-?bit/i.exec(id)?.[0] ?? 'MLX', size: weights.reduce((sum, { size }) => sum + size, 0) }] : []
 }
 
 /** What its authors say of a model, without the facts for machines at the start; empty where they say nothing. */

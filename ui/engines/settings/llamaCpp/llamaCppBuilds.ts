@@ -22,4 +22,4 @@ export function llamaCppBuilds({ isMac, isWin, isWinArm64 }: Pick<DesktopFlags, 
 }
 
 /** On Windows the libraries for NVIDIA's cards come in an archive of their own. */
-export const needsCudaRuntime = (variant?: LlamaCppVariant): boolean => Boolean(variant?.startsWith('cuda-'))
+export const needsCudaRuntime = (variant?: string): boolean => Boolean(variant?.startsWith('cuda-'))

@@ -7,6 +7,7 @@ import { Result } from '#ui/core/result.ts'
 import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useLlamaCppServiceStore } from '../../llamaCpp/llamaCppServiceStore.ts'
 import { offerForm } from '../engineForm.ts'
+import { findWrongOrigin } from '../findWrongOrigin.ts'
 import { readVariables } from './readVariables.ts'
 
 interface Fields extends NetworkConfigs {
@@ -46,6 +47,7 @@ export function useLlamaCppForm() {
 
   const hasChanges = computed(() => JSON.stringify(fields.value) !== JSON.stringify(stored.value))
   const variables = computed(() => readVariables(fields.value.advanced))
+  const canSave = computed(() => variables.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins))
 
   function discard(): void {
     stored.value = fieldsOf(server.info)
@@ -54,7 +56,7 @@ export function useLlamaCppForm() {
   watch(() => server.info, () => hasChanges.value || discard())
 
   async function save(): Promise<void> {
-    if (!hasChanges.value || isSaving.value || !variables.value)
+    if (!hasChanges.value || isSaving.value || !canSave.value)
       return
     isSaving.value = true
     const { advanced, keepAliveTimeout, ...configs } = withoutGaps(fields.value)
@@ -75,6 +77,6 @@ export function useLlamaCppForm() {
     tellDone(t('sharedService.configs.saved', { service }), 5000)
   }
 
-  offerForm(reactive({ hasChanges, isSaving, canSave: computed(() => variables.value !== undefined), save, discard }))
+  offerForm(reactive({ hasChanges, isSaving, canSave, save, discard }))
   return { fields, problem: computed(() => variables.value ? undefined : t('sharedService.configs.invalidJson')) }
 }

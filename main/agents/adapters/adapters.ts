@@ -1,0 +1,85 @@
+import type { ACPAdapterRuntimeInfo, ACPAdapterUpdateResult, AdapterAgentId } from '#shared/agents/adapters.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { AgentClient } from '../connectAgent.ts'
+import { ACPError } from '../acpError.ts'
+import { buildACPCommandEnv } from '../connection/agentEnvironment.ts'
+import { ADAPTERS } from './adapterCatalogue.ts'
+import { createKeptAdapters } from './keptAdapters.ts'
+import { findNpxProblem, npxCommand, readNewestVersion } from './npx.ts'
+
+export interface AgentCommand { command: string, args?: string[], env?: Record<string, string>, startLimitMs?: number }
+
+const agentIds = Object.keys(ADAPTERS) as AdapterAgentId[]
+
+/** Adapters come through npx, always the newest; where that is impossible, one is fetched and kept. */
+export function createAdapters({ folder, log }: { folder: string, log: DesktopLogger }) {
+  const kept = createKeptAdapters({ folder, log })
+
+  async function findKeptCommand(agentId: AdapterAgentId): Promise<AgentCommand> {
+    const { path } = await kept.find(agentId) ?? await kept.fetch(agentId)
+    return { command: path }
+  }
+
+  async function connect(agentId: AdapterAgentId, start: (command: AgentCommand) => Promise<AgentClient>): Promise<AgentClient> {
+    const npxProblem = await findNpxProblem(agentId, await buildACPCommandEnv(log))
+    if (npxProblem) {
+      const command = await findKeptCommand(agentId).catch((error) => {
+        log.warn(`There is no adapter for ${agentId}:`, error)
+        throw new ACPError('SESSION_ERROR', `${npxProblem}. Install it to run this agent.`, { recoverable: true, originalError: error })
+      })
+      return start(command)
+    }
+    try {
+      return await start(npxCommand(agentId))
+    }
+    catch (error) {
+      // Its program has not even begun to speak, so npm may not have got it.
+      if (!(error instanceof ACPError) || error.type !== 'CONNECTION_FAILED')
+        throw error
+      const command = await findKeptCommand(agentId).catch(() => undefined)
+      if (!command)
+        throw error
+      log.warn(`npx could not start the adapter for ${agentId}; the kept one is used:`, error)
+      return start(command)
+    }
+  }
+
+  async function readInfo(agentId: AdapterAgentId, env: NodeJS.ProcessEnv): Promise<ACPAdapterRuntimeInfo> {
+    const { npmPackage } = ADAPTERS[agentId]
+    const npxProblem = await findNpxProblem(agentId, env)
+    const version = npxProblem ? undefined : await readNewestVersion(agentId, env)
+    if (version)
+      return { agentId, npmPackage, status: 'ready', version }
+    const found = await kept.find(agentId)
+    const message = npxProblem ?? `Could not resolve ${npmPackage} from npm`
+    return { agentId, npmPackage, message, status: found ? 'fallback' : 'unavailable', ...found?.version && { version: found.version } }
+  }
+
+  async function readInfos(): Promise<ACPAdapterRuntimeInfo[]> {
+    const env = await buildACPCommandEnv(log)
+    return Promise.all(agentIds.map(agentId => readInfo(agentId, env)))
+  }
+
+  /** What npx runs is new at each start by itself. */
+  async function update(): Promise<ACPAdapterUpdateResult> {
+    const result: ACPAdapterUpdateResult = { updated: [], failed: [] }
+    for (const { agentId, status, message = '' } of await readInfos()) {
+      try {
+        if (status !== 'ready' && !ADAPTERS[agentId].project)
+          throw new Error(message)
+        if (status !== 'ready')
+          await kept.fetch(agentId)
+        result.updated.push(agentId)
+      }
+      catch (error) {
+        log.warn(`The adapter for ${agentId} could not be updated:`, error)
+        result.failed.push({ agentId, message: (error as Error).message })
+      }
+    }
+    return result
+  }
+
+  return { connect, readInfos, update }
+}
+
+export type Adapters = ReturnType<typeof createAdapters>

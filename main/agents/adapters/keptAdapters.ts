@@ -1,0 +1,89 @@
+import type { AdapterAgentId } from '#shared/agents/adapters.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { AdapterRelease } from './releaseAsset.ts'
+import { execFile } from 'node:child_process'
+import { chmod, mkdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { addressOf } from '#shared/addresses.ts'
+import { applicationName } from '../../shell/identity.ts'
+import { outsideFetch } from '../../shell/outsideFetch.ts'
+import { untar, unzip } from '../../shell/system/archives.ts'
+import { createDownloads } from '../../shell/system/downloads.ts'
+import { pathExists } from '../../shell/system/files.ts'
+import { parseVersion } from '../parseVersion.ts'
+import { ADAPTERS } from './adapterCatalogue.ts'
+import { findReleaseAsset } from './releaseAsset.ts'
+
+const START_LIMIT_MS = 10_000
+const PATIENCE_MS = 60_000
+
+interface KeptAdapter { path: string, version?: string }
+
+/** Adapters as programs of their own, for machines on which npx cannot run them. */
+export function createKeptAdapters({ folder, log }: { folder: string, log: DesktopLogger }) {
+  const fetches = new Map<AdapterAgentId, Promise<KeptAdapter>>()
+  const fileName = (agentId: AdapterAgentId) => `${ADAPTERS[agentId].binaryName}${process.platform === 'win32' ? '.exe' : ''}`
+
+  /** Nothing when it is missing, or made for another system: then it does not even start. */
+  async function look(path: string): Promise<KeptAdapter | undefined> {
+    if (!await pathExists(path))
+      return undefined
+    try {
+      const { stdout } = await promisify(execFile)(path, ['--version'], { timeout: START_LIMIT_MS, windowsHide: true })
+      return { path, version: parseVersion(stdout) }
+    }
+    catch (error) {
+      log.warn(`The adapter ${path} does not run on this machine:`, error)
+      return undefined
+    }
+  }
+
+  async function fetchNewest(agentId: AdapterAgentId): Promise<KeptAdapter> {
+    const { project } = ADAPTERS[agentId]
+    if (!project)
+      throw new Error('This adapter comes only through npm')
+    const response = await outsideFetch(`${addressOf('gitHubApi')}/repos/${project}/releases/latest`, { headers: { 'user-agent': applicationName }, signal: AbortSignal.timeout(PATIENCE_MS) })
+    if (!response.ok)
+      throw new Error(`GitHub does not tell the newest release of ${project}: ${response.status}`)
+    const asset = findReleaseAsset(await response.json() as AdapterRelease)
+
+    const unfinished = join(folder, `${agentId}.new`)
+    const archive = join(unfinished, asset.name)
+    const binary = join(unfinished, fileName(agentId))
+    try {
+      await rm(unfinished, { recursive: true, force: true })
+      await mkdir(unfinished, { recursive: true })
+      await createDownloads({ log })(asset.address, archive, { sha256: asset.sha256 })
+      if (/\.(?:tar\.gz|tgz)$/.test(asset.name))
+        await untar(archive, unfinished, log)
+      else if (asset.name.endsWith('.zip'))
+        await unzip(archive, unfinished, log)
+      else if (archive !== binary)
+        await rename(archive, binary)
+      await chmod(binary, 0o755)
+      if (!await look(binary))
+        throw new Error('The downloaded adapter does not run on this machine')
+      if (archive !== binary)
+        await rm(archive, { force: true })
+      await rm(join(folder, agentId), { recursive: true, force: true })
+      await rename(unfinished, join(folder, agentId))
+    }
+    finally {
+      await rm(unfinished, { recursive: true, force: true })
+    }
+    return (await find(agentId))!
+  }
+
+  const find = (agentId: AdapterAgentId) => look(join(folder, agentId, fileName(agentId)))
+
+  return {
+    find,
+    /** Puts the newest one in the place of the one that is kept. Whoever asks meanwhile gets the same one. */
+    fetch(agentId: AdapterAgentId): Promise<KeptAdapter> {
+      const fetch = fetches.get(agentId) ?? fetchNewest(agentId).finally(() => fetches.delete(agentId))
+      fetches.set(agentId, fetch)
+      return fetch
+    },
+  }
+}

@@ -1,0 +1,42 @@
+import type { AdapterAgentId } from '#shared/agents/adapters.ts'
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import { resolveCommandPath } from '../../shell/system/commandPaths.ts'
+import { ADAPTERS } from './adapterCatalogue.ts'
+
+const LOOK_LIMIT_MS = 5000
+const REGISTRY_LIMIT_MS = 15_000
+/** The first start of an adapter brings up to 250 MB. */
+const DOWNLOAD_LIMIT_MS = 15 * 60_000
+
+/** On Windows both are scripts, which only a shell can run. */
+const run = (command: string, args: string[], env: NodeJS.ProcessEnv, timeout: number) => promisify(execFile)(command, args, { env, timeout, shell: process.platform === 'win32', windowsHide: true })
+
+/** Why the user's machine cannot run an adapter by npx; nothing when it can. */
+export async function findNpxProblem(agentId: AdapterAgentId, env: NodeJS.ProcessEnv): Promise<string | undefined> {
+  if (!await resolveCommandPath('npx', env))
+    return 'Node.js with npx is not available'
+  const { minimumNodeMajor } = ADAPTERS[agentId]
+  if (!minimumNodeMajor)
+    return undefined
+  const { stdout } = await run('node', ['--version'], env, LOOK_LIMIT_MS).catch(() => ({ stdout: '' }))
+  const major = Number.parseInt(stdout.trim().replace(/^v/i, ''))
+  return major >= minimumNodeMajor ? undefined : `Node.js ${minimumNodeMajor} or newer is required; detected ${major ? `version ${major}` : 'an unknown version'}`
+}
+
+export function npxCommand(agentId: AdapterAgentId) {
+  return {
+    command: 'npx',
+    args: [`${ADAPTERS[agentId].npmPackage}@latest`],
+    // Without a network npm takes the copy that it has kept, but would first wait for more than a minute.
+    // The agent's own commands get these settings, too, so it still tries again.
+    env: { npm_config_yes: 'true', npm_config_fetch_retry_mintimeout: '1000', npm_config_fetch_retry_maxtimeout: '1000' },
+    startLimitMs: DOWNLOAD_LIMIT_MS,
+  }
+}
+
+/** The newest version in the registry; nothing when that cannot be asked. */
+export async function readNewestVersion(agentId: AdapterAgentId, env: NodeJS.ProcessEnv): Promise<string | undefined> {
+  const { stdout } = await run('npm', ['view', npxCommand(agentId).args[0]!, 'version'], env, REGISTRY_LIMIT_MS).catch(() => ({ stdout: '' }))
+  return stdout.trim() || undefined
+}

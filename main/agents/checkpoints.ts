@@ -1,0 +1,62 @@
+import type { ACPSessionInfo, RestoreCheckpointRequest } from '#shared/channels/agents.ts'
+import type { OpenSessions } from './openSessions.ts'
+import type { OwnSessions } from './ownSessions.ts'
+import { supportsCheckpoints } from '#shared/agents/agentIds.ts'
+import { ACPError, asGone } from './acpError.ts'
+
+function requireSupport(agentId: string): void {
+  if (!supportsCheckpoints(agentId))
+    throw new ACPError('SESSION_ERROR', 'This agent cannot go back to an earlier turn', { recoverable: true })
+}
+
+/** Copies of sessions, to which the user can go back. */
+export function createCheckpoints({ open, own }: { open: OpenSessions, own: OwnSessions }) {
+  async function create(sessionId: string): Promise<{ checkpointId: string }> {
+    const { agentId, agent, client } = open.get(sessionId)
+    requireSupport(agentId)
+    const { workspacePath } = client.session(sessionId)!
+    return open.pool.run(agent, async () => {
+      const { sessionId: checkpointId } = await client.forkSession({ sessionId, workspacePath })
+      await own.add(checkpointId, { kind: 'checkpoint', of: sessionId })
+      // Each open one keeps a program of its own.
+      await client.closeSession(checkpointId)
+      return { checkpointId }
+    })
+  }
+
+  /** The work goes on in a copy: the checkpoint itself would grow with it. */
+  async function restore({ checkpointId, sessionId, ...request }: RestoreCheckpointRequest): Promise<ACPSessionInfo> {
+    requireSupport(request.agentId)
+    if (sessionId && open.lookUp(sessionId)?.giveUp)
+      throw new ACPError('SESSION_ERROR', 'The agent is still at work', { recoverable: true })
+    const info = await open.begin(request, (client, start) => client.forkSession({ ...start, sessionId: checkpointId })).catch(asGone)
+    await own.add(info.id, { kind: 'unused' })
+    if (sessionId)
+      await replace(sessionId, info.id)
+    return info
+  }
+
+  async function replace(sessionId: string, nextId: string): Promise<void> {
+    await own.moveCheckpoints(sessionId, nextId)
+    // The user's own session stays, also for other programs.
+    const isDeleted = await own.kindOf(sessionId) !== undefined
+    const isForgotten = open.lookUp(sessionId) ? await open.leave(sessionId, { isDeleted }) : isDeleted && await open.get(nextId).client.deleteSession(sessionId).catch(() => false)
+    if (isForgotten)
+      await own.forget(sessionId)
+  }
+
+  /** Nobody can go back to them any more. */
+  async function removeOf(sessionId: string): Promise<void> {
+    const ids = await own.checkpointsOf(sessionId)
+    if (ids.length === 0)
+      return
+    await open.ask('claude', async (client) => {
+      for (const id of ids) {
+        if (await client.deleteSession(id))
+          await own.forget(id)
+      }
+    })
+  }
+
+  return { create, restore, removeOf }
+}

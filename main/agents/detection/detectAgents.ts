@@ -1,0 +1,72 @@
+import type { CodingAgentId } from '#shared/agents/agentIds.ts'
+import type { ACPLocalProvider } from '#shared/agents/localProviders.ts'
+import type { ACPAgentInfo } from '#shared/channels/agents.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { LocalProviderProbe } from './localProviders.ts'
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import { ACP_AGENT_IDS } from '#shared/agents/agentIds.ts'
+import { localAgentIdOf } from '#shared/agents/localProviders.ts'
+import { resolveCommandPath } from '../../shell/system/commandPaths.ts'
+import { findNpxProblem } from '../adapters/npx.ts'
+import { ACP_AGENT_CONFIGS } from '../agentCatalogue.ts'
+import { buildACPCommandEnv } from '../connection/agentEnvironment.ts'
+import { parseVersion } from '../parseVersion.ts'
+import { readClaudeModels } from './claudeModels.ts'
+
+/** Some load all of themselves first, and all are asked at once. */
+const VERSION_LIMIT_MS = 15_000
+
+async function detectAgent(id: CodingAgentId, env: NodeJS.ProcessEnv): Promise<ACPAgentInfo> {
+  const { name, detectCommand } = ACP_AGENT_CONFIGS[id]
+  if (!await resolveCommandPath(detectCommand, env))
+    return { id, name, isInstalled: false, warnings: [] }
+  const info: ACPAgentInfo = { id, name, isInstalled: true, warnings: [], ...id === 'claude' && { models: await readClaudeModels(env) } }
+  const warn = (message: string): ACPAgentInfo => ({ ...info, warnings: [{ type: 'version_detection_failed', message }] })
+  try {
+    const { stdout } = await promisify(execFile)(detectCommand, ['--version'], { env, timeout: VERSION_LIMIT_MS, shell: process.platform === 'win32' })
+    const version = parseVersion(stdout)
+    return version || !stdout.trim() ? { ...info, version } : warn('Version format not recognized. Agent may still work.')
+  }
+  catch {
+    return warn('Could not determine version. Agent may not be properly configured.')
+  }
+}
+
+interface DetectRequest { forceRefresh?: boolean, localProviders?: ACPLocalProvider[] }
+
+/** Looks for coding agents on the user's search path, once, and for local models each time. */
+export function createAgentDetector({ probe, log }: { probe: LocalProviderProbe, log: DesktopLogger }) {
+  let detection: Promise<ACPAgentInfo[]> | undefined
+
+  async function detectPrograms() {
+    const env = await buildACPCommandEnv(log)
+    return Promise.all(ACP_AGENT_IDS.map(id => detectAgent(id, env)))
+  }
+
+  /** Claude's program speaks with any model server that knows its protocol. */
+  async function detectLocalAgents(providers: ACPLocalProvider[], isForced: boolean): Promise<ACPAgentInfo[]> {
+    const [problem, states] = await Promise.all([
+      buildACPCommandEnv(log).then(env => findNpxProblem('claude', env)),
+      Promise.all(providers.map(provider => probe(provider, isForced))),
+    ])
+    return providers.map((provider, index) => {
+      const { isReachable, apiStyle, models } = states[index]!
+      return {
+        id: localAgentIdOf(provider),
+        name: provider.name,
+        isInstalled: isReachable,
+        models,
+        warnings: isReachable && problem ? [{ type: 'adapter_unavailable', message: problem }] : [],
+        localProvider: { ...provider, ...apiStyle && { apiStyle } },
+      }
+    })
+  }
+
+  return async ({ forceRefresh = false, localProviders = [] }: DetectRequest): Promise<ACPAgentInfo[]> => {
+    if (!detection || forceRefresh)
+      detection = detectPrograms()
+    const [programs, localAgents] = await Promise.all([detection, localProviders.length > 0 ? detectLocalAgents(localProviders, forceRefresh) : []])
+    return [...programs, ...localAgents]
+  }
+}

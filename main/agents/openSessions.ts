@@ -1,0 +1,204 @@
+import type { ACPAgentId } from '#shared/agents/agentIds.ts'
+import type { ACPSessionEndedEvent, ACPSessionInfo, CreateSessionRequest } from '#shared/channels/agents.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { ProcessGuard } from '../shell/system/processGuard.ts'
+import type { Adapters } from './adapters/adapters.ts'
+import type { PooledAgent } from './agentPool.ts'
+import type { AgentClient, AgentEvents, SessionStart } from './connectAgent.ts'
+import type { LocalProviderProbe } from './detection/localProviders.ts'
+import type { LocalModels } from './localModels.ts'
+import type { SessionMemory } from './memory/sessionMemory.ts'
+import type { AgentSession } from './session/agentSession.ts'
+import { mkdir, rm } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { isLocalAgentId } from '#shared/agents/agentIds.ts'
+import { ACPError, SessionGoneError } from './acpError.ts'
+import { createAgentPool } from './agentPool.ts'
+import { chooseLocalModel, withLocalModels } from './localModels.ts'
+import { createSessionMemory } from './memory/sessionMemory.ts'
+import { chooseFirstMode, setOption } from './session/sessionChoices.ts'
+import { agentNameOf, startAgent, startKeyOf } from './startAgent.ts'
+
+interface OpenSession {
+  agentId: ACPAgentId
+  agentName: string
+  agent: PooledAgent
+  client: AgentClient
+  createdAt: number
+  /** When its last turn ended. */
+  usedAt: number
+  /** The session that was asked for, when this is a copy of it. */
+  sourceSessionId?: string
+  localModels?: LocalModels
+  memory?: SessionMemory
+  hasMemoryTool: boolean
+  modeProblem?: string
+  /** Ends a turn that the agent does not end itself. */
+  giveUp?: () => void
+}
+
+export interface OpenSessionsOptions extends AgentEvents {
+  /** All that the program keeps for agents. */
+  folder: string
+  adapters: Adapters
+  probe: LocalProviderProbe
+  guard: ProcessGuard
+  log: DesktopLogger
+  onSessionEnd: (event: ACPSessionEndedEvent) => void
+}
+
+/** Some agents run a program for each, of up to 190 MB. What is closed goes on with its next prompt. */
+const MOST_SESSIONS = 8
+
+type Place = Pick<CreateSessionRequest, 'agentId' | 'workspacePath' | 'conversationId'>
+export interface ModelChoice { sessionId: string, modelId?: string, reasoning?: string }
+
+const folderName = (text: string) => text.toLowerCase().replace(/[^a-z0-9_-]+/g, '-').replace(/^-+|-+$/g, '') || 'session'
+
+/** The sessions in which agents work or could at once, and the agents' processes. */
+export function createOpenSessions({ folder, adapters, probe, guard, log, onSessionEnd, ...events }: OpenSessionsOptions) {
+  const sessions = new Map<string, OpenSession>()
+  // A killed program has left its own behind.
+  const memoriesFolder = join(folder, 'memories')
+  const isTidy = rm(memoriesFolder, { recursive: true, force: true }).catch(error => log.warn('Old memories could not be removed:', error))
+  const pool = createAgentPool({
+    onSessionEnd(event) {
+      const session = sessions.get(event.sessionId)
+      session?.giveUp?.()
+      void session?.memory?.remove()
+      sessions.delete(event.sessionId)
+      onSessionEnd(event)
+    },
+  })
+
+  function get(sessionId: string): OpenSession {
+    const session = sessions.get(sessionId)
+    if (!session)
+      throw new SessionGoneError('No active session')
+    return session
+  }
+
+  function infoOf(sessionId: string): ACPSessionInfo {
+    const { agentId, agentName, client, createdAt, sourceSessionId, localModels, hasMemoryTool, modeProblem } = get(sessionId)
+    const { workspacePath, configOptions, availableModes, currentModeId, availableCommands } = client.session(sessionId)!
+    return {
+      id: sessionId,
+      agentId,
+      agentName,
+      workspacePath,
+      createdAt,
+      ...sourceSessionId && { sourceSessionId },
+      promptCapabilities: client.capabilities.promptCapabilities,
+      configOptions: localModels ? withLocalModels(configOptions, localModels) : configOptions,
+      modeState: { availableModes, currentModeId },
+      availableCommands,
+      ...modeProblem && { modeProblem },
+      hasMemoryTool,
+    }
+  }
+
+  /** Without a folder of the user's, each conversation gets one of the program's. */
+  async function folderFor({ agentId, workspacePath, conversationId }: Place): Promise<string> {
+    if (workspacePath?.trim())
+      return resolve(workspacePath.trim())
+    const path = join(folder, 'sessions', folderName(agentId), conversationId ? folderName(conversationId) : '')
+    await mkdir(path, { recursive: true })
+    return path
+  }
+
+  /** Lets the agent do something for which it needs no session of the user's. */
+  async function ask<Result>(agentId: ACPAgentId, task: (client: AgentClient) => Promise<Result>, { keepsAgentMs = 0 } = {}): Promise<Result> {
+    const workspacePath = await folderFor({ agentId })
+    const agent = pool.get(startKeyOf({ agentId }), () => startAgent({ agentId }, { workspacePath, adapters, guard, log, ...events }))
+    try {
+      return await pool.run(agent, task)
+    }
+    finally {
+      setTimeout(() => void pool.endIfUnused(agent), keepsAgentMs).unref()
+    }
+  }
+
+  /** Opens a session in whatever way, and then gives it all that was chosen for it. */
+  async function begin(request: CreateSessionRequest, openSession: (client: AgentClient, start: SessionStart) => Promise<AgentSession>): Promise<ACPSessionInfo> {
+    const { agentId, localProvider, userPersonaMemory } = request
+    const agentName = agentNameOf(request)
+    const workspacePath = await folderFor(request)
+    const localModels = localProvider && isLocalAgentId(agentId) ? chooseLocalModel(request.model, localProvider, (await probe(localProvider)).models) : undefined
+    const start = { agentId, localProvider, model: localModels?.current ?? request.model }
+    const agent = pool.get(startKeyOf(start), () => startAgent(start, { workspacePath, adapters, guard, log, ...events }))
+    let memory: SessionMemory | undefined
+    try {
+      return await pool.run(agent, async (client) => {
+        await isTidy
+        memory = userPersonaMemory && await createSessionMemory(memoriesFolder, userPersonaMemory)
+        const { sessionId } = await openSession(client, { workspacePath, mcpServers: memory ? [memory.server] : [] })
+        agent.sessionIds.add(sessionId)
+        sessions.set(sessionId, { agentId, agentName, agent, client, createdAt: Date.now(), usedAt: Date.now(), localModels, memory, hasMemoryTool: false })
+        await choose(sessionId, request)
+        void closeOldest(agent)
+        // Gemini begins only when its tools are there, and takes none in a folder that it does not trust.
+        get(sessionId).hasMemoryTool = await memory?.isKnownToAgent({ waits: agentId !== 'gemini' }) ?? false
+        return infoOf(sessionId)
+      })
+    }
+    catch (error) {
+      await memory?.remove()
+      await pool.endIfUnused(agent)
+      throw error
+    }
+  }
+
+  async function closeOldest({ sessionIds }: PooledAgent): Promise<void> {
+    const idle = [...sessionIds].filter(id => sessions.get(id) && !sessions.get(id)!.giveUp).sort((one, other) => sessions.get(one)!.usedAt - sessions.get(other)!.usedAt)
+    for (const sessionId of idle.slice(0, Math.max(0, sessionIds.size - MOST_SESSIONS))) {
+      await leave(sessionId)
+      onSessionEnd({ sessionId, reason: 'pool_eviction' })
+    }
+  }
+
+  /** What the agent would otherwise decide, also when it goes on with an old session. */
+  async function choose(sessionId: string, { agentId, modeId, model, reasoning }: CreateSessionRequest): Promise<void> {
+    const session = get(sessionId)
+    session.modeProblem = await chooseFirstMode(session.client, sessionId, modeId)
+    const modelId = session.localModels ? undefined : model
+    if ((modelId || reasoning) && agentId !== 'gemini')
+      await setModel({ sessionId, modelId, reasoning }).catch(error => log.warn(`${session.agentName} does not take the model "${modelId}":`, error))
+  }
+
+  async function setModel({ sessionId, modelId, reasoning }: ModelChoice): Promise<void> {
+    const { agentId, client, localModels } = get(sessionId)
+    if (agentId === 'gemini')
+      throw new ACPError('SESSION_ERROR', 'Gemini CLI only supports model selection when starting a new session.', { recoverable: true })
+    if (modelId && localModels)
+      throw new ACPError('SESSION_ERROR', 'A local model can only be chosen when a new session starts.', { recoverable: true })
+    if (modelId)
+      await setOption(client, sessionId, 'model', modelId)
+    if (reasoning) {
+      await setOption(client, sessionId, 'reasoning', reasoning).catch((error) => {
+        // Not every model has the level that was chosen for the last one.
+        if (!modelId)
+          throw error
+        log.warn(error.message)
+      })
+    }
+  }
+
+  /** Answers whether the agent has forgotten the session, too. */
+  async function leave(sessionId: string, { isDeleted = false } = {}): Promise<boolean> {
+    const { agent, client, memory, giveUp } = get(sessionId)
+    sessions.delete(sessionId)
+    agent.sessionIds.delete(sessionId)
+    if (giveUp) {
+      client.cancel(sessionId)
+      giveUp()
+    }
+    const isForgotten = await (isDeleted ? client.deleteSession(sessionId) : client.closeSession(sessionId)).catch(error => log.warn('A session could not be closed:', error))
+    await memory?.remove()
+    await pool.endIfUnused(agent)
+    return isForgotten === true
+  }
+
+  return { all: () => [...sessions.values()], lookUp: (sessionId: string) => sessions.get(sessionId), get, infoOf, folderFor, ask, begin, choose, setModel, leave, pool }
+}
+
+export type OpenSessions = ReturnType<typeof createOpenSessions>

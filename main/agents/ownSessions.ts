@@ -1,0 +1,54 @@
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+
+/**
+ * "checkpoint": the past of a session. "copy": what goes on from one, or from a session that another
+ * program holds. "unused": nobody has said anything in it yet.
+ * Agents list them all like sessions of the user's.
+ */
+interface OwnSession { kind: 'checkpoint' | 'copy' | 'unused', /** Whose past it is. */ of?: string }
+
+/** The sessions that the program has made at agents by itself, so that it can tidy up after itself. */
+export function createOwnSessions({ path, log }: { path: string, log: DesktopLogger }) {
+  let loading: Promise<Map<string, OwnSession>> | undefined
+  let saving: Promise<void> = Promise.resolve()
+
+  const load = () => loading ??= readFile(path, 'utf8').then(text => new Map<string, OwnSession>(Object.entries(JSON.parse(text))), () => new Map())
+
+  function save(sessions: Map<string, OwnSession>): Promise<void> {
+    saving = saving.then(async () => {
+      await mkdir(dirname(path), { recursive: true })
+      await writeFile(`${path}.new`, JSON.stringify(Object.fromEntries(sessions)))
+      await rename(`${path}.new`, path)
+    }).catch(error => log.warn('The list of the program\'s own sessions could not be written:', error))
+    return saving
+  }
+
+  async function change(edit: (sessions: Map<string, OwnSession>) => void): Promise<void> {
+    const sessions = await load()
+    edit(sessions)
+    await save(sessions)
+  }
+
+  return {
+    add: (sessionId: string, session: OwnSession) => change(sessions => sessions.set(sessionId, session)),
+    forget: (sessionId: string) => change(sessions => sessions.delete(sessionId)),
+    /** From now on it is more than what it was copied from. */
+    async use(sessionId: string): Promise<void> {
+      if ((await load()).get(sessionId)?.kind === 'unused')
+        await change(sessions => sessions.set(sessionId, { kind: 'copy' }))
+    },
+    kindOf: async (sessionId: string) => (await load()).get(sessionId)?.kind,
+    checkpointsOf: async (sessionId: string) => [...await load()].filter(([, { kind, of }]) => kind === 'checkpoint' && of === sessionId).map(([id]) => id),
+    /** Another session goes on in the place of this one. */
+    moveCheckpoints: (from: string, to: string) => change(sessions => sessions.forEach((session, id) => session.of === from && sessions.set(id, { ...session, of: to }))),
+    /** Nobody looks for these in a list. */
+    async isHidden(): Promise<(sessionId: string) => boolean> {
+      const sessions = await load()
+      return sessionId => ['checkpoint', 'unused'].includes(sessions.get(sessionId)?.kind ?? '')
+    },
+  }
+}
+
+export type OwnSessions = ReturnType<typeof createOwnSessions>

@@ -1,0 +1,19 @@
+import { expect, it } from 'vitest'
+import { createAgentSession } from './agentSession.ts'
+import { readUpdate } from './readUpdate.ts'
+
+const text = (text: string) => ({ type: 'text', text })
+
+it.each([
+  ['user_message_chunk', text('<session_context>\nThis is the Gemini CLI.'), undefined],
+  ['user_message_chunk', text('[Function Response: read_file]'), undefined],
+  ['user_message_chunk', text('[Request interrupted by user for tool use]'), undefined],
+  ['user_message_chunk', text('[draft] Read <session_context>'), '[draft] Read <session_context>'],
+  ['user_message_chunk', [text('See '), { type: 'image', data: '' }, text('this')], 'See this'],
+  ['agent_message_chunk', text('[MODE_UPDATE] plan'), undefined],
+  ['agent_message_chunk', text(''), undefined],
+  ['agent_message_chunk', { type: 'image', data: '' }, ''],
+])('hears what was really said (%s, %o)', (sessionUpdate, content, said) => {
+  const news = readUpdate(createAgentSession('a', '/project'), { sessionUpdate, content })
+  expect(news && 'content' in news ? news.content : undefined).toBe(said)
+})

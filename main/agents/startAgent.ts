@@ -1,0 +1,53 @@
+import type { AdapterAgentId } from '#shared/agents/adapters.ts'
+import type { ACPAgentId } from '#shared/agents/agentIds.ts'
+import type { ACPLocalProvider } from '#shared/agents/localProviders.ts'
+import type { Adapters, AgentCommand } from './adapters/adapters.ts'
+import type { AgentClient, AgentOptions } from './connectAgent.ts'
+import { isLocalAgentId } from '#shared/agents/agentIds.ts'
+import { ACPError } from './acpError.ts'
+import { ACP_AGENT_CONFIGS } from './agentCatalogue.ts'
+import { connectAgent } from './connectAgent.ts'
+import { serverAddress } from './detection/localProviders.ts'
+
+/** What an agent learns only when its program starts. Sessions that differ in it cannot share one. */
+interface AgentStart {
+  agentId: ACPAgentId
+  model?: string
+  localProvider?: ACPLocalProvider
+}
+
+/** Gemini and local models take their model at the start; the others change it in a session. */
+export function startKeyOf({ agentId, model, localProvider }: AgentStart): string {
+  return JSON.stringify([agentId, ...agentId === 'gemini' || isLocalAgentId(agentId) ? [model, localProvider?.endpointUrl] : []])
+}
+
+export const needsAdapter = (agentId: ACPAgentId): boolean => isLocalAgentId(agentId) || !ACP_AGENT_CONFIGS[agentId].acpArgs
+
+export function agentNameOf({ agentId, localProvider }: Pick<AgentStart, 'agentId' | 'localProvider'>): string {
+  const name = isLocalAgentId(agentId) ? localProvider?.name : ACP_AGENT_CONFIGS[agentId]?.name
+  if (!name)
+    throw new ACPError('SESSION_ERROR', isLocalAgentId(agentId) ? 'The model server of this agent is not known any more' : `Unknown agent: ${agentId}`)
+  return name
+}
+
+/** Claude's program asks the user's own server, which wants no key but gets one: without it the program would ask for a login. */
+function localModelEnv({ model, localProvider }: AgentStart): Record<string, string> {
+  return {
+    ANTHROPIC_BASE_URL: serverAddress(localProvider!.endpointUrl),
+    ANTHROPIC_AUTH_TOKEN: 'local',
+    ANTHROPIC_API_KEY: 'local',
+    ...model && { ANTHROPIC_MODEL: model },
+  }
+}
+
+type StartOptions = Omit<AgentOptions, keyof AgentCommand> & { adapters: Adapters }
+
+export async function startAgent(start: AgentStart, { adapters, ...options }: StartOptions): Promise<AgentClient> {
+  const { agentId, model } = start
+  const isLocal = isLocalAgentId(agentId)
+  const connect = ({ env, ...command }: AgentCommand) => connectAgent({ ...options, ...command, env: { ...env, ...isLocal && localModelEnv(start) } })
+  const { detectCommand, acpArgs } = ACP_AGENT_CONFIGS[isLocal ? 'claude' : agentId]
+  if (!acpArgs)
+    return adapters.connect(isLocal ? 'claude' : agentId as AdapterAgentId, connect)
+  return connect({ command: detectCommand, args: [...acpArgs, ...agentId === 'gemini' && model ? ['--model', model] : []] })
+}

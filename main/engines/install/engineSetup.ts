@@ -1,0 +1,93 @@
+import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
+import type { EngineSetupRequest, EngineSetupResult, EngineSetupType } from '#shared/engines/engineSetup.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { EngineDownloads } from '../modelhub/engineDownloads.ts'
+import { createJoinedTasks } from '../process/joinedTasks.ts'
+
+interface EngineStarted { host: string, port: number }
+
+interface SetupOptions<Build> {
+  /** As users know the engine. */
+  name: string
+  /** The kind of setup that may bring a model with the engine. */
+  setupType: EngineSetupType
+  installAndStart: (request: Build & { forceInstall?: boolean, onProgress: (percent: number) => void }) => Promise<IpcStatusResult<EngineStarted>>
+  settings: { read: () => { modelsPath: string }, update: (changes: { modelsPath?: string }) => void }
+  downloads: Pick<EngineDownloads, 'download' | 'wasCancelledEarly'>
+  tell: {
+    progress: (percent: number) => void
+    installed: (result: IpcStatusResult) => void
+    setUp: (result: EngineSetupResult) => void
+    updated: (result: IpcStatusResult) => void
+  }
+  log: DesktopLogger
+}
+
+export interface SetupRequest extends EngineSetupRequest {
+  /** The file that lets the model see pictures, by its path in the repository. */
+  projector?: string
+}
+
+const CANCELLED = { status: 499, message: 'Download cancelled' }
+
+/** Installations that the page begins and then only hears of. Each ends with one event, whatever happens. `Build` is what an engine takes beside. */
+export function createEngineSetup<Build extends object>({ name, setupType: ownType, installAndStart, settings, downloads, tell, log }: SetupOptions<Build>) {
+  const joined = createJoinedTasks()
+
+  async function install(build: Build, forceInstall?: boolean): Promise<IpcStatusResult<EngineStarted>> {
+    const result = await installAndStart({ ...build, forceInstall, onProgress: tell.progress })
+      .catch((error: Error): IpcStatusResult<EngineStarted> => ({ status: 500, message: error.message || `Failed to install ${name} Service` }))
+    tell.installed({ status: result.status, message: result.message ?? '' })
+    return result
+  }
+
+  async function bringModel(modelId: string, projector: string | undefined): Promise<IpcStatusResult> {
+    if (downloads.wasCancelledEarly(modelId))
+      return CANCELLED
+    const { status, message, data } = await downloads.download({ modelId, projector }).catch((error: Error): IpcStatusResult => {
+      log.error(`Unexpected error downloading ${name} model ${modelId}:`, error)
+      return { status: 500 }
+    })
+    if (status === 200)
+      return data ? { status } : CANCELLED
+    return { status, message: message || `Failed to download ${name} model ${modelId}` }
+  }
+
+  async function setUp({ setupType, customModelsPath, modelToPull, forceInstall, projector }: SetupRequest, build: Build): Promise<void> {
+    const modelsPath = setupType === ownType ? settings.read().modelsPath : setupType === 'customModelsPath' ? customModelsPath : undefined
+
+    async function attempt(): Promise<IpcStatusResult<EngineStarted>> {
+      if (!modelsPath) {
+        log.warn('No models path provided')
+        settings.update({ modelsPath: undefined })
+        return { status: 400, message: 'No models path provided' }
+      }
+      settings.update({ modelsPath })
+      const started = await install(build, forceInstall)
+      if (started.status !== 200)
+        return started
+      const model: IpcStatusResult = modelToPull && setupType === ownType ? await bringModel(modelToPull, projector) : { status: 200 }
+      const message = model.status === 200 ? `${name} Service setup complete${modelToPull ? ` with model ${modelToPull}` : ''}` : model.message
+      return { status: model.status, message, data: started.data }
+    }
+
+    // Not even the settings can be written when the disk is full.
+    const { status, message, data } = await attempt().catch((error: Error): IpcStatusResult<EngineStarted> => ({ status: 500, message: error.message }))
+    tell.setUp({
+      status,
+      message,
+      data: { modelsPath: modelsPath ?? '', setupType, modelToPull, host: data?.host, port: data?.port, ...status === 499 && { cancelled: true } },
+    })
+  }
+
+  return {
+    setUp: (request: SetupRequest, build: Build) => joined(() => setUp(request, build), 'setup', request, build),
+
+    forceUpdate: (build: Build) => joined(async () => {
+      const { status, message, data } = await install(build, true)
+      tell.updated(status === 200
+        ? { status, message: `${name} Service force update complete`, data }
+        : { status: 500, message: message ?? `Failed to start ${name} Service during force update` })
+    }, 'update', build),
+  }
+}

@@ -1,0 +1,251 @@
+import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
+import type { EngineServiceAction, LocalArchivePaths } from '#shared/engines/engineSetup.ts'
+import type { MLXServiceConfig, MLXServiceInfo } from '#shared/engines/mlx.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { ProcessGuard } from '../../shell/system/processGuard.ts'
+import type { MLXSettings } from './mlxSettings.ts'
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isMLXOffered } from '#shared/engines/mlx.ts'
+import { pathExists } from '../../shell/system/files.ts'
+import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
+import { deviceNetworkIp } from '../../shell/whoAmI.ts'
+import { discardUnpacked, removeEngine } from '../install/installEngine.ts'
+import { restoreFolder } from '../install/replaceFolder.ts'
+import { createEngineProcess, PortTakenError } from '../process/engineProcess.ts'
+import { createEngineQueue } from '../process/engineQueue.ts'
+import { installedMLXVersion, installMLX, mlxProgram } from './installMLX.ts'
+import { mlxCommand } from './mlxCommand.ts'
+import { findHubFolder } from './mlxModels.ts'
+
+/** At its first start the system examines all of its libraries. */
+const START_PATIENCE_MS = 60_000
+const HEALTH_TIMEOUT_MS = 500
+
+export interface MLXStart {
+  forceInstall?: boolean
+  localArchivePaths?: LocalArchivePaths
+  onProgress?: (percent: number) => void
+}
+
+export interface MLXStarted { host: string, port: number, modelsPath: string }
+
+interface MLXServiceOptions {
+  userDataPath: string
+  settings: MLXSettings
+  guard: ProcessGuard
+  log: DesktopLogger
+  machine?: { platform: string, arch: string }
+}
+
+const messageOf = (error: unknown) => (error as Error).message
+
+async function isHealthy(port: number): Promise<boolean> {
+  try {
+    const response = await fetch(`http://127.0.0.1:${port}/health`, { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) })
+    await response.body?.cancel()
+    return response.ok
+  }
+  catch {
+    return false
+  }
+}
+
+/** The one MLX server: its program, its settings, and what it does at the moment. */
+export function createMLXService({ userDataPath, settings, guard, log, machine = process }: MLXServiceOptions) {
+  const folder = join(userDataPath, 'vorn-mlx-studio')
+  const isOffered = isMLXOffered(machine)
+  const queue = createEngineQueue()
+  const engine = createEngineProcess({ name: 'MLX', guard, log })
+  /** Asked for once, until there is another program. */
+  let version: Promise<string | undefined> | undefined
+  /** Where the server listens, also after another port was stored. */
+  let port = settings.read().port
+  /** From the beginning of the program on, when it starts with it. */
+  let isStarting = isOffered && settings.read().autoRun === true
+
+  const isInstalled = () => pathExists(mlxProgram(folder))
+
+  async function readVersion(): Promise<string | undefined> {
+    if (!await isInstalled())
+      return undefined
+    version ??= installedMLXVersion(folder)
+    const found = await version
+    if (found === undefined)
+      version = undefined
+    return found
+  }
+
+  async function launch(signal: AbortSignal): Promise<MLXStarted> {
+    isStarting = true
+    try {
+      await engine.stop()
+      const config = settings.read()
+      const { host, modelsPath } = config
+      port = config.port
+      const hubFolder = await findHubFolder(modelsPath)
+      await mkdir(hubFolder, { recursive: true })
+      log.info(`Starting MLX on port ${port} with the models in ${modelsPath}`)
+      await engine.start({
+        program: mlxProgram(folder),
+        ...mlxCommand(config, { folder, hubFolder }),
+        port,
+        isHealthy: () => isHealthy(port),
+        patienceMs: START_PATIENCE_MS,
+        captureLogs: config.captureServiceLogs,
+        signal,
+      })
+      settings.update({ host, autoRun: true })
+      return { host, port, modelsPath }
+    }
+    finally {
+      isStarting = false
+    }
+  }
+
+  /** For a newer program. Whoever has a prompt for this one waits for that. */
+  async function makeWay(): Promise<void> {
+    isStarting ||= engine.isRunning
+    await engine.stop()
+  }
+
+  async function installAndStart({ forceInstall, localArchivePaths, onProgress }: MLXStart, signal: AbortSignal): Promise<IpcStatusResult<MLXStarted>> {
+    if (!isOffered)
+      return { status: 500, message: 'MLX Service is only supported on Apple Silicon Macs (M1, M2, M3, etc.)' }
+    const wasRunning = engine.isRunning
+    try {
+      if (forceInstall || localArchivePaths || !await isInstalled()) {
+        await installMLX({ folder, localArchivePaths, onProgress, beforeReplace: makeWay, signal, log })
+        version = undefined
+      }
+    }
+    catch (error) {
+      log.error('Failed to install MLX Service:', error)
+      // It had made way already, and is in its place again.
+      if (wasRunning && !engine.isRunning)
+        await launch(signal).catch(error => log.warn('The earlier MLX Service does not start:', error))
+      return { status: 500, message: `Failed to install MLX Service: ${messageOf(error)}` }
+    }
+    return start(signal)
+  }
+
+  async function start(signal: AbortSignal): Promise<IpcStatusResult<MLXStarted>> {
+    try {
+      const data = await launch(signal)
+      return { status: 200, message: `MLX Service started successfully on port ${data.port}`, data }
+    }
+    catch (error) {
+      log.error('Failed to start MLX Service:', error)
+      return { status: error instanceof PortTakenError ? 409 : 500, message: `Failed to start MLX Service: ${messageOf(error)}` }
+    }
+  }
+
+  async function getInfo(): Promise<IpcStatusResult<MLXServiceInfo>> {
+    const [isHere, serviceVersion] = await Promise.all([isInstalled(), readVersion()])
+    const config = settings.read()
+    return {
+      status: 200,
+      data: {
+        ...config,
+        port: engine.isRunning ? port : config.port,
+        isInstalled: isHere,
+        serviceVersion,
+        // Its process tells it: while it reads a long prompt it may not answer.
+        serviceStatus: engine.isRunning && !isStarting ? 'running' : 'stopped',
+        ...isStarting && { isStarting },
+        deviceNetworkHost: config.enableNetworkAccess ? deviceNetworkIp() : undefined,
+      },
+    }
+  }
+  const withInfo = async (message: string) => ({ ...await getInfo(), message })
+
+  /** An earlier run may have ended in the middle of something. */
+  async function tidyUp(): Promise<void> {
+    await cleanupGhostProcesses(folder, log)
+    await restoreFolder(folder, log)
+    await discardUnpacked(folder)
+  }
+
+  return {
+    installAndStart: (request: MLXStart = {}) => queue.run(signal => installAndStart(request, signal)),
+    getInfo,
+
+    async init() {
+      if (!isOffered)
+        return
+      await queue.run(async (signal) => {
+        try {
+          await tidyUp()
+          if (settings.read().autoRun === true)
+            await installAndStart({}, signal)
+        }
+        finally {
+          isStarting = false
+        }
+      })
+    },
+
+    updateModelsPath: ({ path }: { path: string }): Promise<IpcStatusResult & { modelsPath?: string }> => queue.run(async (signal) => {
+      settings.update({ modelsPath: path })
+      const { status, message } = await isInstalled() ? await start(signal) : { status: 200 }
+      return status === 200 ? { status, modelsPath: path } : { status, message }
+    }),
+
+    performAction: ({ action }: EngineServiceAction): Promise<IpcStatusResult<MLXServiceInfo>> => queue.run(async (signal) => {
+      if (action === 'stop') {
+        await engine.stop()
+        settings.update({ autoRun: false })
+        return { status: 200, message: 'MLX Service stopped' }
+      }
+      if (action !== 'start' && action !== 'restart')
+        throw new Error(`Unknown action: ${action}`)
+      // Who starts what runs already wants no reply to be cut.
+      if (action === 'restart' || !engine.isRunning) {
+        const { status, message } = await installAndStart({}, signal)
+        if (status !== 200)
+          return { status, message }
+      }
+      return withInfo(action === 'start' ? 'MLX Service started' : 'Service restarted')
+    }),
+
+    updateServiceConfigs: (changes: MLXServiceConfig): Promise<IpcStatusResult<MLXServiceInfo>> => queue.run(async (signal) => {
+      settings.update(changes)
+      if (!await isInstalled())
+        return withInfo('MLX Service configs saved')
+      const { status, message } = await start(signal)
+      return status === 200 ? withInfo('MLX Service configs updated successfully') : { status, message }
+    }),
+
+    remove: (): Promise<IpcStatusResult> => queue.run(async () => {
+      try {
+        await engine.stop()
+        await tidyUp()
+        await removeEngine(folder, log)
+        settings.remove()
+        version = undefined
+        return { status: 200, message: 'MLX Service removed successfully' }
+      }
+      catch (error) {
+        log.error('Failed to remove MLX Service:', error)
+        return { status: 500, message: `Failed to remove MLX Service: ${messageOf(error)}` }
+      }
+    }),
+
+    /** Starts it if it is installed and does not run. */
+    startIfStopped: () => queue.run(async (signal) => {
+      if (await isInstalled() && !engine.isRunning)
+        await start(signal)
+    }),
+
+    /** Settings are about to be emptied; it may be started again. */
+    rest: () => queue.run(engine.stop),
+
+    /** The program ends. Whether the server starts with the next one stays as it is. */
+    async stop() {
+      queue.close()
+      await engine.stop()
+    },
+  }
+}
+
+export type MLXService = ReturnType<typeof createMLXService>

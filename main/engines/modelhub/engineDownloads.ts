@@ -1,0 +1,62 @@
+import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
+import type { HFDownloadProgress } from '#shared/engines/modelDownload.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
+import type { ModelDestination } from './modelHubJobs.ts'
+import { DownloadCancelled, DownloadInterrupted } from '../hfcache/hfCacheDownloader.ts'
+
+interface EngineDownloadsOptions {
+  /** As users know the engine. */
+  name: string
+  destination: ModelDestination
+  downloader: HFCacheDownloader
+  onProgress: (download: { modelId: string, downloadUrl: string, progress: HFDownloadProgress }) => void
+  log: Pick<DesktopLogger, 'info' | 'error'>
+}
+
+/** Downloads of models that an engine is asked for by its own channels. Each is known by what it was asked for with. */
+export function createEngineDownloads({ name, destination, downloader, onProgress, log }: EngineDownloadsOptions) {
+  /** Cancelled before their download began. */
+  const cancelledEarly = new Set<string>()
+
+  return {
+    /** Without data the user has called it off. */
+    async download({ modelId, downloadUrl = modelId, projector }: { modelId: string, downloadUrl?: string, projector?: string }): Promise<IpcStatusResult<{ modelPath: string }>> {
+      log.info(`Downloading ${name} model: ${modelId} from ${downloadUrl}`)
+      cancelledEarly.delete(downloadUrl)
+      try {
+        const modelPath = await downloader.downloadModel({
+          reference: downloadUrl,
+          projector,
+          cacheFolder: await destination.cacheFolder(),
+          format: destination.format,
+          onProgress: progress => onProgress({ modelId, downloadUrl, progress }),
+        })
+        log.info(`${name} model downloaded successfully to:`, modelPath)
+        await destination.activate(modelPath, downloadUrl)
+        return { status: 200, message: 'Model downloaded successfully', data: { modelPath } }
+      }
+      catch (error) {
+        if (error instanceof DownloadCancelled)
+          return { status: 200, message: 'Download cancelled successfully' }
+        log.error(`Failed to download ${name} model:`, error)
+        return { status: error instanceof DownloadInterrupted ? 503 : 500, message: (error as Error).message || `Failed to download ${name} model` }
+      }
+    },
+
+    cancel(key: string): IpcStatusResult {
+      if (downloader.cancelDownload(key))
+        return { status: 200, message: 'Download cancelled' }
+      cancelledEarly.add(key)
+      return { status: 200, message: 'Cancel registered' }
+    },
+
+    /** For a setup, which installs the engine first: whether its model was called off meanwhile. Tells it once. */
+    wasCancelledEarly: (key: string): boolean => cancelledEarly.delete(key),
+
+    pause: (key: string): IpcStatusResult => downloader.pauseDownload({ modelId: key }) ? { status: 200 } : { status: 409, message: 'This download cannot be paused at its current stage.' },
+    resume: (key: string): IpcStatusResult => downloader.resumeDownload({ modelId: key }) ? { status: 200 } : { status: 409, message: 'This download is not paused.' },
+  }
+}
+
+export type EngineDownloads = ReturnType<typeof createEngineDownloads>

@@ -1,0 +1,59 @@
+import { homedir } from 'node:os'
+import { expect, it, onTestFinished } from 'vitest'
+import { installAgent } from '#test/desktop/agentsClient.ts'
+import { createTestRepository } from '#test/desktop/workspaceGitClient.ts'
+import { startProgram } from './startProgram.ts'
+
+it('shows what changes in the folder while an agent works there, and touches nothing else than what was shown', async () => {
+  const repository = createTestRepository({ 'notes.txt': 'one\ntwo\nthree\n' })
+  const { git, read, put } = repository
+  git('branch', 'dev')
+  put('notes.txt', 'one\nmine\nthree\n')
+  installAgent('opencode')
+  const { page, quit, pageErrors } = await startProgram({ home: homedir() })
+  onTestFinished(quit)
+  await page.evaluate(path => localStorage.setItem('agentMode.recentFolders', JSON.stringify([path])), repository.path)
+  await page.goto(`${new URL(page.url()).origin}/c/t/new?t=cd`)
+  const composer = page.getByRole('textbox', { name: 'Message', exact: true })
+  const unstaged = page.getByRole('region', { name: 'Unstaged' })
+  const dialog = page.getByRole('dialog')
+
+  await page.getByRole('button', { name: 'Workspace Git Diff' }).click()
+  await unstaged.getByText('mine').click()
+  await composer.fill('edit')
+  await composer.press('Enter')
+  await page.getByText('+3').first().waitFor()
+  // The selected lines stay as they are, and what they stood for is gone.
+  await page.getByRole('button', { name: 'Revert lines' }).click()
+  await dialog.getByRole('button', { name: 'Revert' }).click()
+  await page.getByText('notes.txt has changed since it was shown').first().waitFor()
+  expect(read('notes.txt')).toContain('mine')
+  await page.getByRole('button', { name: 'Send', exact: true }).waitFor()
+  await unstaged.getByText('second').waitFor()
+
+  await unstaged.getByText('mine').hover()
+  await unstaged.getByRole('button', { name: 'Revert' }).click()
+  await dialog.getByRole('button', { name: 'Revert' }).click()
+  await expect.poll(() => read('notes.txt')).toBe('one\ntwo\nthree\nfirst\nsecond\n')
+
+  // Closing the question keeps branch, changes and prompt.
+  await page.getByLabel('Branch: main').click()
+  await page.getByRole('option', { name: 'dev' }).click()
+  await composer.fill('greet')
+  await composer.press('Enter')
+  await page.getByText('Workspace has uncommitted changes').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Send', exact: true }).waitFor()
+  expect([await composer.textContent(), git('branch', '--show-current')]).toEqual(['greet', 'main\n'])
+  await composer.press('Enter')
+  await page.getByRole('button', { name: 'Stash Changes' }).click()
+  await page.getByText('Grüße').waitFor()
+  expect([git('branch', '--show-current'), git('status', '--porcelain')]).toEqual(['dev\n', ' M notes.txt\n'])
+
+  await page.getByRole('checkbox', { name: 'Include unstaged' }).click()
+  await page.getByRole('textbox', { name: 'Commit message' }).fill('Notes of the agent')
+  await page.getByRole('button', { name: 'Commit', exact: true }).click()
+  await page.getByText('No changes to show').waitFor()
+  expect(git('log', '-1', '--format=%s')).toBe('Notes of the agent\n')
+  expect(pageErrors).toEqual([])
+})

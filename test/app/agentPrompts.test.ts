@@ -1,0 +1,59 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { installAgent } from '#test/desktop/agentsClient.ts'
+import { startProgram } from './startProgram.ts'
+
+it('takes prompts for a coding agent, with its commands, files, and what has to wait', async () => {
+  const folder = join(homedir(), 'project')
+  mkdirSync(join(folder, 'src'), { recursive: true })
+  writeFileSync(join(folder, 'src', 'legacy rule (old).ts'), '')
+  installAgent('opencode')
+  const { page, quit } = await startProgram({ home: homedir() })
+  onTestFinished(quit)
+  await page.evaluate((path) => {
+    localStorage.setItem('agentMode.recentFolders', JSON.stringify([path]))
+    sessionStorage.setItem('vorn.featureChatHandoff.trial', JSON.stringify({ conversationKind: 'agentMode', slashCommandName: 'my-skill', promptText: 'in this folder' }))
+  }, folder)
+  const { origin } = new URL(page.url())
+  const composer = page.getByRole('textbox', { name: 'Message' })
+  const write = (text: string) => composer.pressSequentially(text)
+  const option = (name: string) => page.getByRole('option', { name })
+
+  // As the skills' page opens it.
+  await page.goto(`${origin}/c/t/trial?t=cd`)
+  await expect.poll(() => composer.textContent()).toMatch(/^my-skill\s*in this folder$/)
+
+  await page.goto(`${origin}/c/t/new?t=cd`)
+  await composer.click()
+  await composer.press('ControlOrMeta+a')
+  await write('/re')
+  await option('review').waitFor()
+  await composer.press('Enter')
+  await write('see @leg')
+  await option('legacy rule').waitFor()
+  await composer.press('Enter')
+  await write('first')
+  // The text of the pills is what the agent gets, and what comes back after a reload.
+  await page.waitForFunction(() => Object.entries(localStorage).some(([name, value]) => name.startsWith('draft:') && value.includes('first')))
+  await page.reload()
+  await expect.poll(() => composer.textContent()).toMatch(/review\s*see\s*legacy rule \(old\)\.ts\s*first/)
+
+  await composer.press('ControlOrMeta+a')
+  await write('greet')
+  await composer.press('Enter')
+  await page.getByText('Grüße').waitFor()
+
+  await write('work')
+  await composer.press('Enter')
+  await page.getByRole('button', { name: 'Stop' }).waitFor()
+  await write('after that')
+  await composer.press('Enter')
+  await page.getByRole('listitem').filter({ hasText: 'after that' }).waitFor()
+  await write('unsent')
+  // The agent was stopped before it came to the second one: it goes back to where it was written.
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await page.getByRole('button', { name: 'Send', exact: true }).waitFor()
+  expect(await composer.textContent()).toMatch(/^after that\s*unsent$/)
+})

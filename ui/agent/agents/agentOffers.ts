@@ -1,0 +1,65 @@
+import type { ACPAgentId } from '#shared/agents/agentIds.ts'
+import type { ACPConfigOption } from '#shared/agents/configOptions.ts'
+import type { ACPAvailableCommand } from '#shared/agents/sessionEvents.ts'
+import type { ACPSessionMode } from '#shared/agents/sessionModes.ts'
+import type { ACPSessionOffer } from '#shared/channels/agents.ts'
+import { useLocalStorage } from '@vueuse/core'
+import { reactive } from 'vue'
+import { findLocalProvider } from './localAgentProviders.ts'
+import { requestAgents } from './requestAgents.ts'
+
+interface KeptOffer { configOptions: ACPConfigOption[], modes: ACPSessionMode[], commands: ACPAvailableCommand[] }
+
+/** Some agents send half a megabyte of commands; the browser's storage is small. */
+const MOST_COMMANDS = 200
+const LONGEST_DESCRIPTION = 200
+
+const offers = useLocalStorage<Record<string, KeptOffer>>('agentMode.offers', {})
+const errors = reactive<Record<string, string>>({})
+const running = reactive(new Map<string, string>())
+const answers = new Map<string, Promise<void>>()
+
+const shorten = (command: ACPAvailableCommand): ACPAvailableCommand => ({ ...command, ...command.description && { description: command.description.slice(0, LONGEST_DESCRIPTION) } })
+
+/** What an agent offers is shown before its next session begins. */
+export function keepOffer(agentId: string, { configOptions, modeState, availableCommands }: Omit<ACPSessionOffer, 'promptCapabilities'>): void {
+  const kept = offers.value[agentId]
+  offers.value = {
+    ...offers.value,
+    [agentId]: {
+      configOptions,
+      modes: modeState.availableModes,
+      // They often come a moment after the session.
+      commands: availableCommands.length > 0 ? availableCommands.slice(0, MOST_COMMANDS).map(shorten) : kept?.commands ?? [],
+    },
+  }
+}
+
+export const configOptionsOf = (agentId: string): ACPConfigOption[] => offers.value[agentId]?.configOptions ?? []
+export const modesOf = (agentId: string): ACPSessionMode[] => offers.value[agentId]?.modes ?? []
+export const commandsOf = (agentId: string): ACPAvailableCommand[] => offers.value[agentId]?.commands ?? []
+export const offerErrorOf = (agentId: string): string | null => errors[agentId] ?? null
+export const isReadingOffer = (agentId: string): boolean => [...running.values()].includes(agentId)
+
+async function readOffer(key: string, agentId: string, workspacePath: string | undefined): Promise<void> {
+  running.set(key, agentId)
+  try {
+    keepOffer(agentId, await requestAgents('agents:readOffer', { agentId: agentId as ACPAgentId, ...workspacePath && { workspacePath }, ...findLocalProvider(agentId) }))
+    delete errors[agentId]
+  }
+  catch (error) {
+    errors[agentId] = (error as Error).message
+    answers.delete(key)
+  }
+  finally {
+    running.delete(key)
+  }
+}
+
+/** Once in a run of the program for each folder. A session that begins soon afterwards starts faster. */
+export function prefetchOffer(agentId: string, workspacePath?: string): Promise<void> {
+  const key = JSON.stringify([agentId, workspacePath ?? ''])
+  const answer = answers.get(key) ?? readOffer(key, agentId, workspacePath)
+  answers.set(key, answer)
+  return answer
+}

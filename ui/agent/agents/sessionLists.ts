@@ -1,0 +1,59 @@
+import type { ACPAgentId } from '#shared/agents/agentIds.ts'
+import type { ACPSessionListItem } from './agentsMembers.ts'
+import { inArray, or, sql } from 'drizzle-orm'
+import { reactive } from 'vue'
+import { supportsACPSessionHistory } from '#shared/agents/agentIds.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
+import { requestAgents } from './requestAgents.ts'
+
+interface SessionList { cwd: string, sessions: ACPSessionListItem[], nextCursor: string | null }
+interface ListRequest { agentId: string, cwd: string, append?: boolean, force?: boolean }
+
+/** Leaves out those that a chat of this workspace has already. */
+async function withoutKnown<T extends { sessionId: string }>(sessions: T[]): Promise<T[]> {
+  const ids = sessions.map(({ sessionId }) => sessionId)
+  const importedFrom = sql<string | null>`json_extract(${splits.extras}, '$.agentModeImportedSourceSessionId')`
+  const rows = await getWorkspaceDb().select({ id: splits.agentSessionId, importedFrom }).from(splits).where(or(inArray(splits.agentSessionId, ids), inArray(importedFrom, ids)))
+  const known = new Set(rows.flatMap(row => [row.id, row.importedFrom]))
+  return sessions.filter(({ sessionId }) => !known.has(sessionId))
+}
+
+/** What agents remember by themselves, page by page, for the folder that was asked for last. */
+export function createSessionLists() {
+  const lists = reactive<Record<string, SessionList>>({})
+  const loading = reactive(new Map<string, symbol>())
+
+  async function listSessions({ agentId, cwd, append = false, force = false }: ListRequest): Promise<void> {
+    const known = lists[agentId]?.cwd === cwd ? lists[agentId] : undefined
+    if (!supportsACPSessionHistory(agentId) || (append && (!known?.nextCursor || loading.has(agentId))))
+      return
+    if (known && !append && !force) {
+      // Chats may have taken some of them over since.
+      known.sessions = await withoutKnown(known.sessions)
+      return
+    }
+    const own = Symbol(agentId)
+    loading.set(agentId, own)
+    try {
+      const { sessions, nextCursor } = await requestAgents('agents:listSessions', { agentId: agentId as ACPAgentId, ...cwd && { workspacePath: cwd }, ...append && { cursor: known!.nextCursor! } })
+      const fresh = await withoutKnown(sessions)
+      // Somebody has asked for another folder meanwhile.
+      if (loading.get(agentId) !== own)
+        return
+      const before = append ? known!.sessions : []
+      const added = fresh.filter(({ sessionId }) => !before.some(session => session.sessionId === sessionId))
+      lists[agentId] = { cwd, sessions: [...before, ...added.map(session => ({ ...session, cwd: session.cwd ?? cwd }))], nextCursor }
+    }
+    finally {
+      if (loading.get(agentId) === own)
+        loading.delete(agentId)
+    }
+  }
+
+  return {
+    lists,
+    listSessions,
+    isLoadingSessions: (agentId: string) => loading.has(agentId),
+  }
+}

@@ -1,0 +1,67 @@
+import type { ACPAgentInfo } from '#shared/channels/agents.ts'
+import type { AgentsMembers } from './agentsMembers.ts'
+import { useLocalStorage } from '@vueuse/core'
+import { defineStore } from 'pinia'
+import { computed, shallowRef, watch } from 'vue'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { commandsOf, configOptionsOf, isReadingOffer, modesOf, offerErrorOf, prefetchOffer } from './agentOffers.ts'
+import { forgetRecentFolder, recentFolders } from './lastChoices.ts'
+import { useLocalAgentProvidersStore } from './localAgentProviders.ts'
+import { requestAgents } from './requestAgents.ts'
+import { createSessionLists } from './sessionLists.ts'
+
+const useStore = defineStore('agents', () => {
+  /** As they were the last time, until they are found anew: that takes seconds. */
+  const availableAgents = useLocalStorage<ACPAgentInfo[]>('agentMode.agents', [], { shallow: true })
+  const localProviders = useLocalAgentProvidersStore()
+  const { lists, listSessions, isLoadingSessions } = createSessionLists()
+  const detection = shallowRef<Promise<void>>()
+  let isDetected = false
+
+  async function detect(forceRefresh: boolean): Promise<void> {
+    try {
+      await localProviders.load()
+      availableAgents.value = await requestAgents('agents:detect', { forceRefresh, localProviders: localProviders.enabledProviders })
+      isDetected = true
+    }
+    catch (error) {
+      logError('[agentMode] Failed to detect agents', error)
+    }
+  }
+
+  async function detectAgents({ forceRefresh = false } = {}): Promise<void> {
+    if (!isRunningAsApp || (isDetected && !forceRefresh))
+      return
+    await (detection.value ??= detect(forceRefresh).finally(() => detection.value = undefined))
+  }
+
+  // A server that is saved, or starts, becomes an agent.
+  watch(() => JSON.stringify(localProviders.enabledProviders), async () => {
+    await detection.value
+    if (isDetected)
+      await detectAgents({ forceRefresh: true })
+  })
+
+  return {
+    availableAgents: computed(() => availableAgents.value),
+    installedAgents: computed(() => availableAgents.value.filter(({ isInstalled }) => isInstalled)),
+    isDetectingAgents: computed(() => detection.value !== undefined),
+    detectAgents,
+    recentFolders,
+    forgetRecentFolder,
+    prefetchAgentModels: prefetchOffer,
+    isPrefetchingAgentModels: isReadingOffer,
+    getPrefetchErrorForAgent: offerErrorOf,
+    getCachedConfigOptionsForAgent: configOptionsOf,
+    getAvailableModesForAgent: modesOf,
+    getPrefetchedAvailableCommands: commandsOf,
+    sessionListByAgentId: computed(() => Object.fromEntries(Object.entries(lists).map(([agentId, { sessions }]) => [agentId, sessions]))),
+    sessionListHasMoreByAgentId: computed(() => Object.fromEntries(Object.entries(lists).map(([agentId, { nextCursor }]) => [agentId, nextCursor !== null]))),
+    isLoadingSessions,
+    listSessions,
+  }
+})
+
+/** What the program knows of the coding agents on this machine. */
+export const useAgentsStore: () => AgentsMembers = useStore

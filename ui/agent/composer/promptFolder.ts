@@ -1,0 +1,4 @@
+import type { InjectionKey } from 'vue'
+
+/** Where the files that a prompt names lie. */
+export const promptFolder: InjectionKey<() => string> = Symbol('promptFolder')

@@ -1,0 +1,13 @@
+import type { AgentModePrompt } from '../session/agentModeMembers.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+
+/** Prompts that were not sent go back to where they were written, before what has been written since, and so does what was chosen for them. */
+export async function returnPrompts(splitId: string, prompts: readonly AgentModePrompt[]): Promise<void> {
+  const field = useSplitPrompt(splitId)
+  field.value = [...prompts.map(({ prompt }) => prompt), field.value].filter(text => text.trim()).join('\n\n')
+  const ids = prompts.flatMap(({ selectableAttachments = [] }) => selectableAttachments.filter(({ isSelected }) => isSelected).map(({ id }) => id))
+  const { chosen, load } = useSplitChoices(splitId)
+  if (ids.length > 0 && chosen.attachments)
+    await load('attachments', chosen.attachments.map(attachment => ids.includes(attachment.id) ? { ...attachment, isSelected: true } : attachment))
+}

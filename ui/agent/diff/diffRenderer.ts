@@ -1,0 +1,153 @@
+import type { AnnotationSide, FileDiffMetadata, FileDiffOptions, SelectedLineRange } from '@pierre/diffs'
+import type { DiffDisplaySettings } from './diffDisplaySettings.ts'
+import { i18n, parseDiffFromFile, processFile, VirtualizedFileDiff, Virtualizer } from '@pierre/diffs'
+import { getOrCreateWorkerPoolSingleton } from '@pierre/diffs/worker'
+import { t } from '#ui/core/i18n/i18n.ts'
+
+// The package is large: only this file imports it, and whoever shows a difference imports this file late.
+
+export interface DiffSource {
+  path: string
+  /** In the unified format. Its runs of changes are shown as they are, also when the texts are known. */
+  diff?: string
+  /** With both texts the lines between the changes can be opened. */
+  oldText?: string
+  newText?: string
+}
+
+interface DiffView {
+  container: HTMLElement
+  source: DiffSource
+  settings: DiffDisplaySettings
+  isDark: boolean
+  /** What stands below the selected lines. */
+  annotation: HTMLElement
+  interactions: Pick<FileDiffOptions<undefined, undefined>, 'enableLineSelection' | 'enableGutterUtility' | 'onGutterUtilityClick' | 'onLineClick' | 'onLineEnter' | 'onLineSelectionChange' | 'onLineSelectionEnd'>
+}
+
+const MAX_MARKED_LINE = 500
+/** Lines stand ready so many pixels above and below what one sees. */
+const OVERSCROLL = 200
+const LINES_AT_ONCE = 5
+/** Lines of different heights are laid out ten times slower: so long a difference is never wrapped. */
+const MAX_WRAPPED_LINES = 2000
+/** The colours of a longer text would hold up the page when they arrive. */
+const MAX_COLOURED_LINES = 5000
+
+/** Lines that are all of one height need no grid to stand beside their numbers. Only what stands between them does. */
+const FLAT = { '--diff-code': 'flex', '--diff-column': 'block' }
+const STYLES = `
+  :host { --diffs-bg: var(--ui-bg); --diffs-bg-context: var(--ui-bg); --diffs-bg-separator: var(--ui-bg-muted); }
+  pre[data-overflow=scroll] {
+    [data-code] { display: var(--diff-code, grid); }
+    [data-gutter], [data-content] { display: var(--diff-column, grid); }
+    [data-content] { flex: 1 0 auto; }
+  }
+`
+const THEME = { dark: 'pierre-dark', light: 'pierre-light' }
+
+/** Colours come from beside the page. What they mark inside of lines holds for all differences at once. */
+function workers(lineDiffType: DiffDisplaySettings['lineDiff']) {
+  const options = { theme: THEME, lineDiffType, maxLineDiffLength: MAX_MARKED_LINE }
+  const pool = getOrCreateWorkerPoolSingleton({
+    poolOptions: { poolSize: 1, workerFactory: () => new Worker(new URL('@pierre/diffs/worker/worker.js', import.meta.url), { type: 'module' }) },
+    highlighterOptions: options,
+  })
+  void pool.setRenderOptions(options)
+  return pool
+}
+
+/** One for each list that scrolls: only the lines near its visible part stand on the page. */
+const virtualizers = new WeakMap<Element | Document, Virtualizer>()
+
+function virtualizerOf(container: Element): Virtualizer {
+  const root = container.closest('.overflow-y-thin') ?? document
+  let virtualizer = virtualizers.get(root)
+  if (!virtualizer) {
+    virtualizer = new Virtualizer({ overscrollSize: OVERSCROLL })
+    virtualizer.setup(root as HTMLElement)
+    virtualizers.set(root, virtualizer)
+  }
+  return virtualizer
+}
+
+/** The separators between the shown parts speak the program's language. */
+function setTexts(): void {
+  const counted = (count: number) => t('agentMode.diff.unmodifiedLines', { count: '#' }, count)
+  i18n.set({ messages: {
+    unmodifiedLines: `{count, plural, one {${counted(1)}} other {${counted(2)}}}`,
+    unknownUnmodifiedLines: t('agentMode.diff.linesBetween'),
+    expandAll: t('agentMode.diff.expandAll'),
+    noNewlineAtEndOfFile: t('agentMode.diff.noLastLineBreak'),
+  } })
+}
+
+/** Nothing when there is no change of lines to show. */
+export function readFileDiff({ path, diff = '', oldText, newText }: DiffSource): FileDiffMetadata | undefined {
+  const oldFile = oldText === undefined ? undefined : { name: path, contents: oldText }
+  const newFile = newText === undefined ? undefined : { name: path, contents: newText }
+  const read = /^@@ /m.test(diff) ? processFile(diff, { oldFile, newFile }) : oldFile && newFile ? parseDiffFromFile(oldFile, newFile) : undefined
+  return read?.hunks.length ? { ...read, name: path } : undefined
+}
+
+/** Which run of changed lines a line belongs to, counted from 0 as git does without lines around them. */
+export function changeIndexAt({ hunks }: FileDiffMetadata, side: AnnotationSide, lineNumber: number): number {
+  const runs = hunks.flatMap(hunk => hunk.hunkContent.flatMap((content) => {
+    if (content.type !== 'change')
+      return []
+    const start = side === 'additions'
+      ? hunk.additionStart + content.additionLineIndex - hunk.additionLineIndex
+      : hunk.deletionStart + content.deletionLineIndex - hunk.deletionLineIndex
+    return [{ start, end: start + content[side] }]
+  }))
+  return runs.findIndex(({ start, end }) => lineNumber >= start && lineNumber < end)
+}
+
+function optionsOf({ settings, isDark, annotation, interactions }: DiffView, { unifiedLineCount }: FileDiffMetadata): FileDiffOptions<undefined, undefined> {
+  return {
+    theme: THEME,
+    themeType: isDark ? 'dark' : 'light',
+    diffStyle: settings.viewMode,
+    diffIndicators: settings.indicators,
+    lineDiffType: settings.lineDiff,
+    maxLineDiffLength: MAX_MARKED_LINE,
+    tokenizeMaxLength: MAX_COLOURED_LINES,
+    expansionLineCount: 20,
+    overflow: settings.wrap && unifiedLineCount <= MAX_WRAPPED_LINES ? 'wrap' : 'scroll',
+    disableBackground: !settings.backgrounds,
+    disableLineNumbers: !settings.lineNumbers,
+    disableFileHeader: true,
+    hunkSeparators: 'line-info-basic',
+    unsafeCSS: STYLES,
+    renderAnnotation: () => annotation,
+    ...interactions,
+  }
+}
+
+/** Shows a difference. The answer changes the view afterwards; nothing when there is none to show. */
+export function showDiff(view: DiffView) {
+  const fileDiff = readFileDiff(view.source)
+  if (!fileDiff)
+    return undefined
+  setTexts()
+  const shown = new VirtualizedFileDiff(optionsOf(view, fileDiff), virtualizerOf(view.container), { hunkLineCount: LINES_AT_ONCE }, workers(view.settings.lineDiff))
+  const setFlat = (isFlat: boolean) => Object.entries(FLAT).forEach(([name, value]) => view.container.style.setProperty(name, isFlat ? value : null))
+  setFlat(true)
+  shown.render({ fileDiff, containerWrapper: view.container })
+  return {
+    fileDiff,
+    update(settings: DiffDisplaySettings, isDark: boolean): void {
+      workers(settings.lineDiff)
+      shown.setOptions(optionsOf({ ...view, settings, isDark }, fileDiff))
+      shown.rerender()
+    },
+    /** The chosen lines, with the annotation below them. */
+    select(range: SelectedLineRange | null): void {
+      setFlat(!range)
+      shown.setSelectedLines(range)
+      shown.setLineAnnotations(range ? [{ side: range.endSide ?? range.side ?? 'additions', lineNumber: Math.max(range.start, range.end) }] : [])
+      shown.rerender()
+    },
+    end: () => shown.cleanUp(),
+  }
+}

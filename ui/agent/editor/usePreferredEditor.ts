@@ -1,0 +1,38 @@
+import type { DetectedEditor } from '#shared/channels/editors.ts'
+import { createGlobalState } from '@vueuse/core'
+import { computed, shallowRef } from 'vue'
+import { revealPathInFileManager } from '#ui/core/fileManager.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+
+/** The code editor that opens files which agents name: the chosen one, else the first that is installed. */
+export const usePreferredEditor = createGlobalState(() => {
+  const settings = useSettingsStore()
+  const detectedEditors = shallowRef<DetectedEditor[]>([])
+  const isDetectingEditors = shallowRef(true)
+  const preferredEditor = computed(() => detectedEditors.value.find(({ id }) => id === settings.preferredEditorId) ?? detectedEditors.value[0])
+
+  async function detect(): Promise<void> {
+    try {
+      detectedEditors.value = await globalThis.desktopApi?.sendAndReceive('editors:detect') ?? []
+    }
+    catch (error) {
+      logError('Could not look for code editors', error)
+    }
+    isDetectingEditors.value = false
+  }
+  void detect()
+
+  return {
+    detectedEditors,
+    isDetectingEditors,
+    preferredEditor,
+    /** Without an editor, or when it does not start, the file manager shows the file. */
+    async openFile(filePath: string): Promise<void> {
+      const editorId = preferredEditor.value?.id
+      const opened = editorId && await globalThis.desktopApi?.sendAndReceive('editors:open', { editorId, filePath }).catch(() => undefined)
+      if (!opened || !opened.success)
+        revealPathInFileManager(filePath)
+    },
+  }
+})

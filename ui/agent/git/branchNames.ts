@@ -1,0 +1,25 @@
+import { drawName } from '#shared/git/drawName.ts'
+
+/** Branches that the program has named for worktrees. */
+const OWN_PREFIX = 'vorn/'
+
+/** A branch of this name can stand for a new worktree. */
+export function drawBranchName(taken: readonly string[]): string {
+  let name = OWN_PREFIX + drawName()
+  while (taken.includes(name))
+    name = OWN_PREFIX + drawName()
+  return name
+}
+
+/** Why no branch can be created under a name. */
+export function findBranchNameProblem(name: string, branches: readonly string[]): 'invalid' | 'exists' | undefined {
+  // eslint-disable-next-line no-control-regex
+  if (!name || /^\/|\/$|\/\/|\.\.|@\{|[\\\0-\x1F ~^:?*[\]]/.test(name))
+    return 'invalid'
+  return branches.includes(name) ? 'exists' : undefined
+}
+
+/** What one chooses from: the current branch first, without those of other worktrees. */
+export function listBranches(branches: readonly string[], current: string | null): string[] {
+  return [...new Set([...current ? [current] : [], ...branches.filter(name => !name.startsWith(OWN_PREFIX))])]
+}

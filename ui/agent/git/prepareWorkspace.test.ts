@@ -1,0 +1,91 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { askAboutUncommittedChanges, askToRestoreWorktree } from './askAboutBranch.ts'
+import { prepareWorkspace } from './prepareWorkspace.ts'
+import { useBranchDraft } from './useBranchDraft.ts'
+
+vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), requireDesktopApi: () => globalThis.desktopApi }))
+vi.mock('#ui/chat/session/activeTextConversationSession.ts', () => ({ useActiveTextConversationSession: () => ({ availableSplits: [] }) }))
+vi.mock('../session/keepOnSplit.ts', () => ({ keepOnSplit: vi.fn() }))
+vi.mock('./askAboutBranch.ts', () => ({ askAboutUncommittedChanges: vi.fn(), askToRestoreWorktree: vi.fn() }))
+
+const TREE = '/work/.vorn/worktrees/calm-fox'
+let isDirty: boolean
+let missing: string[]
+/** What was to be changed, in order. */
+let setups: any[]
+
+beforeEach(() => {
+  [isDirty, missing, setups] = [false, [], []]
+  const answers: Record<string, (request: any) => object | undefined> = {
+    'workspaceGit:getAgentModeState': ({ workspacePath }) => missing.includes(workspacePath)
+      ? undefined
+      : { isGitRepository: true, workspacePath, gitRoot: '/work', treeRoot: workspacePath, currentBranch: workspacePath === TREE ? 'topic' : 'main', headSha: 'abc', branches: ['main', 'dev'], forgottenStashes: [] },
+    'workspaceGit:listWorktrees': () => ({ worktrees: [{ path: '/work', isMissing: false }, { path: TREE, isMissing: missing.includes(TREE) }] }),
+    'workspaceGit:applyAgentModeSetup': (request) => {
+      setups.push(request)
+      if (isDirty && !request.dirtyResolution)
+        return { success: false, requiresDirtyResolution: true }
+      missing = []
+      const worktreePath = request.useWorktree ? TREE : null
+      return { success: true, requiresDirtyResolution: false, effectiveWorkspacePath: worktreePath ?? request.workspacePath, gitRoot: '/work', branch: request.createBranchName ?? request.targetBranch, commitSha: 'def', worktreePath, didSwitchBranch: true, didCreateBranch: false }
+    },
+  }
+  vi.stubGlobal('desktopApi', { sendAndReceive: async (channel: string, request: unknown) => {
+    const data = answers[channel]!(request)
+    return data ? { status: 200, data } : { status: 500, message: 'The folder does not exist' }
+  } })
+})
+
+const prepare = (splitId: string, workspacePath = '/work') => prepareWorkspace({ splitId, workspacePath, isFirst: true, signal: new AbortController().signal })
+
+async function choose(splitId: string, branch: string) {
+  const draft = useBranchDraft(splitId)
+  await draft.refresh('/work')
+  draft.chosenBranch = branch
+  return draft
+}
+
+it('follows the branch that is there, and switches only once and when it is told to', async () => {
+  expect(await prepare('a')).toEqual({ workspacePath: '/work', gitStamp: { gitRoot: '/work', workspacePath: '/work', branch: 'main', commitSha: 'abc' } })
+  expect(setups).toEqual([])
+  await choose('a', 'dev')
+  expect(await prepare('a')).toMatchObject({ gitStamp: { branch: 'dev', commitSha: 'def' } })
+  await prepare('a')
+  expect(setups).toMatchObject([{ workspacePath: '/work', targetBranch: 'dev' }])
+})
+
+it('changes nothing until the user has said what becomes of uncommitted changes', async () => {
+  isDirty = true
+  const draft = await choose('b', 'dev')
+  expect(await prepare('b')).toBeUndefined()
+  expect(draft.chosenBranch).toBe('dev')
+  vi.mocked(askAboutUncommittedChanges).mockResolvedValueOnce('stash')
+  expect(await prepare('b')).toMatchObject({ gitStamp: { branch: 'dev' } })
+  expect(setups.map(({ dirtyResolution }) => dirtyResolution)).toEqual([undefined, undefined, 'stash'])
+})
+
+it('takes no branch away from another agent that works in the same tree', async () => {
+  await prepare('busy')
+  useStreamingFlag('busy').value = true
+  await choose('c', 'dev')
+  await expect(prepare('c')).rejects.toThrow()
+  expect(setups).toEqual([])
+  useStreamingFlag('busy').value = false
+  await prepare('c')
+  expect(setups).toHaveLength(1)
+})
+
+it('makes a worktree once, and asks before it makes one again that was deleted', async () => {
+  const draft = await choose('d', 'main')
+  draft.setUseWorktree(true)
+  expect(await prepare('d')).toMatchObject({ workspacePath: TREE })
+  expect(await prepare('d', TREE)).toMatchObject({ workspacePath: TREE })
+  expect(setups).toMatchObject([{ useWorktree: true, createBranchName: expect.stringMatching(/^vorn\//) }])
+  missing = [TREE]
+  expect(await prepare('d', TREE)).toBeUndefined()
+  expect(setups).toHaveLength(1)
+  vi.mocked(askToRestoreWorktree).mockResolvedValueOnce(true)
+  expect(await prepare('d', TREE)).toMatchObject({ workspacePath: TREE })
+  expect(setups[1]).toEqual({ workspacePath: '/work', useWorktree: true, conversationWorktreePath: TREE })
+})

@@ -1,0 +1,119 @@
+import type { WorkspaceGitAgentModeSetupRequest, WorkspaceGitAgentModeSetupResult } from '#shared/git/workspaceGit.ts'
+import type { AgentModeGitState } from './useBranchDraft.ts'
+import pLimit from 'p-limit'
+import { canChangeFolder } from '#shared/agents/agentIds.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { keepOnSplit } from '../session/keepOnSplit.ts'
+import { askAboutUncommittedChanges, askToRestoreWorktree } from './askAboutBranch.ts'
+import { isAnotherAtWork, noteWorkingTree } from './busyTrees.ts'
+import { findLostWorktree } from './findLostWorktree.ts'
+import { requestWorkspaceGit } from './requestWorkspaceGit.ts'
+import { useBranchDraft } from './useBranchDraft.ts'
+
+interface PromptPlace {
+  splitId: string
+  workspacePath: string
+  /** The agent has no session yet, so any folder may be its own. */
+  isFirst: boolean
+  signal: AbortSignal
+}
+
+/** Where a message was written, for the list of a branch's sessions. */
+interface GitStamp { gitRoot: string | null, workspacePath: string, branch: string | null, commitSha: string | null }
+
+interface PreparedWorkspace { workspacePath: string, gitStamp?: GitStamp & Record<string, unknown> }
+
+type Setup = Pick<WorkspaceGitAgentModeSetupResult, 'effectiveWorkspacePath' | 'gitRoot' | 'branch' | 'commitSha' | 'worktreePath' | 'didCreateBranch'>
+
+const MOST_SWITCHES = 200
+
+/** One split after the other, so that none begins in a tree that another is about to switch. */
+const inTurn = pLimit(1)
+
+/** Puts the folder on the branch that the user has chosen for the next prompt. Answers where the agent works then, or nothing when the user would rather not. */
+export async function prepareWorkspace({ splitId, workspacePath, isFirst, signal }: PromptPlace): Promise<PreparedWorkspace | undefined> {
+  if (!workspacePath)
+    return { workspacePath }
+  const draft = useBranchDraft(splitId)
+
+  async function apply(request: WorkspaceGitAgentModeSetupRequest): Promise<WorkspaceGitAgentModeSetupResult> {
+    const result = (await requestWorkspaceGit('workspaceGit:applyAgentModeSetup', request)).unwrap()
+    if (!result.success && !result.requiresDirtyResolution) {
+      // Nobody has worked there yet.
+      if (result.didCreateWorktree && result.didCreateBranch)
+        await requestWorkspaceGit('workspaceGit:removeWorktree', { workspacePath, worktreePath: result.worktreePath!, deleteBranch: true, branchName: result.branch ?? undefined })
+      // It would be asked for once more, although it is there now.
+      else if (result.didSwitchBranch)
+        draft.clear()
+      throw new Error(result.message || t('agentMode.git.setupFailed'))
+    }
+    if (result.stashPopConflict)
+      useAppToast().add({ severity: 'warn', summary: t('agentMode.git.stashConflict'), detail: result.message })
+    return result
+  }
+
+  async function finish({ effectiveWorkspacePath, gitRoot, branch, commitSha, worktreePath, didCreateBranch }: Setup, tree: string): Promise<PreparedWorkspace> {
+    noteWorkingTree(splitId, tree)
+    const place = { gitRoot, workspacePath: effectiveWorkspacePath, branch, commitSha }
+    const { saved } = draft
+    if (saved?.branch !== branch || saved?.workspacePath !== effectiveWorkspacePath) {
+      const entry = { id: generateId(), branch, commitSha, switchedAt: Date.now(), trigger: isFirst ? 'conversation_start' : 'before_prompt', createdBranchName: didCreateBranch ? branch : null, usedWorktree: worktreePath !== null, workspacePath: effectiveWorkspacePath, worktreePath }
+      const next: AgentModeGitState = {
+        ...place,
+        selectedBranch: branch,
+        useWorktree: worktreePath !== null,
+        worktreePath: worktreePath ?? (saved?.gitRoot === gitRoot ? saved.worktreePath : null),
+        switches: [...saved?.switches ?? [], entry].slice(-MOST_SWITCHES),
+        updatedAt: Date.now(),
+      }
+      draft.saved = next
+      await keepOnSplit(splitId, { extras: { agentModeGitState: next } })
+    }
+    return { workspacePath: effectiveWorkspacePath, gitStamp: place }
+  }
+
+  /** Nothing while the user must say what becomes of uncommitted changes. */
+  async function setUp(dirtyResolution?: 'stash' | 'force'): Promise<PreparedWorkspace | undefined> {
+    const repository = await draft.refresh(workspacePath)
+    signal.throwIfAborted()
+    const { changes } = draft
+    if (!repository && changes)
+      throw new Error(draft.problem || t('agentMode.git.setupFailed'))
+    // An agent also works where git does not.
+    if (!repository?.isGitRepository)
+      return { workspacePath }
+    const { gitRoot, treeRoot, currentBranch: branch, headSha: commitSha } = repository
+    if (!changes)
+      return finish({ effectiveWorkspacePath: workspacePath, gitRoot, branch, commitSha, worktreePath: treeRoot === gitRoot ? null : treeRoot, didCreateBranch: false }, treeRoot!)
+
+    if (changes.useWorktree && !isFirst && !canChangeFolder(useActiveTextConversationSession().availableSplits.find(({ id }) => id === splitId)?.agentId ?? ''))
+      throw new Error(t('agentMode.session.folderIsFixed'))
+    if (!changes.useWorktree && isAnotherAtWork(splitId, treeRoot!))
+      throw new Error(t('agentMode.git.anotherAtWork'))
+    const result = await apply({ workspacePath, ...changes, dirtyResolution })
+    if (result.requiresDirtyResolution)
+      return undefined
+    draft.clear()
+    const prepared = await finish({ ...result, worktreePath: result.worktreePath ?? (treeRoot === gitRoot ? null : treeRoot) }, result.worktreePath ?? treeRoot!)
+    void draft.refresh(prepared.workspacePath)
+    return prepared
+  }
+
+  const lost = await findLostWorktree(workspacePath, draft.saved)
+  if (lost) {
+    if (!await askToRestoreWorktree(lost.path))
+      return undefined
+    signal.throwIfAborted()
+    await inTurn(() => apply({ workspacePath: lost.workspacePath, ...lost.changes }))
+  }
+
+  const prepared = await inTurn(() => setUp())
+  if (prepared)
+    return prepared
+  const dirtyResolution = await askAboutUncommittedChanges()
+  signal.throwIfAborted()
+  return dirtyResolution && inTurn(() => setUp(dirtyResolution))
+}

@@ -1,0 +1,81 @@
+import type { WorkspaceGitAgentModeSetupRequest, WorkspaceGitAgentModeState } from '#shared/git/workspaceGit.ts'
+import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
+import { computed, ref, shallowRef } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
+import { drawBranchName } from './branchNames.ts'
+import { requestWorkspaceGit } from './requestWorkspaceGit.ts'
+
+export type AgentModeGitState = NonNullable<ChatSplitExtras['agentModeGitState']>
+
+/** What the desktop process is to change before a prompt. */
+export type BranchChanges = Pick<WorkspaceGitAgentModeSetupRequest, 'targetBranch' | 'createBranchName' | 'useWorktree' | 'conversationWorktreePath'>
+
+/** On which branch a split's agent works, and what the user wants changed with the next prompt. Nothing is switched before. */
+export const useBranchDraft = defineScopedStore((splitId: string) => {
+  const split = useActiveTextConversationSession().availableSplits.find(({ id }) => id === splitId)
+  /** As the last prompt left it. */
+  const saved = shallowRef<AgentModeGitState | null>(split?.extras?.agentModeGitState ?? null)
+  const repository = shallowRef<WorkspaceGitAgentModeState | null>(null)
+  const problem = ref<string | null>(null)
+  const chosenBranch = ref<string | null>(null)
+  /** For a worktree it is always set, unless the split goes back into the one that it has. */
+  const newBranch = ref('')
+  const useWorktree = ref(false)
+  let lastRequest = 0
+  let lastRoot: string | null | undefined
+
+  function clear(): void {
+    chosenBranch.value = null
+    newBranch.value = ''
+    useWorktree.value = false
+  }
+
+  /** Nothing when the folder cannot be read; `problem` says why. What the user wants stays as long as the repository does. */
+  async function refresh(workspacePath: string | null): Promise<WorkspaceGitAgentModeState | null> {
+    const request = ++lastRequest
+    const answer = workspacePath ? await requestWorkspaceGit('workspaceGit:getAgentModeState', { workspacePath }) : undefined
+    const read = answer?.isOk ? answer.value : null
+    if (request !== lastRequest)
+      return read
+    repository.value = read
+    problem.value = answer?.isErr ? answer.error.message : null
+    if (!answer?.isErr && lastRoot !== read?.gitRoot) {
+      lastRoot = read?.gitRoot
+      clear()
+    }
+    if (read && chosenBranch.value && !read.branches.includes(chosenBranch.value))
+      chosenBranch.value = null
+    return read
+  }
+
+  const ownWorktree = computed(() => saved.value?.gitRoot === repository.value?.gitRoot ? saved.value?.worktreePath ?? undefined : undefined)
+
+  const changes = computed<BranchChanges | undefined>(() => {
+    const targetBranch = chosenBranch.value && chosenBranch.value !== repository.value?.currentBranch ? chosenBranch.value : undefined
+    const createBranchName = newBranch.value || undefined
+    if (useWorktree.value)
+      return { useWorktree: true, targetBranch, createBranchName, conversationWorktreePath: ownWorktree.value }
+    return targetBranch || createBranchName ? { targetBranch, createBranchName } : undefined
+  })
+
+  return {
+    saved,
+    repository,
+    problem,
+    chosenBranch,
+    newBranch,
+    useWorktree: computed(() => useWorktree.value),
+    setUseWorktree(isOn: boolean): void {
+      useWorktree.value = isOn
+      newBranch.value = isOn && !ownWorktree.value ? drawBranchName(repository.value?.branches ?? []) : ''
+    },
+    isInWorktree: computed(() => Boolean(repository.value?.treeRoot) && repository.value!.treeRoot !== repository.value!.gitRoot),
+    /** Nothing when the agent goes on where it is. */
+    changes,
+    clear,
+    refresh,
+  }
+})
+
+export type BranchDraft = ReturnType<typeof useBranchDraft>

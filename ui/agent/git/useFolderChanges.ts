@@ -1,0 +1,131 @@
+import type { WorkspaceGitFileDiff, WorkspaceGitFileEntry, WorkspaceGitLineSelection, WorkspaceGitOperation, WorkspaceGitStatus } from '#shared/git/workspaceGit.ts'
+import type { Result } from '#ui/core/result.ts'
+import { computed, ref, shallowRef, watch } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { requestWorkspaceGit } from './requestWorkspaceGit.ts'
+
+export type DiffSection = 'unstaged' | 'staged'
+/** A run of changed lines, or the lines that are selected. */
+export type ChangedPart = { hunkIndex: number } | { selection: WorkspaceGitLineSelection }
+export type PartAction = 'stage' | 'unstage' | 'revert'
+
+const mayStage = ({ hasUnstagedChanges, isUntracked }: WorkspaceGitFileEntry) => hasUnstagedChanges || isUntracked
+
+/** What has changed in a folder, one of its files in full, and all that git can do with it. */
+export function useFolderChanges(folder: () => string) {
+  const status = shallowRef<WorkspaceGitStatus>()
+  const problem = ref<string>()
+  const repoPath = ref<string>()
+  const diff = shallowRef<WorkspaceGitFileDiff>()
+  const running = ref<'operation' | 'commit' | 'push'>()
+  /** Lines are selected or commented on: their file stays as it is shown. */
+  const isHeld = ref(false)
+  const files = computed(() => status.value?.files ?? [])
+  let lastDiff = 0
+
+  async function readDiff(): Promise<void> {
+    const request = ++lastDiff
+    const wanted = repoPath.value
+    const answer = wanted === undefined ? undefined : await requestWorkspaceGit('workspaceGit:getFileDiff', { workspacePath: folder(), repoPath: wanted })
+    if (request !== lastDiff || (isHeld.value && diff.value?.repoPath === wanted))
+      return
+    diff.value = answer?.isOk ? answer.value : undefined
+    if (answer?.isErr)
+      problem.value = answer.error.message
+  }
+
+  async function readStatus(): Promise<void> {
+    const workspacePath = folder()
+    const answer = await requestWorkspaceGit('workspaceGit:getStatus', { workspacePath })
+    if (workspacePath !== folder())
+      return
+    problem.value = answer.isErr ? answer.error.message : undefined
+    if (answer.isErr)
+      return
+    status.value = answer.value
+    if (!files.value.some(file => file.repoPath === repoPath.value)) {
+      repoPath.value = files.value[0]?.repoPath
+      isHeld.value = false
+    }
+    await readDiff()
+  }
+
+  let reading: Promise<void> | undefined
+  let isAskedAgain = false
+  /** One look at a time. Whoever asks meanwhile gets another one afterwards. */
+  function refresh(): Promise<void> {
+    isAskedAgain = true
+    return reading ??= (async () => {
+      while (isAskedAgain) {
+        isAskedAgain = false
+        await readStatus()
+      }
+    })().finally(() => (reading = undefined))
+  }
+
+  function open(path: string): void {
+    isHeld.value = false
+    repoPath.value = path
+    void readDiff()
+  }
+
+  watch(folder, () => {
+    status.value = diff.value = repoPath.value = problem.value = undefined
+    isHeld.value = false
+    void refresh()
+  }, { immediate: true })
+  watch(isHeld, isHeld => isHeld || void refresh())
+
+  /** Answers whether it is done. What has changed shows afterwards in any case. */
+  async function run(step: NonNullable<typeof running.value>, failure: string, work: () => Promise<Result<unknown>>): Promise<boolean> {
+    if (running.value)
+      return false
+    running.value = step
+    const done = await work()
+    running.value = undefined
+    if (done.isErr)
+      useAppToast().add({ severity: 'error', summary: t(`agentMode.git.${failure}`), detail: done.error.message, life: 8000 })
+    await refresh()
+    return done.isOk
+  }
+
+  const operate = (operation: Omit<WorkspaceGitOperation, 'workspacePath'>) => run('operation', 'operationFailed', () => requestWorkspaceGit('workspaceGit:applyOperation', { workspacePath: folder(), ...operation }))
+  const move = (channel: 'workspaceGit:batchStage' | 'workspaceGit:batchUnstage', failure: string, moved: WorkspaceGitFileEntry[]) =>
+    run('operation', failure, () => requestWorkspaceGit(channel, { workspacePath: folder(), repoPaths: moved.map(file => file.repoPath) }))
+
+  return {
+    status,
+    files,
+    problem,
+    repoPath,
+    diff,
+    running,
+    isHeld,
+    refresh,
+    open,
+    stageFile: (file: WorkspaceGitFileEntry) => mayStage(file) && operate({ kind: 'stageFile', repoPath: file.repoPath }),
+    unstageFile: (file: WorkspaceGitFileEntry) => file.hasStagedChanges && operate({ kind: 'unstageFile', repoPath: file.repoPath }),
+    revertFile: (file: WorkspaceGitFileEntry) => operate({ kind: 'revertFile', repoPath: file.repoPath }),
+    /** Of a file as it was shown. Refused when it has changed since. */
+    changePart: (shown: WorkspaceGitFileDiff, section: DiffSection, action: PartAction, part: ChangedPart) =>
+      operate({ kind: `${action}${'hunkIndex' in part ? 'Hunk' : 'Selection'}`, repoPath: shown.repoPath, shownDiff: shown[section].diff, ...part }),
+    async toggleAll(): Promise<void> {
+      const unstaged = files.value.filter(mayStage)
+      if (unstaged.length > 0)
+        await move('workspaceGit:batchStage', 'stageAllFailed', unstaged)
+      else if (files.value.length > 0)
+        await move('workspaceGit:batchUnstage', 'unstageAllFailed', files.value)
+    },
+    revertAll: () => run('operation', 'revertAllFailed', () => requestWorkspaceGit('workspaceGit:revertAll', { workspacePath: folder() })),
+    commit: (message: string, stageAll: boolean) => run('commit', 'commitFailed', () => requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll })),
+    pushCommits: () => run('push', 'pushFailed', async () => {
+      const pushed = await requestWorkspaceGit('workspaceGit:push', { workspacePath: folder(), setUpstream: !status.value?.upstream })
+      if (pushed.isOk)
+        useAppToast().add({ severity: 'success', summary: t('agentMode.git.pushed'), detail: `${pushed.value.branch} → ${pushed.value.remote}`, life: 2500 })
+      return pushed
+    }),
+  }
+}
+
+export type FolderChanges = ReturnType<typeof useFolderChanges>

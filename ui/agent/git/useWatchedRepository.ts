@@ -1,0 +1,16 @@
+import type { BranchDraft } from './useBranchDraft.ts'
+import { useEventListener } from '@vueuse/core'
+import { watch } from 'vue'
+import { useAgentModeStore } from '../session/useAgentModeStore.ts'
+import { useBranchDraft } from './useBranchDraft.ts'
+
+/** The branch of the folder in which a split's agent works, read anew whenever it may have changed. */
+export function useWatchedRepository(splitId: string): BranchDraft {
+  const agent = useAgentModeStore(splitId)
+  const draft = useBranchDraft(splitId)
+  const refresh = () => void draft.refresh(agent.setup.workspacePath)
+  watch(() => agent.setup.workspacePath, refresh, { immediate: true })
+  watch(() => agent.isStreaming, isStreaming => isStreaming || refresh())
+  useEventListener(window, 'focus', refresh)
+  return draft
+}

@@ -1,0 +1,43 @@
+import { hintRenderedPart } from '#ui/chat/messages/content/hintRenderedPart.ts'
+import { fileManagerActionLabel, revealPathInFileManager } from '#ui/core/fileManager.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { addHint } from '#ui/kit/hint.ts'
+import { usePreferredEditor } from '../editor/usePreferredEditor.ts'
+import { absolutePath } from '../editor/workspacePaths.ts'
+
+const hinted = new WeakSet<Element>()
+
+const fileLinkAt = ({ target }: Event) => target instanceof Element ? target.closest<HTMLElement>('.prose .file-link') : null
+
+/** Files that an agent names open with a click. `folder` is where it works. */
+export function useFileLinks(folder: () => string | null | undefined) {
+  const { preferredEditor, openFile } = usePreferredEditor()
+  const pathOf = ({ dataset }: HTMLElement) => absolutePath(dataset.filePath ?? '', folder())
+
+  return {
+    /** Listen in the capturing phase, before the link hears of it. */
+    hint(event: Event): void {
+      const link = fileLinkAt(event)
+      if (!link || !pathOf(link))
+        return hintRenderedPart(event)
+      if (hinted.has(link))
+        return
+      hinted.add(link)
+      const manager = fileManagerActionLabel()
+      const editor = preferredEditor.value?.name
+      const action = editor ? `${t('agentMode.files.openIn', { editor })}\n${t('agentMode.files.altClick', { action: manager })}` : manager
+      addHint(link, { content: `${link.dataset.filePathRaw}\n${action}`, delay: 300, placement: 'top' })
+    },
+    open(event: MouseEvent): void {
+      const link = fileLinkAt(event)
+      const path = link && pathOf(link)
+      if (!path)
+        return
+      event.preventDefault()
+      if (event.altKey || link.dataset.fileKind === 'directory')
+        revealPathInFileManager(path)
+      else
+        void openFile(path)
+    },
+  }
+}

@@ -1,0 +1,33 @@
+const fieldsOf = (value: unknown): Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value) ? value as Record<string, unknown> : {}
+
+/** The shell command among the arguments of a tool. */
+export function commandOf(toolArgs: unknown): string | undefined {
+  const { command, cmd } = fieldsOf(toolArgs)
+  const given = command ?? cmd
+  // Some agents name the shell too: ["bash", "-lc", "ls"].
+  const text = Array.isArray(given) ? /^-\w*c$/.test(String(given[1])) ? given[2] : given.join(' ') : given
+  return typeof text === 'string' && text.trim() ? text.trim() : undefined
+}
+
+/** The words of the first program that does something: changes of the folder and settings before it say little. */
+function wordsOf(command: string): string[] {
+  const steps = command.split(/&&|;|\n/).map(step => step.trim().replace(/^(?:\w+=(?:"[^"]*"|'[^']*'|[^\s"']*)\s+)+/, '').replace(/^(?:sudo|env|time|nohup)\s+/, ''))
+  return (steps.find(step => step && !/^(?:cd|set|export)\s/.test(step)) ?? steps[0] ?? '').split(/\s+/)
+}
+
+export function programOf(command: string): string {
+  return wordsOf(command)[0]!.replace(/^["']|["']$/g, '').split(/[\\/]/).at(-1)!.toLowerCase()
+}
+
+/** "git diff" for a command that runs it, whatever stands between the words. */
+export function gitLabelOf(command: string): string | undefined {
+  const words = wordsOf(command).slice(1)
+  const subcommand = words.find((word, index) => !word.startsWith('-') && !/^-C$/i.test(words[index - 1] ?? ''))
+  return subcommand && /^[a-z-]+$/.test(subcommand) ? `git ${subcommand}` : undefined
+}
+
+/** The file that a tool works on. */
+export function pathOf(toolArgs: unknown): string | undefined {
+  const { path, file_path, filePath, absolute_path, notebook_path, file } = fieldsOf(toolArgs)
+  return [file_path, filePath, absolute_path, notebook_path, path, file].find((value): value is string => typeof value === 'string' && value.trim() !== '')
+}

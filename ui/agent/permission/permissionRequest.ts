@@ -1,0 +1,56 @@
+import type { ACPPermissionOption, ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
+import type { ToolArgument } from '../messages/toolArguments.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { readToolArguments } from '../messages/toolArguments.ts'
+import { commandOf } from '../messages/toolCommand.ts'
+
+/** The request to read the agent's plan from a file. */
+const PLAN_FILE = 'plan-file'
+const isReason = (key: string) => /^(?:reason|justification)$/i.test(key)
+/** How the agent itself decides is nothing to read. */
+const isInternal = (key: string) => /decision/i.test(key) || /execpolicy/i.test(key.replace(/[_-]/g, ''))
+
+export interface PermissionTexts { summary: string, reason: string, details: ToolArgument[] }
+
+/** What a request for a permission says: what is to happen, why, and all else that goes with it. */
+export function readPermissionRequest({ title, rawInput }: ACPPermissionRequest, hasChanges = false): PermissionTexts {
+  const values = readToolArguments(rawInput, hasChanges)
+  const command = commandOf(rawInput)
+  const summary = command ?? title.trim()
+  const given = values.find(({ key }) => isReason(key))?.text.trim()
+  const reason = given ?? (title.trim().toLowerCase() === summary.toLowerCase() ? '' : title.trim())
+  const details = values.filter(({ key, text }) => !isReason(key) && !isInternal(key) && !(command && /^(?:command|cmd)$/i.test(key)) && ![summary, reason].includes(text.trim()))
+  return { summary, reason, details }
+}
+
+export interface PermissionChoice { option: ACPPermissionOption, label: string, keys?: 'Enter' | 'ModEnter' | 'ShiftEscape' }
+
+const KINDS = {
+  allow_once: { label: 'allowOnce', keys: 'Enter' },
+  allow_always: { label: 'allowAlways', keys: 'ModEnter' },
+  reject_once: { label: 'deny', keys: 'ShiftEscape' },
+} as const
+const ORDER = ['reject_once', 'allow_always', 'allow_once']
+
+/** The answers in the order of their buttons. Only the first of a kind has its keys; several of a kind are told apart by their own names. */
+export function permissionChoices({ toolCallId, options }: ACPPermissionRequest): PermissionChoice[] {
+  const place = ({ kind }: ACPPermissionOption) => ORDER.includes(kind) ? ORDER.indexOf(kind) : ORDER.length
+  return options.toSorted((a, b) => place(a) - place(b)).map((option) => {
+    const known = KINDS[option.kind as keyof typeof KINDS]
+    const ofKind = options.filter(({ kind }) => kind === option.kind)
+    const isNamed = !known || toolCallId === PLAN_FILE || ofKind.length > 1
+    return { option, label: isNamed ? option.name : t(`agentMode.permission.${known.label}`), keys: ofKind[0] === option ? known?.keys : undefined }
+  })
+}
+
+/** Which keys were pressed, if they answer a request. */
+export function permissionKeys({ key, shiftKey, altKey, ctrlKey, metaKey, isComposing, repeat }: KeyboardEvent, isMac: boolean): PermissionChoice['keys'] {
+  if (altKey || isComposing || repeat)
+    return undefined
+  const [mod, other] = isMac ? [metaKey, ctrlKey] : [ctrlKey, metaKey]
+  if (key === 'Escape')
+    return shiftKey && !mod && !other ? 'ShiftEscape' : undefined
+  if (key !== 'Enter' || shiftKey || other)
+    return undefined
+  return mod ? 'ModEnter' : 'Enter'
+}

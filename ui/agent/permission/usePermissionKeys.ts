@@ -1,0 +1,38 @@
+import type { PermissionChoice } from './permissionRequest.ts'
+import { useEventListener } from '@vueuse/core'
+import { computed, watch } from 'vue'
+import { attendedSplit } from '#ui/chat/page/useSplitShortcuts.ts'
+import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { isMacPlatform } from '#ui/core/desktop.ts'
+import { permissionKeys } from './permissionRequest.ts'
+
+/** Who was about to press Enter for something else has not read the request. */
+const READING_TIME = 500
+
+/** The keys answer a request while nothing is written in the composer: with text, Enter belongs to the text. */
+export function usePermissionKeys(splitId: string, requestId: () => string | undefined, answer: (keys: NonNullable<PermissionChoice['keys']>) => boolean) {
+  const prompt = useSplitPrompt(splitId)
+  const areKeysActive = computed(() => prompt.value.trim() === '' && selectedAttachments(splitId).length === 0)
+  let shownAt = 0
+  watch(requestId, () => (shownAt = performance.now()), { immediate: true })
+
+  /** In this split's composer, or aimed at nothing while the split has the user's attention. */
+  function isMeant(): boolean {
+    const focused = document.activeElement
+    return focused?.matches('body, .overflow-y-thin')
+      ? attendedSplit()?.id === splitId && !document.querySelector('[role=dialog], [role=menu]')
+      : Boolean(focused?.closest(`[id="chatSplit-${splitId}"]`) && focused.matches('textarea, [contenteditable=true]'))
+  }
+
+  // Before the composer hears of it.
+  useEventListener(document, 'keydown', (event) => {
+    const keys = requestId() !== undefined && areKeysActive.value && !event.defaultPrevented ? permissionKeys(event, isMacPlatform) : undefined
+    if (!keys || performance.now() - shownAt < READING_TIME || !isMeant() || !answer(keys))
+      return
+    event.preventDefault()
+    event.stopPropagation()
+  }, { capture: true })
+
+  return { areKeysActive }
+}

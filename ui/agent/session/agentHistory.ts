@@ -1,0 +1,70 @@
+import type { ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
+import type { NewMessage } from '#ui/data/conversations/messages.ts'
+import type { AgentModeMessageData } from './turnEvents.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { deleteConversationTextMessages, saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
+import { putConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
+import { toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
+import { createTurnCollector } from './collectTurnEvents.ts'
+import { toStoredEvents, toToolCallRow } from './storedTurn.ts'
+
+type HistoryMessage = NewMessage & { id: string }
+
+interface AgentHistory { messages: HistoryMessage[], toolCalls: ReturnType<typeof toToolCallRow>[] }
+
+/** What the program itself has put before a prompt. */
+const OWN_CONTEXT = /^\s*(?:<available_skills>[\s\S]*?<\/available_skills>\s*)?(?:Use the following user persona context[^\n]*\n<USER_PERSONA_CONTEXT>[\s\S]*?<\/USER_PERSONA_CONTEXT>\s*)?/
+
+/** An agent's own history as messages, one below the other. */
+export function toHistory(updates: readonly ACPStreamUpdate[], chatSplitId: string, reply: Omit<AgentModeMessageData, 'messageType' | 'turnEvents'>): AgentHistory {
+  const messages: HistoryMessage[] = []
+  const toolCalls: AgentHistory['toolCalls'] = []
+  // Agents do not tell when something was said; the order has to be kept.
+  const begin = Date.now() - updates.length
+
+  function add(message: Pick<NewMessage, 'role' | 'content'>, agentModeData: AgentModeMessageData): string {
+    const id = generateId()
+    messages.push({ ...message, id, chatSplitId, branchParentId: messages.at(-1)?.id ?? null, createdAt: toPreciseDatabaseTimestamp(new Date(begin + messages.length)), extras: { agentModeData } })
+    return id
+  }
+
+  function addReply(turn: readonly ACPStreamUpdate[]): void {
+    const collector = createTurnCollector()
+    collector.apply(turn)
+    const events = collector.close()
+    if (events.length === 0)
+      return
+    const id = add({ role: ASSISTANT_ROLE, content: null }, { ...reply, messageType: 'agent', turnEvents: toStoredEvents(events) })
+    toolCalls.push(...collector.takeChangedCalls().map(event => toToolCallRow(id, event)))
+  }
+
+  let turn: ACPStreamUpdate[] = []
+  for (const update of updates) {
+    const text = update.type === 'user_message' ? update.content.replace(OWN_CONTEXT, '') : ''
+    if (update.type !== 'user_message') {
+      turn.push(update)
+    }
+    else if (text.trim()) {
+      addReply(turn)
+      turn = []
+      add({ role: USER_ROLE, content: [{ type: 'text', text }] }, { messageType: 'user', agentId: reply.agentId })
+    }
+  }
+  addReply(turn)
+  return { messages, toolCalls }
+}
+
+/** Writes all of it or nothing. */
+export async function saveHistory({ messages, toolCalls }: AgentHistory): Promise<void> {
+  if (messages.length === 0)
+    return
+  try {
+    (await saveNewConversationTextMessages(messages)).unwrap()
+    ;(await putConversationTextMessageToolCalls(toolCalls)).unwrap()
+  }
+  catch (error) {
+    await deleteConversationTextMessages(messages.map(({ id }) => id))
+    throw error
+  }
+}

@@ -1,0 +1,354 @@
+import type { ACPStreamUpdate, ACPToolCallInfo } from '#shared/agents/sessionEvents.ts'
+import type { ACPSessionInfo, SendPromptAnswer, SendPromptRequest } from '#shared/channels/agents.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { AgentModePrompt, AgentModeQueuedPrompt, AgentModeSetup, AgentModeStartStage } from './agentModeMembers.ts'
+import type { PromptPersona } from './promptContent.ts'
+import type { SplitMessages } from './splitMessages.ts'
+import type { SplitPlans } from './splitPlans.ts'
+import type { SplitSession } from './splitSession.ts'
+import type { SplitSetup } from './splitSetup.ts'
+import type { AgentModeMessageData } from './turnEvents.ts'
+import type { TurnOutcome } from './turnWriter.ts'
+import { useEventBus } from '@vueuse/core'
+import { computed, onScopeDispose, ref } from 'vue'
+import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
+import { setSplitStreamingFlag } from '#ui/chat/send/streamingSplits.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
+import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { copyRecord } from '#ui/core/json.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
+import { AgentRequestError, requestAgents, toAgentError } from '../agents/requestAgents.ts'
+import { readablePrompt } from '../composer/promptDocument.ts'
+import { returnPrompts } from '../composer/returnPrompts.ts'
+import { prepareWorkspace } from '../git/prepareWorkspace.ts'
+import { saveAgentFiles } from './agentFiles.ts'
+import { keepCheckpoint } from './checkpoints.ts'
+import { modelOfSession } from './modelOfSession.ts'
+import { nameAgentConversation } from './nameAgentConversation.ts'
+import { findPlanOfCall } from './planOfCall.ts'
+import { buildPromptRequest, findPromptPersona } from './promptContent.ts'
+import { createTurnWriter } from './turnWriter.ts'
+
+const FIRST_TITLE_LENGTH = 60
+
+interface TurnRequest extends AgentModePrompt {
+  /** This message gets another reply, and none is written for the prompt. */
+  answeredId?: string
+}
+
+/** What both messages remember of where the agent worked. */
+interface Place { agentId: string, agentModeWorkspacePath: string, agentModeGit?: Record<string, unknown> }
+
+interface Turn {
+  request: SendPromptRequest
+  userMessage: MessageNode
+  reply: MessageNode
+  writer: ReturnType<typeof createTurnWriter>
+  /** What the agent has sent besides text. */
+  blocks: unknown[]
+  /** The title that a model's takes the place of. */
+  provisionalTitle?: string
+}
+
+interface TurnOptions {
+  splitId: string
+  session: SplitSession
+  setup: SplitSetup
+  messages: SplitMessages
+  plans: SplitPlans
+}
+
+/** From a prompt to the end of what the agent does about it, one turn at a time. */
+export function createAgentTurns({ splitId, session, setup, messages, plans }: TurnOptions) {
+  const conversation = useActiveTextConversationSession()
+  const conversationId = conversation.availableSplits.find(({ id }) => id === splitId)?.conversationId ?? conversation.activeConversation.id
+  const ids = { chatSplitId: splitId, conversationId }
+  const { tree, turnEvents } = messages
+  const { lastError } = session
+  const turn = useSplitTurn(splitId)
+  /** From the moment in which a prompt is written down until all is stored. What is sent meanwhile waits. */
+  let isWorking = false
+  let stopper = new AbortController()
+  const syncedPrompts = useEventBus(BUS_MESSAGES.SYNC_PROMPT)
+  const { isCurrentlySyncing } = useSplitSync(splitId)
+  const startStage = ref<AgentModeStartStage | null>(null)
+  const isCancelling = ref(false)
+  const queuedPrompts = ref<AgentModeQueuedPrompt[]>([])
+  let running: Turn | undefined
+
+  /** Answers the title of a conversation that begins with this prompt. */
+  async function saveConversation(text: string): Promise<string | undefined> {
+    const { activeConversation } = conversation
+    if (!activeConversation.isTransient || activeConversation.id !== conversationId)
+      return undefined
+    if (!await conversation.saveActiveConversation({ titleHint: readablePrompt(text).trim().split('\n')[0]!.slice(0, FIRST_TITLE_LENGTH) }))
+      throw new Error(t('conversation.saveErrorMessage'))
+    return activeConversation.title
+  }
+
+  async function append(parent: MessageNode, message: Pick<MessageNode, 'role' | 'attachments' | 'extras'> & { content: { type: 'text', text: string }[] | null }): Promise<MessageNode> {
+    const isRoot = parent.id === tree.messageTree.value?.id
+    const appended = await tree.appendAndSaveMessageNode({ ...message, branchParentId: isRoot ? null : parent.id }, parent)
+    const node = appended.unwrap()
+    if (parent.children.length > 1)
+      tree.setActiveLineagePathForNodeToLast(parent.id)
+    return node
+  }
+
+  function appendPrompt(parent: MessageNode, text: string, attachments: AttachmentReference[], persona: PromptPersona | undefined, { agentId, ...place }: Place): Promise<MessageNode> {
+    const { id, name, avatarImageDataUrl, avatarIconName } = persona?.context ?? {}
+    return append(parent, {
+      role: USER_ROLE,
+      content: [{ type: 'text', text }],
+      attachments: attachments.length > 0 ? attachments : null,
+      extras: {
+        agentModeData: { messageType: 'user', agentId } satisfies AgentModeMessageData,
+        ...place,
+        ...persona && { userPersonaContext: { id, name, avatarImageDataUrl, avatarIconName } },
+      },
+    })
+  }
+
+  const appendReply = (parent: MessageNode, info: ACPSessionInfo, { agentId, ...place }: Place) => append(parent, {
+    role: ASSISTANT_ROLE,
+    content: null,
+    attachments: null,
+    extras: { isStreaming: true, ...place, agentModeData: { messageType: 'agent', agentId, ...modelOfSession(info), turnEvents: [] } satisfies AgentModeMessageData },
+  })
+
+  /** Writes both messages once all stands ready. Throws when the prompt cannot go out; then nothing has been written. */
+  async function begin({ prompt, selectableAttachments = [], answeredId }: TurnRequest, shown: AgentModeSetup, signal: AbortSignal): Promise<Turn | undefined> {
+    signal.throwIfAborted()
+    if (!shown.agentId || !setup.isInForce(shown))
+      return undefined
+    await messages.open()
+    startStage.value = 'preparing_git'
+    const workspace = await untilAborted(prepareWorkspace({ splitId, workspacePath: shown.workspacePath ?? '', isFirst: !session.sessionId.value, signal }), signal)
+    if (!workspace)
+      return undefined
+    await setup.takeFolder(workspace.workspacePath)
+    startStage.value = 'starting_session'
+    const provisionalTitle = await saveConversation(prompt)
+    const leaf = (answeredId && tree.findNodeInTree(answeredId)) || tree.recursivelyFindLeafNode()
+    if (!leaf)
+      throw new Error(t('chatSplit.unreadable'))
+    const persona = await findPromptPersona(splitId)
+    const lineage = tree.collectLineageMessageNodesInTree(leaf.id)
+    const info = await untilAborted(session.openFor(lineage, { ...setup.startRequest(), ...persona?.memory && { userPersonaMemory: persona.memory } }), signal)
+    if (info.modeProblem)
+      throw new Error(info.modeProblem)
+
+    startStage.value = 'sending_prompt'
+    const attachments = copyRecord(selectableAttachments.filter(({ isSelected }) => isSelected))
+    const request = await buildPromptRequest({ prompt, attachments, session: info, persona, isFirst: !session.hasReplies(info.id), signal })
+    signal.throwIfAborted()
+    const place: Place = { agentId: info.agentId, agentModeWorkspacePath: info.workspacePath, ...workspace.gitStamp && { agentModeGit: workspace.gitStamp } }
+    const userMessage = answeredId ? leaf : await appendPrompt(leaf, prompt, attachments, persona, place)
+    const reply = await appendReply(userMessage, info, place)
+    void session.keepLastReply(info.id, reply.id)
+    return { request, userMessage, reply, blocks: [], provisionalTitle, writer: createTurnWriter({ splitId, node: reply, show: events => turnEvents.set(reply.id, events) }) }
+  }
+
+  /** The session may have made room for another one a moment ago. */
+  async function send(request: SendPromptRequest): Promise<SendPromptAnswer> {
+    try {
+      return await requestAgents('agents:sendPrompt', request)
+    }
+    catch (error) {
+      if (!(error instanceof AgentRequestError) || error.status !== 404)
+        throw error
+      session.outdate()
+      const { id } = await session.load(request.sessionId, setup.startRequest())
+      // Whoever stops the turn looks here.
+      request.sessionId = id
+      return requestAgents('agents:sendPrompt', request)
+    }
+  }
+
+  /** The agent works until the answer to its prompt comes. */
+  async function run(current: Turn, signal: AbortSignal): Promise<boolean> {
+    const { request, reply, writer, blocks } = current
+    void setSplitStreamingFlag({ ...ids, isStreaming: true })
+    running = current
+    startStage.value = null
+    const answer = signal.aborted ? Result.ok({ stopReason: 'cancelled', usage: undefined }) : await Result.from(() => send(request))
+    running = undefined
+    isCancelling.value = false
+    plans.end()
+    const outcome: TurnOutcome = answer.isErr
+      ? { status: 'error', errorMessage: answer.error.message }
+      : { status: answer.value.stopReason === 'cancelled' ? 'aborted' : null, attachments: (await Result.from(() => saveAgentFiles(blocks))).unwrap(saved => saved, () => []) }
+    if (answer.isErr)
+      lastError.value = toAgentError(answer.error)
+    else
+      session.takeUsage(answer.value.usage)
+    const isNoted = setSplitStreamingFlag({ ...ids, isStreaming: false })
+    await writer.end(outcome)
+    void session.keepUsage()
+    await isNoted
+    if (outcome.status === null)
+      void setup.inOrder(() => keepCheckpoint(request.sessionId, () => tree.findNodeInTree(reply.id) ?? reply))
+    return outcome.status !== 'error'
+  }
+
+  function nameConversation({ provisionalTitle, userMessage, reply }: Turn): void {
+    if (provisionalTitle === undefined)
+      return
+    const said = (turnEvents.get(reply.id) ?? []).filter(({ type }) => type === 'assistant_output').map(({ content }) => content).join('\n\n')
+    void nameAgentConversation({ ...ids, provisionalTitle, messages: [{ role: USER_ROLE, text: getMessageContentText(userMessage.content as never) }, { role: ASSISTANT_ROLE, text: said }] })
+  }
+
+  async function showPlan(call: ACPToolCallInfo, current: Turn): Promise<void> {
+    const plan = await findPlanOfCall(call)
+    if (plan && running === current)
+      plans.planMarkdown.value = plan
+  }
+
+  /** Resolves as soon as the prompt is written down, or is known not to go out. */
+  function start(request: TurnRequest): Promise<boolean> {
+    const shown = { ...setup.setup.value }
+    const taken = Promise.withResolvers<boolean>()
+    // At once: the second of two quick presses of Enter must find it.
+    const release = turn.hold()
+    stopper = new AbortController()
+    const { signal } = stopper
+    lastError.value = null
+    void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: Object.values(ids) }, async ({ signal: leaving }) => {
+      leaving.addEventListener('abort', stop)
+      let isDone = false
+      try {
+        const begun = await setup.inOrder(() => begin(request, shown, signal))
+        taken.resolve(begun !== undefined)
+        if (begun) {
+          isWorking = true
+          isDone = await run(begun, signal)
+          if (isDone)
+            nameConversation(begun)
+        }
+      }
+      catch (error) {
+        if (!signal.aborted) {
+          logError('[agentMode] A prompt could not be sent', error)
+          lastError.value = toAgentError(error)
+        }
+        taken.resolve(false)
+      }
+      startStage.value = null
+      isWorking = false
+      goOn(isDone && !leaving.aborted)
+      // Tears down a split that was left meanwhile, unless another prompt has taken hold of it.
+      release()
+    })
+    return taken.promise
+  }
+
+  const returnQueue = () => void returnPrompts(splitId, queuedPrompts.value.splice(0))
+
+  /** What waited goes out next. When the agent is gone it returns to where it was written. */
+  function goOn(isDone: boolean): void {
+    const next = isDone ? queuedPrompts.value.shift() : undefined
+    if (next) {
+      void start(next).then((isTaken) => {
+        if (!isTaken)
+          returnPrompts(splitId, [next])
+      })
+    }
+    else {
+      returnQueue()
+    }
+  }
+
+  async function submit(request: AgentModePrompt): Promise<boolean> {
+    if (!request.prompt.trim() && !request.selectableAttachments?.some(({ isSelected }) => isSelected))
+      return false
+    if (!isWorking)
+      return !turn.isBusy.value && start(request)
+    queuedPrompts.value.push({ ...copyRecord(request), id: generateId() })
+    return true
+  }
+
+  /** What a neighbour in sync is asked is asked here as well. */
+  onScopeDispose(syncedPrompts.on(async ({ prompt, originId, shouldSubmit, targetSplitIds, selectableAttachments }) => {
+    if (!shouldSubmit || !takesOverFrom(splitId, originId) || (targetSplitIds && !targetSplitIds.includes(splitId)))
+      return
+    const request = { prompt, selectableAttachments: selectableAttachments as AttachmentReference[] | undefined }
+    if (!await submit(request))
+      await returnPrompts(splitId, [request])
+  }))
+
+  async function endTurn(): Promise<void> {
+    stopper.abort()
+    if (!running || isCancelling.value)
+      return
+    isCancelling.value = true
+    await requestAgents('agents:cancelGeneration', { sessionId: running.request.sessionId }).catch(error => logError('[agentMode] A turn could not be cancelled', error))
+  }
+
+  /** Who stops the agent wants no next prompt to begin. */
+  function stop(): Promise<void> {
+    returnQueue()
+    return endTurn()
+  }
+
+  async function resendMessage(messageId: string): Promise<boolean> {
+    if (turn.isBusy.value)
+      return false
+    const node = tree.findNodeInTree(messageId)
+    const answered = node?.role === USER_ROLE ? node : tree.findNodeInTree(node?.branchParentId ?? '')
+    if (answered?.role !== USER_ROLE)
+      return false
+    const attachments = (answered.attachments ?? []).map(attachment => ({ ...attachment, isSelected: true }))
+    return start({ prompt: getMessageContentText(answered.content as never), selectableAttachments: attachments, answeredId: answered.id })
+  }
+
+  onScopeDispose(onDeleted('split', deleted => deleted.includes(splitId) && void stop()))
+  onScopeDispose(useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => {
+    if (!splitIds || splitIds.includes(splitId))
+      void stop()
+  }))
+
+  return {
+    /** What the agent tells. Outside a turn it is no message. */
+    record(update: ACPStreamUpdate): void {
+      if (!running)
+        return
+      if (update.type === 'plan')
+        plans.update(update.plan.entries)
+      if (update.type === 'tool_call')
+        void showPlan(update.toolCall, running)
+      if (update.type === 'agent_message')
+        running.blocks.push(...(update.contentBlocks ?? []).filter(block => (block as { type?: string } | null)?.type !== 'text'))
+      running.writer.record(update)
+    },
+    members: {
+      isStreaming: computed(() => turn.isStreaming.value),
+      isCancelling: computed(() => isCancelling.value),
+      startStage: computed(() => startStage.value),
+      cancelGeneration: stop,
+      resendMessage,
+      async sendPrompt(request: AgentModePrompt): Promise<boolean> {
+        const isTaken = await submit(request)
+        if (isTaken && isCurrentlySyncing.value)
+          syncedPrompts.emit({ ...request, originId: splitId, shouldSubmit: true })
+        return isTaken
+      },
+      queuedPrompts: computed(() => queuedPrompts.value),
+      removeQueuedPrompt: (id: string) => void (queuedPrompts.value = queuedPrompts.value.filter(queued => queued.id !== id)),
+      async steerQueuedPrompt(id: string): Promise<void> {
+        queuedPrompts.value.sort((a, b) => Number(b.id === id) - Number(a.id === id))
+        await endTurn()
+      },
+    },
+  }
+}

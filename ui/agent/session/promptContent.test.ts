@@ -1,0 +1,57 @@
+import type { ACPSessionInfo } from '#shared/channels/agents.ts'
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { Result } from '#ui/core/result.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useSkillsStore } from '#ui/prompts/skills/store/skillsStore.ts'
+import { buildPromptRequest, findPromptPersona } from './promptContent.ts'
+
+beforeEach(async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {})
+  setActivePinia(createPinia())
+  await openTestWorkspaceDb()
+  await useWorkspacesStore().ensureLoaded()
+  vi.spyOn(useSkillsStore(), 'loadSkills').mockResolvedValue(Result.ok(undefined))
+  vi.spyOn(useSkillsStore(), 'getEnabledSkillsXml').mockReturnValue('<available_skills/>')
+  const context = { id: 'me', name: 'Mara', memoryMetadata: [{ id: 'm', title: 'Rota' }], retrievalToolName: 'recall' }
+  onTestFinished(openRoomForTest({
+    answers: {
+      findUserPersona: async () => ({ context, detailsById: { m: 'Tuesdays' } }),
+      buildAttachmentPromptParts: async () => ({ filePart: 'File', imageParts: [{ type: 'image' as const, image: 'AAAA', mediaType: 'image/png' }] }),
+    },
+  }))
+})
+
+async function build(prompt: string, { isFirst = true, ...session }: Partial<ACPSessionInfo> & { isFirst?: boolean } = {}) {
+  return buildPromptRequest({
+    prompt,
+    attachments: [{ id: 'a', isSelected: true }],
+    session: { id: 's', agentId: 'opencode', availableCommands: [{ name: 'compact' }], hasMemoryTool: true, ...session } as ACPSessionInfo,
+    persona: await findPromptPersona('split'),
+    isFirst,
+    signal: new AbortController().signal,
+  })
+}
+
+it('tells the agent who asks and what it can do, but lets a command stand first', async () => {
+  const { prompt, userPersonaMemory } = await build('Look')
+  expect(prompt).toMatch(/^<available_skills\/>\n\n[\s\S]*Mara[\s\S]*recall[\s\S]*\n\nLook$/)
+  expect(userPersonaMemory).toEqual({ detailsById: { m: 'Tuesdays' }, titlesById: { m: 'Rota' } })
+
+  const later = await build('Look', { isFirst: false, hasMemoryTool: false })
+  expect(later.prompt).not.toMatch(/available_skills|recall/)
+  expect(later).not.toHaveProperty('userPersonaMemory')
+  expect((await build(' /compact now')).prompt).toBe('/compact now')
+  expect((await build('/etc/hosts is odd')).prompt).toContain('Mara')
+})
+
+it.each([
+  ['pictures and files', { image: true, embeddedContext: true }, ['resource', 'image']],
+  ['files alone', { embeddedContext: true }, ['resource', 'resource']],
+  ['only text', {}, ['text', 'text']],
+])('gives attachments to an agent that takes %s', async (_, promptCapabilities, types) => {
+  const { attachments } = await build('Look', { promptCapabilities })
+  expect((attachments as { type: string }[]).map(({ type }) => type)).toEqual(types)
+})

@@ -1,0 +1,76 @@
+import type { ACPSessionInfo, SendPromptRequest, UserPersonaMemoryPayload } from '#shared/channels/agents.ts'
+import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import { userPersonaLines } from '#ui/chat/request/projectContext.ts'
+import { fullWorkspaceAttachmentsPath } from '#ui/core/constants/workspaces.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { answerOf } from '#ui/core/room.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useSkillsStore } from '#ui/prompts/skills/store/skillsStore.ts'
+
+type PromptCapabilities = NonNullable<ACPSessionInfo['promptCapabilities']>
+
+export interface PromptPersona { context: UserPersonaContext, memory?: UserPersonaMemoryPayload }
+
+/** Who the user is in a split, read anew for each prompt. */
+export async function findPromptPersona(splitId: string): Promise<PromptPersona | undefined> {
+  const found = await answerOf('findUserPersona')?.(splitId).catch(error => void logError('[agentMode] The user persona could not be read', error))
+  if (!found)
+    return undefined
+  const { context, detailsById } = found
+  const titlesById = Object.fromEntries((context.memoryMetadata ?? []).flatMap(({ id, title }) => title ? [[id, title]] : []))
+  return { context, ...Object.keys(detailsById).length > 0 && { memory: { detailsById, titlesById } } }
+}
+
+async function buildBlocks(attachments: AttachmentReference[], { image, embeddedContext }: PromptCapabilities, signal: AbortSignal): Promise<unknown[]> {
+  const slug = useWorkspacesStore().activeWorkspace?.slug
+  if (attachments.length === 0 || !slug)
+    return []
+  const { filePart, webpagePart, youTubeLinkPart, imageParts = [] } = await answerOf('buildAttachmentPromptParts')?.(attachments, fullWorkspaceAttachmentsPath(slug), signal) ?? {}
+  const texts = [['documents', filePart], ['webpages', webpagePart], ['youtube', youTubeLinkPart]].flatMap(([kind, text]) => !text
+    ? []
+    : [embeddedContext
+        ? { type: 'resource', resource: { uri: `vorn://attachments/${kind}`, mimeType: 'text/plain', text } }
+        : { type: 'text', text }])
+  const pictures = imageParts.map(({ image: data, mediaType: mimeType = 'image/png' }, index) => {
+    if (image)
+      return { type: 'image', data, mimeType }
+    return embeddedContext
+      ? { type: 'resource', resource: { uri: `vorn://attachments/images/${index + 1}`, mimeType, blob: data } }
+      : { type: 'text', text: '[The user has attached a picture, which this agent cannot see.]' }
+  })
+  return [...texts, ...pictures]
+}
+
+/** A missing skill is no reason to hold a prompt back. */
+async function findSkills(agentId: string): Promise<string | undefined> {
+  const skills = useSkillsStore()
+  return (await skills.loadSkills()).unwrap(() => skills.getEnabledSkillsXml({ agentId }), () => undefined)
+}
+
+interface PromptParts {
+  prompt: string
+  attachments: AttachmentReference[]
+  session: ACPSessionInfo
+  persona?: PromptPersona
+  /** The agent has not heard of the user's skills yet. */
+  isFirst: boolean
+  signal: AbortSignal
+}
+
+/** All that the agent gets with what the user has written. */
+export async function buildPromptRequest({ prompt, attachments, session, persona, isFirst, signal }: PromptParts): Promise<SendPromptRequest> {
+  // An agent knows its commands only at the very beginning.
+  const isCommand = session.availableCommands.some(({ name }) => prompt.trimStart().split(/\s/, 1)[0] === `/${name}`)
+  const [blocks, skills] = await Promise.all([
+    buildBlocks(attachments, session.promptCapabilities ?? {}, signal),
+    isFirst && !isCommand ? findSkills(session.agentId) : undefined,
+  ])
+  const who = persona && !isCommand ? userPersonaLines({ ...persona.context, ...!session.hasMemoryTool && { retrievalToolName: undefined } }).join('\n') : undefined
+  return {
+    sessionId: session.id,
+    prompt: [skills, who, isCommand ? prompt.trimStart() : prompt].filter(Boolean).join('\n\n'),
+    ...blocks.length > 0 && { attachments: blocks },
+    ...session.hasMemoryTool && persona?.memory && { userPersonaMemory: persona.memory },
+  }
+}

@@ -1,0 +1,78 @@
+import type { AgentModeRememberedSession, AgentModeSetup } from './agentModeMembers.ts'
+import type { SplitMessages } from './splitMessages.ts'
+import type { SplitSession } from './splitSession.ts'
+import type { SplitSetup } from './splitSetup.ts'
+import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { walkTree } from '#ui/chat/tree/searchTree.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { deleteConversationTextMessages } from '#ui/data/conversations/messages.ts'
+import { requestAgents, toAgentError } from '../agents/requestAgents.ts'
+import { useAgentsStore } from '../agents/useAgentsStore.ts'
+import { collectReplay } from './agentEvents.ts'
+import { saveHistory, toHistory } from './agentHistory.ts'
+import { keepOnSplit } from './keepOnSplit.ts'
+import { modelOfSession } from './modelOfSession.ts'
+
+interface ImportOptions { splitId: string, session: SplitSession, setup: SplitSetup, messages: SplitMessages }
+
+/** Brings what an agent remembers by itself into a split. */
+export function createSessionImport({ splitId, session, setup, messages }: ImportOptions) {
+  const conversation = useActiveTextConversationSession()
+  const agents = useAgentsStore()
+  const turn = useSplitTurn(splitId)
+
+  /** The history stands before anything makes room for it. */
+  async function bring(sessionId: string): Promise<void> {
+    await messages.open()
+    const before = messages.tree.messageTree.value ? [...walkTree(messages.tree.messageTree.value)].slice(1).map(({ id }) => id) : []
+    session.isCreatingSession.value = true
+    const { answer: info, history } = await collectReplay(replayRequestId => requestAgents('agents:loadSession', { ...setup.startRequest(), sessionId, replayRequestId }))
+    session.adopt(info)
+    const brought = toHistory(history, splitId, { agentId: info.agentId, ...modelOfSession(info) })
+    await session.remember(info.id)
+    if (brought.messages.length === 0 && before.length === 0)
+      return
+    if (brought.messages.length === 0)
+      throw new Error(t('agentMode.session.emptyHistory'))
+    const { activeConversation } = conversation
+    if (activeConversation.isTransient && !await conversation.saveActiveConversation({ titleHint: titleOf(info.agentId, sessionId) }))
+      throw new Error(t('conversation.saveErrorMessage'))
+    await saveHistory(brought)
+    await session.keepLastReply(info.id, brought.messages.findLast(({ role }) => role === 'assistant')?.id ?? '')
+    await keepOnSplit(splitId, { agentSessionSource: 'imported', agentSessionImportedAt: new Date().toISOString(), extras: { agentModeImportedSourceSessionId: info.sourceSessionId ?? sessionId, activeLineagePath: null } })
+    if (before.length > 0)
+      (await deleteConversationTextMessages(before)).unwrap()
+    await messages.open(true)
+  }
+
+  const titleOf = (agentId: string, sessionId: string) => agents.sessionListByAgentId[agentId]?.find(listed => listed.sessionId === sessionId)?.title
+
+  async function load(sessionId: string, changes: Partial<AgentModeSetup> = {}): Promise<boolean> {
+    if (turn.isBusy.value)
+      return false
+    const release = turn.hold()
+    session.lastError.value = null
+    try {
+      if (Object.keys(changes).length > 0 && !await setup.choose(changes))
+        return false
+      await setup.inOrder(() => bring(sessionId))
+      return true
+    }
+    catch (error) {
+      logError('[agentMode] A session could not be brought over', error)
+      session.lastError.value = toAgentError(error)
+      return false
+    }
+    finally {
+      session.isCreatingSession.value = false
+      release()
+    }
+  }
+
+  return {
+    loadSession: ({ agentId, sessionId, workspacePath, modelId }: AgentModeRememberedSession) => load(sessionId, { agentId, workspacePath, ...modelId && { modelId } }),
+    reloadFromAgent: async () => session.sessionId.value ? load(session.sessionId.value) : false,
+  }
+}

@@ -1,0 +1,89 @@
+import type { SplitWithMessages } from '#ui/chat/tree/useMessageTree.ts'
+import type { SplitPlans } from './splitPlans.ts'
+import type { AgentModeTurnEvent } from './turnEvents.ts'
+import { computed, onScopeDispose, ref, shallowReactive, watch } from 'vue'
+import { navigationRequests, pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
+import { fetchToolCallsOfMessages } from '#ui/data/conversations/messageSideRows.ts'
+import { keepOnSplit } from './keepOnSplit.ts'
+import { readStoredEvents, readToolCallRow, sortTurnEvents } from './storedTurn.ts'
+
+/** Another way of keeping the branch that is shown. It counts where the chat's own is missing. */
+function leafOfBranchState({ extras }: SplitWithMessages): string | undefined {
+  return (!extras?.activeLineagePath && extras?.agentModeBranchState?.activeLeafMessageId) || undefined
+}
+
+/** What was said in a split, with all that its agents have done. */
+export function createSplitMessages(splitId: string, plans: SplitPlans) {
+  const tree = useMessageTree(splitId)
+  const isStreaming = useStreamingFlag(splitId)
+  const isOpening = ref(false)
+  const isUnreadable = ref(false)
+  const turnEvents = shallowReactive(new Map<string, AgentModeTurnEvent[]>())
+  let opening: Promise<void> | undefined
+
+  async function loadEvents({ messages }: SplitWithMessages): Promise<void> {
+    const replies = messages.filter(({ extras }) => extras?.agentModeData)
+    const rows = Map.groupBy(await fetchToolCallsOfMessages(replies.map(({ id }) => id)), ({ messageId }) => messageId)
+    for (const { id, extras } of replies)
+      turnEvents.set(id, sortTurnEvents([...readStoredEvents(extras!.agentModeData), ...(rows.get(id) ?? []).flatMap(readToolCallRow)]))
+  }
+
+  async function load(): Promise<void> {
+    isOpening.value = true
+    try {
+      const split = (await findConversationTextChatSplitWithMessagesById(splitId)).unwrap()
+      if (split)
+        await Promise.all([loadEvents(split), plans.load()])
+      const activeMessageId = pendingChatNavigation()?.chatMessageToScrollTo ?? (split && leafOfBranchState(split))
+      tree.loadMessageTree({ conversationTextChatSplit: split }, { activeMessageId })
+      isUnreadable.value = false
+    }
+    catch (error) {
+      logError('Failed to load the messages of a chat split', error)
+      isUnreadable.value = true
+      opening = undefined
+    }
+    finally {
+      isOpening.value = false
+    }
+  }
+
+  /** What is being written is known better here than in the database. */
+  async function open(force = false): Promise<void> {
+    if (force && !isStreaming.value)
+      opening = undefined
+    await (opening ??= load())
+  }
+
+  watch(() => tree.recursivelyFindLeafNode()?.id, (activeLeafMessageId) => {
+    if (activeLeafMessageId && activeLeafMessageId !== tree.messageTree.value?.id)
+      void keepOnSplit(splitId, { extras: { agentModeBranchState: { activeLeafMessageId } } })
+  })
+
+  /** A message that somebody jumps to may lie on another branch. */
+  watch(navigationRequests, () => {
+    const target = pendingChatNavigation()
+    if (target && (target.chatSplitId ?? splitId) === splitId)
+      tree.followMessage(target.chatMessageToScrollTo)
+  }, { flush: 'sync' })
+  onScopeDispose(onDeleted('attachment', tree.removeAttachmentIdsFromTree))
+
+  return {
+    tree,
+    turnEvents,
+    open,
+    members: {
+      open,
+      isOpening: computed(() => isOpening.value),
+      isUnreadable: computed(() => isUnreadable.value),
+      turnEventsOf: (messageId: string) => turnEvents.get(messageId) ?? [],
+    },
+  }
+}
+
+export type SplitMessages = ReturnType<typeof createSplitMessages>

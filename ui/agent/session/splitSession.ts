@@ -1,0 +1,229 @@
+import type { ACPErrorInstance } from '#shared/agents/acpError.ts'
+import type { ACPSessionInfo, CreateSessionRequest } from '#shared/channels/agents.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
+import type { SessionListener } from './agentEvents.ts'
+import { onScopeDispose, ref, shallowRef } from 'vue'
+import { canChangeFolder } from '#shared/agents/agentIds.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { keepOffer } from '../agents/agentOffers.ts'
+import { AgentRequestError, requestAgents } from '../agents/requestAgents.ts'
+import { listenToSession } from './agentEvents.ts'
+import { createOrder } from './createOrder.ts'
+import { keepOnSplit } from './keepOnSplit.ts'
+import { dataOfReply } from './storedTurn.ts'
+
+/** Earlier branches can be gone back to as long as their sessions are known. */
+const MOST_SESSIONS = 30
+
+interface SplitSessionOptions extends SessionListener {
+  /** The agent has changed its mode by itself, such as after a plan. */
+  onModeChange: (modeId: string) => void
+}
+
+type AgentModeUsage = NonNullable<ChatSplitExtras['agentModeLatestUsage']>
+
+const TOKEN_COUNTS = ['inputTokens', 'outputTokens', 'cachedReadTokens', 'cachedWriteTokens', 'totalTokens'] satisfies (keyof AgentModeUsage)[]
+
+const isUnknown = (error: unknown) => error instanceof AgentRequestError && error.status === 404
+
+/** The agent's session that belongs to a split. One is open at a time; the agent remembers the others. */
+export function createSplitSession(splitId: string, { onModeChange, ...listener }: SplitSessionOptions) {
+  const conversation = useActiveTextConversationSession()
+  const split = conversation.availableSplits.find(({ id }) => id === splitId)
+  const sessionId = ref(split?.agentSessionId ?? null)
+  const currentSession = shallowRef<ACPSessionInfo | null>(null)
+  const isCreatingSession = ref(false)
+  const isSessionLost = ref(false)
+  const lastError = shallowRef<ACPErrorInstance | null>(null)
+  const latestUsage = shallowRef<AgentModeUsage | null>(split?.extras?.agentModeLatestUsage ?? null)
+  /** By session, the last reply that was written in it. A copy of the split has other replies, so it finds none here. */
+  let lastReplies = split?.extras?.agentModeLastReplies ?? undefined
+  /** It was begun with choices that it cannot change. */
+  let isOutdated = false
+  /** As it was asked for; the agent may write it in another way. */
+  let openFolder: string | undefined
+  let stopListening = () => {}
+  onScopeDispose(() => stopListening())
+
+  function leave(): void {
+    stopListening()
+    currentSession.value = null
+  }
+
+  function adopt(info: ACPSessionInfo): void {
+    leave()
+    currentSession.value = info
+    isSessionLost.value = false
+    keepOffer(info.agentId, info)
+    stopListening = listenToSession(info.id, {
+      ...listener,
+      onUpdate(update) {
+        const session = currentSession.value!
+        if (update.type === 'available_commands') {
+          currentSession.value = { ...session, availableCommands: update.commands }
+          keepOffer(info.agentId, currentSession.value)
+        }
+        else if (update.type === 'usage') {
+          takeUsage(update.usage)
+        }
+        else if (update.type !== 'current_mode_update') {
+          listener.onUpdate(update)
+        }
+        else if (update.modeId && update.modeId !== session.modeState.currentModeId) {
+          currentSession.value = { ...session, modeState: { ...session.modeState, currentModeId: update.modeId } }
+          onModeChange(update.modeId)
+        }
+      },
+      onEnd() {
+        leave()
+        listener.onEnd()
+      },
+    })
+  }
+
+  /** The agents name the numbers alike; what one leaves out is kept from before. */
+  function takeUsage(usage: unknown): void {
+    const { used, size, cost, ...tokens } = (typeof usage === 'object' ? usage ?? {} : {}) as Record<string, unknown>
+    const numbers = Object.fromEntries(TOKEN_COUNTS.flatMap(key => typeof tokens[key] === 'number' ? [[key, tokens[key]]] : []))
+    latestUsage.value = { ...latestUsage.value, ...numbers, ...typeof used === 'number' && { used }, ...typeof size === 'number' && { size }, ...Boolean(cost) && { cost: cost as AgentModeUsage['cost'] } }
+  }
+
+  async function remember(id: string | null): Promise<void> {
+    if (sessionId.value === id)
+      return
+    sessionId.value = id
+    await keepOnSplit(splitId, { agentSessionId: id })
+  }
+
+  /** The agent goes on remembering it. */
+  async function close(): Promise<void> {
+    const session = currentSession.value
+    leave()
+    if (session)
+      await requestAgents('agents:terminateSession', { sessionId: session.id }).catch(() => {})
+  }
+
+  async function take({ workspacePath }: CreateSessionRequest, opened: Promise<ACPSessionInfo>): Promise<ACPSessionInfo> {
+    const info = await opened
+    openFolder = workspacePath
+    isOutdated = false
+    adopt(info)
+    await remember(info.id)
+    return info
+  }
+
+  async function load(id: string, start: CreateSessionRequest): Promise<ACPSessionInfo> {
+    const isOpen = currentSession.value?.id === id && !isOutdated
+    const isMoving = start.workspacePath !== openFolder && canChangeFolder(start.agentId)
+    if (isOpen && !isMoving)
+      return currentSession.value!
+    if (!isOpen)
+      await close()
+    try {
+      return await take(start, requestAgents('agents:loadSession', { ...start, sessionId: id }))
+    }
+    catch (error) {
+      // One that could not move is closed, too.
+      await close()
+      throw error
+    }
+  }
+
+  async function create(start: CreateSessionRequest): Promise<ACPSessionInfo> {
+    await close()
+    latestUsage.value = null
+    return take(start, requestAgents('agents:createSession', start))
+  }
+
+  /** The session that knows what was said above a prompt, and as far as the agent can go back nothing else. */
+  async function findFor(lineage: readonly MessageNode[], start: CreateSessionRequest): Promise<ACPSessionInfo> {
+    const replies = lineage.filter(node => dataOfReply(node)?.agentId === start.agentId)
+    const last = replies.at(-1)
+    const own = sessionId.value
+    const isFresh = !own && lastReplies && Object.keys(lastReplies).length === 0
+    if (isFresh)
+      return create(start)
+    if (own && (!lastReplies?.[own] || lastReplies[own] === last?.id)) {
+      try {
+        return await load(own, start)
+      }
+      catch (error) {
+        isSessionLost.value = isUnknown(error)
+        throw error
+      }
+    }
+    const ended = last && Object.entries(lastReplies ?? {}).find(([, replyId]) => replyId === last.id)?.[0]
+    const checkpoint = replies.map(node => dataOfReply(node)?.checkpoint).findLast(checkpoint => checkpoint?.id)
+    const ways = [
+      ended && (() => load(ended, start)),
+      checkpoint && (() => take(start, requestAgents('agents:restoreCheckpoint', { ...start, checkpointId: checkpoint.id, ...own && { sessionId: own } }))),
+      // It knows of the other branches, too, which is better than to know nothing.
+      last && own && (() => load(own, start)),
+    ]
+    for (const way of ways) {
+      try {
+        if (way)
+          return await way()
+      }
+      catch (error) {
+        if (!isUnknown(error))
+          throw error
+        logWarn('[agentMode] The agent does not know an earlier session any more', error)
+      }
+    }
+    return create(start)
+  }
+
+  /** Who has stopped a prompt does not wait until its session stands, but the next prompt does. */
+  const inTurn = createOrder()
+
+  async function openFor(lineage: readonly MessageNode[], start: CreateSessionRequest): Promise<ACPSessionInfo> {
+    isCreatingSession.value = true
+    try {
+      return await findFor(lineage, start)
+    }
+    finally {
+      isCreatingSession.value = false
+    }
+  }
+
+  async function forget(): Promise<void> {
+    await close()
+    lastReplies = {}
+    isSessionLost.value = false
+    lastError.value = null
+    latestUsage.value = null
+    sessionId.value = null
+    await keepOnSplit(splitId, { agentSessionId: null, extras: { agentModeLastReplies: {}, agentModeLatestUsage: null } })
+  }
+
+  return {
+    sessionId,
+    currentSession,
+    isCreatingSession,
+    isSessionLost,
+    lastError,
+    latestUsage,
+    takeUsage,
+    keepUsage: () => keepOnSplit(splitId, { extras: { agentModeLatestUsage: latestUsage.value } }),
+    adopt,
+    remember,
+    openFor: (...args: Parameters<typeof openFor>) => inTurn(() => openFor(...args)),
+    load: (id: string, start: CreateSessionRequest) => inTurn(() => load(id, start)),
+    /** The next prompt begins another one, which knows nothing of this. */
+    forget: () => inTurn(forget),
+    /** It was begun with choices that it cannot change: the next prompt loads it anew. */
+    outdate: () => void (isOutdated = true),
+    hasReplies: (id: string) => lastReplies?.[id] !== undefined,
+    /** A reply is being written in the session: from now on it knows of it. */
+    async keepLastReply(id: string, replyId: string): Promise<void> {
+      const { [id]: _, ...others } = lastReplies ?? {}
+      lastReplies = Object.fromEntries([...Object.entries(others), [id, replyId]].slice(-MOST_SESSIONS))
+      await keepOnSplit(splitId, { extras: { agentModeLastReplies: lastReplies } })
+    },
+  }
+}
+
+export type SplitSession = ReturnType<typeof createSplitSession>

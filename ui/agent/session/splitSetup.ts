@@ -1,0 +1,176 @@
+import type { ACPAgentId } from '#shared/agents/agentIds.ts'
+import type { CreateSessionRequest } from '#shared/channels/agents.ts'
+import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
+import type { AgentModeSetup } from './agentModeMembers.ts'
+import type { SplitSession } from './splitSession.ts'
+import { ref, watch } from 'vue'
+import { canChangeFolder, isLocalAgentId } from '#shared/agents/agentIds.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { prefetchOffer } from '../agents/agentOffers.ts'
+import { chooseAgent, lastChoicesFor, recentFolders, rememberChoices } from '../agents/lastChoices.ts'
+import { findLocalProvider } from '../agents/localAgentProviders.ts'
+import { requestAgents, toAgentError } from '../agents/requestAgents.ts'
+import { useAgentsStore } from '../agents/useAgentsStore.ts'
+import { createOrder } from './createOrder.ts'
+import { keepOnSplit } from './keepOnSplit.ts'
+
+type SetupKey = keyof AgentModeSetup
+
+/** These learn their model when their process starts. */
+const takesModelAtStartOnly = (agentId: string) => agentId === 'gemini' || isLocalAgentId(agentId)
+
+function extrasOfSetup({ workspacePath, modelId, reasoning, modeId }: AgentModeSetup): Partial<ChatSplitExtras> {
+  return {
+    agentModeStartWithoutFolder: workspacePath === '',
+    agentModeSessionRuntimeModelId: modelId,
+    agentModeSessionRuntimeReasoningValue: reasoning,
+    agentModeSessionRuntimeModeId: modeId,
+  }
+}
+
+/** Who works for a split, where and how. */
+export function createSplitSetup(splitId: string, session: SplitSession) {
+  const agents = useAgentsStore()
+  const isStreaming = useStreamingFlag(splitId)
+  const isHeld = useSplitSubmittingFlag(splitId)
+  const conversation = useActiveTextConversationSession()
+  const split = conversation.availableSplits.find(({ id }) => id === splitId)
+  const { extras } = split ?? {}
+
+  const setup = ref<AgentModeSetup>({
+    agentId: split?.agentId ?? null,
+    workspacePath: split?.workspacePath || (extras?.agentModeStartWithoutFolder ? '' : null),
+    modelId: extras?.agentModeSessionRuntimeModelId ?? null,
+    reasoning: extras?.agentModeSessionRuntimeReasoningValue ?? null,
+    modeId: extras?.agentModeSessionRuntimeModeId ?? null,
+  })
+  /** What the screen shows may still be on its way to the agent. */
+  const inForce: AgentModeSetup = { ...setup.value }
+
+  /** Changes and prompts reach the agent in the order in which the user made them. */
+  const inOrder = createOrder()
+
+  function startRequest({ agentId, workspacePath, modelId, reasoning, modeId }: AgentModeSetup = inForce): CreateSessionRequest {
+    return {
+      agentId: agentId as ACPAgentId,
+      conversationId: split?.conversationId ?? conversation.activeConversation.id,
+      ...workspacePath && { workspacePath },
+      ...modelId && { model: modelId },
+      ...reasoning !== null && { reasoning: String(reasoning) },
+      ...modeId && { modeId },
+      ...findLocalProvider(agentId ?? ''),
+    }
+  }
+
+  async function apply(changes: Partial<AgentModeSetup>): Promise<void> {
+    const next = { ...inForce, ...changes }
+    const isChanged = (key: SetupKey) => next[key] !== inForce[key]
+    const sessionId = session.sessionId.value
+    if (isChanged('agentId')) {
+      await session.forget()
+    }
+    else if (isChanged('workspacePath') && sessionId) {
+      if (!canChangeFolder(inForce.agentId ?? ''))
+        throw new Error(t('agentMode.session.folderIsFixed'))
+      await session.load(sessionId, startRequest(next))
+    }
+    else if (session.currentSession.value && sessionId) {
+      if (isChanged('modeId') && next.modeId)
+        session.adopt(await requestAgents('agents:setSessionMode', { sessionId, modeId: next.modeId }))
+      // It stands, also when the model that was chosen with it is refused.
+      inForce.modeId = next.modeId
+      const isOtherModel = isChanged('modelId')
+      if (isOtherModel && (takesModelAtStartOnly(inForce.agentId ?? '') || !next.modelId))
+        session.outdate()
+      else if (isOtherModel || (isChanged('reasoning') && next.reasoning !== null))
+        session.adopt(await requestAgents('agents:setSessionModel', { sessionId, ...isOtherModel && { modelId: next.modelId! }, ...next.reasoning !== null && { reasoning: String(next.reasoning) } }))
+    }
+    Object.assign(inForce, changes)
+    await keepOnSplit(splitId, { agentId: inForce.agentId, workspacePath: inForce.workspacePath || null, extras: extrasOfSetup(inForce) })
+  }
+
+  async function change(changes: Partial<AgentModeSetup>): Promise<boolean> {
+    const isMove = (['agentId', 'workspacePath'] as const).some(key => key in changes && changes[key] !== setup.value[key])
+    if (isMove && isStreaming.value)
+      return false
+    Object.assign(setup.value, changes)
+    try {
+      await inOrder(() => apply(changes))
+    }
+    catch (error) {
+      session.lastError.value = toAgentError(error)
+      // What was chosen since stays.
+      for (const key of Object.keys(changes) as SetupKey[]) {
+        if (setup.value[key] === changes[key])
+          Object.assign(setup.value, { [key]: inForce[key] })
+      }
+      return false
+    }
+    return true
+  }
+
+  // The first prompt finds a session that is ready.
+  watch(() => [setup.value.agentId, setup.value.workspacePath] as const, ([agentId, workspacePath]) => {
+    if (agentId && !session.sessionId.value && !isHeld.value)
+      void prefetchOffer(agentId, workspacePath || undefined)
+  })
+
+  /** Models and modes of one agent mean nothing to the next. */
+  async function choose(wanted: Partial<AgentModeSetup>): Promise<boolean> {
+    const isOtherAgent = wanted.agentId && wanted.agentId !== setup.value.agentId
+    const isDone = await change(isOtherAgent ? { ...lastChoicesFor(wanted.agentId!), ...wanted } : wanted)
+    if (isDone)
+      rememberChoices(inForce)
+    return isDone
+  }
+
+  async function firstFolder(): Promise<string | null> {
+    const { currentProject } = await useConversationTextProjectsStore().collectInheritedOptions(conversation.activeConversation.projectId)
+    const ofProject = currentProject?.extras?.workspacePath
+    return typeof ofProject === 'string' && ofProject.trim() ? ofProject : recentFolders.value[0] ?? null
+  }
+
+  /** A new split begins as the last one was set up. What the user chooses meanwhile stays. */
+  async function begin(): Promise<void> {
+    if (setup.value.agentId)
+      return agents.detectAgents()
+    const folder = setup.value.workspacePath ?? await firstFolder()
+    const takeOver = async (given: string | null) => {
+      const agentId = chooseAgent(agents.installedAgents.map(({ id }) => id))
+      if (agentId && agentId !== given && setup.value.agentId === given && !session.sessionId.value)
+        await change({ ...lastChoicesFor(agentId), agentId, workspacePath: setup.value.workspacePath ?? folder })
+      return agentId
+    }
+    const given = await takeOver(null)
+    await agents.detectAgents()
+    if (!agents.installedAgents.some(({ id }) => id === given))
+      await takeOver(given)
+  }
+
+  return {
+    setup,
+    choose,
+    inOrder,
+    begin,
+    startRequest,
+    /** Whether the agent stands as the screen showed it when the user pressed Enter. */
+    isInForce: (shown: AgentModeSetup) => (Object.keys(shown) as SetupKey[]).every(key => shown[key] === inForce[key]),
+    /** A prompt may have made a folder of its own for the agent. */
+    async takeFolder(workspacePath: string): Promise<void> {
+      if (workspacePath === (inForce.workspacePath ?? ''))
+        return
+      setup.value.workspacePath = inForce.workspacePath = workspacePath
+      await keepOnSplit(splitId, { workspacePath })
+    },
+    takeMode(modeId: string): void {
+      setup.value.modeId = inForce.modeId = modeId
+      void keepOnSplit(splitId, { extras: { agentModeSessionRuntimeModeId: modeId } })
+    },
+  }
+}
+
+export type SplitSetup = ReturnType<typeof createSplitSetup>

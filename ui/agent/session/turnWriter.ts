@@ -1,0 +1,99 @@
+import type { ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
+import type { MessageExtras, MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { AgentModeMessageData, AgentModeTurnEvent } from './turnEvents.ts'
+import { reactive, toRaw } from 'vue'
+import { storeReply } from '#ui/chat/send/storeReply.ts'
+import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
+import { findNode } from '#ui/chat/tree/searchTree.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
+import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
+import { putConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
+import { createTurnCollector } from './collectTurnEvents.ts'
+import { toStoredEvents, toToolCallRow } from './storedTurn.ts'
+
+/** Agents tell up to 500 things a second. The screen follows at this pace. */
+const SHOW_INTERVAL_MS = 40
+const WRITE_INTERVAL_MS = 1000
+
+export interface TurnOutcome {
+  status: 'aborted' | 'error' | null
+  errorMessage?: string
+  /** Files that the agent has sent. */
+  attachments?: AttachmentReference[]
+}
+
+interface TurnWriterOptions {
+  splitId: string
+  /** The reply, which stands empty. */
+  node: MessageNode
+  show: (events: AgentModeTurnEvent[]) => void
+}
+
+/** Grows an agent's reply: on screen soon, in the database about once a second. */
+export function createTurnWriter({ splitId, node, show }: TurnWriterOptions) {
+  const tree = useMessageTree(splitId)
+  const collector = createTurnCollector()
+  let arrived: ACPStreamUpdate[] = []
+  let showTimer: ReturnType<typeof setTimeout> | undefined
+  let writeTimer: ReturnType<typeof setTimeout> | undefined
+  let lastWrite: Promise<unknown> = Promise.resolve()
+  streamingMessageIds.add(node.id)
+
+  function takeArrived(): void {
+    clearTimeout(showTimer)
+    showTimer = undefined
+    if (arrived.length > 0)
+      show(collector.apply(arrived))
+    arrived = []
+  }
+
+  const agentModeData = (): AgentModeMessageData => ({ ...node.extras!.agentModeData as AgentModeMessageData, turnEvents: toStoredEvents(collector.events()) })
+
+  async function writeCalls(): Promise<void> {
+    const stored = await putConversationTextMessageToolCalls(collector.takeChangedCalls().map(event => toToolCallRow(node.id, event)))
+    if (stored.isErr)
+      logError('[agentMode] Failed to save tool calls', stored.error)
+  }
+
+  function write(): Promise<unknown> {
+    clearTimeout(writeTimer)
+    writeTimer = undefined
+    takeArrived()
+    return lastWrite = lastWrite.then(async () => {
+      await updateConversationTextMessage(node.id, { extras: { agentModeData: agentModeData() } })
+      await writeCalls()
+    })
+  }
+
+  const forgetQuitting = onBeforeQuit(write)
+
+  return {
+    record(update: ACPStreamUpdate): void {
+      arrived.push(update)
+      showTimer ??= setTimeout(takeArrived, SHOW_INTERVAL_MS)
+      writeTimer ??= setTimeout(write, WRITE_INTERVAL_MS)
+    },
+    /** Stores the outcome; afterwards the message is a reply like any other. */
+    async end({ status, errorMessage, attachments = [] }: TurnOutcome): Promise<void> {
+      takeArrived()
+      clearTimeout(writeTimer)
+      forgetQuitting()
+      const events = collector.close(errorMessage)
+      show(events)
+      const extras: MessageExtras = { isStreaming: false, status, errorMessage: errorMessage ?? null, endReason: status || events.length > 0 ? null : 'empty', agentModeData: agentModeData() }
+      const changes = { extras, ...attachments.length > 0 && { attachments } }
+      // Looked up only now: the tree is built anew when its conversation is opened again.
+      const found = findNode(node.id, toRaw(tree.messageTree.value))
+      for (const target of found ? [node, reactive(found)] : [node])
+        Object.assign(target, changes, { extras: { ...target.extras, ...extras } })
+      streamingMessageIds.delete(node.id)
+      await (lastWrite = lastWrite.then(async () => {
+        await storeReply(node.id, changes)
+        await writeCalls()
+      }))
+    },
+  }
+}

@@ -1,0 +1,317 @@
+import type { ACPSessionNews } from '#shared/agents/sessionEvents.ts'
+import type { ACPSessionInfo } from '#shared/channels/agents.ts'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { cleanupSplitState, useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
+import { stopAllJobs } from '#ui/core/jobs.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
+import { textOfMessage } from '#ui/data/branches/messageContent.ts'
+import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
+import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { useAgentsStore } from '../agents/useAgentsStore.ts'
+import { useAgentModeStore } from './useAgentModeStore.ts'
+
+vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
+
+const NAMES = ['claude', 'opencode']
+/** The program listens once, before the first session. */
+const listeners = new Map<string, (event: unknown, payload: object) => void>()
+
+/** Answers for agents that do what a test says. */
+function startAgents() {
+  const requests: { channel: string, request: any }[] = []
+  const turns = new Map<string, PromiseWithResolvers<{ stopReason: string | null }>>()
+  const modes = [{ id: 'default', name: 'Ask' }, { id: 'plan', name: 'Plan' }]
+  let sessions = 0
+  const open = ({ agentId, workspacePath = '/none', modeId = 'default', model = 'm' }: any, id = `s${++sessions}`): ACPSessionInfo => ({
+    id,
+    agentId,
+    agentName: agentId,
+    workspacePath,
+    createdAt: 0,
+    configOptions: [{ id: 'model', name: 'Model', type: 'select', currentValue: model, options: [{ value: model, name: model.toUpperCase() }] }],
+    modeState: { availableModes: modes, currentModeId: modeId },
+    availableCommands: [{ name: 'compact' }],
+    hasMemoryTool: false,
+  })
+  const last = new Map<string, any>()
+  const answers: Record<string, (request: any) => unknown> = {
+    'agents:detect': () => NAMES.map(id => ({ id, name: id, isInstalled: true, warnings: [] })),
+    'agents:readOffer': request => open(request, 'offer'),
+    'agents:createSession': open,
+    'agents:loadSession': request => open(request, request.sessionId),
+    'agents:restoreCheckpoint': open,
+    'agents:createCheckpoint': ({ sessionId }) => ({ checkpointId: `checkpoint of ${sessionId}` }),
+    'agents:setSessionMode': ({ sessionId, modeId }) => open({ ...last.get(sessionId), modeId }, sessionId),
+    'agents:sendPrompt': ({ sessionId }) => {
+      turns.set(sessionId, Promise.withResolvers())
+      return turns.get(sessionId)!.promise
+    },
+    'agents:cancelGeneration': ({ sessionId }) => turns.get(sessionId)?.resolve({ stopReason: 'cancelled' }),
+  }
+  const desktop = {
+    requests,
+    answers,
+    fail: (status: number, message = 'No') => () => Promise.reject(Object.assign(new Error(message), { status })),
+    asked: (channel: string) => requests.filter(request => request.channel === `agents:${channel}`).map(({ request }) => request),
+    emit: (channel: string, payload: object) => listeners.get(`agents:${channel}`)?.(null, payload),
+    tell: (sessionId: string, ...news: ACPSessionNews[]) => news.forEach(update => desktop.emit('streamUpdate', { sessionId, timestamp: Date.now(), ...update })),
+    end: (sessionId: string, stopReason = 'end_turn') => turns.get(sessionId)!.resolve({ stopReason }),
+    die: (sessionId: string) => turns.get(sessionId)!.reject(new Error('The agent has ended')),
+  }
+  vi.stubGlobal('desktopApi', {
+    on: (channel: string, listener: () => void) => listeners.set(channel, listener),
+    off() {},
+    send() {},
+    async sendAndReceive(channel: string, request: any) {
+      requests.push({ channel, request })
+      if (request?.agentId && request.sessionId)
+        last.set(request.sessionId, request)
+      try {
+        return { status: 200, data: await answers[channel]?.(request) }
+      }
+      catch (error) {
+        return { status: (error as { status?: number }).status ?? 400, message: (error as Error).message }
+      }
+    },
+  })
+  return desktop
+}
+
+let world: Awaited<ReturnType<typeof startChatWorld>>
+let desktop: ReturnType<typeof startAgents>
+
+beforeEach(async () => {
+  world = await startChatWorld()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  desktop = startAgents()
+  const closeRoom = openRoomForTest({ conversationKinds: [{ id: 'agent', storedType: CONVERSATION_TEXT_TYPE_AGENT_MODE, flag: 'isAgentMode', icon: '', order: 1, isSyncOff: true }] })
+  return closeRoom
+})
+afterEach(async () => {
+  await stopAllJobs()
+  vi.unstubAllGlobals()
+  await world.stop()
+})
+
+async function openAgent(agentId = 'claude') {
+  const session = useActiveTextConversationSession()
+  session.startTransientConversation({ isAgentMode: true })
+  const splitId = session.availableSplits[0]!.id
+  const agent = useAgentModeStore(splitId)
+  await agent.open()
+  await vi.waitFor(() => expect(agent.setup.agentId).not.toBeNull())
+  await agent.choose({ agentId, workspacePath: '/project' })
+  return { session, splitId, agent }
+}
+
+const text = (content: string): ACPSessionNews => ({ type: 'agent_message', content })
+const call = (toolId: string, status: 'executing' | 'completed', output?: string): ACPSessionNews => ({ type: 'tool_call', toolCall: { toolId, toolName: 'edit', status, output } })
+
+type Agent = ReturnType<typeof useAgentModeStore>
+const untilIdle = (agent: Agent) => vi.waitFor(() => expect(agent.isStreaming).toBe(false))
+
+/** One prompt with its answer. */
+async function ask(agent: Agent, prompt: string, answer = `Answer to ${prompt}`): Promise<void> {
+  expect(await agent.sendPrompt({ prompt })).toBe(true)
+  await vi.waitFor(() => expect(desktop.asked('sendPrompt').at(-1).prompt).toBe(prompt))
+  desktop.tell(agent.sessionId!, text(answer))
+  desktop.end(agent.sessionId!)
+  await untilIdle(agent)
+}
+
+it('works where the screen says, shows what the agent does and writes it down while it goes on', async () => {
+  const { agent, splitId, session } = await openAgent()
+  // The second of two quick presses sends nothing.
+  expect(await Promise.all([agent.sendPrompt({ prompt: 'Tidy up' }), agent.sendPrompt({ prompt: 'Tidy up' })])).toEqual([true, false])
+  expect(session.activeConversation).toMatchObject({ title: 'Tidy up', isTransient: false })
+  expect(desktop.asked('createSession')).toMatchObject([{ agentId: 'claude', workspacePath: '/project' }])
+
+  const reply = useMessageTree(splitId).recursivelyFindLeafNode()!
+  desktop.tell('s1', text('I '), text('look'), call('a', 'executing'), call('a', 'completed', 'ok'), call('b', 'executing'), text('Done'))
+  const events = () => agent.turnEventsOf(reply.id).map(({ type, content, toolCall }) => toolCall ? `${toolCall.toolId} ${toolCall.status}` : `${type} ${content}`)
+  const before = ['assistant_output I look', 'a completed', 'b executing', 'assistant_output Done']
+  await vi.waitFor(() => expect(events()).toEqual(before))
+  const stored = async () => textOfMessage((await fetchChatSplitMessages(splitId)).at(-1)! as never)
+  await vi.waitFor(async () => expect(await stored()).toBe('I lookDone'), { timeout: 3000 })
+
+  desktop.end('s1')
+  await untilIdle(agent)
+  await vi.waitFor(() => expect(events()).toEqual(before.with(2, 'b failed')))
+  await vi.waitFor(() => expect(JSON.stringify(world.titleRequests())).toContain('I look'))
+  // Read again, it is the same.
+  await vi.waitFor(async () => {
+    await agent.open(true)
+    expect(events()).toEqual(before.with(2, 'b failed'))
+  })
+})
+
+it('sends nothing to another agent than the one shown', async () => {
+  const { agent } = await openAgent()
+  await ask(agent, 'One')
+  desktop.answers['agents:setSessionMode'] = desktop.fail(400)
+  const isChanged = agent.choose({ modeId: 'plan' })
+  expect(agent.setup.modeId).toBe('plan')
+  expect(await agent.sendPrompt({ prompt: 'Only plan it' })).toBe(false)
+  expect(await isChanged).toBe(false)
+  expect(agent.setup.modeId).not.toBe('plan')
+  expect(desktop.asked('sendPrompt')).toHaveLength(1)
+
+  // A choice that was made after Enter is for the next prompt.
+  const isTaken = agent.sendPrompt({ prompt: 'Two' })
+  void agent.choose({ modeId: 'plan' })
+  expect(await isTaken).toBe(true)
+  await vi.waitFor(() => expect(desktop.asked('setSessionMode')).toHaveLength(2))
+  const channels = desktop.requests.map(({ channel }) => channel)
+  expect(channels.lastIndexOf('agents:sendPrompt')).toBeLessThan(channels.lastIndexOf('agents:setSessionMode'))
+})
+
+it('keeps prompts that wait, and gives them back when the agent dies', async () => {
+  const { agent, splitId } = await openAgent('opencode')
+  await agent.sendPrompt({ prompt: 'One' })
+  for (const prompt of ['Two', 'Three', 'Four'])
+    expect(await agent.sendPrompt({ prompt })).toBe(true)
+  const [, , four] = agent.queuedPrompts
+  await agent.steerQueuedPrompt(four!.id)
+  await vi.waitFor(() => expect(desktop.asked('sendPrompt').map(({ prompt }) => prompt)).toEqual(['One', 'Four']))
+  expect(agent.queuedPrompts.map(({ prompt }) => prompt)).toEqual(['Two', 'Three'])
+
+  useSplitPrompt(splitId).value = 'I was typing'
+  desktop.answers['agents:sendPrompt'] = desktop.fail(400, 'Gone')
+  desktop.tell('s1', text('Half an ans'))
+  desktop.end('s1')
+  await vi.waitFor(() => expect(useSplitPrompt(splitId).value).toBe('Three\n\nI was typing'))
+  expect(agent).toMatchObject({ queuedPrompts: [], lastError: { message: 'Gone' } })
+  expect(agent.turnEventsOf(useMessageTree(splitId).recursivelyFindLeafNode()!.id)).toMatchObject([{ type: 'error', content: 'Gone' }])
+})
+
+it('goes on tomorrow in the same session and mode, and says when the agent has forgotten it', async () => {
+  const { agent, splitId, session } = await openAgent()
+  await agent.choose({ modeId: 'plan' })
+  await ask(agent, 'One')
+  const conversationId = session.activeConversation.id
+  const reopen = async () => {
+    await stopAllJobs()
+    session.startTransientConversation({})
+    cleanupSplitState({ chatSplitId: splitId })
+    await session.loadConversation({ conversationTextId: conversationId })
+    const again = useAgentModeStore(splitId)
+    await again.open()
+    return again
+  }
+  const tomorrow = await reopen()
+  expect(tomorrow).not.toBe(agent)
+  await ask(tomorrow, 'Two')
+  expect(desktop.asked('loadSession')).toMatchObject([{ sessionId: 's1', agentId: 'claude', workspacePath: '/project', modeId: 'plan' }])
+
+  const later = await reopen()
+  desktop.answers['agents:loadSession'] = desktop.fail(404)
+  expect(await later.sendPrompt({ prompt: 'Three' })).toBe(false)
+  expect(later.isSessionLost).toBe(true)
+  expect(desktop.asked('createSession')).toHaveLength(1)
+  await later.forgetSession()
+  await ask(later, 'Three')
+  expect(desktop.asked('createSession')).toHaveLength(2)
+  expect((await fetchConversationTextChatSplitById(splitId)).unwrap()).toMatchObject({ agentSessionId: 's2' })
+})
+
+it('lets the agent know only what stands above a prompt', async () => {
+  const { agent, splitId } = await openAgent()
+  const tree = useMessageTree(splitId)
+  await ask(agent, 'One')
+  const one = tree.recursivelyFindLeafNode()!
+  await vi.waitFor(() => expect(one.extras?.agentModeData).toHaveProperty('checkpoint'))
+  await ask(agent, 'Two')
+  const two = tree.recursivelyFindLeafNode()!
+  const question = tree.findNodeInTree(two.branchParentId!)!
+
+  expect(await agent.resendMessage(two.id)).toBe(true)
+  await vi.waitFor(() => expect(desktop.asked('sendPrompt')).toHaveLength(3))
+  expect(desktop.asked('restoreCheckpoint')).toMatchObject([{ checkpointId: 'checkpoint of s1', sessionId: 's1' }])
+  desktop.end('s2')
+  await untilIdle(agent)
+  expect(question.children).toHaveLength(2)
+
+  // Back on the first branch, its session goes on.
+  tree.followMessage(two.id)
+  await ask(agent, 'Three')
+  expect(desktop.asked('loadSession')).toMatchObject([{ sessionId: 's1' }])
+  expect(desktop.asked('sendPrompt').at(-1).sessionId).toBe('s1')
+
+  // Nothing stands above the first prompt.
+  await agent.resendMessage(one.branchParentId!)
+  expect(desktop.asked('createSession')).toHaveLength(2)
+})
+
+it('keeps each question of the agent until it is answered', async () => {
+  const { agent } = await openAgent()
+  await agent.sendPrompt({ prompt: 'One' })
+  const question = (requestId: string, title = requestId) => ({ sessionId: 's1', requestId, toolCallId: requestId, title, options: [] })
+  for (const request of [question('0'), question('1'), question('0', 'again'), { ...question('2'), sessionId: 'other' }])
+    desktop.emit('permissionRequest', request)
+  expect(agent.pendingPermission?.requestId).toBe('1')
+  await agent.respondToPermission('yes')
+  expect(desktop.asked('respondToPermission')).toEqual([{ sessionId: 's1', requestId: '1', optionId: 'yes' }])
+  expect(agent.pendingPermission?.title).toBe('again')
+  desktop.emit('permissionEnd', { sessionId: 's1', requestId: '0' })
+  expect(agent.pendingPermission).toBeNull()
+})
+
+it('lets one stop an agent that does not start', async () => {
+  const { agent, splitId } = await openAgent()
+  const start = Promise.withResolvers<void>()
+  const create = desktop.answers['agents:createSession']!
+  desktop.answers['agents:createSession'] = request => start.promise.then(() => create(request))
+  const isTaken = agent.sendPrompt({ prompt: 'One' })
+  await vi.waitFor(() => expect(agent.startStage).toBe('starting_session'))
+  await agent.cancelGeneration()
+  expect(await isTaken).toBe(false)
+  const isNextTaken = agent.sendPrompt({ prompt: 'Two' })
+  start.resolve()
+  expect(await isNextTaken).toBe(true)
+  expect(desktop.asked('createSession')).toHaveLength(1)
+  expect(await fetchChatSplitMessages(splitId)).toHaveLength(2)
+})
+
+it('lists the sessions that no chat has yet, page by page', async () => {
+  const { agent } = await openAgent()
+  await ask(agent, 'One')
+  const agents = useAgentsStore()
+  desktop.answers['agents:listSessions'] = ({ cursor }) => cursor ? { sessions: [{ sessionId: 'b' }, { sessionId: 'c' }], nextCursor: null } : { sessions: [{ sessionId: 's1' }, { sessionId: 'b' }], nextCursor: 'next' }
+  const ids = () => agents.sessionListByAgentId.claude?.map(({ sessionId }) => sessionId)
+  await agents.listSessions({ agentId: 'claude', cwd: '/project' })
+  expect(ids()).toEqual(['b'])
+  await agents.listSessions({ agentId: 'claude', cwd: '/project', append: true })
+  expect(ids()).toEqual(['b', 'c'])
+  expect(agents.sessionListHasMoreByAgentId).toEqual({ claude: false })
+})
+
+it('brings over what the agent remembers, and keeps what stands when it remembers nothing', async () => {
+  const { agent, splitId, session } = await openAgent('opencode')
+  const history: ACPSessionNews[] = [
+    { type: 'user_message', content: '<available_skills>\n</available_skills>\n\nLook' },
+    call('a', 'completed', 'seen'),
+    text('There it is'),
+    { type: 'user_message', content: 'Thanks' },
+  ]
+  desktop.answers['agents:loadSession'] = (request) => {
+    history.forEach(update => desktop.emit('streamUpdate', { sessionId: request.sessionId, timestamp: 1, replayRequestId: request.replayRequestId, ...update }))
+    return desktop.answers['agents:createSession']!(request)
+  }
+  expect(await agent.loadSession({ agentId: 'opencode', sessionId: 'old', workspacePath: '/elsewhere' })).toBe(true)
+  const said = async () => (await fetchChatSplitMessages(splitId)).map(message => textOfMessage(message as never))
+  expect(await said()).toEqual(['Look', 'There it is', 'Thanks'])
+  expect(agent.turnEventsOf((await fetchChatSplitMessages(splitId))[1]!.id)).toHaveLength(2)
+  expect(session.activeConversation.isTransient).toBe(false)
+  expect(agent.setup.workspacePath).toBe('/elsewhere')
+
+  history.splice(0)
+  expect(await agent.reloadFromAgent()).toBe(false)
+  expect(await said()).toHaveLength(3)
+  history.push({ type: 'user_message', content: 'New' })
+  expect(await agent.reloadFromAgent()).toBe(true)
+  expect(await said()).toEqual(['New'])
+})

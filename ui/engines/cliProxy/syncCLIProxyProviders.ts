@@ -1,0 +1,111 @@
+import type { CodingService } from '#shared/engines/cliProxy.ts'
+import type { ProviderRecord } from '#ui/models/records/providerRecord.ts'
+import { CODING_SERVICES, findCodingService } from '#shared/engines/cliProxy.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { repoMoveLanguageModelConfigsToProviderId } from '#ui/data/modelConfigs/modelConfigRepository.ts'
+import { requestZivuModels } from '#ui/models/discovery/localServerModels.ts'
+import { findCatalogueModel } from '#ui/models/discovery/modelCatalogue.ts'
+import { LOCAL_LIST_TIMEOUT_MS } from '#ui/models/modelConstants.ts'
+import { isZivuCliProxyProvider } from '#ui/models/providers/providerKinds.ts'
+import { deleteLanguageModelProvider, fetchLanguageModelProviders, updateLanguageModelProviderById, upsertLanguageModelProvider } from '#ui/models/records/languageModelProviders.ts'
+import { readSecretsLock } from '#ui/models/records/providerSecrets.ts'
+import { remapProviderReferences } from '#ui/models/records/remapProviderReferences.ts'
+import { guardWorkspace } from '#ui/models/registry/workspaceGuard.ts'
+import { useCLIProxyStore } from './cliProxyStore.ts'
+import { CODING_SERVICE_ICONS } from './codingServiceIcons.ts'
+
+const vendorIdOf = (service: CodingService): string => `zivuCliProxy-${service}`
+
+/** The providers that the open workspace has of the proxy; a locked one does not show what they are. */
+export async function findProxyProviders(): Promise<ProviderRecord[]> {
+  const { isConfigured, key } = await readSecretsLock()
+  if (isConfigured && !key)
+    return []
+  return (await fetchLanguageModelProviders()).unwrap().filter(({ providerId }) => isZivuCliProxyProvider(providerId))
+}
+
+function serviceOf({ providerId, extras }: ProviderRecord): CodingService | undefined {
+  const { zivuServiceName } = extras ?? {}
+  return findCodingService(typeof zivuServiceName === 'string' ? zivuServiceName : providerId.replace(/^zivuCliProxy-?/, ''))
+}
+
+/** Chats that used the one go on with the other. */
+async function fold({ id: sourceProviderId }: ProviderRecord, { id: targetProviderId }: ProviderRecord): Promise<void> {
+  (await remapProviderReferences({ sourceProviderId, targetProviderId })).unwrap()
+  await repoMoveLanguageModelConfigsToProviderId({ sourceProviderId, targetProviderId });
+  (await deleteLanguageModelProvider(sourceProviderId)).unwrap()
+}
+
+/** What leads to the proxy. All else is the user's: a name, a logo, whether it is shown, how models are called. */
+function linkProvider(service: CodingService, { endpoint, apiKey, modelIds }: { endpoint: string, apiKey: string, modelIds: string[] }, known?: ProviderRecord) {
+  const providerId = vendorIdOf(service)
+  const entryOf = (id: string) => known?.models?.find(entry => entry.id === id) ?? { id, label: findCatalogueModel(providerId, id)?.label ?? id }
+  return {
+    providerId,
+    extras: { ...known?.extras, inferenceEndpoint: endpoint, openaiCompatible: true, zivuServiceName: service },
+    credentials: { ...known?.credentials, apiKey },
+    // Chats know them by these while the proxy is off.
+    models: modelIds.length > 0 ? modelIds.toSorted().map(entryOf) : known?.models ?? null,
+  }
+}
+
+/** Answers false while the proxy does not list models yet of somebody who is signed in. */
+async function sync(): Promise<boolean> {
+  const proxy = useCLIProxyStore()
+  const guard = guardWorkspace()
+  const { isConfigured, key } = await readSecretsLock()
+  const { info, apiKey } = proxy.state ?? {}
+  if (!guard || (isConfigured && !key) || !info?.isRunning || !apiKey)
+    return true
+  const listed = Map.groupBy(await requestZivuModels({ endpoint: info.endpoint, token: apiKey, timeout: LOCAL_LIST_TIMEOUT_MS }), model => findCodingService(String(model.owned_by)))
+  // Only now, so that nobody is taken for signed out who has just signed in.
+  const { authenticatedServices } = (await proxy.refresh()).unwrap()
+  const linkOf = (service: CodingService, known?: ProviderRecord) => linkProvider(service, { endpoint: info.endpoint, apiKey, modelIds: listed.get(service)?.map(({ id }) => String(id)) ?? [] }, known)
+  const assertMutationAllowed = () => {
+    if (!guard.isCurrent())
+      throw new Error('Another workspace is open by now')
+  }
+
+  // A damaged file is no sign-out: its service comes back when the user signs in anew.
+  const signedIn = new Set(authenticatedServices.map(({ providerKey }) => providerKey))
+  const providers = Map.groupBy(await findProxyProviders(), serviceOf)
+  for (const [service, [provider, ...copies]] of providers) {
+    if (!service || !signedIn.has(service)) {
+      for (const { id } of [provider!, ...copies])
+        (await deleteLanguageModelProvider(id, { assertMutationAllowed })).unwrap()
+      continue
+    }
+    const { id, providerId, extras, credentials, models } = provider!
+    const link = linkOf(service, provider)
+    if (JSON.stringify(link) !== JSON.stringify({ providerId, extras, credentials, models }))
+      (await updateLanguageModelProviderById(id, link, { assertMutationAllowed })).unwrap()
+    for (const copy of copies) {
+      assertMutationAllowed()
+      await fold(copy, provider!)
+    }
+  }
+  // A page that is loaded anew right after a sign-in finds the others there.
+  const mayAdd = proxy.mayAddProviders || providers.size > 0
+  for (const service of signedIn) {
+    if (mayAdd && listed.has(service) && !providers.has(service))
+      (await upsertLanguageModelProvider(vendorIdOf(service), { ...linkOf(service), name: CODING_SERVICES[service], logo: CODING_SERVICE_ICONS[service] ?? null }, { assertMutationAllowed })).unwrap()
+  }
+  return authenticatedServices.every(({ providerKey, authenticated }) => !authenticated || listed.has(providerKey))
+}
+
+let last: Promise<unknown> = Promise.resolve()
+
+/**
+ * Makes the open workspace have one provider for each coding service that is signed in. Without the proxy's list of
+ * models nothing changes, or a proxy that is off would take the models from all chats. One after the other, so that
+ * no two add the same provider.
+ */
+export function syncCLIProxyProviders(): Promise<boolean> {
+  const check = last.then(() => Result.from(sync))
+  last = check
+  return check.then(({ unwrap }) => unwrap(isComplete => isComplete, (error) => {
+    logError('Failed to sync Zivu CLI Proxy providers', error)
+    return false
+  }))
+}

@@ -1,0 +1,137 @@
+import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
+import type { EngineSetupResult } from '#shared/engines/engineSetup.ts'
+import type { ModelEngine } from '#shared/engines/modelDownload.ts'
+import type { EngineSetup } from '#ui/models/discovery/localEngines.ts'
+import type { JobControls } from './installJobsStore.ts'
+import { ref } from 'vue'
+import { deferToast } from '#ui/core/deferredToast.ts'
+import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
+import { engineLooks } from '../engineLooks.ts'
+import { useInstallJobsStore } from './installJobsStore.ts'
+
+/** `modelToPull` is a repository, one file of it, or its address. */
+export interface SetupWithModel extends EngineSetup { projector?: string }
+
+interface EngineSetupOptions<Build> {
+  engine: ModelEngine
+  /** The engine's store. */
+  service: { readonly isInstalled: boolean, readonly info?: { serviceVersion?: string }, problem: string, refresh: () => Promise<unknown> }
+  labelOfModel: (modelId: string) => string
+  controlsOfModel: (modelId: string) => JobControls
+  begun: { remember: (key: string, request: { modelId: string, projector?: string, label: string }) => void, forget: (key: string) => void }
+  checkModels: () => Promise<unknown>
+  /** Tell the desktop process, which answers by events. `build` is what an engine takes beside. */
+  sendSetup: (request: { modelToPull?: string, projector?: string }, build: Build) => void
+  sendUpdate: (build: Build) => void
+  /** Shown once the first setup has ended; keys below it name its texts. */
+  successMessage: string
+}
+
+/** Brings an engine to this machine, and newer ones in its place. */
+export function createEngineSetup<Build extends object>({ engine, service, labelOfModel, controlsOfModel, begun, checkModels, sendSetup, sendUpdate, successMessage }: EngineSetupOptions<Build>) {
+  const jobs = useInstallJobsStore()
+  const { label, service: serviceKey } = engineLooks[engine]
+  /** The engine's archive is on its way; without `percent` it has not begun to come. */
+  const installation = ref<{ isUpdate: boolean, percent?: number }>()
+  /** The setup that this page has begun; it began others before it was loaded anew. */
+  let run: { jobId: string, isQuiet?: boolean } | undefined
+
+  /** Ends when the setup has begun. */
+  async function startSetup({ modelToPull, modelLabel, projector, skipSuccessToast }: SetupWithModel, build: Build): Promise<Result<undefined>> {
+    // An engine may also come without a model.
+    const jobId = modelToPull ?? `setup:${engine}`
+    const controls = { ...modelToPull && controlsOfModel(modelToPull), retry: () => void startSetup({ modelToPull, modelLabel, projector, skipSuccessToast }, build) }
+    const displayName = modelToPull ? modelLabel ?? labelOfModel(modelToPull) : label
+    if (run || installation.value || !jobs.begin({ jobId, displayName, engine, phase: 'settingUpService' }, controls))
+      return Result.err(new Error(t('sharedService.setup.alreadyRunning', { engine: label })))
+    run = { jobId, isQuiet: skipSuccessToast }
+    if (modelToPull)
+      begun.remember(jobId, { modelId: modelToPull, projector, label: displayName })
+    installation.value = { isUpdate: false }
+    service.problem = ''
+    sendSetup({ modelToPull, projector }, build)
+    return Result.ok()
+  }
+
+  function forceUpdate(build: Build): void {
+    if (run || installation.value)
+      return
+    installation.value = { isUpdate: true }
+    service.problem = ''
+    sendUpdate(build)
+  }
+
+  function onProgress(progress: number): void {
+    const percent = Math.round(Math.min(100, Math.max(0, progress)))
+    installation.value = { isUpdate: installation.value?.isUpdate ?? service.isInstalled, percent }
+    if (run)
+      jobs.update(run.jobId, { overallPercent: percent })
+  }
+
+  async function onInstalled({ status, message }: IpcStatusResult): Promise<void> {
+    if (status === 200 && run)
+      jobs.update(run.jobId, { phase: 'preparing', overallPercent: 0 })
+    await service.refresh()
+    installation.value = undefined
+    if (status !== 200)
+      service.problem = message ?? ''
+  }
+
+  async function onSetUp({ status, message = '' }: EngineSetupResult): Promise<void> {
+    const ended = run
+    run = undefined
+    installation.value = undefined
+    await checkModels()
+    if (!ended)
+      return
+    // A model that the end of the program cuts can go on with the next one.
+    if (status !== 503)
+      begun.forget(ended.jobId)
+    if (status === 200) {
+      jobs.finish(ended.jobId)
+      if (!ended.isQuiet)
+        deferToast({ severity: 'success', summary: `${successMessage}.summary`, detail: `${successMessage}.detail`, localize: true, life: 8000 })
+    }
+    else if (status === 499) {
+      jobs.remove(ended.jobId)
+    }
+    else {
+      logError(`${label} setup failed`, message)
+      jobs.fail(ended.jobId, message)
+    }
+  }
+
+  async function onUpdated({ status, message }: IpcStatusResult): Promise<void> {
+    installation.value = undefined
+    await checkModels()
+    if (status === 200)
+      return tellDone(t('sharedService.update.done', { service: t(serviceKey), version: service.info?.serviceVersion }), 5000)
+    logError(`${label} service force update failed`, message)
+    service.problem = message ?? ''
+    tellError(t('sharedService.update.failed', { service: t(serviceKey) }), 8000)
+  }
+
+  /** What was begun may have ended unheard. If it goes on, its next message says so. */
+  function onReconnected(): void {
+    installation.value = undefined
+    if (run)
+      jobs.fail(run.jobId, t('sharedService.connectionLost'))
+    run = undefined
+    void service.refresh()
+  }
+
+  return {
+    installation,
+    startSetup,
+    forceUpdate,
+    onProgress,
+    onInstalled,
+    onSetUp,
+    onUpdated,
+    listenForReconnection: () => requireDesktopApi().on('desktopConnectionChanged', (_, { isOpen }) => isOpen && onReconnected()),
+  }
+}

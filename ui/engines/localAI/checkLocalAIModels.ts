@@ -1,0 +1,15 @@
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { ensureLocalProviderIfMissing, LOCAL_AI_VENDOR_ID } from './localAIProvider.ts'
+import { useLocalAIServiceStore } from './localAIServiceStore.ts'
+
+/** After anything that moves the engine or brings or takes models: chats find it and them. */
+export async function checkLocalAIModels(): Promise<void> {
+  const registry = useLanguageModelsRegistryStore()
+  await useLocalAIServiceStore().refresh()
+  await ensureLocalProviderIfMissing()
+  await registry.loadLanguageModels(true)
+  const record = registry.savedLanguageModelsProviders.find(({ providerId }) => providerId === LOCAL_AI_VENDOR_ID)
+  // Other servers may take their time.
+  if (record)
+    await registry.ensureInferenceProvidersReady(record.id)
+}

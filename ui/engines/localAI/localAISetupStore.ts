@@ -1,0 +1,56 @@
+import type { LocalAIInstallRequest } from '#shared/channels/localAI.ts'
+import type { EngineSetup } from '#ui/models/discovery/localEngines.ts'
+import { until } from '@vueuse/core'
+import { defineStore } from 'pinia'
+import { LOCAL_AI_IPC_CHANNELS } from '#shared/channels/localAI.ts'
+import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { Result } from '#ui/core/result.ts'
+import { createEngineSetup } from '../jobs/engineSetup.ts'
+import { useHubDownloadsStore } from '../ollama/hubDownloadsStore.ts'
+import { checkLocalAIModels } from './checkLocalAIModels.ts'
+import { useLocalAIServiceStore } from './localAIServiceStore.ts'
+
+/** Brings Ollama to this machine, and newer ones in its place. Downloads of models bring it along by themselves. */
+export const useLocalAISetupStore = defineStore('localAISetup', () => {
+  const service = useLocalAIServiceStore()
+  const { installation, startSetup, forceUpdate, ...setup } = createEngineSetup<LocalAIInstallRequest>({
+    engine: 'localai',
+    service,
+    labelOfModel: modelId => modelId,
+    controlsOfModel: () => ({}),
+    begun: { remember() {}, forget() {} },
+    checkModels: checkLocalAIModels,
+    sendSetup: (_, build) => requireDesktopApi().send(LOCAL_AI_IPC_CHANNELS.START_SETUP, { setupType: build.localArchivePaths ? 'localArchive' : 'localAI', ...build }),
+    sendUpdate: build => requireDesktopApi().send(LOCAL_AI_IPC_CHANNELS.FORCE_UPDATE, build),
+    successMessage: 'onboard.desktop.setupLocalAI.successMessage',
+  })
+
+  /** Ends when the setup has begun. */
+  async function startLocalAISetup({ modelToPull, modelLabel = modelToPull, archType, localArchivePaths, ...request }: EngineSetup & LocalAIInstallRequest = {}): Promise<Result<undefined>> {
+    if (!modelToPull)
+      return startSetup(request, { archType, localArchivePaths })
+    void useHubDownloadsStore().download({ reference: modelToPull, label: modelLabel! })
+    return Result.ok()
+  }
+
+  /** Ends when the engine runs. */
+  async function installAndStart(): Promise<void> {
+    if (!installation.value)
+      (await startSetup({ skipSuccessToast: true }, {})).unwrap()
+    await until(installation).toBe(undefined);
+    (await service.refresh()).unwrap()
+    if (!service.isRunning)
+      throw new Error(service.problem)
+  }
+
+  function listen(): void {
+    const desktop = requireDesktopApi()
+    desktop.on(LOCAL_AI_IPC_CHANNELS.ON_INSTALLATION_PROGRESS, (_, percent) => setup.onProgress(percent))
+    desktop.on(LOCAL_AI_IPC_CHANNELS.ON_INSTALL_COMPLETE, (_, result) => void setup.onInstalled(result))
+    desktop.on(LOCAL_AI_IPC_CHANNELS.ON_SETUP_COMPLETE, (_, result) => void setup.onInstalled(result).then(() => setup.onSetUp(result)))
+    desktop.on(LOCAL_AI_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE, (_, result) => void setup.onUpdated(result))
+    setup.listenForReconnection()
+  }
+
+  return { installation, startLocalAISetup, installAndStart, forceUpdateLocalAIService: (build: LocalAIInstallRequest = {}) => forceUpdate(build), listen }
+})

@@ -1,0 +1,24 @@
+import { useEventBus } from '@vueuse/core'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { useHubDownloadsStore } from '../ollama/hubDownloadsStore.ts'
+import { checkLocalAIModels } from './checkLocalAIModels.ts'
+import { ensureLocalProviderIfMissing } from './localAIProvider.ts'
+import { useLocalAIServiceStore } from './localAIServiceStore.ts'
+import { useLocalAISetupStore } from './localAISetupStore.ts'
+
+/** Once per page: hears what goes on in the desktop process, and keeps the workspace's provider in step. */
+export async function startLocalAI(): Promise<void> {
+  const service = useLocalAIServiceStore()
+  useLocalAISetupStore().listen()
+  const downloads = useHubDownloadsStore()
+  downloads.listen(checkLocalAIModels)
+  useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => void ensureLocalProviderIfMissing())
+  await service.refresh()
+  const wasStarting = service.info?.isStarting
+  await service.untilSettled()
+  // The models of an engine that starts beside the page could not be listed yet.
+  await (wasStarting ? checkLocalAIModels() : ensureLocalProviderIfMissing())
+  await useLanguageModelsRegistryStore().ensureInferenceProvidersReady()
+  downloads.showInterrupted()
+}

@@ -1,0 +1,43 @@
+import type { ModelServer } from '#ui/models/discovery/localEngines.ts'
+import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
+import { VENDOR_LOOKS } from '#ui/models/discovery/vendorLooks.ts'
+import { isZivuCliProxyProvider } from '#ui/models/providers/providerKinds.ts'
+import { useCLIProxyStore } from './cliProxy/cliProxyStore.ts'
+import { engineLooks } from './engineLooks.ts'
+import { useLlamaCppServiceStore } from './llamaCpp/llamaCppServiceStore.ts'
+import { isManagedLlamaCppProvider } from './llamaCpp/managedProvider.ts'
+import { LOCAL_AI_VENDOR_ID } from './localAI/localAIProvider.ts'
+import { useLocalAIServiceStore } from './localAI/localAIServiceStore.ts'
+import { MLX_VENDOR_ID } from './mlx/mlxProvider.ts'
+import { useMLXServiceStore } from './mlx/mlxServiceStore.ts'
+
+const LOCAL_ENGINES = 'studio3.settings.navigation.localEngines'
+
+/** The engines of this machine, for those who call their models. */
+const modelServers: (ModelServer & { serves: (provider: LanguageModelProvider) => boolean })[] = [{
+  name: engineLooks.localai.label,
+  section: LOCAL_ENGINES,
+  serves: ({ metadata }) => metadata.providerId === LOCAL_AI_VENDOR_ID,
+  untilSettled: () => useLocalAIServiceStore().untilSettled(),
+  isRunning: async () => (await useLocalAIServiceStore().refresh()).unwrap(({ serviceStatus }) => serviceStatus === 'running', () => true),
+}, {
+  name: engineLooks.mlx.label,
+  section: LOCAL_ENGINES,
+  serves: ({ metadata }) => metadata.providerId === MLX_VENDOR_ID,
+  untilSettled: () => useMLXServiceStore().untilSettled(),
+  isRunning: async () => (await useMLXServiceStore().refresh()).unwrap(({ serviceStatus }) => serviceStatus === 'running', () => true),
+}, {
+  name: engineLooks.llamacpp.label,
+  section: LOCAL_ENGINES,
+  serves: ({ metadata }) => isManagedLlamaCppProvider(metadata),
+  untilSettled: () => useLlamaCppServiceStore().untilSettled(),
+  isRunning: async () => (await useLlamaCppServiceStore().refresh()).unwrap(({ serviceStatus }) => serviceStatus === 'running', () => true),
+}, {
+  name: VENDOR_LOOKS.zivuCliProxy.label,
+  section: 'settings.zivuCliProxy.title',
+  serves: ({ metadata }) => isZivuCliProxyProvider(metadata.providerId),
+  untilSettled: () => useCLIProxyStore().untilSettled(),
+  isRunning: async () => (await useCLIProxyStore().refresh()).unwrap(({ info }) => info.isRunning, () => true),
+}]
+
+export const findModelServer = (provider: LanguageModelProvider): ModelServer | undefined => modelServers.find(({ serves }) => serves(provider))

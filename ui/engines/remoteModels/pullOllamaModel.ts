@@ -1,0 +1,43 @@
+import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
+import type { ModelToInstall } from '../localEngine.ts'
+import { parseModelRef } from '#shared/engines/modelReference.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { Result } from '#ui/core/result.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { useInstallJobsStore } from '../jobs/installJobsStore.ts'
+import { jobIdOf } from '../ollama/hubDownloadsStore.ts'
+import { isHubFile } from '../ollama/isHubFile.ts'
+import { ollamaServerOf } from '../ollama/ollamaServer.ts'
+
+/** A server fetches files of the public hub by itself, if they are named like this. */
+function nameOf(reference: string): string {
+  const { repoId, specificFile } = parseModelRef(reference)
+  return isHubFile(reference) ? `hf.co/${repoId}:${specificFile}` : reference
+}
+
+/** For a page without a desktop process: lets the server fetch a model and follows it. Answers whether it has come. */
+export async function pullOllamaModel({ reference, label }: ModelToInstall, provider: LanguageModelProvider): Promise<Result<boolean>> {
+  const jobs = useInstallJobsStore()
+  const work = new AbortController()
+  const jobId = jobIdOf({ reference, providerId: provider.id })
+  const controls = { cancel: async () => work.abort(), retry: () => void pullOllamaModel({ reference, label }, provider) }
+  if (!jobs.begin({ jobId, modelId: reference, displayName: label, engine: 'localai', installTarget: 'remote', providerId: provider.id }, controls))
+    return Result.err(new Error('Model download already in progress'))
+  const pulled = await Result.from(() => runJob({ name: t('modelHub.localModels.installModel', { model: label }), isQuiet: true }, ({ signal }) =>
+    ollamaServerOf(provider).run('pull', { model: nameOf(reference) }, {
+      signal: AbortSignal.any([signal, work.signal]),
+      onStatus: ({ total, completed = 0 }) => total && jobs.update(jobId, { phase: 'downloading', overallPercent: completed / total * 100, bytesDownloaded: completed, bytesTotal: total }),
+    })))
+  if (work.signal.aborted) {
+    jobs.remove(jobId)
+    return Result.ok(false)
+  }
+  if (pulled.isErr) {
+    jobs.fail(jobId, pulled.error.message)
+    return Result.err(pulled.error)
+  }
+  await useLanguageModelsRegistryStore().loadLanguageModels(true)
+  jobs.finish(jobId)
+  return Result.ok(true)
+}

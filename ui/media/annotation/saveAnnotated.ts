@@ -1,0 +1,35 @@
+import type { MediaSession } from '../session/mediaSession.ts'
+import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
+import type { MediaAnnotation, Rectangle } from './annotations.ts'
+import { applyNewOutputsToContext } from '../context/contextOutputs.ts'
+import { createOutputKeeper } from '../outputs/outputKeeper.ts'
+import { persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
+import { drawAnnotation } from './annotations.ts'
+
+/** The picture in its full size with all that was drawn on it, as far as the crop leaves it. */
+export async function flattenPicture(picture: ImageBitmap, annotations: readonly MediaAnnotation[], crop?: Rectangle): Promise<Blob> {
+  const [x, y] = [Math.floor(crop?.x ?? 0), Math.floor(crop?.y ?? 0)]
+  const width = Math.min(Math.max(1, Math.floor(crop?.width ?? picture.width)), picture.width - x)
+  const height = Math.min(Math.max(1, Math.floor(crop?.height ?? picture.height)), picture.height - y)
+  const canvas = new OffscreenCanvas(width, height)
+  const context = canvas.getContext('2d')!
+  context.translate(-x, -y)
+  context.drawImage(picture, 0, 0)
+  annotations.forEach(annotation => drawAnnotation(context, annotation))
+  return canvas.convertToBlob({ type: 'image/png' })
+}
+
+/** Adds a drawn-on copy to the session; the picture itself stays as it is. Answers why it could not. */
+export async function saveAnnotated(session: MediaSession, output: MediaStudioHistoryItem, file: Blob): Promise<string | undefined> {
+  const keeper = createOutputKeeper({ session, title: output.displayName, prompt: output.prompt, source: 'annotation' })
+  const { items, keep } = keeper.ofModel({ id: output.modelId, providerId: output.providerId, name: output.displayName })
+  const failure = await keep([file])
+  if (items.length === 0)
+    return failure
+  const ids = items.map(({ attachmentId }) => attachmentId)
+  session.state.history.push(...items)
+  await applyNewOutputsToContext(session, ids)
+  showOutputs(session, ids)
+  await persistMediaStudioState(session)
+  return undefined
+}

@@ -1,0 +1,22 @@
+import type { MediaSession } from '../session/mediaSession.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+
+/** The outputs of a run: one works on from them, so the next prompt takes them along in the place of those before. */
+export async function applyNewOutputsToContext({ splitId, state }: MediaSession, attachmentIds: readonly string[]): Promise<void> {
+  const choices = useSplitChoices(splitId)
+  const others = (choices.chosen.attachments ?? []).filter(({ id }) => !state.activeImageIds.includes(id) && !attachmentIds.includes(id))
+  const isOnlyLatest = state.keepLatestOutputOnlyInContext
+  state.activeImageIds = isOnlyLatest ? attachmentIds.slice(-1) : [...attachmentIds]
+  await choices.choose('attachments', [
+    ...isOnlyLatest ? others.map(reference => ({ ...reference, isSelected: false })) : others,
+    ...state.activeImageIds.map(id => ({ id, isSelected: true })),
+  ])
+}
+
+/** From now on an output goes along until the user takes it away. */
+export async function keepInContext({ splitId, state }: MediaSession, attachmentId: string): Promise<void> {
+  const choices = useSplitChoices(splitId)
+  state.activeImageIds = state.activeImageIds.filter(id => id !== attachmentId)
+  const others = (choices.chosen.attachments ?? []).filter(({ id }) => id !== attachmentId)
+  await choices.choose('attachments', [...others, { id: attachmentId, isSelected: true }])
+}

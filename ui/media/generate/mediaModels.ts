@@ -1,0 +1,51 @@
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+import type { MediaSession } from '../session/mediaSession.ts'
+import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
+import type { VideoAbilities } from '../videos/videoAbilities.ts'
+import { computed, ref, watch } from 'vue'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { videoAbilities } from '../videos/videoAbilities.ts'
+
+/** What a model takes beside the prompt when it makes videos. */
+export function abilitiesOf(model: RegistryModel): VideoAbilities | undefined {
+  const vendorId = useLanguageModelsRegistryStore().findLanguageModelProvider(model)?.metadata.providerId
+  return model.metadata.purpose?.video ? videoAbilities(vendorId, model) : undefined
+}
+
+/** Nothing for outputs that no model of the program has made. */
+export const modelNameOf = ({ modelId, providerId }: Pick<MediaStudioHistoryItem, 'modelId' | 'providerId'>): string | undefined => useLanguageModelsRegistryStore().findModelAndProvider({ modelId, providerId }).model?.name
+
+const drawsOrFilms = ({ metadata: { purpose } }: RegistryModel) => Boolean(purpose?.image || purpose?.video)
+
+/** The models that a session can ask, and the one that it asks. A new session begins with the one that was chosen last. */
+export function useMediaModels(session: MediaSession) {
+  const registry = useLanguageModelsRegistryStore()
+  const settings = useSettingsStore()
+  const options = computed(() => registry.visibleLanguageModelInferenceProviders.flatMap(({ models }) => models).filter(drawsOrFilms))
+  const lastKey = ref<string>()
+  void registry.loadLanguageModels()
+  void settings.findSetting(SETTINGS_KEYS.MEDIA_STUDIO_LAST_MODEL, '').then(key => lastKey.value = key)
+
+  const findOption = (key: string | undefined) => options.value.find(({ providerSpecificId }) => providerSpecificId === key)
+  const isLoaded = computed(() => registry.loadStatusState === 'success' && !registry.isBuildingProviders && lastKey.value !== undefined)
+  const model = computed(() => findOption(session.state.selectedModelKeys[0]) ?? (isLoaded.value ? findOption(lastKey.value) ?? options.value[0] : undefined))
+
+  // Of several that an earlier version has stored, one stays.
+  watch(() => session.state.selectedModelKeys.length, count => count > 1 && session.state.selectedModelKeys.splice(1), { immediate: true })
+
+  return {
+    model,
+    /** Known once the providers are loaded. */
+    isWithoutModels: computed(() => isLoaded.value && options.value.length === 0),
+    abilities: computed(() => model.value && abilitiesOf(model.value)),
+    choose({ id, providerId }: Pick<ModelInfo, 'id' | 'providerId'>): void {
+      const key = `${providerId}::${id}`
+      session.state.selectedModelKeys = [key]
+      lastKey.value = key
+      void settings.setSetting(SETTINGS_KEYS.MEDIA_STUDIO_LAST_MODEL, key)
+    },
+  }
+}

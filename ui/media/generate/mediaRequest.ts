@@ -1,0 +1,24 @@
+import type { LanguageModelProvider, RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+import type { MediaSession } from '../session/mediaSession.ts'
+import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
+import type { MediaGenerationInput } from './generationInput.ts'
+
+/** What one press of Generate asks of one model. */
+export interface MediaRequest {
+  session: MediaSession
+  model: RegistryModel
+  provider: LanguageModelProvider
+  input: MediaGenerationInput
+  /** How many outputs are wanted. */
+  count: number
+  signal: AbortSignal
+  /** Stores files as soon as they are there: they are paid for. Answers why one could not be stored. */
+  keep: (files: readonly unknown[], outputType: MediaStudioHistoryItem['outputType']) => Promise<string | undefined>
+}
+
+/** How it went beside the files. A failure is an answer: other models go on. */
+export interface MediaOutcome {
+  errorMessage?: string
+  isAborted?: boolean
+  responseText?: string
+}

@@ -1,0 +1,74 @@
+import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+import type { MediaSession } from '../session/mediaSession.ts'
+import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
+import { reduceWhenWanted } from '#ui/context/library/reduceImageFile.ts'
+import { saveFileAttachments } from '#ui/context/library/saveFileAttachments.ts'
+import { queueNewAttachments } from '#ui/context/metadata/attachmentMetadata.ts'
+import { extensionOf } from '#ui/context/reading/fileKind.ts'
+import { extractGeneratedFiles } from '#ui/context/sending/generatedFiles.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { updateAttachmentName } from '#ui/data/attachments/attachments.ts'
+import { ensureMediaStudioSessionAttachmentsFolder } from '#ui/data/attachments/mediaSessionFolder.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { nextGenerationIndex } from '../session/mediaState.ts'
+
+interface KeeperOptions {
+  session: MediaSession
+  /** Title of all that it keeps, without a version. */
+  title: string
+  prompt: string
+  source: 'generation' | 'annotation'
+}
+
+export async function ensureSessionFolder({ conversationId }: MediaSession, titleHint?: string): Promise<string | undefined> {
+  try {
+    return (await ensureMediaStudioSessionAttachmentsFolder({ conversationId, titleHint }))?.id
+  }
+  catch (error) {
+    logError('Failed to ensure Media Studio attachments folder', conversationId, error)
+    return undefined
+  }
+}
+
+/** Stores the files of one run as titled attachments in the session's folder. */
+export function createOutputKeeper({ session, title, prompt, source }: KeeperOptions) {
+  const generationIndex = nextGenerationIndex(session.state)
+  /** Several models may give files at the same time. */
+  let lastVersion = Math.max(0, ...session.state.history.filter(({ displayName }) => displayName === title).map(({ version }) => version))
+
+  async function keepFile(file: File, model: Pick<RegistryModel, 'id' | 'providerId'>, outputType: MediaStudioHistoryItem['outputType'], orderInGeneration: number): Promise<MediaStudioHistoryItem> {
+    const version = ++lastVersion
+    const name = `${title} v${version}`
+    const slug = useWorkspacesStore().activeWorkspace!.slug
+    const folderId = await ensureSessionFolder(session, title)
+    const named = new File([file], `${name}.${extensionOf(file.type)}`, { type: file.type })
+    // Nothing cancels it, also not the end of the program: the file is paid for.
+    const { saved: [row], failed } = await saveFileAttachments([await reduceWhenWanted(named)], { slug, source, folderId })
+    if (!row)
+      throw failed[0]!.error
+    await updateAttachmentName({ attachmentId: row.id, name })
+    void queueNewAttachments([row])
+    return { id: generateId(), attachmentId: row.id, modelId: model.id, providerId: model.providerId, prompt, createdAt: Date.now(), generationIndex, orderInGeneration, displayName: title, version, outputType }
+  }
+
+  return {
+    /** Those of one model. One file that cannot be stored does not keep the others out. */
+    ofModel(model: Pick<RegistryModel, 'id' | 'providerId' | 'name'>) {
+      const items: MediaStudioHistoryItem[] = []
+      async function keep(values: readonly unknown[], outputType: MediaStudioHistoryItem['outputType'] = 'image'): Promise<string | undefined> {
+        const files = await extractGeneratedFiles(values)
+        const isFromRun = source === 'generation'
+        if (isFromRun)
+          session.run?.arrived.push(...files.map(file => ({ url: URL.createObjectURL(file), isVideo: outputType === 'video' })))
+        const start = items.length
+        const outcomes = await Promise.allSettled(files.map((file, index) => keepFile(file, model, outputType, start + index)))
+        items.push(...outcomes.flatMap(outcome => outcome.status === 'fulfilled' ? outcome.value : []))
+        const failed = outcomes.find(outcome => outcome.status === 'rejected')
+        return failed && ((failed.reason as Error | undefined)?.message || t('mediaStudio.errors.notSaved', { model: model.name }))
+      }
+      return { items, keep }
+    },
+  }
+}

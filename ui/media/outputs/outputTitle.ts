@@ -1,0 +1,23 @@
+/** Begins the list of what goes along with a prompt. It is stored with the prompt, and shown nowhere. */
+const ASSETS_HEADING = '\n\nReference these context assets:'
+
+const STOP_WORDS = new Set('a an the with and or of to in on for at by from make create generate render please image photo picture'.split(' '))
+const TITLE_WORDS = 4
+
+/** The prompt with the names of what goes along, so that it can be spoken of. */
+export const withAssets = (prompt: string, names: readonly string[]): string => names.length > 0 ? [prompt + ASSETS_HEADING, ...names.map(name => `- ${name}`)].join('\n') : prompt
+
+/** As the user wrote it. */
+export const withoutAssets = (prompt: string): string => prompt.split(ASSETS_HEADING)[0]!
+
+/** A title for what a prompt gives: its first words that say something. */
+export function deriveOutputTitle(prompt: string): string {
+  const words = withoutAssets(prompt).replace(/[^\p{L}\p{M}\p{N}_\s-]/gu, ' ').split(/\s+/).filter(Boolean)
+  const telling = words.filter(word => !STOP_WORDS.has(word.toLowerCase()))
+  const title = (telling.length > 0 ? telling : words).slice(0, TITLE_WORDS).join(' ').toLowerCase()
+  if (!title)
+    return 'Generated Output'
+  // So that the title of a short prompt does not look like the prompt. Only beside words that may be English.
+  const isWholePrompt = title === words.join(' ').toLowerCase() && /^[\w\s-]+$/.test(title)
+  return title[0]!.toUpperCase() + title.slice(1) + (isWholePrompt ? ' scene' : '')
+}

@@ -1,0 +1,20 @@
+import type { Room } from '#ui/core/room.ts'
+import { CONVERSATION_TEXT_TYPE_IMAGE_STUDIO } from '#ui/core/constants/conversationTypes.ts'
+
+/** Pictures and videos that models make from prompts and from each other. */
+export const media: Room = {
+  name: 'media',
+  conversationKinds: [{
+    id: 'media',
+    storedType: CONVERSATION_TEXT_TYPE_IMAGE_STUDIO,
+    flag: 'isImageStudioSession',
+    mnemonic: 'is',
+    order: 70,
+    icon: 'tabler:photo-video',
+    label: 'studio3.conversation.create.newMediaSession',
+    isSyncOff: true,
+    body: () => import('./studio/MediaStudio.vue'),
+    bar: () => import('./studio/MediaSplitBar.vue'),
+    takeDrop: async (splitId, dropped) => (await import('./context/addDroppedFiles.ts')).addDroppedFiles(splitId, dropped),
+  }],
+}

@@ -1,0 +1,184 @@
+import type { FrameRole, MediaStudioHistoryItem, MediaStudioState } from './mediaState.ts'
+import { watchDebounced } from '@vueuse/core'
+import { effectScope, reactive, watch } from 'vue'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
+import { copyRecord } from '#ui/core/json.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
+import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { readMediaState } from './mediaState.ts'
+import { takeInCutRun } from './takeInCutRun.ts'
+
+/** A file that has arrived while others are still being made. */
+export interface ArrivedFile { url: string, isVideo: boolean }
+
+export interface MediaRun {
+  prompt: string
+  modelName: string
+  makesVideos: boolean
+  count: number
+  startedAt: number
+  arrived: ArrivedFile[]
+  /** Attachments between which a video is made. */
+  frames: Partial<Record<FrameRole, string>>
+  stop: () => void
+}
+
+/** Why something is missing, shown beside what the same run has given. */
+export interface RunFailure { message: string, outputIds: string[] }
+
+/** Answers in words: of an output, or in the place of one. */
+export interface SpokenAnswer { text: string, modelName: string, attachmentId?: string }
+
+/** All that is known of the studio in one split. It outlives the screen, so that a run goes on while another conversation is open. */
+export interface MediaSession {
+  readonly splitId: string
+  conversationId: string
+  state: MediaStudioState
+  isHydrated: boolean
+  /** From the first press of Generate, also while nothing is on its way yet. */
+  isGenerating: boolean
+  run?: MediaRun
+  /** The stage shows what is being made, and not an earlier output. */
+  isRunShown: boolean
+  failure?: RunFailure
+  /** In front of the others on the stage. */
+  spotlightAttachmentId?: string
+  isComparing: boolean
+  answer?: SpokenAnswer
+  frameRoles: Partial<Record<string, FrameRole>>
+}
+
+interface Kept { session: MediaSession, persist: () => Promise<void>, end: () => void }
+
+const WRITE_DELAY_MS = 500
+/** A plain map: whatever belongs to a split's own state ends when another conversation opens. */
+const sessions = new Map<string, Kept>()
+
+function open(splitId: string): Kept {
+  const chat = useActiveTextConversationSession()
+  const scope = effectScope(true)
+  const session: MediaSession = reactive({
+    splitId,
+    conversationId: chat.activeConversation.id,
+    state: readMediaState(),
+    isHydrated: false,
+    isGenerating: false,
+    isRunShown: false,
+    isComparing: false,
+    frameRoles: {},
+  })
+
+  const findSplit = () => chat.availableSplits.find(({ id }) => id === splitId)
+
+  /** The choices of a split that was left are gone. */
+  function takeDownContext(): void {
+    if (!findSplit() && !session.isGenerating)
+      return
+    const outputIds = session.state.history.map(({ attachmentId }) => attachmentId)
+    session.state.additionalContext = (useSplitChoices(splitId).chosen.attachments ?? []).map(({ id, isSelected }) => ({
+      id,
+      enabled: isSelected === true,
+      source: outputIds.includes(id) ? 'history' : 'attachment',
+      ...session.frameRoles[id] && { videoFrameRole: session.frameRoles[id] },
+    }))
+  }
+
+  let written = ''
+  async function write(): Promise<void> {
+    takeDownContext()
+    const imageStudioState = copyRecord({ ...session.state, promptInput: useSplitPrompt(splitId).value })
+    const json = JSON.stringify(imageStudioState)
+    if (json === written)
+      return
+    const split = findSplit()
+    const stored = split
+      ? await chat.setChatSplitAttributesByKey(splitId, 'extras', { ...split.extras, imageStudioState: { ...imageStudioState } })
+      : (await updateConversationTextChatSplit(splitId, { extras: { imageStudioState: { ...imageStudioState } } })).isOk
+    if (stored)
+      written = json
+  }
+  /** One after the other, so that the last one stays. */
+  let writing = Promise.resolve()
+  const persist = () => writing = writing.then(write).catch(error => logError('The state of a media session was not stored', error))
+
+  scope.run(() => {
+    watchDebounced(() => session.isHydrated && [session.state, session.frameRoles, useSplitPrompt(splitId).value], isHydrated => isHydrated && void persist(), { deep: true, debounce: WRITE_DELAY_MS })
+    // A session that is saved can be left for another one.
+    watch(() => findSplit()?.conversationId, id => session.conversationId = id ?? session.conversationId, { immediate: true })
+  })
+  return { session, persist, end: () => scope.stop() }
+}
+
+function find(splitId: string): Kept {
+  const kept = sessions.get(splitId) ?? open(splitId)
+  sessions.set(splitId, kept)
+  return kept
+}
+
+export const getImageStudioSplitUiState = (splitId: string): MediaSession => find(splitId).session
+
+/** Stores the session as it is now; what has not changed costs nothing. */
+export const persistMediaStudioState = async ({ splitId }: MediaSession): Promise<void> => sessions.get(splitId)?.persist()
+
+/** Puts outputs on the stage, the given one in front. */
+export function showOutputs(session: MediaSession, ids: readonly string[], frontId = ids[0]): void {
+  session.state.spotlightImageIds = [...ids]
+  session.spotlightAttachmentId = frontId
+  session.isRunShown = false
+}
+
+/** Lets go of attachments that no longer exist. Their outputs go as well: there is nothing left to show. */
+export function forgetDeletedAttachments(session: MediaSession, ids: readonly string[]): void {
+  const { state } = session
+  const isLeft = (id: string) => !ids.includes(id)
+  state.history = state.history.filter(({ attachmentId }) => isLeft(attachmentId))
+  for (const list of ['activeImageIds', 'spotlightImageIds', 'comparisonImageIds'] as const)
+    state[list] = state[list].filter(isLeft)
+  if (session.spotlightAttachmentId && !isLeft(session.spotlightAttachmentId))
+    session.spotlightAttachmentId = state.spotlightImageIds[0]
+  if (session.answer?.attachmentId && !isLeft(session.answer.attachmentId))
+    session.answer = undefined
+}
+
+const lastOutputs = (history: readonly MediaStudioHistoryItem[]) => history.filter(({ generationIndex }) => generationIndex === history.at(-1)?.generationIndex).map(({ attachmentId }) => attachmentId)
+
+/** Brings a stored session back, once while the page lives: from then on what is in memory is newer. */
+export async function hydrateMediaStudioState(session: MediaSession): Promise<void> {
+  const split = useActiveTextConversationSession().availableSplits.find(({ id }) => id === session.splitId)
+  if (session.isHydrated || !split)
+    return
+  const state = readMediaState(split.extras?.imageStudioState)
+  const ids = state.history.map(({ attachmentId }) => attachmentId)
+  const existing = ids.length > 0 ? (await fetchAttachmentsByIds(ids)).unwrap(rows => rows.map(({ id }) => id), () => ids) : []
+  const recovered = await takeInCutRun(session, state)
+  // Two screens may have waited for the same moment.
+  if (session.isHydrated)
+    return
+  session.state = state
+  session.frameRoles = Object.fromEntries(state.additionalContext.flatMap(({ id, videoFrameRole }) => videoFrameRole ? [[id, videoFrameRole]] : []))
+  forgetDeletedAttachments(session, ids.filter(id => !existing.includes(id)))
+  const shown = session.state.spotlightImageIds
+  showOutputs(session, recovered ? recovered.outputIds : shown.length > 0 ? shown : lastOutputs(session.state.history))
+  session.failure = recovered
+  const prompt = useSplitPrompt(session.splitId)
+  prompt.value ||= state.promptInput
+  session.isHydrated = true
+}
+
+onDeleted('attachment', ids => sessions.forEach(({ session }) => forgetDeletedAttachments(session, ids)))
+
+function drop(isGone: (session: MediaSession) => boolean): void {
+  for (const [splitId, { session, end }] of sessions) {
+    if (!isGone(session))
+      continue
+    end()
+    sessions.delete(splitId)
+  }
+}
+onDeleted('split', ids => drop(({ splitId }) => ids.includes(splitId)))
+// What goes with a conversation is not told of by itself.
+onDeleted('conversation', ids => drop(({ conversationId }) => ids.includes(conversationId)))

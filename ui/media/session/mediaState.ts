@@ -1,0 +1,90 @@
+/** One output of a session. What it shows is an attachment of the library. */
+export interface MediaStudioHistoryItem {
+  id: string
+  attachmentId: string
+  /** "seeded" for what was taken from a conversation that does not tell its model, "annotation" for what was drawn on a picture from elsewhere. */
+  modelId: string
+  providerId: string
+  prompt: string
+  /** In milliseconds. */
+  createdAt: number
+  /** Outputs of one press of Generate share it; it begins with 1. */
+  generationIndex: number
+  orderInGeneration: number
+  /** The title without the version. */
+  displayName: string
+  version: number
+  outputType: 'image' | 'video'
+  /** What the model said beside it. */
+  responseText?: string
+}
+
+export type FrameRole = 'start' | 'end'
+
+/** What the next prompt takes along, as it is stored. While a session is open, the attachments of its split are the truth. */
+export interface MediaStudioContextItem {
+  id: string
+  enabled: boolean
+  source: 'attachment' | 'history'
+  videoFrameRole?: FrameRole
+}
+
+export interface MediaStudioPromptEntry {
+  id: string
+  prompt: string
+  /** The last output that it gave. */
+  historyAttachmentId?: string
+  responseText?: string
+  /** Stands here as long as the run goes on. Found in a stored session, it tells of a run that the end of the program has cut. */
+  run?: { startedAt: number, modelId: string, providerId: string }
+}
+
+export interface MediaStudioState {
+  /** Oldest first. */
+  history: MediaStudioHistoryItem[]
+  /** The outputs of the latest run. */
+  activeImageIds: string[]
+  /** What is on the stage. */
+  spotlightImageIds: string[]
+  additionalContext: MediaStudioContextItem[]
+  keepLatestOutputOnlyInContext: boolean
+  promptHistory: MediaStudioPromptEntry[]
+  promptInput: string
+  selectedModelKeys: string[]
+  comparisonImageIds: string[]
+  imagesPerModel: number
+}
+
+type Saved = Record<string, unknown>
+
+const listIn = <T>(saved: Saved, key: keyof MediaStudioState): T[] => Array.isArray(saved[key]) ? saved[key] as T[] : []
+
+function readContextItem({ id, enabled, source, videoFrameRole }: Saved): MediaStudioContextItem[] {
+  if (typeof id !== 'string' || !id)
+    return []
+  const role = videoFrameRole === 'start' || videoFrameRole === 'end' ? { videoFrameRole } as const : {}
+  return [{ id, enabled: enabled === true, source: source === 'history' ? 'history' : 'attachment', ...role }]
+}
+
+/** How many outputs are asked for: at least one, whatever is stored or typed. */
+export const outputCount = (value: unknown): number => Math.max(1, Math.floor(Number(value)) || 1)
+
+/** A state as it was stored, by whatever version; without one, that of a new session. */
+export function readMediaState(saved: Saved | null | undefined = {}): MediaStudioState {
+  const stored = saved ?? {}
+  const activeImageIds = listIn<string>(stored, 'activeImageIds')
+  return {
+    history: listIn(stored, 'history'),
+    activeImageIds,
+    spotlightImageIds: Array.isArray(stored.spotlightImageIds) ? stored.spotlightImageIds : [...activeImageIds],
+    additionalContext: listIn<Saved | null>(stored, 'additionalContext').flatMap(item => readContextItem(item ?? {})),
+    keepLatestOutputOnlyInContext: stored.keepLatestOutputOnlyInContext === true,
+    promptHistory: listIn(stored, 'promptHistory'),
+    promptInput: typeof stored.promptInput === 'string' ? stored.promptInput : '',
+    selectedModelKeys: listIn(stored, 'selectedModelKeys'),
+    comparisonImageIds: listIn(stored, 'comparisonImageIds'),
+    imagesPerModel: outputCount(stored.imagesPerModel),
+  }
+}
+
+export const nextGenerationIndex = ({ history }: Pick<MediaStudioState, 'history'>): number => (history.at(-1)?.generationIndex ?? 0) + 1

@@ -1,0 +1,88 @@
+import { APICallError } from '@ai-sdk/provider'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { secondsToWait } from '#ui/models/call/describeModelError.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
+
+/** Videos can take an hour. Tests make these times short. */
+export const videoTimes = { limit: 2 * 3_600_000, firstPause: 2000, longestPause: 15_000 }
+
+const CREATE_ATTEMPTS = 3
+/** A video that is being made is paid for: a connection that is away for some minutes must not lose it. */
+const FAILED_POLLS = 20
+
+const pause = (ms: number, signal: AbortSignal) => untilAborted(new Promise<void>(resolve => setTimeout(resolve, ms)), signal)
+
+const waitOf = (error: unknown) => APICallError.isInstance(error) ? secondsToWait(error.responseHeaders?.['retry-after']) : undefined
+const isBusy = (error: unknown) => APICallError.isInstance(error) && error.statusCode === 429
+const isPassing = (error: unknown) => isBusy(error) || error instanceof TypeError || (APICallError.isInstance(error) && (error.statusCode ?? 500) >= 500)
+
+/** Asks for a video. Only a service that was too busy to take the request is asked again: all else may cost a second time. */
+export async function orderVideo<T>(create: () => Promise<T>, { vendor, model, signal }: { vendor: string, model: string, signal: AbortSignal }): Promise<T> {
+  for (let attempt = 1; ; attempt++) {
+    signal.throwIfAborted()
+    try {
+      return await create()
+    }
+    catch (error) {
+      if (!isBusy(error))
+        throw error
+      const seconds = waitOf(error)
+      if (attempt === CREATE_ATTEMPTS)
+        throw new Error(t('mediaStudio.errors.rateLimit', { vendor, model }) + (seconds ? ` ${t('mediaStudio.errors.retryAfter', { seconds })}` : ''))
+      await pause(seconds ? seconds * 1000 : videoTimes.firstPause * attempt, signal)
+    }
+  }
+}
+
+/** Looks at a job until it has an outcome. */
+export async function untilMade<T>(look: () => Promise<T | undefined>, { model, signal }: { model: string, signal: AbortSignal }): Promise<T> {
+  const end = Date.now() + videoTimes.limit
+  let failures = 0
+  for (let ms = videoTimes.firstPause; Date.now() < end; ms = Math.min(ms * 1.5, videoTimes.longestPause)) {
+    await pause(ms, signal)
+    try {
+      const outcome = await untilAborted(look(), signal)
+      if (outcome !== undefined)
+        return outcome
+      failures = 0
+    }
+    catch (error) {
+      if (signal.aborted || !isPassing(error) || (!isBusy(error) && ++failures >= FAILED_POLLS))
+        throw error
+      await pause((waitOf(error) ?? 0) * 1000, signal)
+    }
+  }
+  throw new Error(t('mediaStudio.errors.timedOut', { model }))
+}
+
+const FETCH_ATTEMPTS = 5
+
+/** For what only fetches what is paid for already. */
+export async function insist<T>(work: () => Promise<T>, signal: AbortSignal): Promise<T> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await work()
+    }
+    catch (error) {
+      if (signal.aborted || !isPassing(error) || attempt === FETCH_ATTEMPTS)
+        throw error
+      await pause(videoTimes.firstPause * attempt, signal)
+    }
+  }
+}
+
+/** The page's own fetch hides how long a busy service wants to be left alone. */
+export const fetchOutside: typeof fetch = (...request) => (getDesktopFetch() ?? fetch)(...request)
+
+interface JsonRequest { method?: string, headers: Record<string, string>, body?: object, signal?: AbortSignal }
+
+/** A request to a service that the client library does not know. Refusals are thrown in the form that its own have. */
+export async function requestJson(address: string, { method = 'GET', headers, body, signal }: JsonRequest): Promise<Record<string, any>> {
+  const response = await fetchOutside(address, { method, headers: { ...headers, ...body && { 'Content-Type': 'application/json' } }, body: body && JSON.stringify(body), signal })
+  const responseBody = await response.text()
+  if (!response.ok)
+    throw new APICallError({ message: response.statusText || String(response.status), url: address, requestBodyValues: {}, statusCode: response.status, responseHeaders: Object.fromEntries(response.headers), responseBody })
+  return (tryParseJson(responseBody) ?? {}) as Record<string, any>
+}

@@ -1,0 +1,46 @@
+import type { LanguageModelMiddleware } from 'ai'
+import type { ModelServer } from '../discovery/localEngines.ts'
+import { APICallError } from '@ai-sdk/provider'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { findExplanation } from './describeModelError.ts'
+import { untilAborted } from './untilAborted.ts'
+
+/**
+ * For models that an engine of this machine runs: a call waits while it starts. What it fails with is told in
+ * names that users know, and the same call is not tried again, since only they can mend it.
+ */
+export function modelServerMiddleware({ name, section, untilSettled, isRunning }: ModelServer, model: { id: string, label: string }): LanguageModelMiddleware {
+  async function explain(error: unknown): Promise<unknown> {
+    if (!APICallError.isInstance(error))
+      return error
+    if (error.statusCode === undefined)
+      return await isRunning() ? error : new Error(t('modelCall.engineStopped', { engine: name, section: t(section) }), { cause: error })
+    const said = findExplanation(tryParseJson(error.responseBody))
+    if (!said?.includes(model.id))
+      return error
+    const reason = /failed to load/i.test(said) ? 'notLoaded' : /not found/i.test(said) ? 'notInstalled' : undefined
+    return new Error(reason ? t(`modelCall.${reason}`, { engine: name, model: model.label }) : said.replaceAll(model.id, model.label), { cause: error })
+  }
+
+  async function call<T>(ask: () => PromiseLike<T>, signal: AbortSignal | undefined, isRepeated = false): Promise<T> {
+    const untilReady = () => signal ? untilAborted(untilSettled(), signal) : untilSettled()
+    if (!isRepeated)
+      await untilReady()
+    try {
+      return await ask()
+    }
+    catch (error) {
+      // Where a restart has cut it off, the next server answers.
+      if (!isRepeated && await untilReady())
+        return call(ask, signal, true)
+      throw await explain(error)
+    }
+  }
+
+  return {
+    specificationVersion: 'v4',
+    wrapGenerate: ({ doGenerate, params }) => call(doGenerate, params.abortSignal),
+    wrapStream: ({ doStream, params }) => call(doStream, params.abortSignal),
+  }
+}
