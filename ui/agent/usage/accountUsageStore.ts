@@ -6,7 +6,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 
 const FRESH_FOR_MS = 5 * 60_000
 
-interface AccountUsage { status?: ProviderStatusResult, isFetching: boolean, error?: string }
+export interface AccountUsage { status?: ProviderStatusResult, isFetching: boolean, error?: string }
 
 /** The service is overloaded or down: what it said before still holds. */
 const isPassing = (status: number) => status === 429 || status >= 500
