@@ -1,8 +1,11 @@
 import type { Caller, ChannelRouter, NotifyToWindow } from './channelRegistry.ts'
+import { once } from 'node:events'
 import { ACTIVE_PAGE_CHANNELS, APP_LIFECYCLE_IPC_CHANNELS } from '#shared/channels/shell.ts'
 
 /** How long a page may take to store its open work. */
 const REST_LIMIT_MS = 5000
+/** A page that is loaded anew may ask before the connection of the old one has ended. */
+const LEAVING_MS = 1000
 
 /**
  * The program is used in one page at a time, since two would overwrite what the other one stores.
@@ -32,9 +35,13 @@ export function createActivePage(channels: ChannelRouter) {
   /** False when another page is active and shall stay so. */
   async function activate(page: Caller, takesOver: boolean): Promise<boolean> {
     while (active && active !== page && !active.gone.aborted) {
-      if (!takesOver)
-        return false
       const previous = active
+      if (!takesOver) {
+        await Promise.race([once(previous.gone, 'abort'), new Promise(resolve => setTimeout(resolve, LEAVING_MS))])
+        if (active === previous && !previous.gone.aborted)
+          return false
+        continue
+      }
       await rest(previous)
       if (active === previous) {
         active = undefined

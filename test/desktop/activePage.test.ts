@@ -31,7 +31,9 @@ it('serves one page at a time, and another only after the first has stored its w
   const { saved, openPage } = setUp()
   const [first, second] = [openPage(), openPage()]
   expect(await first.take()).toBe(true)
-  expect(await second.take()).toBe(false)
+  const refused = second.take()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await refused).toBe(false)
   expect(() => second.save('stale')).toThrow('in use in another window')
 
   const taken = second.take(true)
@@ -44,6 +46,15 @@ it('serves one page at a time, and another only after the first has stored its w
   expect(() => first.save('too late')).toThrow('in use in another window')
   second.save('new')
   expect(saved).toEqual(['the last words', 'new'])
+})
+
+it('lets a page in that was loaded anew before the connection of the old one had ended', async () => {
+  const { openPage } = setUp()
+  const [old, anew] = [openPage(), openPage()]
+  await old.take()
+  const taken = anew.take()
+  old.close()
+  expect(await taken).toBe(true)
 })
 
 it('waits neither for a page that is gone nor for ever', async () => {
