@@ -8,9 +8,12 @@ interface Insertion { index: number | null, triggeredByShortcut: boolean }
 
 export const PROMPT_SHORTCUT = '/'
 
-function findField(fieldId: string): HTMLInputElement | HTMLTextAreaElement | undefined {
+type TextField = HTMLElement & Pick<HTMLTextAreaElement, 'selectionStart' | 'setSelectionRange'>
+
+/** Editors can tell their caret as plain fields do. */
+function findField(fieldId: string): TextField | undefined {
   const field = document.getElementById(fieldId)
-  return field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field : undefined
+  return field && 'selectionStart' in field ? field as TextField : undefined
 }
 
 /** Puts a prompt where the caret was, in place of the "/" that asked for it. */
