@@ -117,10 +117,12 @@ it('takes the chat of a coding agent along whole, but not its session', async ()
     extras: { agentModeImportedSourceSessionId: 'old', agentModeGitState: { branch: 'main', worktreePath: '/tree' }, agentModeBranchState: { activeLeafMessageId: '3', draftParentIds: ['2'], activeChildByParentId: { 1: null, 2: '3' } } },
   })
   await insertAgentModePlans([{ chatSplitId: 's', entries: [{ content: 'Read' }] }])
+  ;(await saveConversationTextMessageToolCalls(['a', 'b'].map(toolCallId => ({ messageId: '3', calls: [{ toolCallId }] })))).unwrap()
   await exportConversationAsJson('c')
   const copies = [(await cloneConversation('c')).unwrap(), (await copySplitToNewConversation('s')).unwrap(), (await importConversationFile(files[0]!, {})).unwrap()]
   for (const [index, { id, type }] of copies.entries()) {
-    const { splits: [split], messages, plans } = await readConversationBundle(db, id)
+    const { splits: [split], messages, plans, toolCalls } = await readConversationBundle(db, id)
+    expect(toolCalls.flatMap(({ calls }) => calls ?? []).flatMap(({ toolCallId }) => toolCallId ?? []).sort()).toEqual(['a', 'b'])
     const [first, second, reply] = messages.map(message => message.id)
     expect([type, split!.agentSessionId, messages.map(textOfMessage)]).toEqual(['agentMode', null, ['First', 'Second', 'Done.']])
     expect(split!.extras).toMatchObject({ agentModeGitState: { branch: 'main' } })
