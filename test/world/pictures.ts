@@ -5,7 +5,7 @@ import { drawPicture } from './mediaFiles.ts'
 import { sendJson } from './standIn.ts'
 
 /** Makers of pictures, by their names: `slow`, `refusing`, `single` for one a call, `tired` for one that fails after its first answer. */
-export const pictureModelIds = ['m-image', 'm-image-slow', 'm-image-refusing', 'm-image-single', 'm-image-tired']
+export const pictureModelIds = ['m-image', 'm-image-slow', 'm-image-refusing', 'm-image-single', 'm-image-single-slow', 'm-image-tired']
 
 let made = 0
 const answered = new Set<string>()
@@ -25,7 +25,7 @@ export async function answerPictures(request: RecordedRequest, response: ServerR
   if (model.includes('single') && wanted > 1)
     return refuse('This model only supports n = 1.')
   if (model.includes('slow'))
-    await wait(3000)
+    await wait(2000)
   const isTired = model.includes('tired')
   if (isTired && answered.delete(model))
     return refuse('The model has run out of memory', 500)

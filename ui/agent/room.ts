@@ -1,5 +1,9 @@
-import type { Room } from '#ui/core/room.ts'
+import type { Room, SettingsSearchEntry } from '#ui/core/room.ts'
 import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
+
+function entry(id: string, name: string, words: string[] = []): SettingsSearchEntry {
+  return { id, title: `settings.agentMode.${name}.title`, description: `settings.agentMode.${name}.subtitle`, words: () => words }
+}
 
 /** Coding agents that work in the user's folders. */
 export const agent: Room = {
@@ -17,6 +21,24 @@ export const agent: Room = {
     isSyncOff: true,
     body: () => import('./page/AgentModeChatSplit.vue'),
     bar: () => import('./page/AgentModeSplitActions.vue'),
+  }],
+  settings: [{
+    key: 'agent-mode',
+    order: 16,
+    label: 'agentMode.title',
+    subtitle: 'settings.agentMode.subtitle',
+    icon: 'IconAgentMode',
+    group: 'providersAndEngines',
+    isDesktopOnly: true,
+    body: () => import('./settings/AgentModeSettings.vue'),
+    searchEntries: [
+      entry('preferred-editor', 'preferredEditor'),
+      entry('vim-mode', 'vimMode'),
+      entry('turn-diff-summary', 'turnDiffSummary'),
+      entry('persist-tool-calls', 'persistToolCalls'),
+      entry('adapters', 'adapters', ['Claude Code', 'Codex', 'npx']),
+      entry('local-providers', 'localProviders', ['Ollama', 'LLaMA.cpp', 'LM Studio']),
+    ],
   }],
   answers: {
     endAgentSession: sessionId => import('./agents/requestAgents.ts').then(m => m.endSession(sessionId)),

@@ -3,6 +3,7 @@ import { createGlobalState } from '@vueuse/core'
 import { computed, reactive } from 'vue'
 import { composerAddOns } from '#ui/chat/composer/composerAdditions.ts'
 import { openAddOn } from '#ui/chat/composer/openedAddOn.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { lateComponent } from '#ui/core/lateComponent.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
@@ -40,7 +41,7 @@ function allAddOns(): AgentModeAddOn[] {
       icon: 'tabler:git-compare',
       button: WorkspaceDiffButton,
       open: toggleDiffPanel,
-      isShown: splitId => Boolean(useAgentModeStore(splitId).setup.workspacePath),
+      isShown: splitId => isRunningAsApp && Boolean(useAgentModeStore(splitId).setup.workspacePath),
     },
     {
       id: 'plan-history',

@@ -10,7 +10,9 @@ export const usePreferredEditor = createGlobalState(() => {
   const settings = useSettingsStore()
   const detectedEditors = shallowRef<DetectedEditor[]>([])
   const isDetectingEditors = shallowRef(true)
-  const preferredEditor = computed(() => detectedEditors.value.find(({ id }) => id === settings.preferredEditorId) ?? detectedEditors.value[0])
+  /** Nothing as long as the user has chosen none: then files in prompts lead to the file manager. */
+  const chosenEditor = computed(() => detectedEditors.value.find(({ id }) => id === settings.preferredEditorId))
+  const preferredEditor = computed(() => chosenEditor.value ?? detectedEditors.value[0])
 
   async function detect(): Promise<void> {
     try {
@@ -26,6 +28,7 @@ export const usePreferredEditor = createGlobalState(() => {
   return {
     detectedEditors,
     isDetectingEditors,
+    chosenEditor,
     preferredEditor,
     /** Without an editor, or when it does not start, the file manager shows the file. */
     async openFile(filePath: string): Promise<void> {

@@ -151,6 +151,9 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
       await takeOver(given)
   }
 
+  // Whoever has none yet installs one while this split is open.
+  watch(() => agents.installedAgents.length, () => !setup.value.agentId && void begin())
+
   return {
     setup,
     choose,

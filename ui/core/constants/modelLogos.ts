@@ -21,6 +21,7 @@ export const MODEL_LOGOS: [fragment: string, icon: string][] = [
   ['command-r', 'IconCohere'],
   ['command-a', 'IconCohere'],
   ['glm', 'IconZAI'],
+  ['kimi', 'IconKimi'],
   ['minimax', 'IconMinimax'],
   ['sonar', 'IconPerplexity'],
   // Last: others are trained from it and name it, too.

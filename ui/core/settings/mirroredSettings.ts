@@ -62,7 +62,7 @@ export const mirroredSettings = {
   /** Empty stands for the file manager. */
   preferredEditorId: text(SETTINGS_KEYS.AGENT_MODE.PREFERRED_EDITOR_ID, ''),
   isVimModeEnabled: flag(SETTINGS_KEYS.AGENT_MODE.VIM_MODE_ENABLED, false),
-  persistToolCalls: flag(SETTINGS_KEYS.AGENT_MODE.PERSIST_TOOL_CALLS, false),
+  persistToolCalls: flag(SETTINGS_KEYS.AGENT_MODE.PERSIST_TOOL_CALLS, true),
   isActionsPillPinned: flag(SETTINGS_KEYS.CONVERSATION.TREE.ACTIONS_PILL_PINNED, false),
   isExpertModeEnabled: flag(SETTINGS_KEYS.CONVERSATION.IS_EXPERT_MODE_ENABLED, true),
 }

@@ -1,10 +1,16 @@
 import type { MediaSession } from '../session/mediaSession.ts'
-import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
 import type { MediaAnnotation, Rectangle } from './annotations.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { applyNewOutputsToContext } from '../context/contextOutputs.ts'
 import { createOutputKeeper } from '../outputs/outputKeeper.ts'
 import { persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
+import { refreshSessionTitle } from '../session/nameSession.ts'
+import { storeSession } from '../session/storeSession.ts'
 import { drawAnnotation } from './annotations.ts'
+
+/** In the place of model and prompt of a picture that is no output. */
+const UNKNOWN = 'annotation'
 
 /** The picture in its full size with all that was drawn on it, as far as the crop leaves it. */
 export async function flattenPicture(picture: ImageBitmap, annotations: readonly MediaAnnotation[], crop?: Rectangle): Promise<Blob> {
@@ -20,16 +26,21 @@ export async function flattenPicture(picture: ImageBitmap, annotations: readonly
 }
 
 /** Adds a drawn-on copy to the session; the picture itself stays as it is. Answers why it could not. */
-export async function saveAnnotated(session: MediaSession, output: MediaStudioHistoryItem, file: Blob): Promise<string | undefined> {
-  const keeper = createOutputKeeper({ session, title: output.displayName, prompt: output.prompt, source: 'annotation' })
-  const { items, keep } = keeper.ofModel({ id: output.modelId, providerId: output.providerId, name: output.displayName })
+export async function saveAnnotated(session: MediaSession, attachmentId: string, file: Blob): Promise<string | undefined> {
+  const output = session.state.history.find(output => output.attachmentId === attachmentId)
+  const title = output?.displayName ?? 'Annotated image'
+  const prompt = output?.prompt ?? (useSplitPrompt(session.splitId).value.trim() || UNKNOWN)
+  if (!await storeSession(session, title))
+    return t('mediaStudio.errors.notStored')
+  const keeper = createOutputKeeper({ session, title, prompt, source: 'annotation' })
+  const { items, keep } = keeper.ofModel({ id: output?.modelId ?? UNKNOWN, providerId: output?.providerId ?? UNKNOWN, name: title })
   const failure = await keep([file])
   if (items.length === 0)
     return failure
   const ids = items.map(({ attachmentId }) => attachmentId)
   session.state.history.push(...items)
-  await applyNewOutputsToContext(session, ids)
+  await applyNewOutputsToContext(session, items)
   showOutputs(session, ids)
-  await persistMediaStudioState(session)
+  await Promise.all([persistMediaStudioState(session), refreshSessionTitle(session)])
   return undefined
 }

@@ -15,6 +15,13 @@ const USUAL_SIDE = 1536
 
 interface CropDrag { handle: CropHandle, from: Point, start: Rectangle }
 
+/** Blocks that cover the way without a gap. */
+function blocksTo({ x, y }: Point, { points, blockSize }: { points: Point[], blockSize: number }): Point[] {
+  const last = points.at(-1)!
+  const count = Math.floor(Math.hypot(x - last.x, y - last.y) / blockSize)
+  return Array.from({ length: count }, (_, index) => ({ x: last.x + (x - last.x) * (index + 1) / count, y: last.y + (y - last.y) * (index + 1) / count }))
+}
+
 /**
  * Draws on a canvas that lies over the picture and has the size in which it is shown, however large the file is.
  * All points are in pixels of the picture: the file is drawn from them anew when it is saved.
@@ -110,9 +117,11 @@ export function useAnnotationCanvas(canvas: Ref<HTMLCanvasElement | null>, pictu
       crop.value = dragCrop(drag.start, drag.handle, { x: point.x - drag.from.x, y: point.y - drag.from.y }, picture.value!)
     else if (cropDraft)
       cropDraft.to = { x: Math.min(Math.max(point.x, 0), picture.value!.width), y: Math.min(Math.max(point.y, 0), picture.value!.height) }
-    else if (draft && 'points' in draft)
-      // A fast hand passes several points between two frames.
+    // A fast hand passes several points between two frames.
+    else if (draft?.type === 'brush')
       draft.points.push(...event.getCoalescedEvents().map(pointOf), point)
+    else if (draft?.type === 'mosaic')
+      draft.points.push(...blocksTo(point, draft))
     else if (draft && 'to' in draft)
       draft.to = point
   }

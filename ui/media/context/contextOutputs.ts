@@ -1,8 +1,12 @@
 import type { MediaSession } from '../session/mediaSession.ts'
+import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 
-/** The outputs of a run: one works on from them, so the next prompt takes them along in the place of those before. */
-export async function applyNewOutputsToContext({ splitId, state }: MediaSession, attachmentIds: readonly string[]): Promise<void> {
+/** The outputs of a run: one works on from them, so the next prompt takes them along in the place of those before. Videos are nothing to work on from. */
+export async function applyNewOutputsToContext({ splitId, state }: MediaSession, outputs: readonly MediaStudioHistoryItem[]): Promise<void> {
+  const attachmentIds = outputs.filter(({ outputType }) => outputType === 'image').map(({ attachmentId }) => attachmentId)
+  if (attachmentIds.length === 0)
+    return
   const choices = useSplitChoices(splitId)
   const others = (choices.chosen.attachments ?? []).filter(({ id }) => !state.activeImageIds.includes(id) && !attachmentIds.includes(id))
   const isOnlyLatest = state.keepLatestOutputOnlyInContext

@@ -5,7 +5,6 @@ import type { MediaOutcome } from './mediaRequest.ts'
 import { useEventBus } from '@vueuse/core'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { setSplitStreamingFlag } from '#ui/chat/send/streamingSplits.ts'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
@@ -21,6 +20,7 @@ import { createOutputKeeper } from '../outputs/outputKeeper.ts'
 import { deriveOutputTitle } from '../outputs/outputTitle.ts'
 import { persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
 import { refreshSessionTitle } from '../session/nameSession.ts'
+import { storeSession } from '../session/storeSession.ts'
 import { planPictures } from '../videos/videoAbilities.ts'
 import { generateMediaForModel } from './generateMediaForModel.ts'
 import { buildMediaGenerationInput } from './generationInput.ts'
@@ -29,12 +29,6 @@ import { abilitiesOf } from './mediaModels.ts'
 interface ModelResult extends MediaOutcome { model: RegistryModel, items: MediaStudioHistoryItem[] }
 
 const warn = (detail: string, life = 2500) => useAppToast().add({ severity: 'warn', summary: t('warning'), detail, life })
-
-/** What a run writes has to go into stored rows: a new session is saved first. */
-async function isStored({ conversationId }: MediaSession, prompt: string): Promise<boolean> {
-  const chat = useActiveTextConversationSession()
-  return chat.activeConversation.id !== conversationId || !chat.activeConversation.isTransient || chat.saveActiveConversation({ titleHint: deriveOutputTitle(prompt) })
-}
 
 /** Providers work side by side, the models of one provider in turn. In the order of the providers. */
 async function askModels(session: MediaSession, models: readonly RegistryModel[], entry: MediaStudioPromptEntry, signal: AbortSignal): Promise<ModelResult[]> {
@@ -77,7 +71,7 @@ async function takeIn(session: MediaSession, entry: MediaStudioPromptEntry, resu
     if (prompt.value.trim() === entry.prompt)
       prompt.value = ''
     state.history.push(...items)
-    await applyNewOutputsToContext(session, ids)
+    await applyNewOutputsToContext(session, items)
     await refreshSessionTitle(session)
   }
   else if (responseText && !isStopped) {
@@ -112,7 +106,7 @@ export async function generateMedia(session: MediaSession, models: readonly Regi
   const stopListening = useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => (!splitIds || splitIds.includes(splitId)) && stopper.abort())
   const entry: MediaStudioPromptEntry = { id: generateId(), prompt, run: { startedAt: Date.now(), modelId: model.id, providerId: model.providerId } }
   try {
-    if (!await isStored(session, prompt))
+    if (!await storeSession(session, deriveOutputTitle(prompt)))
       return warn(t('mediaStudio.errors.notStored'))
     const { conversationId } = session
     await runJob({ name: t('mediaStudio.run.job', { title: deriveOutputTitle(prompt) }), writesInto: [conversationId, splitId] }, async ({ signal: leaving }) => {

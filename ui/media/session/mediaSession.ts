@@ -37,7 +37,7 @@ export interface SpokenAnswer { text: string, modelName: string, attachmentId?: 
 export interface MediaSession {
   readonly splitId: string
   conversationId: string
-  state: MediaStudioState
+  readonly state: MediaStudioState
   isHydrated: boolean
   /** From the first press of Generate, also while nothing is on its way yet. */
   isGenerating: boolean
@@ -158,7 +158,8 @@ export async function hydrateMediaStudioState(session: MediaSession): Promise<vo
   // Two screens may have waited for the same moment.
   if (session.isHydrated)
     return
-  session.state = state
+  // The same object: the screen holds on to it.
+  Object.assign(session.state, state)
   session.frameRoles = Object.fromEntries(state.additionalContext.flatMap(({ id, videoFrameRole }) => videoFrameRole ? [[id, videoFrameRole]] : []))
   forgetDeletedAttachments(session, ids.filter(id => !existing.includes(id)))
   const shown = session.state.spotlightImageIds

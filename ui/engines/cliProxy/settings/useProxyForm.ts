@@ -1,8 +1,10 @@
 import type { ZivuCLIProxyConfig } from '#shared/engines/cliProxy.ts'
-import { computed, ref, watch } from 'vue'
+import type { EngineForm } from '../../settings/engineForm.ts'
+import { computed, reactive } from 'vue'
 import { DEFAULT_ZIVU_CLI_PROXY_CONFIG } from '#shared/engines/cliProxy.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellDone, tellError } from '#ui/core/toast.ts'
+import { useEditedFields } from '../../settings/editedFields.ts'
 import { useCLIProxyStore } from '../cliProxyStore.ts'
 
 type Fields = Pick<ZivuCLIProxyConfig, 'port' | 'retries' | 'enableNetworkAccess' | 'captureServiceLogs'>
@@ -12,33 +14,25 @@ const fieldsOf = ({ port, retries, enableNetworkAccess, captureServiceLogs }: Zi
 /** The proxy's settings as they are being changed. */
 export function useProxyForm() {
   const proxy = useCLIProxyStore()
-  const read = () => fieldsOf(proxy.state?.configs ?? DEFAULT_ZIVU_CLI_PROXY_CONFIG)
-  const fields = ref(read())
-  /** What is stored, so that a change made elsewhere does not look like one made here. */
-  const stored = ref(read())
-  const hasChanges = computed(() => JSON.stringify(fields.value) !== JSON.stringify(stored.value))
-
-  function discard(): void {
-    stored.value = read()
-    fields.value = read()
-  }
-  watch(() => proxy.state, () => hasChanges.value || discard())
+  const edited = useEditedFields(() => fieldsOf(proxy.state?.configs ?? DEFAULT_ZIVU_CLI_PROXY_CONFIG))
+  const canSave = computed(() => !proxy.work && !proxy.installation)
 
   async function save(): Promise<void> {
-    if (!hasChanges.value || proxy.work || proxy.installation)
+    if (!edited.hasChanges.value || !canSave.value)
       return
     // A number that was emptied stays as it was.
-    const given = Object.entries(fields.value).filter(([, value]) => typeof value === 'number' || typeof value === 'boolean')
-    if ((await proxy.updateConfigs(Object.fromEntries(given))).isErr)
-      return tellError(t('settings.zivuCliProxy.configs.failed'), 4000)
-    discard()
-    tellDone(t('settings.zivuCliProxy.configs.updated'))
+    const given = Object.entries(edited.fields.value).filter(([, value]) => typeof value === 'number' || typeof value === 'boolean')
+    if (await edited.save(async () => (await proxy.updateConfigs(Object.fromEntries(given))).isOk))
+      tellDone(t('settings.zivuCliProxy.configs.updated'))
+    else
+      tellError(t('settings.zivuCliProxy.configs.failed'), 4000)
   }
 
-  function drop(): void {
+  function discard(): void {
     proxy.problem = ''
-    discard()
+    edited.discard()
   }
 
-  return { fields, hasChanges, save, drop }
+  const form: EngineForm = reactive({ hasChanges: edited.hasChanges, isSaving: computed(() => proxy.work === 'save'), canSave, save, discard })
+  return { fields: edited.fields, form }
 }

@@ -1,0 +1,95 @@
+import type { Page } from 'playwright-core'
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { pictureModelIds } from '#test/world/pictures.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+async function openStudio() {
+  const provider = await startOpenAICompatible({ models: pictureModelIds })
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-ok', ...pictureModelIds])
+    addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
+  })
+  const program = await startProgram({ home })
+  onTestFinished(program.quit)
+  await program.page.goto(`${new URL(program.page.url()).origin}/c/t/new?t=is`)
+  return { ...program, home, pictureRequests: () => provider.requests.filter(({ path }) => path.startsWith('/v1/images')) }
+}
+
+const outputs = (page: Page) => page.getByRole('complementary', { name: 'Outputs' })
+const box = (page: Page) => page.getByPlaceholder('Describe an image')
+
+async function ask(page: Page, model: string, prompt: string, count = 1): Promise<void> {
+  await box(page).waitFor()
+  await page.locator('form').getByRole('button', { name: /^m-image/ }).click()
+  await page.getByRole('option').filter({ has: page.getByText(model, { exact: true }) }).click()
+  const number = page.getByRole('spinbutton', { name: 'Images' })
+  await number.fill(String(count))
+  await number.press('Tab')
+  await box(page).fill(prompt)
+  // Whoever is impatient pays only once.
+  await box(page).press('Enter')
+  await box(page).press('Enter')
+}
+
+it('makes pictures, works on from them, and says why one is missing', async () => {
+  const { page, pageErrors, pictureRequests } = await openStudio()
+  await ask(page, 'm-image', 'A lighthouse on a cliff', 2)
+  await outputs(page).getByRole('button', { name: 'Lighthouse cliff v2' }).waitFor()
+  expect(pictureRequests().map(({ body }) => body)).toEqual([{ model: 'm-image', prompt: 'A lighthouse on a cliff', n: 2 }])
+  await page.getByRole('treeitem', { name: 'Lighthouse cliff' }).first().waitFor()
+
+  await ask(page, 'm-image-tired', 'Make the sky red', 3)
+  await page.getByRole('alert').filter({ hasText: 'The model has run out of memory' }).waitFor()
+  await outputs(page).getByRole('button', { name: 'Sky red v1' }).waitFor()
+  const edits = pictureRequests().slice(1)
+  expect(edits.map(({ path }) => path)).toEqual(['/v1/images/edits', '/v1/images/edits'])
+  expect(edits[0]!.body).toContain('- Lighthouse cliff v2')
+
+  await page.getByRole('button', { name: 'Annotate' }).first().click()
+  const canvas = page.getByLabel('Picture to annotate')
+  const { x, y } = (await canvas.boundingBox())!
+  await page.mouse.move(x + 50, y + 50)
+  await page.mouse.down()
+  await page.mouse.move(x + 200, y + 200, { steps: 5 })
+  await page.mouse.up()
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await outputs(page).getByRole('button', { name: 'Sky red v2' }).waitFor()
+  expect(pageErrors.filter(text => !text.includes('400') && !text.includes('500'))).toEqual([])
+})
+
+it('goes on while one reads something else, ends at a stop, and keeps what had arrived when it was killed', async () => {
+  const { page, quit, home, pictureRequests } = await openStudio()
+  await ask(page, 'm-image-slow', 'A harbour at night')
+  await expect.poll(() => pictureRequests().length).toBe(1)
+  await page.getByRole('treeitem', { name: 'Talk', exact: true }).first().click()
+  await page.getByRole('article').filter({ hasText: 'Hi' }).waitFor()
+  await page.waitForTimeout(2500)
+  await page.getByRole('treeitem', { name: 'Harbour night' }).first().click()
+  await outputs(page).getByRole('button', { name: 'Harbour night v1' }).waitFor()
+
+  await ask(page, 'm-image-slow', 'Boats')
+  await expect.poll(() => pictureRequests().length).toBe(2)
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  await page.getByRole('button', { name: 'Generate' }).waitFor()
+  await expect.poll(() => pictureRequests()[1]!.wasCutOff).toBe(true)
+  expect(await box(page).inputValue()).toBe('Boats')
+
+  await ask(page, 'm-image-single-slow', 'Three boats', 3)
+  // The first one refuses to make three at once.
+  await expect.poll(() => pictureRequests().length, { timeout: 20_000 }).toBe(5)
+  await page.waitForTimeout(1000)
+  const address = new URL(page.url()).pathname
+  await quit()
+
+  const again = await startProgram({ home })
+  onTestFinished(again.quit)
+  await again.page.goto(new URL(address, again.page.url()).href)
+  await outputs(again.page).getByRole('button', { name: 'Three boats scene v1' }).waitFor()
+  await again.page.getByText('The program ended during this run. 1 output had arrived.').waitFor()
+  expect(pictureRequests()).toHaveLength(5)
+})

@@ -1,0 +1,128 @@
+import type { ForgeEditorAccess } from '../editor/forgeEditorAccess.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { useDebounceFn, useEventListener } from '@vueuse/core'
+import { inject, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
+import { editedContent } from '#ui/chat/messages/editing/editedContent.ts'
+import { editDraftKey } from '#ui/chat/messages/editing/useMessageContentEdit.ts'
+import { useRendererStore } from '#ui/chat/render/rendererStore.ts'
+import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
+import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
+import { useDraft } from '#ui/core/drafts.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logDebug } from '#ui/core/log/log.ts'
+import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { markdownToDocument } from './documentHtml.ts'
+
+const TOAST_TIME = 3000
+const DRAFT_DELAY = 400
+const LONGEST_WAIT = 3000
+/** Drafts beyond this do not outlive the page. */
+const LONGEST_DRAFT = 900_000
+
+/** A message as a document: what its editor begins with, what was changed, and the way back into the message. */
+export function useForgeContentRendering(node: () => MessageNode, { isBranch = false } = {}) {
+  const toast = useAppToast()
+  const renderer = useRendererStore()
+  const updateNode = inject(SPLIT_SERVICES.UPDATE_MESSAGE_NODE, undefined)
+  const saveAssistantBranch = inject(SPLIT_SERVICES.SAVE_ASSISTANT_MESSAGE_AS_BRANCH, undefined)
+
+  const editor = shallowRef<ForgeEditorAccess | null>(null)
+  /** What is not saved yet, also after the page was left. */
+  const draft = useDraft(() => editDraftKey(node().id, isBranch ? 'branch-forge' : 'forge'))
+  const latestForgedHtml = shallowRef<string>()
+  const isForgeContentDirty = ref(draft.value !== undefined)
+  const isForgeContentBusy = ref(false)
+
+  async function follow(): Promise<void> {
+    const { forgeContent, content } = node()
+    const html = draft.value ?? forgeContent?.text ?? await markdownToDocument(stripSourceMarkersFromText(getMessageContentText(content)))
+    if (node().forgeContent === forgeContent && node().content === content && (!isForgeContentDirty.value || latestForgedHtml.value === undefined))
+      latestForgedHtml.value = html
+  }
+  // Whoever writes is not interrupted by what becomes of the message elsewhere.
+  watch(() => [node().forgeContent, node().content], () => isForgeContentDirty.value && latestForgedHtml.value !== undefined || void follow(), { immediate: true })
+
+  function keepDraft(): void {
+    if (isForgeContentDirty.value && editor.value)
+      draft.value = editor.value.getHTMLContent()
+  }
+  const keepDraftSoon = useDebounceFn(keepDraft, DRAFT_DELAY, { maxWait: LONGEST_WAIT })
+  // Before the drafts themselves are written.
+  useEventListener(window, 'pagehide', keepDraft, { capture: true })
+
+  async function store(html: string): Promise<string | undefined> {
+    const { id, content } = node()
+    const text = await renderer.renderHtmlAsMarkdown(html)
+    const forgeContent = { text: html, type: 'forge' as const }
+    if (!isBranch)
+      return (await updateNode?.(id, { content: editedContent(content, text), forgeContent }))?.isOk ? id : undefined
+    const branch = await saveAssistantBranch?.({ originalMessageId: id, editedContent: editedContent(content, text) })
+    if (!branch?.isOk)
+      return undefined
+    await updateNode?.(branch.value.messageId, { forgeContent })
+    return branch.value.messageId
+  }
+
+  let saving: Promise<boolean> | undefined
+
+  async function save(): Promise<boolean> {
+    if (!isForgeContentDirty.value || !editor.value) {
+      logDebug('No changes to save')
+      return true
+    }
+    const html = editor.value.getHTMLContent()
+    try {
+      if (!await store(html))
+        throw new Error(t('forge.saveChanges.failure'))
+    }
+    catch (error) {
+      keepDraft()
+      toast.add({ severity: 'error', summary: t('forge.saveChanges.failure'), detail: error instanceof Error ? error.message : undefined, life: TOAST_TIME })
+      return false
+    }
+    // What was typed meanwhile is still to be saved.
+    if ((editor.value?.getHTMLContent() ?? draft.value ?? html) === html)
+      forgetChanges()
+    return true
+  }
+
+  function forgetChanges(): void {
+    isForgeContentDirty.value = false
+    draft.value = undefined
+  }
+
+  /** One after the other: a branch must not be made twice. */
+  const handleSaveChangesSilently = (): Promise<boolean> => saving ??= save().finally(() => saving = undefined)
+
+  async function handleSaveChangesAndToast(): Promise<boolean> {
+    const isSaved = await handleSaveChangesSilently()
+    if (isSaved)
+      toast.add({ severity: 'success', summary: t('forge.saveChanges.success'), life: TOAST_TIME })
+    return isSaved
+  }
+
+  const isTooLongForDraft = () => isForgeContentDirty.value && (editor.value?.getHTMLContent().length ?? 0) > LONGEST_DRAFT
+  const forgetQuitting = onBeforeQuit(() => isTooLongForDraft() && !isBranch && handleSaveChangesSilently())
+  onBeforeUnmount(() => {
+    forgetQuitting()
+    keepDraft()
+    if (isTooLongForDraft() && !isBranch)
+      void handleSaveChangesSilently()
+  })
+
+  return {
+    editor,
+    latestForgedHtml,
+    isForgeContentDirty,
+    isForgeContentBusy,
+    onChange(): void {
+      isForgeContentDirty.value = true
+      void keepDraftSoon()
+    },
+    forgetChanges,
+    handleSaveChangesSilently,
+    handleSaveChangesAndToast,
+  }
+}

@@ -1,0 +1,49 @@
+import { Node } from '@tiptap/core'
+import { t } from '#ui/core/i18n/i18n.ts'
+
+/** The source stands beside the drawing, or alone where the formula could not be read. */
+const formulaOf = (element: HTMLElement): string => (element.querySelector('annotation') ?? element.querySelector('code') ?? element).textContent.trim()
+
+/** A formula, drawn as in messages. */
+export const formula = Node.create({
+  name: 'formula',
+  group: 'inline',
+  inline: true,
+  atom: true,
+  addAttributes: () => ({ formula: { default: '', rendered: false }, isDisplay: { default: false, rendered: false } }),
+  parseHTML: () => [
+    { tag: '.katex-display', priority: 60, getAttrs: element => ({ formula: formulaOf(element), isDisplay: true }) },
+    { tag: '.katex, span.math-error', getAttrs: element => ({ formula: formulaOf(element) }) },
+  ],
+  renderHTML: ({ node: { attrs } }) => ['span', { class: attrs.isDisplay ? 'katex-display' : 'katex' }, ['annotation', attrs.formula as string]],
+  addNodeView: () => ({ node: { attrs } }) => {
+    const dom = Object.assign(document.createElement('span'), { textContent: attrs.formula as string })
+    void Promise.all([import('#ui/chat/render/typesetMath.ts'), import('katex/dist/katex.min.css')])
+      .then(([{ typesetMath }]) => dom.innerHTML = typesetMath(attrs.formula as string, attrs.isDisplay as boolean))
+      // It stays as it was written.
+      .catch(() => dom.classList.add('font-mono'))
+    return { dom }
+  },
+})
+
+const isOwn = (address: string): boolean => address.startsWith('data:') || address.startsWith('blob:')
+
+/** A picture. One from another site is only named, here as in messages: its address can carry what the conversation said. */
+export const picture = Node.create({
+  name: 'picture',
+  group: 'inline',
+  inline: true,
+  atom: true,
+  addAttributes: () => ({ src: { default: '', rendered: false }, alt: { default: '', rendered: false } }),
+  parseHTML: () => [
+    { tag: 'img[src]', getAttrs: element => ({ src: element.getAttribute('src'), alt: element.getAttribute('alt') ?? '' }) },
+    { tag: 'button.remote-picture', getAttrs: ({ dataset }) => ({ src: dataset.picture, alt: dataset.alt ?? '' }) },
+  ],
+  renderHTML({ node: { attrs } }) {
+    const { src, alt } = attrs as { src: string, alt: string }
+    if (isOwn(src))
+      return ['img', { src, alt }]
+    const site = URL.parse(src, 'https://page.invalid')?.host ?? src
+    return ['button', { 'type': 'button', 'class': 'remote-picture', 'data-picture': src, 'data-alt': alt }, ['span', { class: 'remote-picture-site' }, t('forge.pictureFrom', { site })], ['span', alt]]
+  },
+})

@@ -1,0 +1,48 @@
+import { Node } from '@tiptap/core'
+import { Plugin } from '@tiptap/pm/state'
+
+const findBox = (item: HTMLElement) => item.querySelector<HTMLInputElement>(':scope > input[type=checkbox], :scope > p:first-child > input[type=checkbox]')
+
+/** A line of a list. With a box it is a task. */
+export const listItem = Node.create({
+  name: 'listItem',
+  content: 'paragraph block*',
+  defining: true,
+  addAttributes: () => ({
+    isTask: { default: false, rendered: false, parseHTML: element => findBox(element) !== null },
+    // The next task is still to be done.
+    isDone: { default: false, rendered: false, keepOnSplit: false, parseHTML: element => findBox(element)?.hasAttribute('checked') ?? false },
+  }),
+  parseHTML: () => [{ tag: 'li' }],
+  renderHTML: ({ node: { attrs }, HTMLAttributes }) => attrs.isTask
+    ? ['li', { ...HTMLAttributes, class: 'task-list-item' }, ['input', { type: 'checkbox', checked: attrs.isDone ? '' : null }], ['div', 0]]
+    : ['li', HTMLAttributes, 0],
+  addKeyboardShortcuts() {
+    return {
+      'Enter': () => this.editor.commands.splitListItem(this.name),
+      'Tab': () => this.editor.commands.sinkListItem(this.name),
+      'Shift-Tab': () => this.editor.commands.liftListItem(this.name),
+      'Mod-Enter': () => {
+        const { isTask, isDone } = this.editor.getAttributes(this.name)
+        return isTask === true && this.editor.commands.updateAttributes(this.name, { isDone: !isDone })
+      },
+    }
+  },
+  addProseMirrorPlugins() {
+    return [new Plugin({
+      props: {
+        handleDOMEvents: {
+          click(view, { target }) {
+            if (!view.editable || !(target instanceof HTMLInputElement) || !target.parentElement?.matches('.task-list-item'))
+              return false
+            const position = view.posAtDOM(target.parentElement, 0) - 1
+            const node = view.state.doc.nodeAt(position)
+            if (node?.type.name === 'listItem')
+              view.dispatch(view.state.tr.setNodeMarkup(position, undefined, { ...node.attrs, isDone: !node.attrs.isDone }))
+            return true
+          },
+        },
+      },
+    })]
+  },
+})

@@ -1,0 +1,43 @@
+import type { EditorState, Transaction } from '@tiptap/pm/state'
+import { Extension } from '@tiptap/core'
+import { Plugin, PluginKey } from '@tiptap/pm/state'
+import { Decoration, DecorationSet } from '@tiptap/pm/view'
+
+export interface RewrittenRange {
+  from: number
+  to: number
+  /** Somebody has written into it meanwhile. */
+  isChanged: boolean
+}
+
+const key = new PluginKey<RewrittenRange | null>('rewrittenRange')
+
+export const rewrittenRange = (state: EditorState): RewrittenRange | null => key.getState(state) ?? null
+export const setRewrittenRange = (tr: Transaction, range: Pick<RewrittenRange, 'from' | 'to'> | null): Transaction => tr.setMeta(key, range && { ...range, isChanged: false })
+
+/** The text that a model is rewriting: marked, and found again however the rest of the document changes. */
+export const rewriting = Extension.create({
+  name: 'rewriting',
+  addProseMirrorPlugins: () => [new Plugin<RewrittenRange | null>({
+    key,
+    state: {
+      init: () => null,
+      apply(tr, range) {
+        const given = tr.getMeta(key) as RewrittenRange | null | undefined
+        if (given !== undefined)
+          return given
+        if (!range || !tr.docChanged)
+          return range
+        const from = tr.mapping.map(range.from, 1)
+        const to = Math.max(from, tr.mapping.map(range.to, -1))
+        return { from, to, isChanged: range.isChanged || !tr.doc.slice(from, to).eq(tr.before.slice(range.from, range.to)) }
+      },
+    },
+    props: {
+      decorations(state) {
+        const range = rewrittenRange(state)
+        return range && DecorationSet.create(state.doc, [Decoration.inline(range.from, range.to, { class: 'animate-pulse bg-primary/15' })])
+      },
+    },
+  })],
+})

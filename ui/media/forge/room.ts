@@ -1,0 +1,23 @@
+import type { Room } from '#ui/core/room.ts'
+import { CONVERSATION_TEXT_TYPE_FORGE_CANVAS } from '#ui/core/constants/conversationTypes.ts'
+import { commitOpenDocuments } from './document/openDocuments.ts'
+
+/** Replies as documents that are written and rewritten together with a model. */
+export const forge: Room = {
+  name: 'forge',
+  conversationKinds: [{
+    id: 'forge',
+    storedType: CONVERSATION_TEXT_TYPE_FORGE_CANVAS,
+    flag: 'isForgeCanvas',
+    mnemonic: 'fc',
+    order: 30,
+    icon: 'tabler:writing',
+    label: 'studio3.conversation.create.newForgeCanvas',
+    bar: () => import('./canvas/ForgeSplitBar.vue'),
+    messages: () => import('./canvas/ForgeCanvas.vue'),
+  }],
+  // The next reply answers the document as it stands on the page.
+  beforeSend: [commitOpenDocuments],
+  squadTasks: ['forgeContentGeneration'],
+  answers: { forgeEditor: () => import('./message/ForgeMessageEditor.vue') },
+}
