@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { createAgentsArea } from './agents/agentsArea.ts'
 import { createCaptureArea } from './capture/captureArea.ts'
+import { createPairingArea } from './cloud/pairingArea.ts'
+import { createSignInArea } from './cloud/signInArea.ts'
 import { createEnginesArea } from './engines/enginesArea.ts'
 import { createGitArea } from './git/gitArea.ts'
 import { createHost } from './host/createHost.ts'
@@ -95,6 +97,8 @@ async function start() {
       answer: channels.answer,
       createLog: createFileLogger,
     }),
+    createPairingArea({ secrets, createLog: createFileLogger }),
+    createSignInArea({ secrets, deepLinks, registerDeepLinks: host.registerDeepLinks, openLink, notifyToWindow, createLog: createFileLogger }),
     createWebdataArea({ openHiddenPage: host.openHiddenPage, log }),
     createKnowledgeArea({ userDataPath, host, createLog: createFileLogger, notifyToWindow }),
     createEnginesArea({ userDataPath, store, createLog: createFileLogger, notifyToWindow }),

@@ -17,6 +17,8 @@ const addresses = {
   socialProfile: 'https://social.zidezarezi.example/@zidezarezi',
   /** Where one gets the server product. */
   halyx: 'https://halyx.zidezarezi.example',
+  /** The server product itself, which runs on the user's machine. */
+  halyxServer: 'http://127.0.0.1:47300',
   /** The program in a browser. */
   webApp: 'https://app.zidezarezi.example',
   /** Videos with their transcripts. */

@@ -5,6 +5,7 @@ import { openRoom } from './core/room.ts'
 import { engines } from './engines/room.ts'
 import { explorer } from './explorer/room.ts'
 import { knowledge } from './knowledge/room.ts'
+import { forge } from './media/forge/room.ts'
 import { media } from './media/room.ts'
 import { models } from './models/room.ts'
 import { personas } from './personas/room.ts'
@@ -16,7 +17,7 @@ import { webdata } from './webdata/room.ts'
 
 /** All rooms of the program. A new one adds its record here and nothing elsewhere. */
 export function openRooms(): void {
-  for (const room of [models, chat, context, webdata, tools, engines, knowledge, prompts, personas, presets, explorer, agent, media, shell])
+  for (const room of [models, chat, context, webdata, tools, engines, knowledge, prompts, personas, presets, explorer, agent, media, forge, shell])
     openRoom(room)
   if (import.meta.env.DEV || import.meta.env.VITE_GALLERY)
     openRoom({ name: 'gallery', pages: [{ path: '/gallery/:part?', page: () => import('./kit/gallery/GalleryPage.vue') }] })

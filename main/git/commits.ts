@@ -10,6 +10,9 @@ export async function commitChanges({ workspacePath, message, stageAll }: Worksp
   const text = message.trim()
   if (!text)
     throw new Error('Commit message cannot be empty')
+  // To stage a conflict is to say that it is solved.
+  if (stageAll === true && await askGit(gitRoot, ['ls-files', '--unmerged', '--', pathspec]))
+    throw new Error('There are conflicts. Solve them and stage their files first.')
   if (stageAll === true)
     await runGit(gitRoot, ['add', '--all', '--', pathspec])
 

@@ -58,7 +58,10 @@ export async function getFileDiff(workspacePath: string, givenPath: string): Pro
       isStaged ? readVersion(':0') : readAsGit(placeOnDisk(gitRoot, repoPath)),
     ])
     const isBinary = diff ? /^Binary files /m.test(diff) : newText.includes('\0')
-    return isBinary ? { omitted: 'binary' } : { ...(diff && { diff }), oldText, newText }
+    if (isBinary)
+      return { omitted: 'binary' }
+    // Of a repository inside this one only the commit changes, which has no text.
+    return diff && !oldText && !newText ? { diff } : { ...(diff && { diff }), oldText, newText }
   }
   const [staged, unstaged] = await Promise.all([hasStagedChanges && !isConflicted ? readSide(true) : {}, hasUnstagedChanges ? readSide(false) : {}])
   return { ...answer, status: describe(staged, unstaged), staged, unstaged }

@@ -1,7 +1,7 @@
 import type { WorkspaceGitOperation } from '#shared/git/workspaceGit.ts'
 import type { GitFolder } from './gitFolder.ts'
 import type { LineChoice } from './partialPatch.ts'
-import { statSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { resolveHeadSha } from './branches.ts'
 import { readDiff } from './fileDiff.ts'
@@ -39,18 +39,19 @@ async function revertFile(folder: GitFolder, repoPath: string): Promise<void> {
       throw new Error(`${repoPath} is a repository of its own and is not deleted here`)
     return
   }
+  const findOnDisk = (path: string) => lstatSync(placeOnDisk(gitRoot, path), { throwIfNoEntry: false })
   // To bring the file back, git would delete a folder that has taken its place, with all that is in it.
-  if ((entry.unstagedStatus === 'D' || entry.stagedStatus === 'D') && statSync(placeOnDisk(gitRoot, repoPath), { throwIfNoEntry: false })?.isDirectory())
-    throw new Error(`${repoPath} is a folder now. Move it away first.`)
+  if (findOnDisk(repoPath)?.isDirectory())
+    throw new Error(entry.unstagedStatus === 'D' || entry.stagedStatus === 'D' ? `${repoPath} is a folder now. Move it away first.` : `${repoPath} is a repository of its own. Revert its changes there.`)
   const isCommitted = async (path: string) => (await runGit(gitRoot, ['cat-file', '-e', `HEAD:${path}`], { accepts: 'any' })).exitCode === 0
   if (await isCommitted(repoPath)) {
     await runGit(gitRoot, ['restore', '--source=HEAD', '--staged', '--worktree', '--', repoPath])
     return
   }
-  // The old name first: while it is missing, the new file is the only copy.
+  // The old name first: while it is missing, the new file is the only copy. What has come there since stays.
   const isRenamed = entry.stagedStatus === 'R' || entry.unstagedStatus === 'R'
   if (isRenamed)
-    await runGit(gitRoot, ['restore', '--source=HEAD', '--staged', '--worktree', '--', entry.previousPath!])
+    await runGit(gitRoot, ['restore', '--source=HEAD', '--staged', ...findOnDisk(entry.previousPath!) ? [] : ['--worktree'], '--', entry.previousPath!])
   if (entry.stagedStatus !== '?')
     await runGit(gitRoot, ['reset', '--quiet', '--', repoPath])
   await rm(placeOnDisk(gitRoot, repoPath), { force: true })
@@ -95,7 +96,7 @@ export async function applyOperation({ workspacePath, repoPath: givenPath, kind,
   const { gitRoot } = folder
   const { isStaged, takesBack, target } = PARTS[action as keyof typeof PARTS]
   const [entry] = await listChanges(gitRoot, repoPath)
-  const isUntracked = entry?.repoPath === repoPath && entry.stagedStatus === '?'
+  const isUntracked = entry?.repoPath === repoPath && entry.unstagedStatus === '?'
   if (isUntracked && kind === 'revertHunk' && hunkIndex === 0)
     return revertFile(folder, repoPath)
   // Only what git knows of has lines to choose from.
@@ -113,7 +114,7 @@ export async function applyOperation({ workspacePath, repoPath: givenPath, kind,
   }
   catch (error) {
     if (becomesKnown)
-      await runGit(gitRoot, ['reset', '--quiet', '--', repoPath], { accepts: 'any' })
+      await runGit(gitRoot, ['rm', '--cached', '--force', '--quiet', '--', repoPath], { accepts: 'any' })
     throw error
   }
 }

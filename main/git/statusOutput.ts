@@ -9,13 +9,21 @@ export function parseStatus(output: string): BranchLine & { entries: WorkspaceGi
   const fields = output.split('\0').filter(Boolean)
   const branchLine = parseBranchLine(fields[0]?.startsWith('## ') ? fields.shift()!.slice(3) : undefined)
   const entries: WorkspaceGitStatusEntry[] = []
+  const deleted = new Map<string, WorkspaceGitStatusEntry>()
   for (let index = 0; index < fields.length; index++) {
     const field = fields[index]!
     const entry: WorkspaceGitStatusEntry = { repoPath: field.slice(3), stagedStatus: field[0]!, unstagedStatus: field[1]! }
     // The new name comes first.
     if (/[RC]/.test(field.slice(0, 2)))
       entry.previousPath = fields[++index] ?? entry.repoPath
-    entries.push(entry)
+    if (entry.stagedStatus === 'D')
+      deleted.set(entry.repoPath, entry)
+    // Git names a file twice that was taken out of the index only.
+    const former = entry.stagedStatus === '?' ? deleted.get(entry.repoPath) : undefined
+    if (former)
+      former.unstagedStatus = '?'
+    else
+      entries.push(entry)
   }
   return { ...branchLine, entries }
 }

@@ -1,10 +1,9 @@
-import type { EngineServiceAction, EngineSetupRequest, EngineSetupResult, LocalArchivePaths } from '../engines/engineSetup.ts'
-import type { LocalAIModelConfigs, LocalAIServiceConfig, LocalAIServiceInfo, LocalAIServiceVariant, ModelsLocation, OllamaPullProgress } from '../engines/localAI.ts'
+import type { EngineServiceAction, LocalArchivePaths } from '../engines/engineSetup.ts'
+import type { LocalAIModelConfigs, LocalAIServiceConfig, LocalAIServiceInfo, LocalAIServiceVariant, ModelsLocation } from '../engines/localAI.ts'
 import type { IpcStatusResult, SuccessRecord } from './statusResult.ts'
 
 export const LOCAL_AI_IPC_CHANNELS = {
   START_SETUP: 'localAIService:startSetup',
-  INSTALL: 'localAIService:install',
   FORCE_UPDATE: 'localAIService:forceUpdate',
   GET_POSSIBLE_MODELS_PATHS: 'localAIService:getPossibleModelsPaths',
   GET_LOCAL_AI_INFO: 'localAIService:getLocalAIInfo',
@@ -15,13 +14,10 @@ export const LOCAL_AI_IPC_CHANNELS = {
   REMOVE_SERVICE: 'localAIService:removeService',
   GET_MODEL_CHAT_TEMPLATE: 'localAIService:getModelChatTemplate',
   UPDATE_MODEL_CHAT_TEMPLATE: 'localAIService:updateModelChatTemplate',
-  CANCEL_MODEL_PULL: 'localAIService:cancelModelPull',
   ON_INSTALLATION_PROGRESS: 'localAIService:onInstallationProgress',
   ON_INSTALL_COMPLETE: 'localAIService:onInstallComplete',
   ON_FORCE_UPDATE_COMPLETE: 'localAIService:onForceUpdateComplete',
   ON_SETUP_COMPLETE: 'localAIService:onSetupComplete',
-  ON_MODEL_DOWNLOAD_PROGRESS: 'localAIService:onModelDownloadProgress',
-  ON_MODEL_DOWNLOAD_COMPLETE: 'localAIService:onModelDownloadComplete',
 } as const
 
 /** Files that the user has, on their way into an Ollama server. */
@@ -34,7 +30,6 @@ export const GGUF_IMPORT_IPC_CHANNELS = {
 } as const
 
 export interface LocalAIInstallRequest { archType?: LocalAIServiceVariant, localArchivePaths?: LocalArchivePaths }
-export interface LocalAISetupRequest extends EngineSetupRequest, LocalAIInstallRequest {}
 
 export interface GGUFImportRequests {
   /** Of the local store. The digest is "sha256:" and hexadecimal text, as the next but one answers it. */
@@ -55,13 +50,10 @@ export interface LocalAIRequests extends GGUFImportRequests {
   [LOCAL_AI_IPC_CHANNELS.REMOVE_SERVICE]: () => IpcStatusResult
   [LOCAL_AI_IPC_CHANNELS.GET_MODEL_CHAT_TEMPLATE]: (request: { modelId: string }) => IpcStatusResult<{ chatTemplate: string | null }>
   [LOCAL_AI_IPC_CHANNELS.UPDATE_MODEL_CHAT_TEMPLATE]: (request: { modelId: string, chatTemplate: string }) => IpcStatusResult
-  /** Of the setup that runs, or else of the next one. */
-  [LOCAL_AI_IPC_CHANNELS.CANCEL_MODEL_PULL]: () => IpcStatusResult
 }
 
 export interface LocalAIMessages {
-  [LOCAL_AI_IPC_CHANNELS.START_SETUP]: (request: LocalAISetupRequest) => void
-  [LOCAL_AI_IPC_CHANNELS.INSTALL]: (request?: LocalAIInstallRequest) => void
+  [LOCAL_AI_IPC_CHANNELS.START_SETUP]: (request?: LocalAIInstallRequest) => void
   [LOCAL_AI_IPC_CHANNELS.FORCE_UPDATE]: (request?: LocalAIInstallRequest) => void
 }
 
@@ -70,8 +62,5 @@ export interface LocalAIEvents {
   [LOCAL_AI_IPC_CHANNELS.ON_INSTALLATION_PROGRESS]: number
   [LOCAL_AI_IPC_CHANNELS.ON_INSTALL_COMPLETE]: IpcStatusResult<{ host: string, port: number, modelsPath: string }>
   [LOCAL_AI_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE]: IpcStatusResult<{ host: string }>
-  [LOCAL_AI_IPC_CHANNELS.ON_SETUP_COMPLETE]: EngineSetupResult
-  /** The first record names no layer and has the phase instead. */
-  [LOCAL_AI_IPC_CHANNELS.ON_MODEL_DOWNLOAD_PROGRESS]: OllamaPullProgress & { phase?: 'preparing' }
-  [LOCAL_AI_IPC_CHANNELS.ON_MODEL_DOWNLOAD_COMPLETE]: OllamaPullProgress
+  [LOCAL_AI_IPC_CHANNELS.ON_SETUP_COMPLETE]: IpcStatusResult
 }

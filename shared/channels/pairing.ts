@@ -1,6 +1,4 @@
-export const HALYX_DEFAULT_BASE_URL = 'http://127.0.0.1:47300'
-
-/** Pairing with the server product that runs on the same machine. */
+/** Pairing with the server product that runs on the same machine. Without an address it is the usual one. */
 export const HALYX_IPC_CHANNELS = {
   DETECT_RUNTIME: 'halyx:detectRuntime',
   CREATE_PAIRING_REQUEST: 'halyx:createPairingRequest',
@@ -47,7 +45,7 @@ export interface HalyxFailure { code: string, message: string, status?: number }
 export type HalyxIpcResult<T> = { ok: true, value: T } | { ok: false, error: HalyxFailure }
 
 export interface PairingRequests {
-  [HALYX_IPC_CHANNELS.DETECT_RUNTIME]: (baseUrl: string) => HalyxIpcResult<HalyxVersionInfo>
+  [HALYX_IPC_CHANNELS.DETECT_RUNTIME]: (baseUrl?: string) => HalyxIpcResult<HalyxVersionInfo>
   [HALYX_IPC_CHANNELS.CREATE_PAIRING_REQUEST]: (options: string | { baseUrl?: string, workspaceName?: string }) => HalyxIpcResult<PairingStart>
   [HALYX_IPC_CHANNELS.FINISH_PAIRING]: (sessionId: string) => HalyxIpcResult<PairingGrant>
   [HALYX_IPC_CHANNELS.CANCEL_PAIRING]: (sessionId: string) => HalyxIpcResult<void>

@@ -10,8 +10,8 @@ export interface LocalArchivePaths {
   cudart?: string
 }
 
-/** "localArchive" installs from archives, "customModelsPath" serves the models of a folder that the user picked. */
-export type EngineSetupType = 'localAI' | 'mlx' | 'llamacpp' | 'localArchive' | 'customModelsPath'
+/** "customModelsPath" serves the models of a folder that the user picked. */
+export type EngineSetupType = 'mlx' | 'llamacpp' | 'customModelsPath'
 
 /** How an engine is set up for the first time. */
 export interface EngineSetupRequest {

@@ -82,6 +82,12 @@ it.runIf(process.platform === 'linux')('ollama comes with its first model, takes
   await page.getByRole('textbox').last().fill('Hello')
   await page.keyboard.press('Enter')
   await page.getByText(/says Hello/).first().waitFor()
+
+  // Its models can be seen and chosen while it is stopped, too.
+  await page.evaluate(() => globalThis.desktopApi!.sendAndReceive('localAIService:performServiceAction', { action: 'stop' }))
+  await go('/settings/local-models')
+  await page.getByRole('tab', { name: 'Installed' }).click()
+  await button('Manage: knitting:latest').waitFor()
 }, 240_000)
 
 it('the models of a server elsewhere are managed from here, until it goes away', async () => {

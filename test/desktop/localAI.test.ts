@@ -60,6 +60,7 @@ async function open(userDataPath = mkdtempSync(join(homedir(), 'local-ai-'))) {
   endings.push(releases.stop, stop)
 
   const ask = async <C extends RequestChannel>(name: C, ...args: RequestArgs<C>) => await channels.answer({} as never, name, args) as Awaited<RequestAnswer<C>>
+  const pull = async (model: string) => (await fetch(`http://${store.get('localAIService.host')}/api/pull`, { method: 'POST', body: JSON.stringify({ model }) })).text()
   const call = async (path: string, body?: object) => (await fetch(`http://${store.get('localAIService.host')}/api/${path}`, body && { method: 'POST', body: JSON.stringify(body) })).json()
   const eventsOf = (name: string) => events.filter(([channel]) => channel === name).map(([, payload]) => payload)
   return {
@@ -71,6 +72,7 @@ async function open(userDataPath = mkdtempSync(join(homedir(), 'local-ai-'))) {
     eventsOf,
     ask,
     call,
+    pull,
     stop,
     service: localAI.service,
     info: async () => (await ask(channel.GET_LOCAL_AI_INFO)).data!,
@@ -96,19 +98,14 @@ function processesOf(folder: string) {
   }).map(Number)
 }
 
-const setup = { setupType: 'localAI', modelToPull: 'tiny:1b' }
 const prompt = { model: 'tiny:1b', messages: [{ role: 'user', content: 'Hi' }] }
 
 describe.runIf(process.platform === 'linux')('local AI', () => {
   it('is set up with a model that answers, and leaves nothing behind', async () => {
-    const { send, eventsOf, call, info, folder, userDataPath, port, stop } = await open()
-    expect(await send(channel.START_SETUP, setup, channel.ON_SETUP_COMPLETE)).toEqual({
-      status: 200,
-      message: 'Local AI Service setup complete, model tiny:1b pulled successfully',
-      data: { modelsPath: join(userDataPath, 'models'), setupType: 'localAI', modelToPull: 'tiny:1b', host: `127.0.0.1:${port}` },
-    })
+    const { send, eventsOf, call, pull, info, folder, userDataPath, port, stop } = await open()
+    expect(await send(channel.START_SETUP, undefined, channel.ON_SETUP_COMPLETE)).toMatchObject({ status: 200 })
     expect(eventsOf(channel.ON_INSTALLATION_PROGRESS)).toContain(100)
-    expect(eventsOf(channel.ON_MODEL_DOWNLOAD_PROGRESS).map(({ completed }) => completed)).toEqual([0, 0, 50, 100])
+    await pull('tiny:1b')
     expect(await info()).toMatchObject({ isInstalled: true, serviceStatus: 'running', serviceVersion: '0.34.0', variant: 'cpu', autoRun: true, port })
     expect((await call('chat', prompt)).message.content).toBe('tiny:1b says Hi')
     expect(readdirSync(userDataPath).sort()).toEqual(['localai', 'models', 'settings.json'])
@@ -165,7 +162,7 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
 
   it('is replaced by a whole new one only', async () => {
     const { send, releases, info, folder } = await open()
-    expect(await send(channel.INSTALL, undefined, channel.ON_INSTALL_COMPLETE)).toMatchObject({ status: 200, data: { host: expect.any(String) } })
+    expect(await send(channel.START_SETUP, undefined, channel.ON_SETUP_COMPLETE)).toMatchObject({ status: 200 })
     writeFileSync(join(folder, 'lib/ollama/left-over.so'), '')
     releases.faults.digests = 'wrong'
     expect(await send(channel.FORCE_UPDATE, undefined, channel.ON_FORCE_UPDATE_COMPLETE)).toMatchObject({ status: 500, message: expect.stringContaining('checksum') })
@@ -186,38 +183,13 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
       writeFileSync(join(userDataPath, name), content)
       return join(userDataPath, name)
     })
-    const request = { setupType: 'localArchive', archType: 'rocm' }
-    const outcomeWith = (localArchivePaths?: object) => send(channel.START_SETUP, { ...request, localArchivePaths }, channel.ON_SETUP_COMPLETE)
-    expect(await outcomeWith()).toMatchObject({ status: 400, message: 'Local archive installation requires archive files to be selected' })
+    const outcomeWith = (localArchivePaths: object) => send(channel.START_SETUP, { archType: 'rocm', localArchivePaths }, channel.ON_SETUP_COMPLETE)
+    expect(await outcomeWith({})).toMatchObject({ status: 500, message: expect.stringContaining('Primary archive path is required') })
     expect(await outcomeWith({ primary })).toMatchObject({ status: 500, message: 'Failed to install Local AI Service: Additional ROCm archive is required for this installation type' })
-    expect(await outcomeWith({ primary, rocm })).toMatchObject({ status: 200, message: 'Local AI Service setup complete, no model to pull specified' })
+    expect(await outcomeWith({ primary, rocm })).toMatchObject({ status: 200 })
     expect(releases.requests).toEqual([])
     expect(await info()).toMatchObject({ variant: 'rocm', serviceStatus: 'running' })
   }, 30_000)
-
-  it('ends a setup as its user or the model wants it', async () => {
-    const { send, ask, eventsOf, userDataPath } = await open()
-    const setUp = (request: object) => send(channel.START_SETUP, { ...setup, ...request }, channel.ON_SETUP_COMPLETE)
-    expect(await setUp({ setupType: 'customModelsPath' })).toMatchObject({ status: 400, message: 'No models path provided or could not start Local AI Service' })
-
-    const called = setUp({})
-    expect(await ask(channel.CANCEL_MODEL_PULL)).toEqual({ status: 200, message: 'Cancel registered' })
-    expect(await called).toMatchObject({ status: 499, message: 'Download cancelled', data: { cancelled: true } })
-
-    const slow = setUp({ modelToPull: 'slow' })
-    await vi.waitFor(() => expect(eventsOf(channel.ON_MODEL_DOWNLOAD_PROGRESS).at(-1)).toMatchObject({ digest: expect.any(String) }), 10_000)
-    expect(await ask(channel.CANCEL_MODEL_PULL)).toEqual({ status: 200, message: 'Model pull cancelled' })
-    expect(await slow).toMatchObject({ status: 500, message: 'Failed to download model slow' })
-
-    for (const modelToPull of ['gone', 'broken'])
-      expect(await setUp({ modelToPull })).toMatchObject({ status: 500, message: `Failed to download model ${modelToPull}` })
-    expect(eventsOf(channel.ON_MODEL_DOWNLOAD_COMPLETE)).toEqual([])
-    expect(await setUp({})).toMatchObject({ status: 200 })
-
-    const customModelsPath = join(userDataPath, 'mine')
-    expect(await setUp({ setupType: 'customModelsPath', customModelsPath })).toMatchObject({ status: 200, message: expect.stringContaining('no model pulled'), data: { modelsPath: customModelsPath } })
-    expect(existsSync(customModelsPath)).toBe(true)
-  }, 60_000)
 
   it('ends with the program, wherever it is', async () => {
     const { act, releases, folder, stop } = await open()
@@ -229,9 +201,10 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
   })
 
   it('reads and replaces the template of a model, which others keep', async () => {
-    const { send, ask, call, userDataPath } = await open()
-    for (const modelToPull of ['tiny:1b', 'other'])
-      await send(channel.START_SETUP, { ...setup, modelToPull }, channel.ON_SETUP_COMPLETE)
+    const { act, ask, call, pull, userDataPath } = await open()
+    await act('start')
+    for (const model of ['tiny:1b', 'other'])
+      await pull(model)
     const read = async (modelId: string) => (await ask(channel.GET_MODEL_CHAT_TEMPLATE, { modelId })).data?.chatTemplate
     const update = (modelId: string, chatTemplate: string) => ask(channel.UPDATE_MODEL_CHAT_TEMPLATE, { modelId, chatTemplate })
     const manifestPath = join(userDataPath, 'models/manifests/registry.ollama.ai/library/tiny/1b')

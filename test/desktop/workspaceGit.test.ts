@@ -70,6 +70,8 @@ describe('the status', () => {
     expect(() => repository.git('merge', 'side')).toThrow()
     expect(await statusOf(repository)).toMatchObject({ hasConflicts: true, files: [{ kind: 'conflicted' }] })
     expect((await ask('workspaceGit:revertAll', { workspacePath: repository.path })).message).toMatch(/^A merge is not finished/)
+    expect((await ask('workspaceGit:commit', { workspacePath: repository.path, message: 'x', stageAll: true })).message).toMatch(/^There are conflicts/)
+    expect(repository.git('show', 'HEAD:file.txt')).toBe('main\n')
 
     expect(await statusOf(createTestRepository({}))).toMatchObject({ isGitRepository: true, branch: 'main', files: [] })
 
@@ -232,6 +234,25 @@ describe('whole files', () => {
     expect((await revert('file.txt')).message).toBe('file.txt is a folder now. Move it away first.')
     expect(repository.read('file.txt/work.txt')).toBe('precious')
     expect(repository.read('inner/work.txt')).toBe('precious')
+  })
+
+  it('take nothing of the user\'s with them', async () => {
+    const repository = createTestRepository({ 'old.txt': 'a\nb\nc\n', 'kept.txt': 'one\n' })
+    repository.git('mv', 'old.txt', 'renamed.txt')
+    repository.put('old.txt', 'precious')
+    expect(await operate(repository, { repoPath: 'renamed.txt', kind: 'revertFile' })).toEqual(OK)
+    expect(repository.read('old.txt')).toBe('precious')
+    repository.git('rm', '--cached', '--quiet', 'kept.txt')
+    expect((await statusOf(repository)).files).toMatchObject([{ repoPath: 'kept.txt', stagedStatus: 'D', unstagedStatus: '?' }, { repoPath: 'old.txt', unstagedStatus: 'M' }])
+    repository.git('init', '--quiet', 'inner')
+    repository.put('inner/work.txt', 'precious')
+    const commitInside = () => repository.git('-C', 'inner', 'commit', '--quiet', '--allow-empty', '--message', 'Inner')
+    commitInside()
+    repository.commit({})
+    commitInside()
+    expect((await operate(repository, { repoPath: 'inner', kind: 'revertFile' })).message).toMatch(/a repository of its own/)
+    expect(repository.git('status', '--porcelain')).toBe(' M inner\n')
+    expect((await ask('workspaceGit:getFileDiff', { workspacePath: repository.path, repoPath: 'inner' })).data!.unstaged).toEqual({ diff: expect.stringContaining('+Subproject commit') })
   })
 
   it('are staged and unstaged together, also before the first commit', async () => {

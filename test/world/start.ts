@@ -2,6 +2,7 @@ import { startAnthropic } from './anthropic.ts'
 import { startBedrock } from './bedrock.ts'
 import { startGemini } from './gemini.ts'
 import { startGitHub } from './gitHub.ts'
+import { startHalyx } from './halyx.ts'
 import { startLmStudio } from './lmStudio.ts'
 import { startOllama } from './ollama.ts'
 import { startOllamaLibrary } from './ollamaLibrary.ts'
@@ -42,6 +43,7 @@ const standIns = {
   'Jina reranker (ZIDEZAREZI_ADDRESS_JINA_API)': startReranker({ port: 18101 }),
   'SearXNG (endpoint: address)': startSearchService('searXng', { port: 18100 }),
   'Ollama library (ZIDEZAREZI_ADDRESS_OLLAMA_LIBRARY)': startOllamaLibrary({ port: 18103 }),
+  'Vorn Halyx, which agrees to every pairing after three seconds': startHalyx({ port: 47300, agreesAfterMs: 3000 }),
   'GitHub (ZIDEZAREZI_ADDRESS_GIT_HUB_API and …_GIT_HUB_FILES)': startGitHub({ port: 18102 }),
 }
 

@@ -38,6 +38,7 @@ export const agent: Room = {
       entry('persist-tool-calls', 'persistToolCalls'),
       entry('adapters', 'adapters', ['Claude Code', 'Codex', 'npx']),
       entry('local-providers', 'localProviders', ['Ollama', 'LLaMA.cpp', 'LM Studio']),
+      entry('worktrees', 'worktrees', ['Git']),
     ],
   }],
   answers: {

@@ -59,8 +59,11 @@ export type ModelKeeper = Partial<Pick<LocalEngine, 'checkModels' | 'readChatTem
 /** A file or folder that the user has chosen: by its path, or itself where there is no desktop process to read it. */
 export type ModelSource = { name: string, isFolder: boolean } & ({ path: string } | { files: File[] })
 
-/** Hears what is being done; without a percentage nobody knows for how long. */
-export type ImportTeller = (progress: { step: string, percent?: number }) => void
+/** Without a percentage nobody knows for how long it goes on. One that can be cancelled heeds its signal. */
+export interface ImportProgress { step: string, percent?: number, canCancel?: boolean }
+
+/** Hears what is being done. */
+export type ImportTeller = (progress: ImportProgress) => void
 
 /** Tells whether the model is new here, or what else there is to say; nothing when the engine cannot use it and another one is to be asked. */
-export type ModelImport = (path: string, tell: ImportTeller) => Promise<Result<{ isNew: boolean, message?: string } | undefined>>
+export type ModelImport = (path: string, tell: ImportTeller, signal: AbortSignal) => Promise<Result<{ isNew: boolean, message?: string } | undefined>>

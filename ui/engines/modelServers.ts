@@ -20,6 +20,7 @@ const modelServers: (ModelServer & { serves: (provider: LanguageModelProvider) =
   serves: ({ metadata }) => metadata.providerId === LOCAL_AI_VENDOR_ID,
   untilSettled: () => useLocalAIServiceStore().untilSettled(),
   isRunning: async () => (await useLocalAIServiceStore().refresh()).unwrap(({ serviceStatus }) => serviceStatus === 'running', () => true),
+  modelParams: () => useLocalAIServiceStore().info?.modelConfigs?.advancedConfigs,
 }, {
   name: engineLooks.mlx.label,
   section: LOCAL_ENGINES,

@@ -17,3 +17,7 @@ it.each([
   const news = readUpdate(createAgentSession('a', '/project'), { sessionUpdate, content })
   expect(news && 'content' in news ? news.content : undefined).toBe(said)
 })
+
+it('takes from a plan only what is an entry', () => {
+  expect(readUpdate(createAgentSession('a', '/project'), { sessionUpdate: 'plan', entries: [null, { content: 'Look' }, 'Write'] })).toEqual({ type: 'plan', plan: { entries: [{ content: 'Look' }] } })
+})

@@ -51,7 +51,7 @@ export function readUpdate(session: AgentSession, update: Fields): ACPSessionNew
     case 'tool_call_update':
       return { type: 'tool_call', toolCall: session.toolCalls.update(update) }
     case 'plan':
-      return { type: 'plan', plan: { entries: Array.isArray(update.entries) ? update.entries as ACPPlanEntry[] : [] } }
+      return { type: 'plan', plan: { entries: Array.isArray(update.entries) ? update.entries.filter(isRecord) as ACPPlanEntry[] : [] } }
     case 'usage_update': {
       const { amount, currency } = isRecord(update.cost) ? update.cost : {}
       const cost = typeof amount === 'number' && typeof currency === 'string' ? { amount, currency } : null

@@ -40,7 +40,7 @@ const describeLocation = async (location: string): Promise<ModelsLocation> => ({
 export function createLocalAI({ userDataPath, store, guard, downloader, notifyToWindow, log, machine, runCommand }: LocalAIOptions) {
   const settings = createLocalAISettings({ store, userDataPath })
   const service = createLocalAIService({ userDataPath, settings, guard, log, machine, runCommand })
-  const setup = createLocalAISetup({ service, settings, notifyToWindow, log })
+  const setup = createLocalAISetup({ service, notifyToWindow })
 
   const handlers: RequestHandlers = {
     [LOCAL_AI_IPC_CHANNELS.GET_POSSIBLE_MODELS_PATHS]: async () => ({
@@ -57,7 +57,6 @@ export function createLocalAI({ userDataPath, store, guard, downloader, notifyTo
     [LOCAL_AI_IPC_CHANNELS.UPDATE_SERVICE_CONFIGS]: service.updateServiceConfigs,
     [LOCAL_AI_IPC_CHANNELS.UPDATE_MODEL_CONFIGS]: service.updateModelConfigs,
     [LOCAL_AI_IPC_CHANNELS.REMOVE_SERVICE]: service.remove,
-    [LOCAL_AI_IPC_CHANNELS.CANCEL_MODEL_PULL]: setup.cancelPull,
     [LOCAL_AI_IPC_CHANNELS.GET_MODEL_CHAT_TEMPLATE]: async ({ modelId }) => {
       try {
         return { status: 200, data: { chatTemplate: await readChatTemplate(settings.read().modelsPath, modelId) } }
@@ -89,7 +88,6 @@ export function createLocalAI({ userDataPath, store, guard, downloader, notifyTo
       handleAll(channels, handlers)
       handleAll(channels, createGGUFImportHandlers({ modelsPath: () => settings.read().modelsPath, log }))
       channels.listen(LOCAL_AI_IPC_CHANNELS.START_SETUP, request => void setup.setUp(request))
-      channels.listen(LOCAL_AI_IPC_CHANNELS.INSTALL, request => void setup.install(request))
       channels.listen(LOCAL_AI_IPC_CHANNELS.FORCE_UPDATE, request => void setup.forceUpdate(request))
     },
   }

@@ -29,8 +29,6 @@ export interface LocalAIStart {
   archType?: LocalAIServiceVariant
   forceInstall?: boolean
   localArchivePaths?: LocalArchivePaths
-  /** Where the models lie from now on. */
-  modelsPath?: string
   onProgress?: (percent: number) => void
 }
 
@@ -101,13 +99,19 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
     }
   }
 
+  /** For a newer program. Whoever has a prompt for this one waits for that. */
+  async function makeWay(): Promise<void> {
+    isStarting ||= engine.isRunning
+    await engine.stop()
+  }
+
   async function installIfNeeded({ archType, forceInstall, localArchivePaths, onProgress }: LocalAIStart, signal: AbortSignal): Promise<void> {
     const installed = settings.read().variant
     const variant = await chooseVariant(archType ?? installed, { machine, runCommand, log })
     // All others have the same files.
     const needsOtherFiles = archType !== undefined && (variant === 'rocm') !== (installed === 'rocm')
     if (forceInstall || localArchivePaths || needsOtherFiles || !await isInstalled()) {
-      await installLocalAI({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: engine.stop, signal, log })
+      await installLocalAI({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: makeWay, signal, log })
       version = undefined
     }
     if (variant)
@@ -115,13 +119,15 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
   }
 
   async function installAndStart(request: LocalAIStart, signal: AbortSignal): Promise<IpcStatusResult<LocalAIStarted>> {
-    if (request.modelsPath)
-      settings.update({ modelsPath: request.modelsPath })
+    const wasRunning = engine.isRunning
     try {
       await installIfNeeded(request, signal)
     }
     catch (error) {
       log.error('Failed to install Local AI:', error)
+      // It had made way already, and is in its place again.
+      if (wasRunning && !engine.isRunning)
+        await launch(signal).catch(error => log.warn('The earlier Local AI does not start:', error))
       return { status: 500, message: `Failed to install Local AI Service: ${messageOf(error)}` }
     }
     settings.update({ autoRun: true })

@@ -17,9 +17,10 @@ interface FollowOptions { signal?: AbortSignal, onProgress?: (progress: OllamaPu
 /** What the program asks an Ollama server for, on this machine or elsewhere. */
 export function ollamaServer({ baseURL, token }: OllamaAddress) {
   /** The client's own words for a lost line say nothing to a reader. */
-  const readably = <T>(work: Promise<T>): Promise<T> => work.catch((error) => {
-    throw whenOffline(error, 'The Ollama server') ?? error
+  const readably = <T>(work: Promise<T>, advice?: string): Promise<T> => work.catch((error) => {
+    throw whenOffline(error, 'The Ollama server', advice) ?? error
   })
+  const SENT_ANEW = 'Try again once it answers'
   const ask = (path: string, init: Parameters<typeof outsideFetch>[1]) => outsideFetch(`${baseURL.replace(/\/+$/, '')}${path}`, {
     ...init,
     headers: { ...typeof init?.body === 'string' && { 'content-type': 'application/json' }, ...token && { authorization: `Bearer ${token}` } },
@@ -35,7 +36,7 @@ export function ollamaServer({ baseURL, token }: OllamaAddress) {
       const problem = errorIn(line)
       if (problem)
         throw new Error(problem)
-      const progress = JSON.parse(line) as OllamaPullProgress
+      const progress = readProgress(line)
       isDone = progress.status === 'success'
       onProgress?.(progress)
     }
@@ -63,10 +64,10 @@ export function ollamaServer({ baseURL, token }: OllamaAddress) {
     /** Sends a file, unless the server has it. */
     async upload(filePath: string, digest: string, signal?: AbortSignal): Promise<void> {
       const path = `/api/blobs/${digest}`
-      const known = await readably(ask(path, { method: 'HEAD', signal }))
+      const known = await readably(ask(path, { method: 'HEAD', signal }), SENT_ANEW)
       if (known.ok)
         return
-      const response = await readably(ask(path, { method: 'POST', body: await openAsBlob(filePath, { type: 'application/octet-stream' }) as Blob, signal }))
+      const response = await readably(ask(path, { method: 'POST', body: await openAsBlob(filePath, { type: 'application/octet-stream' }) as Blob, signal }), SENT_ANEW)
       const reason = errorIn(await response.text())
       if (!response.ok)
         throw new Error([`Upload failed with status ${response.status}`, reason].filter(Boolean).join(': '))
@@ -74,9 +75,18 @@ export function ollamaServer({ baseURL, token }: OllamaAddress) {
 
     /** Makes a model of files that the server has, named by their digests. */
     async create(model: string, files: Record<string, string>, signal?: AbortSignal): Promise<void> {
-      if (!await readably(follow('/api/create', { model, files }, { signal })))
+      if (!await readably(follow('/api/create', { model, files }, { signal }), SENT_ANEW))
         throw new Error('The model could not be created')
     },
+  }
+}
+
+function readProgress(line: string): OllamaPullProgress {
+  try {
+    return JSON.parse(line)
+  }
+  catch (cause) {
+    throw new Error('The server gave an answer that cannot be read', { cause })
   }
 }
 

@@ -1,6 +1,4 @@
 import type { ACPConfigOption } from '#shared/agents/configOptions.ts'
-import type { ACPAvailableCommand } from '#shared/agents/sessionEvents.ts'
-import type { ACPSessionMode } from '#shared/agents/sessionModes.ts'
 import type { ACPAgentInfo } from '#shared/channels/agents.ts'
 
 /** A session that an agent remembers by itself. */
@@ -22,8 +20,6 @@ export interface AgentsMembers {
   isPrefetchingAgentModels: (agentId: string) => boolean
   getPrefetchErrorForAgent: (agentId: string) => string | null
   getCachedConfigOptionsForAgent: (agentId: string) => ACPConfigOption[]
-  getAvailableModesForAgent: (agentId: string) => ACPSessionMode[]
-  getPrefetchedAvailableCommands: (agentId: string) => ACPAvailableCommand[]
 
   readonly sessionListByAgentId: Record<string, ACPSessionListItem[]>
   readonly sessionListHasMoreByAgentId: Record<string, boolean>

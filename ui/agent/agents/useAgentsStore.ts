@@ -5,7 +5,7 @@ import { defineStore } from 'pinia'
 import { computed, shallowRef, watch } from 'vue'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { commandsOf, configOptionsOf, isReadingOffer, modesOf, offerErrorOf, prefetchOffer } from './agentOffers.ts'
+import { configOptionsOf, isReadingOffer, offerErrorOf, prefetchOffer } from './agentOffers.ts'
 import { forgetRecentFolder, recentFolders } from './lastChoices.ts'
 import { useLocalAgentProvidersStore } from './localAgentProviders.ts'
 import { requestAgents } from './requestAgents.ts'
@@ -54,8 +54,6 @@ const useStore = defineStore('agents', () => {
     isPrefetchingAgentModels: isReadingOffer,
     getPrefetchErrorForAgent: offerErrorOf,
     getCachedConfigOptionsForAgent: configOptionsOf,
-    getAvailableModesForAgent: modesOf,
-    getPrefetchedAvailableCommands: commandsOf,
     sessionListByAgentId: computed(() => Object.fromEntries(Object.entries(lists).map(([agentId, { sessions }]) => [agentId, sessions]))),
     sessionListHasMoreByAgentId: computed(() => Object.fromEntries(Object.entries(lists).map(([agentId, { nextCursor }]) => [agentId, nextCursor !== null]))),
     isLoadingSessions,

@@ -1,11 +1,15 @@
 import type { AgentModePrompt } from '../session/agentModeMembers.ts'
+import { draftOwner, promptDraftKey } from '#ui/chat/composer/useStoredPrompt.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { useDraft } from '#ui/core/drafts.ts'
 
 /** Prompts that were not sent go back to where they were written, before what has been written since, and so does what was chosen for them. */
 export async function returnPrompts(splitId: string, prompts: readonly AgentModePrompt[]): Promise<void> {
   const field = useSplitPrompt(splitId)
   field.value = [...prompts.map(({ prompt }) => prompt), field.value].filter(text => text.trim()).join('\n\n')
+  // Nobody keeps it while another conversation shows.
+  useDraft(() => promptDraftKey(draftOwner(splitId) ?? splitId)).value = field.value || undefined
   const ids = prompts.flatMap(({ selectableAttachments = [] }) => selectableAttachments.filter(({ isSelected }) => isSelected).map(({ id }) => id))
   const { chosen, load } = useSplitChoices(splitId)
   if (ids.length > 0 && chosen.attachments)

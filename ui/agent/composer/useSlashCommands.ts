@@ -26,18 +26,25 @@ export function joinCommands(ofAgent: readonly ACPAvailableCommand[], skills: re
   return [...byName.values()]
 }
 
+/** The commands for what follows the "/". Enter takes the first, so that one whose name was written in full must lead. */
+export function findCommands(commands: readonly AgentModeSlashCommand[], query: string): AgentModeSlashCommand[] {
+  const text = query.toLowerCase()
+  if (!text)
+    return [...commands]
+  const rankOf = ({ name, description }: AgentModeSlashCommand) => {
+    const place = name.toLowerCase().indexOf(text)
+    return place === 0 ? Number(name.length > text.length) : place > 0 ? 2 : description?.toLowerCase().includes(text) ? 3 : 4
+  }
+  return [0, 1, 2, 3].flatMap(rank => commands.filter(command => rankOf(command) === rank))
+}
+
 /** What the agent understands after a "/" at the start of the prompt. */
 export function useSlashCommands({ commands, textBeforeCaret, isInFirstLine, insertPill }: SlashCommandsOptions) {
-  const query = computed(() => isInFirstLine.value ? /^\/(\S*)$/.exec(textBeforeCaret.value)?.[1]!.toLowerCase() : undefined)
+  const query = computed(() => isInFirstLine.value ? /^\/(\S*)$/.exec(textBeforeCaret.value)?.[1] : undefined)
   const isDismissed = ref(false)
   watch(() => query.value === undefined, () => isDismissed.value = false)
 
-  const found = computed(() => {
-    const text = query.value
-    if (text === undefined || isDismissed.value)
-      return []
-    return commands().filter(({ name, description }) => name.toLowerCase().startsWith(text) || (text && description?.toLowerCase().includes(text)))
-  })
+  const found = computed(() => query.value === undefined || isDismissed.value ? [] : findCommands(commands(), query.value))
   const isOpen = computed(() => found.value.length > 0)
   const choose = ({ name }: AgentModeSlashCommand) => insertPill(commandPill(name), query.value!.length + 1)
   return { found, isOpen, choose, ...useSuggestionKeys({ items: found, isOpen, choose, close: () => isDismissed.value = true }) }

@@ -29,6 +29,8 @@ const MAX_MARKED_LINE = 500
 /** Lines stand ready so many pixels above and below what one sees. */
 const OVERSCROLL = 200
 const LINES_AT_ONCE = 5
+/** Pixels that what stands above and below a line may take. */
+const MARGIN = 40
 /** Lines of different heights are laid out ten times slower: so long a difference is never wrapped. */
 const MAX_WRAPPED_LINES = 2000
 /** The colours of a longer text would hold up the page when they arrive. */
@@ -90,9 +92,9 @@ export function readFileDiff({ path, diff = '', oldText, newText }: DiffSource):
   return read?.hunks.length ? { ...read, name: path } : undefined
 }
 
-/** Which run of changed lines a line belongs to, counted from 0 as git does without lines around them. */
-export function changeIndexAt({ hunks }: FileDiffMetadata, side: AnnotationSide, lineNumber: number): number {
-  const runs = hunks.flatMap(hunk => hunk.hunkContent.flatMap((content) => {
+/** The lines of each run of changes, as they are numbered on one side. */
+function changedLines({ hunks }: FileDiffMetadata, side: AnnotationSide): { start: number, end: number }[] {
+  return hunks.flatMap(hunk => hunk.hunkContent.flatMap((content) => {
     if (content.type !== 'change')
       return []
     const start = side === 'additions'
@@ -100,7 +102,20 @@ export function changeIndexAt({ hunks }: FileDiffMetadata, side: AnnotationSide,
       : hunk.deletionStart + content.deletionLineIndex - hunk.deletionLineIndex
     return [{ start, end: start + content[side] }]
   }))
-  return runs.findIndex(({ start, end }) => lineNumber >= start && lineNumber < end)
+}
+
+/** Which run of changed lines a line belongs to, counted from 0 as git does without lines around them. */
+export const changeIndexAt = (fileDiff: FileDiffMetadata, side: AnnotationSide, lineNumber: number): number => changedLines(fileDiff, side).findIndex(({ start, end }) => lineNumber >= start && lineNumber < end)
+
+/** All lines of the run of changes after the selected ones, or before them; nothing where there is none. */
+export function findNextChange(fileDiff: FileDiffMetadata, selected: SelectedLineRange | null, step: 1 | -1): SelectedLineRange | undefined {
+  const sides = (['deletions', 'additions'] as const).map(side => ({ side, runs: changedLines(fileDiff, side) }))
+  const current = selected ? changeIndexAt(fileDiff, selected.side ?? 'additions', selected.start) : step > 0 ? -1 : sides[0]!.runs.length
+  const [first, last = first] = sides.flatMap(({ side, runs }) => {
+    const run = runs[current + step]
+    return run && run.end > run.start ? [{ side, ...run }] : []
+  })
+  return first && { start: first.start, side: first.side, end: last!.end - 1, endSide: last!.side }
 }
 
 function optionsOf({ settings, isDark, annotation, interactions }: DiffView, { unifiedLineCount }: FileDiffMetadata): FileDiffOptions<undefined, undefined> {
@@ -147,6 +162,16 @@ export function showDiff(view: DiffView) {
       shown.setSelectedLines(range)
       shown.setLineAnnotations(range ? [{ side: range.endSide ?? range.side ?? 'additions', lineNumber: Math.max(range.start, range.end) }] : [])
       shown.rerender()
+    },
+    /** Brings a line into sight, if it is not there. */
+    scrollTo({ end, endSide }: SelectedLineRange): void {
+      const list = view.container.closest('.overflow-y-thin')
+      const position = shown.getLinePosition(end, endSide)
+      if (!list || !position)
+        return
+      const top = view.container.getBoundingClientRect().top - list.getBoundingClientRect().top + position.top
+      if (top < MARGIN || top > list.clientHeight - 2 * MARGIN)
+        list.scrollTop += top - list.clientHeight / 2
     },
     end: () => shown.cleanUp(),
   }

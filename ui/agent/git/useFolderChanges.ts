@@ -22,6 +22,8 @@ export function useFolderChanges(folder: () => string) {
   /** Lines are selected or commented on: their file stays as it is shown. */
   const isHeld = ref(false)
   const files = computed(() => status.value?.files ?? [])
+  /** What is staged and unstaged together. A conflict is staged by itself once it is solved. */
+  const plainFiles = computed(() => files.value.filter(file => !file.isConflicted))
   let lastDiff = 0
 
   async function readDiff(): Promise<void> {
@@ -97,6 +99,7 @@ export function useFolderChanges(folder: () => string) {
   return {
     status,
     files,
+    plainFiles,
     problem,
     repoPath,
     diff,
@@ -105,17 +108,18 @@ export function useFolderChanges(folder: () => string) {
     refresh,
     open,
     stageFile: (file: WorkspaceGitFileEntry) => mayStage(file) && operate({ kind: 'stageFile', repoPath: file.repoPath }),
-    unstageFile: (file: WorkspaceGitFileEntry) => file.hasStagedChanges && operate({ kind: 'unstageFile', repoPath: file.repoPath }),
+    // Of a conflict git would forget the other side.
+    unstageFile: (file: WorkspaceGitFileEntry) => file.hasStagedChanges && !file.isConflicted && operate({ kind: 'unstageFile', repoPath: file.repoPath }),
     revertFile: (file: WorkspaceGitFileEntry) => operate({ kind: 'revertFile', repoPath: file.repoPath }),
     /** Of a file as it was shown. Refused when it has changed since. */
     changePart: (shown: WorkspaceGitFileDiff, section: DiffSection, action: PartAction, part: ChangedPart) =>
       operate({ kind: `${action}${'hunkIndex' in part ? 'Hunk' : 'Selection'}`, repoPath: shown.repoPath, shownDiff: shown[section].diff, ...part }),
     async toggleAll(): Promise<void> {
-      const unstaged = files.value.filter(mayStage)
+      const unstaged = plainFiles.value.filter(mayStage)
       if (unstaged.length > 0)
         await move('workspaceGit:batchStage', 'stageAllFailed', unstaged)
-      else if (files.value.length > 0)
-        await move('workspaceGit:batchUnstage', 'unstageAllFailed', files.value)
+      else if (plainFiles.value.length > 0)
+        await move('workspaceGit:batchUnstage', 'unstageAllFailed', plainFiles.value)
     },
     revertAll: () => run('operation', 'revertAllFailed', () => requestWorkspaceGit('workspaceGit:revertAll', { workspacePath: folder() })),
     commit: (message: string, stageAll: boolean) => run('commit', 'commitFailed', () => requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll })),

@@ -4,9 +4,9 @@ import type { AgentModeMessageData } from './turnEvents.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { deleteConversationTextMessages, saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
-import { putConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { createTurnCollector } from './collectTurnEvents.ts'
+import { saveToolCalls } from './saveToolCalls.ts'
 import { toStoredEvents, toToolCallRow } from './storedTurn.ts'
 
 type HistoryMessage = NewMessage & { id: string }
@@ -14,7 +14,7 @@ type HistoryMessage = NewMessage & { id: string }
 interface AgentHistory { messages: HistoryMessage[], toolCalls: ReturnType<typeof toToolCallRow>[] }
 
 /** What the program itself has put before a prompt. */
-const OWN_CONTEXT = /^\s*(?:<available_skills>[\s\S]*?<\/available_skills>\s*)?(?:Use the following user persona context[^\n]*\n<USER_PERSONA_CONTEXT>[\s\S]*?<\/USER_PERSONA_CONTEXT>\s*)?/
+const OWN_CONTEXT = /^\s*(?:<earlier_conversation>[\s\S]*?<\/earlier_conversation>\s*)?(?:<available_skills>[\s\S]*?<\/available_skills>\s*)?(?:Use the following user persona context[^\n]*\n<USER_PERSONA_CONTEXT>[\s\S]*?<\/USER_PERSONA_CONTEXT>\s*)?/
 
 /** An agent's own history as messages, one below the other. */
 export function toHistory(updates: readonly ACPStreamUpdate[], chatSplitId: string, reply: Omit<AgentModeMessageData, 'messageType' | 'turnEvents'>): AgentHistory {
@@ -61,7 +61,7 @@ export async function saveHistory({ messages, toolCalls }: AgentHistory): Promis
     return
   try {
     (await saveNewConversationTextMessages(messages)).unwrap()
-    ;(await putConversationTextMessageToolCalls(toolCalls)).unwrap()
+    ;(await saveToolCalls(toolCalls)).unwrap()
   }
   catch (error) {
     await deleteConversationTextMessages(messages.map(({ id }) => id))

@@ -43,7 +43,6 @@ export interface AgentModeMembers {
 
   /** Brings messages and choices from the split's row, once; with `force` again. The split's body calls it when it shows. */
   open: (force?: boolean) => Promise<void>
-  readonly isOpening: boolean
   /** There may be messages: the last attempt to read them failed. */
   readonly isUnreadable: boolean
 
@@ -78,6 +77,12 @@ export interface AgentModeMembers {
   cancelGeneration: () => Promise<void>
   /** The same prompt gets another reply, on a branch of its own. */
   resendMessage: (messageId: string) => Promise<boolean>
+
+  /** The next prompt goes on from this reply, on a branch of its own; nothing brings it back to the end. Until then nothing is changed. */
+  rollBackTo: (messageId: string | null) => void
+  readonly isRolledBack: boolean
+  /** The next prompt leaves this message on another branch. */
+  isLeftBehind: (messageId: string) => boolean
 
   readonly queuedPrompts: AgentModeQueuedPrompt[]
   removeQueuedPrompt: (id: string) => void

@@ -34,10 +34,12 @@ import { returnPrompts } from '../composer/returnPrompts.ts'
 import { prepareWorkspace } from '../git/prepareWorkspace.ts'
 import { saveAgentFiles } from './agentFiles.ts'
 import { keepCheckpoint } from './checkpoints.ts'
+import { tellEarlier } from './earlierMessages.ts'
+import { keepQueue } from './keepQueue.ts'
 import { modelOfSession } from './modelOfSession.ts'
 import { nameAgentConversation } from './nameAgentConversation.ts'
 import { findPlanOfCall } from './planOfCall.ts'
-import { buildPromptRequest, findPromptPersona } from './promptContent.ts'
+import { buildPromptRequest, findPromptPersona, hasHeardOfSkills } from './promptContent.ts'
 import { createTurnWriter } from './turnWriter.ts'
 
 const FIRST_TITLE_LENGTH = 60
@@ -57,6 +59,8 @@ interface Turn {
   writer: ReturnType<typeof createTurnWriter>
   /** What the agent has sent besides text. */
   blocks: unknown[]
+  /** The agent knows what was said before. */
+  isTold: boolean
   /** The title that a model's takes the place of. */
   provisionalTitle?: string
 }
@@ -85,6 +89,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   const startStage = ref<AgentModeStartStage | null>(null)
   const isCancelling = ref(false)
   const queuedPrompts = ref<AgentModeQueuedPrompt[]>([])
+  keepQueue(splitId, queuedPrompts)
   let running: Turn | undefined
 
   /** Answers the title of a conversation that begins with this prompt. */
@@ -140,7 +145,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     await setup.takeFolder(workspace.workspacePath)
     startStage.value = 'starting_session'
     const provisionalTitle = await saveConversation(prompt)
-    const leaf = (answeredId && tree.findNodeInTree(answeredId)) || tree.recursivelyFindLeafNode()
+    const leaf = (answeredId && tree.findNodeInTree(answeredId)) || messages.findEnd()
     if (!leaf)
       throw new Error(t('chatSplit.unreadable'))
     const persona = await findPromptPersona(splitId)
@@ -151,13 +156,15 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
 
     startStage.value = 'sending_prompt'
     const attachments = copyRecord(selectableAttachments.filter(({ isSelected }) => isSelected))
-    const request = await buildPromptRequest({ prompt, attachments, session: info, persona, isFirst: !session.hasReplies(info.id), signal })
+    const earlier = session.isNew() ? tellEarlier(answeredId ? lineage.slice(0, -1) : lineage) : undefined
+    const request = await buildPromptRequest({ prompt, earlier, attachments, session: info, persona, isFirst: !session.hasReplies(info.id) || !hasHeardOfSkills(lineage, info), signal })
     signal.throwIfAborted()
     const place: Place = { agentId: info.agentId, agentModeWorkspacePath: info.workspacePath, ...workspace.gitStamp && { agentModeGit: workspace.gitStamp } }
+    messages.forgetRollback()
     const userMessage = answeredId ? leaf : await appendPrompt(leaf, prompt, attachments, persona, place)
     const reply = await appendReply(userMessage, info, place)
     void session.keepLastReply(info.id, reply.id)
-    return { request, userMessage, reply, blocks: [], provisionalTitle, writer: createTurnWriter({ splitId, node: reply, show: events => turnEvents.set(reply.id, events) }) }
+    return { request, userMessage, reply, blocks: [], provisionalTitle, isTold: !earlier || request.prompt.startsWith(earlier), writer: createTurnWriter({ splitId, node: reply, show: events => turnEvents.set(reply.id, events) }) }
   }
 
   /** The session may have made room for another one a moment ago. */
@@ -193,6 +200,8 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       lastError.value = toAgentError(answer.error)
     else
       session.takeUsage(answer.value.usage)
+    if (current.isTold && answer.isOk)
+      session.noteTold()
     const isNoted = setSplitStreamingFlag({ ...ids, isStreaming: false })
     await writer.end(outcome)
     void session.keepUsage()

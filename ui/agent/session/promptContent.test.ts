@@ -6,7 +6,7 @@ import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useSkillsStore } from '#ui/prompts/skills/store/skillsStore.ts'
-import { buildPromptRequest, findPromptPersona } from './promptContent.ts'
+import { buildPromptRequest, findPromptPersona, hasHeardOfSkills } from './promptContent.ts'
 
 beforeEach(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {})
@@ -45,6 +45,15 @@ it('tells the agent who asks and what it can do, but lets a command stand first'
   expect(later).not.toHaveProperty('userPersonaMemory')
   expect((await build(' /compact now')).prompt).toBe('/compact now')
   expect((await build('/etc/hosts is odd')).prompt).toContain('Mara')
+})
+
+it.each([
+  ['/compact', null, false],
+  ['Look', 'error', false],
+  ['Look', 'aborted', true],
+])('knows whether the skills have come along with %s (%s)', (text, status, isHeard) => {
+  const lineage = [{ role: 'user', content: [{ type: 'text', text }] }, { role: 'assistant', extras: { status, agentModeWorkspacePath: '/work', agentModeData: { messageType: 'agent' } } }]
+  expect(hasHeardOfSkills(lineage as never, { availableCommands: [{ name: 'compact' }] } as never)).toBe(isHeard)
 })
 
 it.each([

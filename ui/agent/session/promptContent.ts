@@ -1,12 +1,15 @@
 import type { ACPSessionInfo, SendPromptRequest, UserPersonaMemoryPayload } from '#shared/channels/agents.ts'
 import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { userPersonaLines } from '#ui/chat/request/projectContext.ts'
 import { fullWorkspaceAttachmentsPath } from '#ui/core/constants/workspaces.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useSkillsStore } from '#ui/prompts/skills/store/skillsStore.ts'
+import { dataOfReply } from './storedTurn.ts'
 
 type PromptCapabilities = NonNullable<ACPSessionInfo['promptCapabilities']>
 
@@ -48,8 +51,18 @@ async function findSkills(agentId: string): Promise<string | undefined> {
   return (await skills.loadSkills()).unwrap(() => skills.getEnabledSkillsXml({ agentId }), () => undefined)
 }
 
+/** An agent knows its commands only at the very beginning of a prompt. */
+const isCommand = (prompt: string, { availableCommands }: ACPSessionInfo): boolean => availableCommands.some(({ name }) => prompt.trimStart().split(/\s/, 1)[0] === `/${name}`)
+
+/** Whether one of the prompts so far has brought the user's skills along. Commands go without them, what failed may never have come, and what was said outside the program has no folder. */
+export function hasHeardOfSkills(lineage: readonly MessageNode[], session: ACPSessionInfo): boolean {
+  return lineage.some((node, index) => dataOfReply(node) && node.extras?.agentModeWorkspacePath !== undefined && node.extras.status !== 'error' && !isCommand(getMessageContentText(lineage[index - 1]?.content as never), session))
+}
+
 interface PromptParts {
   prompt: string
+  /** What the session does not know of the conversation. */
+  earlier?: string
   attachments: AttachmentReference[]
   session: ACPSessionInfo
   persona?: PromptPersona
@@ -59,17 +72,16 @@ interface PromptParts {
 }
 
 /** All that the agent gets with what the user has written. */
-export async function buildPromptRequest({ prompt, attachments, session, persona, isFirst, signal }: PromptParts): Promise<SendPromptRequest> {
-  // An agent knows its commands only at the very beginning.
-  const isCommand = session.availableCommands.some(({ name }) => prompt.trimStart().split(/\s/, 1)[0] === `/${name}`)
+export async function buildPromptRequest({ prompt, earlier, attachments, session, persona, isFirst, signal }: PromptParts): Promise<SendPromptRequest> {
+  const standsAlone = isCommand(prompt, session)
   const [blocks, skills] = await Promise.all([
     buildBlocks(attachments, session.promptCapabilities ?? {}, signal),
-    isFirst && !isCommand ? findSkills(session.agentId) : undefined,
+    isFirst && !standsAlone ? findSkills(session.agentId) : undefined,
   ])
-  const who = persona && !isCommand ? userPersonaLines({ ...persona.context, ...!session.hasMemoryTool && { retrievalToolName: undefined } }).join('\n') : undefined
+  const who = persona && !standsAlone ? userPersonaLines({ ...persona.context, ...!session.hasMemoryTool && { retrievalToolName: undefined } }).join('\n') : undefined
   return {
     sessionId: session.id,
-    prompt: [skills, who, isCommand ? prompt.trimStart() : prompt].filter(Boolean).join('\n\n'),
+    prompt: [standsAlone ? undefined : earlier, skills, who, standsAlone ? prompt.trimStart() : prompt].filter(Boolean).join('\n\n'),
     ...blocks.length > 0 && { attachments: blocks },
     ...session.hasMemoryTool && persona?.memory && { userPersonaMemory: persona.memory },
   }

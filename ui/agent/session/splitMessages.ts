@@ -3,6 +3,7 @@ import type { SplitPlans } from './splitPlans.ts'
 import type { AgentModeTurnEvent } from './turnEvents.ts'
 import { computed, onScopeDispose, ref, shallowReactive, watch } from 'vue'
 import { navigationRequests, pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -21,10 +22,17 @@ function leafOfBranchState({ extras }: SplitWithMessages): string | undefined {
 export function createSplitMessages(splitId: string, plans: SplitPlans) {
   const tree = useMessageTree(splitId)
   const isStreaming = useStreamingFlag(splitId)
-  const isOpening = ref(false)
   const isUnreadable = ref(false)
   const turnEvents = shallowReactive(new Map<string, AgentModeTurnEvent[]>())
   let opening: Promise<void> | undefined
+
+  const rollbackId = ref<string | null>(null)
+  /** Stands below the reply from which the next prompt goes on. */
+  const leftBehind = computed(() => {
+    const root = rollbackId.value && tree.messageTree.value
+    const branch = root ? activeDescendants(root, tree.activeLineagePath.value).map(({ id }) => id) : []
+    return new Set(branch.slice(branch.indexOf(rollbackId.value!) + 1 || branch.length))
+  })
 
   async function loadEvents({ messages }: SplitWithMessages): Promise<void> {
     const replies = messages.filter(({ extras }) => extras?.agentModeData)
@@ -34,7 +42,6 @@ export function createSplitMessages(splitId: string, plans: SplitPlans) {
   }
 
   async function load(): Promise<void> {
-    isOpening.value = true
     try {
       const split = (await findConversationTextChatSplitWithMessagesById(splitId)).unwrap()
       if (split)
@@ -47,9 +54,6 @@ export function createSplitMessages(splitId: string, plans: SplitPlans) {
       logError('Failed to load the messages of a chat split', error)
       isUnreadable.value = true
       opening = undefined
-    }
-    finally {
-      isOpening.value = false
     }
   }
 
@@ -77,9 +81,14 @@ export function createSplitMessages(splitId: string, plans: SplitPlans) {
     tree,
     turnEvents,
     open,
+    /** What the next prompt follows. */
+    findEnd: () => leftBehind.value.size > 0 ? tree.findNodeInTree(rollbackId.value!) : tree.recursivelyFindLeafNode(),
+    forgetRollback: () => void (rollbackId.value = null),
     members: {
       open,
-      isOpening: computed(() => isOpening.value),
+      rollBackTo: (messageId: string | null) => void (rollbackId.value = messageId),
+      isRolledBack: computed(() => leftBehind.value.size > 0),
+      isLeftBehind: (messageId: string) => leftBehind.value.has(messageId),
       isUnreadable: computed(() => isUnreadable.value),
       turnEventsOf: (messageId: string) => turnEvents.get(messageId) ?? [],
     },

@@ -42,6 +42,8 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
   let lastReplies = split?.extras?.agentModeLastReplies ?? undefined
   /** It was begun with choices that it cannot change. */
   let isOutdated = false
+  /** It has not heard what stands above its first prompt. */
+  let isNew = false
   /** As it was asked for; the agent may write it in another way. */
   let openFolder: string | undefined
   let stopListening = () => {}
@@ -108,7 +110,7 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
   async function take({ workspacePath }: CreateSessionRequest, opened: Promise<ACPSessionInfo>): Promise<ACPSessionInfo> {
     const info = await opened
     openFolder = workspacePath
-    isOutdated = false
+    isOutdated = isNew = false
     adopt(info)
     await remember(info.id)
     return info
@@ -134,7 +136,9 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
   async function create(start: CreateSessionRequest): Promise<ACPSessionInfo> {
     await close()
     latestUsage.value = null
-    return take(start, requestAgents('agents:createSession', start))
+    const info = await take(start, requestAgents('agents:createSession', start))
+    isNew = true
+    return info
   }
 
   /** The session that knows what was said above a prompt, and as far as the agent can go back nothing else. */
@@ -216,6 +220,9 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
     forget: () => inTurn(forget),
     /** It was begun with choices that it cannot change: the next prompt loads it anew. */
     outdate: () => void (isOutdated = true),
+    isNew: () => isNew,
+    /** A prompt has told it. */
+    noteTold: () => void (isNew = false),
     hasReplies: (id: string) => lastReplies?.[id] !== undefined,
     /** A reply is being written in the session: from now on it knows of it. */
     async keepLastReply(id: string, replyId: string): Promise<void> {

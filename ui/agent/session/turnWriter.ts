@@ -10,8 +10,8 @@ import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
-import { putConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { createTurnCollector } from './collectTurnEvents.ts'
+import { saveToolCalls } from './saveToolCalls.ts'
 import { toStoredEvents, toToolCallRow } from './storedTurn.ts'
 
 /** Agents tell up to 500 things a second. The screen follows at this pace. */
@@ -53,7 +53,7 @@ export function createTurnWriter({ splitId, node, show }: TurnWriterOptions) {
   const agentModeData = (): AgentModeMessageData => ({ ...node.extras!.agentModeData as AgentModeMessageData, turnEvents: toStoredEvents(collector.events()) })
 
   async function writeCalls(): Promise<void> {
-    const stored = await putConversationTextMessageToolCalls(collector.takeChangedCalls().map(event => toToolCallRow(node.id, event)))
+    const stored = await saveToolCalls(collector.takeChangedCalls().map(event => toToolCallRow(node.id, event)))
     if (stored.isErr)
       logError('[agentMode] Failed to save tool calls', stored.error)
   }

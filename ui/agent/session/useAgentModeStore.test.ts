@@ -8,6 +8,8 @@ import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
 import { stopAllJobs } from '#ui/core/jobs.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
@@ -93,7 +95,6 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await stopAllJobs()
-  vi.unstubAllGlobals()
   await world.stop()
 })
 
@@ -117,7 +118,7 @@ const untilIdle = (agent: Agent) => vi.waitFor(() => expect(agent.isStreaming).t
 /** One prompt with its answer. */
 async function ask(agent: Agent, prompt: string, answer = `Answer to ${prompt}`): Promise<void> {
   expect(await agent.sendPrompt({ prompt })).toBe(true)
-  await vi.waitFor(() => expect(desktop.asked('sendPrompt').at(-1).prompt).toBe(prompt))
+  await vi.waitFor(() => expect(desktop.asked('sendPrompt').at(-1).prompt.split('\n').at(-1)).toBe(prompt))
   desktop.tell(agent.sessionId!, text(answer))
   desktop.end(agent.sessionId!)
   await untilIdle(agent)
@@ -147,6 +148,19 @@ it('works where the screen says, shows what the agent does and writes it down wh
     await agent.open(true)
     expect(events()).toEqual(before.with(2, 'b failed'))
   })
+})
+
+it('takes the first agent that is installed while a split waits for one', async () => {
+  const { 'agents:detect': installed } = desktop.answers
+  desktop.answers['agents:detect'] = () => []
+  const session = useActiveTextConversationSession()
+  session.startTransientConversation({ isAgentMode: true })
+  const agent = useAgentModeStore(session.availableSplits[0]!.id)
+  await useAgentsStore().detectAgents({ forceRefresh: true })
+  expect(agent.setup.agentId).toBeNull()
+  desktop.answers['agents:detect'] = installed!
+  await useAgentsStore().detectAgents({ forceRefresh: true })
+  await vi.waitFor(() => expect(agent.setup.agentId).toBe('claude'))
 })
 
 it('sends nothing to another agent than the one shown', async () => {
@@ -215,6 +229,9 @@ it('goes on tomorrow in the same session and mode, and says when the agent has f
   await later.forgetSession()
   await ask(later, 'Three')
   expect(desktop.asked('createSession')).toHaveLength(2)
+  expect(desktop.asked('sendPrompt').at(-1).prompt).toMatch(/User: One\n\nAgent: Answer to One\n\nUser: Two[\s\S]*Three$/)
+  await ask(later, 'Four')
+  expect(desktop.asked('sendPrompt').at(-1).prompt).toBe('Four')
   expect((await fetchConversationTextChatSplitById(splitId)).unwrap()).toMatchObject({ agentSessionId: 's2' })
 })
 
@@ -244,6 +261,39 @@ it('lets the agent know only what stands above a prompt', async () => {
   // Nothing stands above the first prompt.
   await agent.resendMessage(one.branchParentId!)
   expect(desktop.asked('createSession')).toHaveLength(2)
+})
+
+it('goes on from an earlier reply and leaves the later ones on their branch', async () => {
+  const { agent, splitId } = await openAgent()
+  const tree = useMessageTree(splitId)
+  await ask(agent, 'One')
+  const one = tree.recursivelyFindLeafNode()!
+  await vi.waitFor(() => expect(one.extras?.agentModeData).toHaveProperty('checkpoint'))
+  await ask(agent, 'Two')
+  const two = tree.recursivelyFindLeafNode()!
+  const leftBehind = () => [one, two].map(({ id }) => agent.isLeftBehind(id))
+
+  agent.rollBackTo(one.id)
+  expect(leftBehind()).toEqual([false, true])
+  expect(await agent.sendPrompt({ prompt: 'Three' })).toBe(true)
+  expect(desktop.asked('restoreCheckpoint')).toMatchObject([{ checkpointId: 'checkpoint of s1' }])
+  expect(one.children).toHaveLength(2)
+  expect(agent.isRolledBack).toBe(false)
+  // Back on the branch that was left, nothing stands out.
+  tree.followMessage(two.id)
+  expect(leftBehind()).toEqual([false, false])
+})
+
+it('keeps nothing of what the agent did for those who want it so', async () => {
+  const { agent, splitId } = await openAgent()
+  await useSettingsStore().setSetting(SETTINGS_KEYS.AGENT_MODE.PERSIST_TOOL_CALLS, '0')
+  await agent.sendPrompt({ prompt: 'One' })
+  desktop.tell('s1', call('a', 'completed', 'secret'), text('Done'))
+  desktop.end('s1')
+  await untilIdle(agent)
+  await stopAllJobs()
+  await agent.open(true)
+  expect(agent.turnEventsOf(useMessageTree(splitId).recursivelyFindLeafNode()!.id).map(({ content }) => content)).toEqual(['Done'])
 })
 
 it('keeps each question of the agent until it is answered', async () => {

@@ -1,4 +1,5 @@
 import type { SplitOneOffRequest } from '#ui/chat/split/splitServices.ts'
+import { editedContent } from '#ui/chat/messages/editing/editedContent.ts'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
 import { modelForTask } from '#ui/chat/split/modelForTask.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
@@ -9,14 +10,15 @@ import { useAppToast } from '#ui/core/toast.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 
 /** Asks a model something about a message of a split, outside the conversation. */
-export async function streamSplitOneOffMessage(ids: { chatSplitId: string, conversationId: string }, { modelSquadTaskType, refId, newMessage, ...call }: SplitOneOffRequest): Promise<Result<{ message: string }>> {
+export async function streamSplitOneOffMessage(ids: { chatSplitId: string, conversationId: string }, { modelSquadTaskType, refId, refText, newMessage, ...call }: SplitOneOffRequest): Promise<Result<{ message: string }>> {
   const modelInfo = await modelForTask(ids.chatSplitId, modelSquadTaskType)
   if (!modelInfo) {
     useAppToast().add({ severity: 'error', summary: t('message.noModelSelectedErrorMessage.summary'), detail: t('message.noModelSelectedErrorMessage.detail'), life: 5000 })
     return Result.err(new Error('Missing required streaming data'))
   }
+  const lineage = refId ? useMessageTree(ids.chatSplitId).collectLineageMessageNodesInTree(refId) : []
   const { messages } = await contextShieldScopedMessages({
-    lineageMessageNodes: refId ? useMessageTree(ids.chatSplitId).collectLineageMessageNodesInTree(refId) : [],
+    lineageMessageNodes: refText === undefined ? lineage : lineage.map(node => node.id === refId ? { ...node, content: editedContent(node.content, refText) } : node),
     combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
   })
   return useOneOffMessageStreaming(ids).streamOneOffMessage({ ...call, messages: [...messages, newMessage], modelInfo })

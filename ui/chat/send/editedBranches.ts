@@ -61,12 +61,13 @@ export function useEditedBranches(split: SplitSending) {
 
   /** What its user is just making of a reply counts, and its editor would write over what is added. */
   async function takeCorrection({ id, content }: MessageNode): Promise<void> {
-    const draft = useDraft(() => editDraftKey(id, 'markdown'))
-    if (!draft.value?.trim())
+    const [draft, document] = [useDraft(() => editDraftKey(id, 'markdown')), useDraft(() => editDraftKey(id, 'forge'))]
+    const text = document.value ? (await import('#ui/chat/render/htmlToMarkdown.ts')).convertHtmlToMarkdown(document.value) : draft.value
+    if (!text?.trim())
       return
-    const saved = await tree.updateMessageNode(id, { content: editedContent(content, draft.value) })
+    const saved = await tree.updateMessageNode(id, { content: editedContent(content, text) })
     if (saved?.isOk)
-      draft.value = undefined
+      draft.value = document.value = undefined
   }
 
   async function goOn({ messageInAction, turnstileLifecycle }: Continuation): Promise<boolean> {

@@ -35,6 +35,8 @@ export interface SplitOneOffRequest {
   modelSquadTaskType?: ModelSquadTask
   /** The message whose lineage goes along as context. */
   refId?: string
+  /** What that message says now, while it is being edited. */
+  refText?: string
   newMessage: ModelMessage
   onChunk?: (delta: string, text: string) => void
   abortSignal?: AbortSignal

@@ -14,9 +14,6 @@ interface Revocation {
   token?: string
 }
 
-/** A desktop process without the pairing service has no tokens either. */
-const isWithoutPairing = (error: unknown) => (error as Error).message.includes('No handler registered')
-
 /** Ends a workspace's pairing with the server product. */
 export async function revokeHalyxAccessToken({ workspaceId, baseUrl = '', localOnly = false, token }: Revocation): Promise<TokenRevocationResult> {
   const { halyx } = globalThis.desktopApi!
@@ -26,8 +23,6 @@ export async function revokeHalyxAccessToken({ workspaceId, baseUrl = '', localO
       result = await halyx.revokeAccessToken({ workspaceId, baseUrl, token })
     }
     catch (cause) {
-      if (isWithoutPairing(cause))
-        return result
       throw new HalyxRevokeError((cause as Error).message, { cause })
     }
     if (!result.revoked)

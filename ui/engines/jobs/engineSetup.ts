@@ -1,5 +1,4 @@
 import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
-import type { EngineSetupResult } from '#shared/engines/engineSetup.ts'
 import type { ModelEngine } from '#shared/engines/modelDownload.ts'
 import type { EngineSetup } from '#ui/models/discovery/localEngines.ts'
 import type { JobControls } from './installJobsStore.ts'
@@ -81,7 +80,7 @@ export function createEngineSetup<Build extends object>({ engine, service, label
       service.problem = message ?? ''
   }
 
-  async function onSetUp({ status, message = '' }: EngineSetupResult): Promise<void> {
+  async function onSetUp({ status, message = '' }: IpcStatusResult): Promise<void> {
     const ended = run
     run = undefined
     installation.value = undefined

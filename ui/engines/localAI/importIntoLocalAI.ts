@@ -25,11 +25,11 @@ async function ensureRunning(tell: ImportTeller): Promise<void> {
 }
 
 /** Of a GGUF file or a folder with safetensors; they are linked and not copied where that can be. */
-export async function importIntoLocalAI(path: string, isFolder: boolean, tell: ImportTeller): ReturnType<ModelImport> {
+export async function importIntoLocalAI(path: string, isFolder: boolean, tell: ImportTeller, signal: AbortSignal): ReturnType<ModelImport> {
   const ready = await Result.from(async () => {
     await ensureRunning(tell)
     return requireLocalAIProvider()
   })
   const name = path.split(/[\\/]/).findLast(part => part)!
-  return ready.isErr ? Result.err(ready.error) : importOllamaModel({ source: { name, isFolder, path }, provider: ready.value, isHere: true, tell })
+  return ready.isErr ? Result.err(ready.error) : importOllamaModel({ source: { name, isFolder, path }, provider: ready.value, isHere: true, tell, signal })
 }

@@ -54,6 +54,6 @@ export const localAIEngine: LocalEngine = {
     if (status !== 200)
       throw new Error(message)
   },
-  importFile: (path, tell) => importIntoLocalAI(path, false, tell),
-  importFolder: (path, tell) => importIntoLocalAI(path, true, tell),
+  importFile: (path, tell, signal) => importIntoLocalAI(path, false, tell, signal),
+  importFolder: (path, tell, signal) => importIntoLocalAI(path, true, tell, signal),
 }

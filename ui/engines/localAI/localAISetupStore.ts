@@ -20,7 +20,7 @@ export const useLocalAISetupStore = defineStore('localAISetup', () => {
     controlsOfModel: () => ({}),
     begun: { remember() {}, forget() {} },
     checkModels: checkLocalAIModels,
-    sendSetup: (_, build) => requireDesktopApi().send(LOCAL_AI_IPC_CHANNELS.START_SETUP, { setupType: build.localArchivePaths ? 'localArchive' : 'localAI', ...build }),
+    sendSetup: (_, build) => requireDesktopApi().send(LOCAL_AI_IPC_CHANNELS.START_SETUP, build),
     sendUpdate: build => requireDesktopApi().send(LOCAL_AI_IPC_CHANNELS.FORCE_UPDATE, build),
     successMessage: 'onboard.desktop.setupLocalAI.successMessage',
   })

@@ -18,6 +18,7 @@ interface OllamaImport {
   /** The server is this program's own, whose store can link the files. */
   isHere?: boolean
   tell: ImportTeller
+  signal: AbortSignal
 }
 
 /** Read by the desktop process where the page does not hold it itself. */
@@ -46,14 +47,15 @@ async function listFiles(source: ModelSource): Promise<ModelFile[]> {
 }
 
 /** Brings a file into the server's store and answers the name that it has there. */
-async function bringFile(file: ModelFile, { provider, isHere }: OllamaImport, onProgress: (percent: number) => void): Promise<string> {
+async function bringFile(file: ModelFile, { provider, isHere, signal }: OllamaImport, onProgress: (percent: number) => void): Promise<string> {
   if ('file' in file) {
-    const digest = await hashFile(file.file, { onProgress })
-    await ollamaServerOf(provider).upload(file.file, digest)
+    const digest = await hashFile(file.file, { signal, onProgress })
+    await ollamaServerOf(provider).upload(file.file, digest, signal)
     return digest
   }
   const desktop = requireDesktopApi()
   const digest = await desktop.sendAndReceive(FILES.CALCULATE_FILE_DIGEST, file.path)
+  signal.throwIfAborted()
   requireDone(isHere
     ? await desktop.sendAndReceive(FILES.CREATE_BLOB_SYMLINK, { sourcePath: file.path, digest })
     : await desktop.sendAndReceive(FILES.UPLOAD_GGUF_BLOB, { filePath: file.path, digest, ...ollamaAddressOf(provider) }), `Failed to upload ${file.name}`)
@@ -62,7 +64,8 @@ async function bringFile(file: ModelFile, { provider, isHere }: OllamaImport, on
 
 /** Makes a model of an Ollama server out of a GGUF file or a folder with safetensors. */
 export function importOllamaModel(request: OllamaImport): Promise<Result<{ isNew: boolean, message?: string }>> {
-  const { source, provider, tell } = request
+  const { source, provider, signal } = request
+  const tell: ImportTeller = progress => request.tell({ ...progress, canCancel: true })
   return Result.from(async () => {
     const server = ollamaServerOf(provider)
     const model = ollamaNameOfPath(source.name)
@@ -70,12 +73,14 @@ export function importOllamaModel(request: OllamaImport): Promise<Result<{ isNew
     const digests: Record<string, string> = {}
     for (const [index, file] of files.entries()) {
       const step = files.length > 1 ? text('fileOf', { current: index + 1, total: files.length }) : text('readingFile')
+      signal.throwIfAborted()
       tell({ step, percent: files.length > 1 ? index / files.length * 100 : undefined })
       digests[file.name] = await bringFile(file, request, percent => tell({ step, percent: (index + percent / 100) / files.length * 100 }))
     }
     tell({ step: text('creating') })
     const earlier = await server.findDigest(model)
-    await server.run('create', { model, files: digests })
+    signal.throwIfAborted()
+    await server.run('create', { model, files: digests }, { signal })
     const now = await server.findDigest(model)
     await useLanguageModelsRegistryStore().loadLanguageModels(true)
     return earlier && earlier === now ? { isNew: false } : { isNew: true, ...earlier && { message: text('updated', { file: model }) } }

@@ -39,7 +39,7 @@ export function useRemoteTarget(provider: LanguageModelProvider): { installTarge
     importTarget: {
       id: providerId,
       takesFolders: true,
-      take: (source, tell) => importOllamaModel({ source, provider, tell }),
+      take: (source, tell, signal) => importOllamaModel({ source, provider, tell, signal }),
     },
   }
 }

@@ -1,4 +1,5 @@
 import type { Ref } from 'vue'
+import type { Result } from '#ui/core/result.ts'
 import { computed, ref, watch } from 'vue'
 
 /** Settings as they are being changed. What is stored may change meanwhile, and more may be typed while they are being saved. */
@@ -14,15 +15,15 @@ export function useEditedFields<Fields extends object>(read: () => Fields) {
   }
   watch(read, () => hasChanges.value || discard())
 
-  /** Saves by `send`, which answers whether that went well. */
-  async function save(send: () => Promise<boolean>): Promise<boolean> {
+  async function save(send: () => Promise<Result<unknown>>): Promise<Result<unknown>> {
     const sent = { ...fields.value }
-    if (!await send())
-      return false
+    const saved = await send()
+    if (saved.isErr)
+      return saved
     const typedSince = Object.entries(fields.value).filter(([name, value]) => value !== sent[name as keyof Fields])
     discard()
     Object.assign(fields.value, Object.fromEntries(typedSince))
-    return true
+    return saved
   }
 
   return { fields, stored, hasChanges, discard, save }

@@ -14,11 +14,13 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { applyNewOutputsToContext } from '../context/contextOutputs.ts'
 import { createOutputKeeper } from '../outputs/outputKeeper.ts'
 import { deriveOutputTitle } from '../outputs/outputTitle.ts'
-import { persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
+import { hydrateMediaStudioState, persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
+import { nextGenerationIndex } from '../session/mediaState.ts'
 import { refreshSessionTitle } from '../session/nameSession.ts'
 import { storeSession } from '../session/storeSession.ts'
 import { planPictures } from '../videos/videoAbilities.ts'
@@ -31,11 +33,10 @@ interface ModelResult extends MediaOutcome { model: RegistryModel, items: MediaS
 const warn = (detail: string, life = 2500) => useAppToast().add({ severity: 'warn', summary: t('warning'), detail, life })
 
 /** Providers work side by side, the models of one provider in turn. In the order of the providers. */
-async function askModels(session: MediaSession, models: readonly RegistryModel[], entry: MediaStudioPromptEntry, signal: AbortSignal): Promise<ModelResult[]> {
-  await useSplitAttachmentsStore(session.splitId).attachmentsStore.untilArrived()
+async function askModels(session: MediaSession, models: readonly RegistryModel[], { entry, count, signal }: { entry: MediaStudioPromptEntry, count: number, signal: AbortSignal }): Promise<ModelResult[]> {
+  await untilAborted(useSplitAttachmentsStore(session.splitId).attachmentsStore.untilArrived(), signal)
   const input = await buildMediaGenerationInput({ prompt: entry.prompt, attachmentIds: selectedAttachments(session.splitId).map(({ id }) => id) })
   const keeper = createOutputKeeper({ session, title: deriveOutputTitle(entry.prompt), prompt: input.historyPrompt, source: 'generation' })
-  const count = session.state.imagesPerModel
   const abilities = session.run?.makesVideos ? abilitiesOf(models[0]!) : undefined
   if (abilities)
     session.run!.frames = planPictures(input.pictures.map(({ id }) => id), session.frameRoles, abilities)
@@ -58,7 +59,9 @@ async function askModels(session: MediaSession, models: readonly RegistryModel[]
 /** Outputs enter the session all at once, those of models that were done before a stop as well. */
 async function takeIn(session: MediaSession, entry: MediaStudioPromptEntry, results: readonly ModelResult[], isStopped: boolean): Promise<void> {
   const { state, splitId } = session
-  const items = results.flatMap(({ items }) => items).map((item, orderInGeneration) => ({ ...item, orderInGeneration }))
+  // Meanwhile a drawing may have become an output of its own.
+  const generationIndex = nextGenerationIndex(state)
+  const items = results.flatMap(({ items }) => items).map((item, orderInGeneration) => ({ ...item, generationIndex, orderInGeneration }))
   const ids = items.map(({ attachmentId }) => attachmentId)
   const responseText = [...new Set(results.flatMap(({ responseText }) => responseText ?? []))].join('\n\n')
   const errors = results.flatMap(({ errorMessage, isAborted }) => errorMessage && !isAborted ? errorMessage : [])
@@ -104,22 +107,25 @@ export async function generateMedia(session: MediaSession, models: readonly Regi
   const turn = useSplitTurn(splitId)
   const release = turn.hold()
   const stopListening = useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => (!splitIds || splitIds.includes(splitId)) && stopper.abort())
+  // What is changed from now on is for the next one.
+  const count = state.imagesPerModel
   const entry: MediaStudioPromptEntry = { id: generateId(), prompt, run: { startedAt: Date.now(), modelId: model.id, providerId: model.providerId } }
   try {
+    await hydrateMediaStudioState(session)
     if (!await storeSession(session, deriveOutputTitle(prompt)))
       return warn(t('mediaStudio.errors.notStored'))
     const { conversationId } = session
     await runJob({ name: t('mediaStudio.run.job', { title: deriveOutputTitle(prompt) }), writesInto: [conversationId, splitId] }, async ({ signal: leaving }) => {
       const signal = AbortSignal.any([leaving, stopper.signal])
       session.failure = undefined
-      session.run = { prompt, modelName: model.name, makesVideos: model.metadata.purpose?.video === true, count: state.imagesPerModel * models.length, startedAt: Date.now(), arrived: [], frames: {}, stop: () => stopper.abort() }
+      session.run = { prompt, modelName: model.name, makesVideos: model.metadata.purpose?.video === true, count: count * models.length, startedAt: Date.now(), arrived: [], frames: {}, stop: () => stopper.abort() }
       session.isRunShown = true
       state.promptHistory.push(entry)
       void setSplitStreamingFlag({ chatSplitId: splitId, conversationId, isStreaming: true })
       // Who finds the entry like this later knows that the run was cut.
       await persistMediaStudioState(session)
       try {
-        await takeIn(session, entry, await askModels(session, models, entry, signal), signal.aborted)
+        await takeIn(session, entry, await askModels(session, models, { entry, count, signal }), signal.aborted)
       }
       finally {
         const stored = state.promptHistory.find(({ id }) => id === entry.id)
@@ -129,6 +135,8 @@ export async function generateMedia(session: MediaSession, models: readonly Regi
     })
   }
   catch (error) {
+    if ((error as Error).name === 'AbortError')
+      return
     logError('A media run has failed', error)
     session.failure = { message: (error as Error).message || t('mediaStudio.errors.failed'), outputIds: [] }
     showOutputs(session, [])

@@ -4,7 +4,7 @@ import { isPicture } from '#ui/context/attachments/useAttachmentPicture.ts'
 import { buildAttachmentPromptParts } from '#ui/context/request/buildAttachmentPromptParts.ts'
 import { toDataUrl, toModelPicture } from '#ui/context/request/modelPictures.ts'
 import { fullAttachmentPath, fullWorkspaceAttachmentsPath } from '#ui/core/constants/workspaces.ts'
-import { logError } from '#ui/core/log/log.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { readWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
@@ -21,14 +21,13 @@ export interface MediaGenerationInput {
   pictures: ContextPicture[]
 }
 
-/** One that cannot be read is left out; the others go along. */
-async function readPicture({ id, name, fileId, metadata }: AttachmentRow, slug: string): Promise<ContextPicture[]> {
+/** Without one of its pictures a prompt gives something else than was meant, and that is paid for, too. */
+async function readPicture({ id, name, fileId, metadata }: AttachmentRow, slug: string): Promise<ContextPicture> {
   try {
-    return [{ id, dataUrl: toDataUrl(await toModelPicture(await readWorkspaceFile(fullAttachmentPath(slug, fileId)), metadata?.type)) }]
+    return { id, dataUrl: toDataUrl(await toModelPicture(await readWorkspaceFile(fullAttachmentPath(slug, fileId)), metadata?.type)) }
   }
-  catch (error) {
-    logError('Media Studio could not read a picture of the context', id, name, error)
-    return []
+  catch (cause) {
+    throw new Error(t('mediaStudio.errors.unreadablePicture', { name }), { cause })
   }
 }
 
@@ -45,7 +44,7 @@ export async function buildMediaGenerationInput({ prompt, attachmentIds }: { pro
     Promise.all(assets.filter(isPicture).map(row => readPicture(row, slug))),
     buildAttachmentPromptParts(assets.filter(row => !isPicture(row)).map(({ id }) => ({ id, isSelected: true })), fullWorkspaceAttachmentsPath(slug)),
   ])
-  return { imagePrompt: [historyPrompt, filePart, webpagePart, youTubeLinkPart].filter(Boolean).join('\n\n'), historyPrompt, pictures: pictures.flat() }
+  return { imagePrompt: [historyPrompt, filePart, webpagePart, youTubeLinkPart].filter(Boolean).join('\n\n'), historyPrompt, pictures }
 }
 
 /** The same as a message to a model that also talks. */

@@ -43,6 +43,9 @@ export function useMediaModels(session: MediaSession) {
     abilities: computed(() => model.value && abilitiesOf(model.value)),
     choose({ id, providerId }: Pick<ModelInfo, 'id' | 'providerId'>): void {
       const key = `${providerId}::${id}`
+      // Videos cost many times as much: nobody should get as many of them by mistake.
+      if (findOption(key)?.metadata.purpose?.video && !model.value?.metadata.purpose?.video)
+        session.state.imagesPerModel = 1
       session.state.selectedModelKeys = [key]
       lastKey.value = key
       void settings.setSetting(SETTINGS_KEYS.MEDIA_STUDIO_LAST_MODEL, key)

@@ -32,17 +32,16 @@ async function collectPictures({ model, count, signal, keep }: MediaRequest, cal
     const { files, text, error, isAborted } = await call(missing)
     if (text)
       texts.add(text)
-    if (isAborted)
-      break
     if (error && missing > 1 && refusesSeveral(error)) {
       perCall = 1
       continue
     }
-    errorMessage = error && (error.message || t('mediaStudio.errors.imageFailed', { model: model.name }))
-    if (files.length === 0)
-      break
-    errorMessage = await keep(files.slice(0, count - made), 'image')
+    // Also what has arrived before a stop or an error.
+    const notKept = files.length > 0 ? await keep(files.slice(0, count - made), 'image') : undefined
     made += files.length
+    errorMessage = notKept ?? (error && (error.message || t('mediaStudio.errors.imageFailed', { model: model.name })))
+    if (isAborted || files.length === 0)
+      break
   }
   if (signal.aborted)
     return { isAborted: true }

@@ -6,6 +6,7 @@ import { saveFileAttachments } from '#ui/context/library/saveFileAttachments.ts'
 import { queueNewAttachments } from '#ui/context/metadata/attachmentMetadata.ts'
 import { extensionOf } from '#ui/context/reading/fileKind.ts'
 import { extractGeneratedFiles } from '#ui/context/sending/generatedFiles.ts'
+import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -32,14 +33,23 @@ export async function ensureSessionFolder({ conversationId }: MediaSession, titl
   }
 }
 
+/** By conversation and title. Files of one title may come at the same time: of several models, or drawn on while a run goes on. */
+const lastVersions = new Map<string, number>()
+
+/** A version that no output of the title has had. */
+export function nextVersion({ conversationId, state }: MediaSession, title: string): number {
+  const key = `${conversationId} ${title}`
+  const version = Math.max(lastVersions.get(key) ?? 0, ...state.history.filter(({ displayName }) => displayName === title).map(({ version }) => version)) + 1
+  lastVersions.set(key, version)
+  return version
+}
+
 /** Stores the files of one run as titled attachments in the session's folder. */
 export function createOutputKeeper({ session, title, prompt, source }: KeeperOptions) {
   const generationIndex = nextGenerationIndex(session.state)
-  /** Several models may give files at the same time. */
-  let lastVersion = Math.max(0, ...session.state.history.filter(({ displayName }) => displayName === title).map(({ version }) => version))
 
   async function keepFile(file: File, model: Pick<RegistryModel, 'id' | 'providerId'>, outputType: MediaStudioHistoryItem['outputType'], orderInGeneration: number): Promise<MediaStudioHistoryItem> {
-    const version = ++lastVersion
+    const version = nextVersion(session, title)
     const name = `${title} v${version}`
     const slug = useWorkspacesStore().activeWorkspace!.slug
     const folderId = await ensureSessionFolder(session, title)
@@ -58,7 +68,9 @@ export function createOutputKeeper({ session, title, prompt, source }: KeeperOpt
     ofModel(model: Pick<RegistryModel, 'id' | 'providerId' | 'name'>) {
       const items: MediaStudioHistoryItem[] = []
       async function keep(values: readonly unknown[], outputType: MediaStudioHistoryItem['outputType'] = 'image'): Promise<string | undefined> {
-        const files = await extractGeneratedFiles(values)
+        const files = (await extractGeneratedFiles(values)).filter(({ size }) => size > 0)
+        if (files.length === 0)
+          return t('mediaStudio.errors.noImage', { model: model.name })
         const isFromRun = source === 'generation'
         if (isFromRun)
           session.run?.arrived.push(...files.map(file => ({ url: URL.createObjectURL(file), isVideo: outputType === 'video' })))
@@ -66,7 +78,14 @@ export function createOutputKeeper({ session, title, prompt, source }: KeeperOpt
         const outcomes = await Promise.allSettled(files.map((file, index) => keepFile(file, model, outputType, start + index)))
         items.push(...outcomes.flatMap(outcome => outcome.status === 'fulfilled' ? outcome.value : []))
         const failed = outcomes.find(outcome => outcome.status === 'rejected')
-        return failed && ((failed.reason as Error | undefined)?.message || t('mediaStudio.errors.notSaved', { model: model.name }))
+        if (!failed)
+          return undefined
+        const reason = (failed.reason as Error | undefined)?.message || t('mediaStudio.errors.notSaved', { model: model.name })
+        if (!isFromRun)
+          return reason
+        // They are paid for, and nothing gives them again.
+        files.forEach((file, index) => outcomes[index]!.status === 'rejected' && downloadBlobAsFile(file, `${title}.${extensionOf(file.type)}`))
+        return `${reason} ${t('mediaStudio.errors.downloadedInstead')}`
       }
       return { items, keep }
     },

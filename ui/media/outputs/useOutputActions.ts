@@ -2,6 +2,7 @@ import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { MediaSession } from '../session/mediaSession.ts'
 import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
 import { extensionOf } from '#ui/context/reading/fileKind.ts'
+import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -12,8 +13,9 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { keepInContext } from '../context/contextOutputs.ts'
 import { modelNameOf } from '../generate/mediaModels.ts'
-import { persistMediaStudioState } from '../session/mediaSession.ts'
+import { forgetOutputs, persistMediaStudioState } from '../session/mediaSession.ts'
 import { refreshSessionTitle } from '../session/nameSession.ts'
+import { nextVersion } from './outputKeeper.ts'
 
 type Output = MediaStudioHistoryItem
 
@@ -37,7 +39,7 @@ export function useOutputActions(session: MediaSession) {
       useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('mediaStudio.errors.emptyName'), life: 2500 })
     if (!displayName || displayName === former)
       return Boolean(displayName)
-    const version = Math.max(0, ...state.history.filter(other => other.displayName === displayName).map(other => other.version)) + 1
+    const version = nextVersion(session, displayName)
     const named = await updateAttachmentName({ attachmentId: output.attachmentId, name: outputName({ displayName, version }) })
     if (named.isErr) {
       tellError(named.error.message)
@@ -62,11 +64,8 @@ export function useOutputActions(session: MediaSession) {
   /** The file stays in the library. */
   async function forget(output: Output): Promise<void> {
     const isFirst = output.id === state.history[0]?.id
-    state.history = state.history.filter(({ id }) => id !== output.id)
-    for (const list of ['activeImageIds', 'spotlightImageIds', 'comparisonImageIds'] as const)
-      state[list] = state[list].filter(id => id !== output.attachmentId)
-    if (session.spotlightAttachmentId === output.attachmentId)
-      session.spotlightAttachmentId = state.spotlightImageIds[0]
+    forgetOutputs(session, [output.attachmentId])
+    await useSplitAttachmentsStore(session.splitId).attachmentsStore.detachAttachments([output.attachmentId])
     await persistMediaStudioState(session)
     if (isFirst)
       await refreshSessionTitle(session, output.displayName)

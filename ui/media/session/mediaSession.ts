@@ -52,7 +52,7 @@ export interface MediaSession {
   frameRoles: Partial<Record<string, FrameRole>>
 }
 
-interface Kept { session: MediaSession, persist: () => Promise<void>, end: () => void }
+interface Kept { session: MediaSession, persist: () => Promise<void>, end: () => void, hydration?: Promise<void> }
 
 const WRITE_DELAY_MS = 500
 /** A plain map: whatever belongs to a split's own state ends when another conversation opens. */
@@ -89,6 +89,9 @@ function open(splitId: string): Kept {
 
   let written = ''
   async function write(): Promise<void> {
+    // What is stored is not known yet, and would be lost.
+    if (!session.isHydrated)
+      return
     takeDownContext()
     const imageStudioState = copyRecord({ ...session.state, promptInput: useSplitPrompt(splitId).value })
     const json = JSON.stringify(imageStudioState)
@@ -131,23 +134,25 @@ export function showOutputs(session: MediaSession, ids: readonly string[], front
   session.isRunShown = false
 }
 
-/** Lets go of attachments that no longer exist. Their outputs go as well: there is nothing left to show. */
-export function forgetDeletedAttachments(session: MediaSession, ids: readonly string[]): void {
+const lastOutputs = (history: readonly MediaStudioHistoryItem[]) => history.filter(({ generationIndex }) => generationIndex === history.at(-1)?.generationIndex).map(({ attachmentId }) => attachmentId)
+
+/** Lets go of outputs, because the user wants them no more or because their attachments are gone. */
+export function forgetOutputs(session: MediaSession, ids: readonly string[]): void {
   const { state } = session
   const isLeft = (id: string) => !ids.includes(id)
+  const wasShown = !state.spotlightImageIds.every(isLeft)
   state.history = state.history.filter(({ attachmentId }) => isLeft(attachmentId))
   for (const list of ['activeImageIds', 'spotlightImageIds', 'comparisonImageIds'] as const)
     state[list] = state[list].filter(isLeft)
+  if (wasShown && state.spotlightImageIds.length === 0)
+    state.spotlightImageIds = lastOutputs(state.history)
   if (session.spotlightAttachmentId && !isLeft(session.spotlightAttachmentId))
     session.spotlightAttachmentId = state.spotlightImageIds[0]
   if (session.answer?.attachmentId && !isLeft(session.answer.attachmentId))
     session.answer = undefined
 }
 
-const lastOutputs = (history: readonly MediaStudioHistoryItem[]) => history.filter(({ generationIndex }) => generationIndex === history.at(-1)?.generationIndex).map(({ attachmentId }) => attachmentId)
-
-/** Brings a stored session back, once while the page lives: from then on what is in memory is newer. */
-export async function hydrateMediaStudioState(session: MediaSession): Promise<void> {
+async function hydrate(session: MediaSession): Promise<void> {
   const split = useActiveTextConversationSession().availableSplits.find(({ id }) => id === session.splitId)
   if (session.isHydrated || !split)
     return
@@ -155,13 +160,10 @@ export async function hydrateMediaStudioState(session: MediaSession): Promise<vo
   const ids = state.history.map(({ attachmentId }) => attachmentId)
   const existing = ids.length > 0 ? (await fetchAttachmentsByIds(ids)).unwrap(rows => rows.map(({ id }) => id), () => ids) : []
   const recovered = await takeInCutRun(session, state)
-  // Two screens may have waited for the same moment.
-  if (session.isHydrated)
-    return
   // The same object: the screen holds on to it.
   Object.assign(session.state, state)
   session.frameRoles = Object.fromEntries(state.additionalContext.flatMap(({ id, videoFrameRole }) => videoFrameRole ? [[id, videoFrameRole]] : []))
-  forgetDeletedAttachments(session, ids.filter(id => !existing.includes(id)))
+  forgetOutputs(session, ids.filter(id => !existing.includes(id)))
   const shown = session.state.spotlightImageIds
   showOutputs(session, recovered ? recovered.outputIds : shown.length > 0 ? shown : lastOutputs(session.state.history))
   session.failure = recovered
@@ -170,7 +172,13 @@ export async function hydrateMediaStudioState(session: MediaSession): Promise<vo
   session.isHydrated = true
 }
 
-onDeleted('attachment', ids => sessions.forEach(({ session }) => forgetDeletedAttachments(session, ids)))
+/** Brings a stored session back, once while the page lives: from then on what is in memory is newer. */
+export function hydrateMediaStudioState(session: MediaSession): Promise<void> {
+  const kept = find(session.splitId)
+  return kept.hydration ??= hydrate(session).finally(() => kept.hydration = undefined)
+}
+
+onDeleted('attachment', ids => sessions.forEach(({ session }) => forgetOutputs(session, ids)))
 
 function drop(isGone: (session: MediaSession) => boolean): void {
   for (const [splitId, { session, end }] of sessions) {

@@ -4,7 +4,7 @@ import { HEAD_LENGTH, sniffMimeType } from '#ui/context/reading/fileKind.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { mediaTypeOf } from '#ui/data/files/mediaTypeOf.ts'
-import { fetchOutside, insist } from './videoJob.ts'
+import { fetchOutside, insist, untilRead } from './videoJob.ts'
 
 /** Some services answer with the place of the file first. */
 const MAX_DETOURS = 2
@@ -27,7 +27,7 @@ async function download(address: string, { access, signal }: DownloadOptions, de
   const response = await fetchOutside(address, { headers: headersFor(address, access), signal })
   if (!response.ok)
     throw new APICallError({ message: t('mediaStudio.errors.download', { status: response.status }), url: address, requestBodyValues: {}, statusCode: response.status })
-  const body = await response.blob()
+  const body = await untilRead(response.blob())
   const declared = response.headers.get('content-type')?.split(';')[0] ?? ''
   if (/json|^text\//.test(declared) && detours < MAX_DETOURS) {
     const next = findAddress(tryParseJson(await body.text()))

@@ -6,6 +6,9 @@ import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { downloadVideo } from './downloadVideo.ts'
 import { insist, orderVideo, requestJson, untilMade } from './videoJob.ts'
 
+/** Whoever stops may be about to leave the page, and a job that nobody cancels is paid for. */
+const LONGEST_CANCEL_MS = 2000
+
 interface QueuedJob { status_url: string, response_url: string, cancel_url: string }
 
 /** A queue of jobs. One that nobody wants any more has to be cancelled there, or it goes on and costs. */
@@ -18,13 +21,14 @@ export const makeQueueVideo: MakeVideo = async ({ model: { id, name }, prompt, p
     return requestJson(new URL(address, baseURL).href, { headers, ...request })
   }
   const cancel = ({ cancel_url: address }: QueuedJob) => ask(address, { method: 'PUT' }).catch(error => logError('A queued video could not be cancelled', error))
+  const untilCancelled = (ordered: Promise<QueuedJob>) => Promise.race([ordered.then(cancel, () => {}), new Promise(resolve => setTimeout(resolve, LONGEST_CANCEL_MS))])
 
   const body = { ...options, prompt, ...start && { image_url: start }, ...end && { end_image_url: end }, ...references.length > 0 && { image_urls: references } }
   // Not cut off by a stop: without the answer nobody could cancel the job.
   const ordering = orderVideo(() => ask(`${baseURL}/${id}`, { method: 'POST', body }) as unknown as Promise<QueuedJob>, { vendor: 'fal', model: name, signal })
-  const job = await untilAborted(ordering, signal).catch((error) => {
+  const job = await untilAborted(ordering, signal).catch(async (error) => {
     if (signal.aborted)
-      void ordering.then(cancel, () => {})
+      await untilCancelled(ordering)
     throw error
   })
   if (!job.status_url || !job.response_url)
@@ -40,7 +44,7 @@ export const makeQueueVideo: MakeVideo = async ({ model: { id, name }, prompt, p
   }
   catch (error) {
     if (signal.aborted)
-      void cancel(job)
+      await untilCancelled(ordering)
     throw error
   }
   const { video } = await insist(() => ask(job.response_url, { signal }), signal)

@@ -39,17 +39,35 @@ export interface PicturePlan extends Partial<Record<FrameRole, string>> {
   leftOut: string[]
 }
 
-/** What becomes of the pictures of the context. Roles that the user has given hold; few pictures become frames by themselves. */
-export function planPictures(ids: readonly string[], roles: Partial<Record<string, FrameRole>>, { frames, references }: VideoAbilities): PicturePlan {
+type Roles = Partial<Record<string, FrameRole>>
+
+/** Few pictures become frames by themselves. Of many only those that the user has chosen do, as long as the model can use them in another way. */
+const becomeFrames = (count: number, { frames, references }: VideoAbilities) => count <= frames.length || references === 0
+
+/** What becomes of the pictures of the context. */
+export function planPictures(ids: readonly string[], roles: Roles, abilities: VideoAbilities): PicturePlan {
+  const { frames, references } = abilities
   const plan: PicturePlan = { references: [], leftOut: [] }
   for (const role of frames)
     plan[role] = ids.find(id => roles[id] === role)
   const free = ids.filter(id => id !== plan.start && id !== plan.end)
-  const hasFrame = plan.start !== undefined || plan.end !== undefined
-  if (!hasFrame && references > 0 && ids.length > frames.length)
-    return { references: free.slice(0, references), leftOut: free.slice(references) }
-  for (const role of frames)
-    plan[role] ??= free.shift()
+  if (becomeFrames(ids.length, abilities))
+    frames.forEach(role => plan[role] ??= free.shift())
+  const isWithFrames = plan.start !== undefined || plan.end !== undefined
+  plan.references = isWithFrames ? [] : free.splice(0, references)
   plan.leftOut = free
   return plan
+}
+
+/** The roles after a press on a picture: it takes a free frame, then the other one, whose picture changes with it, and in the end all are references again. */
+export function nextRoles(id: string, ids: readonly string[], roles: Roles, abilities: VideoAbilities): Roles {
+  const { frames } = abilities
+  const { start, end } = planPictures(ids, roles, abilities)
+  const holders = { start, end }
+  const now = frames.find(role => holders[role] === id)
+  if (now && now === frames.at(-1) && !becomeFrames(ids.length, abilities))
+    return {}
+  const next = now ? frames[(frames.indexOf(now) + 1) % frames.length]! : frames.find(role => !holders[role]) ?? frames[0]!
+  const changed = { ...holders, [next]: id, ...now && { [now]: holders[next] } }
+  return Object.fromEntries(frames.flatMap(role => changed[role] ? [[changed[role], role]] : []))
 }

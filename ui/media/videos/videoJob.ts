@@ -16,7 +16,9 @@ const pause = (ms: number, signal: AbortSignal) => untilAborted(new Promise<void
 
 const waitOf = (error: unknown) => APICallError.isInstance(error) ? secondsToWait(error.responseHeaders?.['retry-after']) : undefined
 const isBusy = (error: unknown) => APICallError.isInstance(error) && error.statusCode === 429
-const isPassing = (error: unknown) => isBusy(error) || error instanceof TypeError || (APICallError.isInstance(error) && (error.statusCode ?? 500) >= 500)
+/** Also an answer that began well and broke off. */
+const hasFailedByItself = ({ statusCode = 500 }: APICallError) => statusCode >= 500 || statusCode < 300
+const isPassing = (error: unknown) => isBusy(error) || error instanceof TypeError || (APICallError.isInstance(error) && hasFailedByItself(error))
 
 /** Asks for a video. Only a service that was too busy to take the request is asked again: all else may cost a second time. */
 export async function orderVideo<T>(create: () => Promise<T>, { vendor, model, signal }: { vendor: string, model: string, signal: AbortSignal }): Promise<T> {
@@ -57,7 +59,7 @@ export async function untilMade<T>(look: () => Promise<T | undefined>, { model, 
   throw new Error(t('mediaStudio.errors.timedOut', { model }))
 }
 
-const FETCH_ATTEMPTS = 5
+const FETCH_ATTEMPTS = 20
 
 /** For what only fetches what is paid for already. */
 export async function insist<T>(work: () => Promise<T>, signal: AbortSignal): Promise<T> {
@@ -68,7 +70,7 @@ export async function insist<T>(work: () => Promise<T>, signal: AbortSignal): Pr
     catch (error) {
       if (signal.aborted || !isPassing(error) || attempt === FETCH_ATTEMPTS)
         throw error
-      await pause(videoTimes.firstPause * attempt, signal)
+      await pause(Math.min(videoTimes.firstPause * attempt, videoTimes.longestPause), signal)
     }
   }
 }
@@ -76,12 +78,17 @@ export async function insist<T>(work: () => Promise<T>, signal: AbortSignal): Pr
 /** The page's own fetch hides how long a busy service wants to be left alone. */
 export const fetchOutside: typeof fetch = (...request) => (getDesktopFetch() ?? fetch)(...request)
 
+/** The body of an answer. One that breaks off fails like a server that is not there, whoever fetches. */
+export const untilRead = <T>(body: Promise<T>): Promise<T> => body.catch((cause: unknown) => {
+  throw new TypeError('The answer broke off', { cause })
+})
+
 interface JsonRequest { method?: string, headers: Record<string, string>, body?: object, signal?: AbortSignal }
 
 /** A request to a service that the client library does not know. Refusals are thrown in the form that its own have. */
 export async function requestJson(address: string, { method = 'GET', headers, body, signal }: JsonRequest): Promise<Record<string, any>> {
   const response = await fetchOutside(address, { method, headers: { ...headers, ...body && { 'Content-Type': 'application/json' } }, body: body && JSON.stringify(body), signal })
-  const responseBody = await response.text()
+  const responseBody = await untilRead(response.text())
   if (!response.ok)
     throw new APICallError({ message: response.statusText || String(response.status), url: address, requestBodyValues: {}, statusCode: response.status, responseHeaders: Object.fromEntries(response.headers), responseBody })
   return (tryParseJson(responseBody) ?? {}) as Record<string, any>

@@ -8,7 +8,7 @@ import { startVideoQueue } from '#test/world/videoQueue.ts'
 import { startXai } from '#test/world/xai.ts'
 import { createVendorProvider } from '#ui/models/providers/vendorProviders.ts'
 import { generateVideos } from './generateVideos.ts'
-import { planPictures, videoAbilities } from './videoAbilities.ts'
+import { nextRoles, planPictures, videoAbilities } from './videoAbilities.ts'
 import { videoTimes } from './videoJob.ts'
 
 const picture = { id: 'a', dataUrl: 'data:image/png;base64,iVBORw0KGgo=' }
@@ -105,7 +105,16 @@ describe('videos', () => {
 it.each([
   ['frames by themselves, as long as there are few', ['a', 'b'], {}, { start: 'a', end: 'b', references: [], leftOut: [] }],
   ['references when there are more', ['a', 'b', 'c'], {}, { references: ['a', 'b', 'c'], leftOut: [] }],
-  ['a frame that the user has chosen, and then no references', ['a', 'b', 'c'], { b: 'end' as const }, { start: 'a', end: 'b', references: [], leftOut: ['c'] }],
+  ['a frame that the user has chosen, and then no references', ['a', 'b', 'c'], { b: 'end' as const }, { end: 'b', references: [], leftOut: ['a', 'c'] }],
 ])('pictures become %s', (_, ids, roles, plan) => {
   expect(planPictures(ids, roles, videoAbilities('xai', { id: 'grok-imagine-video-1.5', metadata: { label: '' } })!)).toEqual(plan)
+})
+
+it.each([
+  ['two change places', ['a', 'b'], ['a', 'a'], [{ b: 'start', a: 'end' }, { a: 'start', b: 'end' }]],
+  ['of three each press chooses one, until all are references again', ['a', 'b', 'c'], ['a', 'b', 'b'], [{ a: 'start' }, { a: 'start', b: 'end' }, {}]],
+])('frames are chosen by presses: %s', (_, ids, presses, expected) => {
+  const abilities = videoAbilities('xai', { id: 'grok-imagine-video-1.5', metadata: { label: '' } })!
+  let roles = {}
+  expect(presses.map(id => roles = nextRoles(id, ids, roles, abilities))).toEqual(expected)
 })

@@ -15,6 +15,7 @@ import { buildCallParams, findRegistryModel, mergeModelParams } from './buildCal
 import { toClientSettings } from './clientSettings.ts'
 import { ignoreUnknownPiecesMiddleware } from './ignoreUnknownPieces.ts'
 import { joinFastDeltasMiddleware } from './joinFastDeltas.ts'
+import { normalizeModelParams } from './modelParams.ts'
 import { modelServerMiddleware } from './modelServer.ts'
 import { refuseLongWaitsMiddleware } from './refuseLongWaits.ts'
 import { toolPicturesMiddleware } from './toolPictures.ts'
@@ -63,9 +64,13 @@ export interface ModelCallRequest {
 }
 
 /** Finds the model and brings everything into the form that the client library and the vendor expect. */
-export async function prepareModelCall({ messages, modelInfo, tools = {}, stepLimit = DEFAULT_STEP_LIMIT, isContinued = false }: ModelCallRequest): Promise<PreparedModelCall> {
+export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}, stepLimit = DEFAULT_STEP_LIMIT, isContinued = false }: ModelCallRequest): Promise<PreparedModelCall> {
+  const findModel = useLanguageModelsRegistryStore().findCoreLanguageModel(chosen)
+  const { languageModelProvider: provider } = findModel()
+  const server = provider && await localEngines()?.findModelServer(provider)
+  const modelInfo = { ...chosen, modelParams: { ...normalizeModelParams(server?.modelParams?.()), ...normalizeModelParams(chosen.modelParams) } }
   const modelParams = mergeModelParams(modelInfo)
-  const { coreLanguageModel, languageModelProvider: provider } = useLanguageModelsRegistryStore().findCoreLanguageModel(modelInfo)(modelParams)
+  const { coreLanguageModel } = findModel(modelParams)
   if (!coreLanguageModel || !provider)
     throw new Error(t('modelCall.modelNotFound'))
   const vendorId = provider.metadata.providerId
@@ -81,7 +86,6 @@ export async function prepareModelCall({ messages, modelInfo, tools = {}, stepLi
     providerId: vendorId,
   })
   const { purpose, label = nameOfModelFile(modelInfo.id) } = findRegistryModel(provider, modelInfo.id)?.metadata ?? {}
-  const server = await localEngines()?.findModelServer(provider)
   const middleware = [
     joinFastDeltasMiddleware,
     ignoreUnknownPiecesMiddleware,

@@ -215,6 +215,11 @@ describe('an engine of this machine', () => {
     expect(server.requests.length).toBeLessThan(2)
   })
 
+  it('may have parameters for all of its models', async () => {
+    await chat((_, response) => sendJson(response, loadFailure, 500), { modelParams: () => ({ temperature: 0.5, max_tokens: 9 }) })
+    expect(server.requests[0]!.body).toMatchObject({ temperature: 0.5, max_tokens: 9 })
+  })
+
   it('is waited for while it starts', async () => {
     const events: string[] = []
     const answer: Answer = (_, response) => {

@@ -40,6 +40,8 @@ export interface ModelServer {
   untilSettled: () => Promise<boolean>
   /** Asked anew. One that is too busy to answer runs as well. */
   isRunning: () => Promise<boolean>
+  /** For all its models, where a conversation has none of its own. */
+  modelParams?: () => Record<string, unknown> | undefined
 }
 
 /** What the local engines tell about their models, and do for other rooms. */

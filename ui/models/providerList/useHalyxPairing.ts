@@ -1,5 +1,5 @@
+import type { HalyxFailure } from '#shared/channels/pairing.ts'
 import { onScopeDispose, ref } from 'vue'
-import { HALYX_DEFAULT_BASE_URL } from '#shared/channels/pairing.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -21,7 +21,7 @@ const failures: [pattern: RegExp, text: string][] = [
   [/denied|rejected_by_user/i, 'denied'],
   [/expired|timeout/i, 'expired'],
   [/too_?many|429/i, 'tooManyRequests'],
-  [/not_?running|unreachable|refused|network/i, 'notRunning'],
+  [/not_?running|unreachable|refused|network|halyx_unavailable|halyx_not_found/i, 'notRunning'],
   [/unauthori[sz]ed|authentication|401/i, 'authentication'],
   [/forbidden|403/i, 'forbidden'],
   [/secure_?storage|storage/i, 'secureStorage'],
@@ -29,7 +29,7 @@ const failures: [pattern: RegExp, text: string][] = [
 ]
 
 export function describeHalyxFailure(error: unknown): string {
-  const { code = '', status = '' } = error as { code?: string, status?: number | string }
+  const { code = '', status = '' } = error as Partial<HalyxFailure>
   const kind = failures.find(([pattern]) => pattern.test(`${code} ${status}`))?.[1] ?? 'generic'
   return t(`${TEXTS}.errors.${kind}`)
 }
@@ -50,14 +50,7 @@ export function useHalyxPairing() {
   async function detect(): Promise<void> {
     if (!isRunningAsApp || !globalThis.desktopApi?.halyx)
       return
-    try {
-      await globalThis.desktopApi.halyx.detect(HALYX_DEFAULT_BASE_URL)
-      isRunning.value = true
-    }
-    catch (error) {
-      // An answer of the pairing service has a code; without one the service itself is missing.
-      isRunning.value = (error as { code?: string }).code ? false : undefined
-    }
+    isRunning.value = await globalThis.desktopApi.halyx.detect().then(() => true, () => false)
   }
 
   function fail(message: string): void {
@@ -91,6 +84,8 @@ export function useHalyxPairing() {
           onPairingStarted(request) {
             sessionId = request.sessionId
             state.value = { step: 'waiting', code: request.code }
+            if (isGone)
+              cancel()
           },
           onPairingApproved() {
             sessionId = undefined
@@ -108,6 +103,11 @@ export function useHalyxPairing() {
         toast.add({ severity: 'success', summary: t(`${TEXTS}.connected`), detail: t(`${TEXTS}.connectedText`), life: 4000 })
     }
     catch (error) {
+      if ((error as Partial<HalyxFailure>).code === 'HALYX_PAIRING_CANCELLED') {
+        sessionId = undefined
+        state.value = { step: 'idle' }
+        return
+      }
       logError('Failed to connect Vorn Halyx', error)
       if (isGone)
         return
@@ -117,12 +117,16 @@ export function useHalyxPairing() {
     }
   }
 
+  function cancel(): void {
+    if (sessionId)
+      void globalThis.desktopApi?.halyx.cancelPairing(sessionId).catch(error => logError('The pairing request could not be cancelled', error))
+  }
+
   // Nobody is left who could compare the code.
   onScopeDispose(() => {
     isGone = true
-    if (sessionId)
-      void globalThis.desktopApi?.halyx.cancelPairing(sessionId).catch(error => logError('The pairing request could not be cancelled', error))
+    cancel()
   })
 
-  return { state, isRunning, detect, connect }
+  return { state, isRunning, detect, connect, cancel }
 }

@@ -113,13 +113,24 @@ async function ollama(connection: Connection): Promise<VendorProvider> {
   }))
 }
 
+/** The adapter takes a deployment with a name of its own for an old model, which had to be told that its pictures should come as bytes. Those of today refuse that. */
+function withoutPictureFormat(fetchFn: typeof fetch): typeof fetch {
+  return (input, init) => {
+    const isForPictures = typeof init?.body === 'string' && /\/images\/generations(?:\?|$)/.test(input instanceof Request ? input.url : String(input))
+    if (!isForPictures)
+      return fetchFn(input, init)
+    const { response_format, ...body } = JSON.parse(init.body as string)
+    return fetchFn(input, { ...init, body: JSON.stringify(body) })
+  }
+}
+
 async function azure({ baseURL, apiKey, headers, fetch, extras }: Connection): Promise<VendorProvider> {
   const { createAzure } = await import('@ai-sdk/azure')
   const apiVersion = textOf(extras.apiVersion)
   const address = textOf(extras.baseURL) ?? baseURL
   // The vendor's own pages show the address without its path.
   const isBare = /^https:\/\/[^/]+\.azure\.com\/?$/i.test(address ?? '')
-  const settings = { baseURL: isBare ? withPath(address!, '/openai') : address, resourceName: textOf(extras.resourceName), apiKey, headers, fetch }
+  const settings = { baseURL: isBare ? withPath(address!, '/openai') : address, resourceName: textOf(extras.resourceName), apiKey, headers, fetch: withoutPictureFormat(fetch) }
   // Dated versions know models only as deployments, and the responses interface has none of them.
   const isDated = /^\d{4}-/.test(apiVersion ?? '')
   const chat = createAzure({ ...settings, apiVersion, useDeploymentBasedUrls: isDated })

@@ -1,6 +1,5 @@
 import type { PairingGrant, PairingStart } from '#shared/channels/pairing.ts'
 import type { NewProviderRecord, ProviderRecord } from '../records/providerRecord.ts'
-import { HALYX_DEFAULT_BASE_URL } from '#shared/channels/pairing.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
@@ -70,7 +69,7 @@ export async function pairWithHalyx({ workspaceId, workspaceName, isWorkspaceCur
 
   try {
     assertMutationAllowed()
-    openRequest = await halyx.createPairingRequest({ baseUrl: HALYX_DEFAULT_BASE_URL, workspaceName })
+    openRequest = await halyx.createPairingRequest({ workspaceName })
     assertMutationAllowed()
     callbacks?.onPairingStarted?.(openRequest)
     grant = await halyx.finishPairing(openRequest.sessionId)

@@ -45,7 +45,7 @@ export function useMessageEditing(node: () => MessageNode, splitId: string) {
   }, { immediate: true })
 
   // A reply that goes on takes the correction along.
-  watch(() => node().extras?.isStreaming, isStreaming => isStreaming && edit.contentEditMode.value === 'markdown' && edit.handleExitContentEditMode())
+  watch(() => node().extras?.isStreaming, isStreaming => isStreaming && edit.contentEditMode.value && !edit.isEditingAsBranch.value && edit.handleExitContentEditMode())
 
   return {
     ...edit,

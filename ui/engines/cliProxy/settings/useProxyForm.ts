@@ -22,7 +22,7 @@ export function useProxyForm() {
       return
     // A number that was emptied stays as it was.
     const given = Object.entries(edited.fields.value).filter(([, value]) => typeof value === 'number' || typeof value === 'boolean')
-    if (await edited.save(async () => (await proxy.updateConfigs(Object.fromEntries(given))).isOk))
+    if ((await edited.save(() => proxy.updateConfigs(Object.fromEntries(given)))).isOk)
       tellDone(t('settings.zivuCliProxy.configs.updated'))
     else
       tellError(t('settings.zivuCliProxy.configs.failed'), 4000)

@@ -33,11 +33,11 @@ export function useLocalImportTarget(): ImportTarget {
       })
     },
 
-    async take(source, tell) {
+    async take(source, tell, signal) {
       const able = enginesFor(source)
       const installed = able.filter(engine => engine.isInstalled())
       for (const engine of installed.length > 0 ? installed : able.slice(-1)) {
-        const imported = await importOf(engine, source)!((source as { path: string }).path, tell)
+        const imported = await importOf(engine, source)!((source as { path: string }).path, tell, signal)
         if (imported.isErr || imported.value)
           return imported
       }

@@ -5,6 +5,7 @@ import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { tellError, useAppToast } from '#ui/core/toast.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { useImportsStore } from './importsStore.ts'
 import { pickModel } from './pickModel.ts'
 
@@ -16,7 +17,7 @@ export interface ImportTarget {
   takesFolders: boolean
   /** Asks what there is to ask, and only then begins. */
   confirm?: (source: ModelSource, begin: () => unknown) => unknown
-  take: (source: ModelSource, tell: ImportTeller) => ReturnType<ModelImport>
+  take: (source: ModelSource, tell: ImportTeller, signal: AbortSignal) => ReturnType<ModelImport>
 }
 
 /** Takes over models that the user has already. */
@@ -30,10 +31,18 @@ export function useModelImport(target: () => ImportTarget, onImported: () => voi
     if (running.has(id))
       return
     const { name } = source
-    const tell: ImportTeller = progress => running.set(id, { name, ...progress })
-    tell({ step: text('importing') })
-    const imported = await runJob({ name: text('importing'), isQuiet: true }, () => take(source, tell))
+    const work = new AbortController()
+    const cancel = () => work.abort()
+    const imported = await Result.from(() => runJob({ name: text('importing'), isQuiet: true }, async (job) => {
+      const signal = AbortSignal.any([job.signal, work.signal])
+      const tell: ImportTeller = progress => signal.aborted || running.set(id, { name, cancel, ...progress })
+      tell({ step: text('importing') })
+      // A server that is silent ends nothing by itself.
+      return (await untilAborted(take(source, tell, signal), signal)).unwrap()
+    }))
     running.delete(id)
+    if (imported.isErr && imported.error.name === 'AbortError')
+      return
     const outcome = imported.unwrap(value => value, () => undefined)
     if (!outcome)
       return tellError(text('failed', { file: name, reason: imported.isErr ? imported.error.message : text('unusable') }), 8000)

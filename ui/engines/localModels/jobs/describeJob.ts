@@ -16,7 +16,8 @@ function timeLeft(seconds: number): string {
 function amountOf(done: number, total: number): string {
   const whole = formatByteSize(total)
   const part = formatByteSize(done)
-  return t(`${TEXTS}.amount`, { done: part.endsWith(whole.slice(-3)) ? part.slice(0, -3) : part, total: whole })
+  const [unit = ''] = /\s\S+$/.exec(whole) ?? []
+  return t(`${TEXTS}.amount`, { done: part.endsWith(unit) ? part.slice(0, part.length - unit.length) : part, total: whole })
 }
 
 /** One line on what is happening: amounts while bytes come, else the step. */

@@ -1,11 +1,12 @@
 import type { LlamaCppServiceInfo } from '#shared/engines/llamaCpp.ts'
 import type { NetworkConfigs } from '../NetworkFields.vue'
-import { computed, reactive, ref, watch } from 'vue'
+import { computed, reactive, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useLlamaCppServiceStore } from '../../llamaCpp/llamaCppServiceStore.ts'
+import { useEditedFields } from '../editedFields.ts'
 import { offerForm } from '../engineForm.ts'
 import { findWrongOrigin } from '../findWrongOrigin.ts'
 import { readVariables } from './readVariables.ts'
@@ -40,20 +41,10 @@ function withoutGaps(fields: Fields): Fields {
 /** The server's settings as they are being changed. */
 export function useLlamaCppForm() {
   const server = useLlamaCppServiceStore()
-  const fields = ref(fieldsOf(server.info))
-  /** What is stored, so that a change made elsewhere does not look like one made here. */
-  const stored = ref(fieldsOf(server.info))
+  const { fields, stored, hasChanges, discard, save: saveFields } = useEditedFields(() => fieldsOf(server.info))
   const isSaving = ref(false)
-
-  const hasChanges = computed(() => JSON.stringify(fields.value) !== JSON.stringify(stored.value))
   const variables = computed(() => readVariables(fields.value.advanced))
   const canSave = computed(() => variables.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins))
-
-  function discard(): void {
-    stored.value = fieldsOf(server.info)
-    fields.value = fieldsOf(server.info)
-  }
-  watch(() => server.info, () => hasChanges.value || discard())
 
   async function save(): Promise<void> {
     if (!hasChanges.value || isSaving.value || !canSave.value)
@@ -61,19 +52,18 @@ export function useLlamaCppForm() {
     isSaving.value = true
     const { advanced, keepAliveTimeout, ...configs } = withoutGaps(fields.value)
     const { advanced: storedText, keepAliveTimeout: storedTimeout, ...storedConfigs } = stored.value
-    const saved = await Result.from(async () => {
+    const saved = await saveFields(() => Result.from(async () => {
       if (keepAliveTimeout !== storedTimeout)
         (await server.updateModelConfigs({ keepAliveTimeout })).unwrap()
       if (advanced !== storedText || JSON.stringify(configs) !== JSON.stringify(storedConfigs))
         (await server.updateServiceConfigs({ ...configs, advancedServiceConfigs: variables.value })).unwrap()
-    })
+    }))
     isSaving.value = false
     const service = t('llamacppService')
     if (saved.isErr) {
       logError('The settings of LLaMA.cpp were not saved', saved.error)
       return tellError(t('sharedService.configs.failed', { service }), 8000)
     }
-    discard()
     tellDone(t('sharedService.configs.saved', { service }), 5000)
   }
 

@@ -19,7 +19,7 @@ export interface ContextExplorerLessonStep {
   scrollAnchor?: string
   side?: Side
   /** Anchors that stay bright, too. */
-  spotlights?: string[]
+  spotlights?: readonly string[]
   /** One cannot go on until it answers true. */
   guard?: (situation: LessonSituation) => boolean
 }
@@ -49,5 +49,6 @@ export const lessonLevels: Record<ContextExplorerLessonLevel, { icon: string, ic
 const ranks = Object.keys(lessonLevels)
 
 /** Easy ones first, then short ones. */
-export const compareLessons = (a: ContextExplorerLesson, b: ContextExplorerLesson): number =>
-  ranks.indexOf(a.level) - ranks.indexOf(b.level) || a.minutes - b.minutes || a.title.localeCompare(b.title)
+export function compareLessons(a: ContextExplorerLesson, b: ContextExplorerLesson): number {
+  return ranks.indexOf(a.level) - ranks.indexOf(b.level) || a.minutes - b.minutes || a.title.localeCompare(b.title)
+}

@@ -4,7 +4,8 @@ import { t } from '#ui/core/i18n/i18n.ts'
 
 type LessonEntry = Omit<ContextExplorerLesson, 'title' | 'description' | 'steps'> & { steps: (Omit<ContextExplorerLessonStep, 'title' | 'body'> & { key: string })[] }
 
-const countChips = (tokens: TokenChip[], type: ChipType) => tokens.filter(chip => chip.type === type && !chip.exiting).length
+/** Only those that have arrived: while a turn goes on, no other one can begin. */
+const countChips = (tokens: TokenChip[], type: ChipType) => tokens.filter(chip => chip.type === type && !chip.exiting && !chip.entering && !chip.placeholder).length
 const isEmptied: ContextExplorerLessonStep['guard'] = ({ tokens }) => tokens.length === 0
 
 /** Shows the button and, once there is something to see, the window. */

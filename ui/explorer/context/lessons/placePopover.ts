@@ -6,10 +6,10 @@ const OPPOSITE: Record<Side, Side> = { top: 'bottom', bottom: 'top', left: 'righ
 
 /** The list of a select opens below it and must not be covered. */
 function sidesInOrder(preferred: Side | undefined, isSelect: boolean): Side[] {
-  if (isSelect && (preferred ?? 'bottom') === 'bottom' || isSelect && preferred === 'top')
-    return ['top', 'right', 'left', 'bottom']
   if (preferred === 'left' || preferred === 'right')
     return [preferred, OPPOSITE[preferred], 'top', 'bottom']
+  if (isSelect)
+    return ['top', 'right', 'left', 'bottom']
   return preferred ? [preferred, OPPOSITE[preferred], 'right', 'left'] : ['bottom', 'top', 'right', 'left']
 }
 

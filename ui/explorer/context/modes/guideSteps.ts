@@ -12,8 +12,9 @@ export const GUIDE_STEPS: Record<GuidedMode, GuideStep[]> = {
 }
 
 /** A server must answer several people at once. */
-export const isEngineChosen = ({ mode, engineSelected }: ContextExplorerGuide, { engine }: ContextExplorerState): boolean =>
-  engineSelected && (mode !== 'serve' || EXPLORER_ENGINES[engine].supportsConcurrency)
+export function isEngineChosen({ mode, engineSelected }: ContextExplorerGuide, { engine }: ContextExplorerState): boolean {
+  return engineSelected && (mode !== 'serve' || EXPLORER_ENGINES[engine].supportsConcurrency)
+}
 
 export function canAdvance(step: GuideStep, guide: ContextExplorerGuide, state: ContextExplorerState): boolean {
   return step === 'model' ? state.model !== '' : isEngineChosen(guide, state)

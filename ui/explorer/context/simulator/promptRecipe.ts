@@ -11,13 +11,15 @@ export interface PromptRecipe {
   truncatePromptTokens: number
 }
 
-export const createPromptRecipe = (): PromptRecipe => ({
-  systemPrompt: t('contextExplorer.prompt.sampleSystemPrompt'),
-  userMessage: t('contextExplorer.prompt.sampleMessage'),
-  historyTokens: 0,
-  outputTokens: 512,
-  truncatePromptTokens: 0,
-})
+export function createPromptRecipe(): PromptRecipe {
+  return {
+    systemPrompt: t('contextExplorer.prompt.sampleSystemPrompt'),
+    userMessage: t('contextExplorer.prompt.sampleMessage'),
+    historyTokens: 0,
+    outputTokens: 512,
+    truncatePromptTokens: 0,
+  }
+}
 
 export interface RecipeTokens { system: number, history: number, user: number, output: number, truncatePrompt: number }
 

@@ -12,13 +12,13 @@ export interface VisualSlot {
 /** More would be too thin to see. */
 const MAX_SLOTS = 64
 
-/** The window in slots of equal width. In a large one, each stands for several chips and looks like the one in its middle. */
-export function toVisualSlots(chips: TokenChip[], chipLimit: number): VisualSlot[] {
+/** The window in slots of equal width. In a large one, each stands for several chips and looks like the one in its middle, or like one that is looked for. */
+export function toVisualSlots(chips: TokenChip[], chipLimit: number, highlight?: ChipType): VisualSlot[] {
   const length = Math.max(chips.length, chipLimit)
   const count = Math.min(length, MAX_SLOTS)
   return Array.from({ length: count }, (_, key) => {
     const own = chips.slice(Math.floor(key * length / count), Math.floor((key + 1) * length / count))
-    const chip = own[Math.floor(own.length / 2)]
+    const chip = own.find(({ type }) => type === highlight) ?? own[Math.floor(own.length / 2)]
     return {
       key,
       dominant: chip?.type ?? 'empty',

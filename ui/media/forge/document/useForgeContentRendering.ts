@@ -1,10 +1,9 @@
-import type { ForgeEditorAccess } from '../editor/forgeEditorAccess.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { ForgeEditorAccess } from '../editor/forgeEditorAccess.ts'
 import { useDebounceFn, useEventListener } from '@vueuse/core'
 import { inject, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import { editedContent } from '#ui/chat/messages/editing/editedContent.ts'
 import { editDraftKey } from '#ui/chat/messages/editing/useMessageContentEdit.ts'
-import { useRendererStore } from '#ui/chat/render/rendererStore.ts'
 import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { useDraft } from '#ui/core/drafts.ts'
@@ -13,7 +12,7 @@ import { logDebug } from '#ui/core/log/log.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
-import { markdownToDocument } from './documentHtml.ts'
+import { documentToMarkdown, markdownToDocument } from './documentHtml.ts'
 
 const TOAST_TIME = 3000
 const DRAFT_DELAY = 400
@@ -24,7 +23,6 @@ const LONGEST_DRAFT = 900_000
 /** A message as a document: what its editor begins with, what was changed, and the way back into the message. */
 export function useForgeContentRendering(node: () => MessageNode, { isBranch = false } = {}) {
   const toast = useAppToast()
-  const renderer = useRendererStore()
   const updateNode = inject(SPLIT_SERVICES.UPDATE_MESSAGE_NODE, undefined)
   const saveAssistantBranch = inject(SPLIT_SERVICES.SAVE_ASSISTANT_MESSAGE_AS_BRANCH, undefined)
 
@@ -34,27 +32,41 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
   const latestForgedHtml = shallowRef<string>()
   const isForgeContentDirty = ref(draft.value !== undefined)
   const isForgeContentBusy = ref(false)
+  const isOpening = ref(false)
+
+  /** Whoever writes is not interrupted by what becomes of the message elsewhere. */
+  const isHeld = () => isForgeContentDirty.value && latestForgedHtml.value !== undefined
 
   async function follow(): Promise<void> {
+    if (isHeld())
+      return
     const { forgeContent, content } = node()
-    const html = draft.value ?? forgeContent?.text ?? await markdownToDocument(stripSourceMarkersFromText(getMessageContentText(content)))
-    if (node().forgeContent === forgeContent && node().content === content && (!isForgeContentDirty.value || latestForgedHtml.value === undefined))
+    const show = (html: string, isWhole: boolean): void => {
+      if (isWhole)
+        isOpening.value = false
+      if (node().forgeContent !== forgeContent || node().content !== content || isHeld())
+        return
       latestForgedHtml.value = html
+      isOpening.value = !isWhole
+    }
+    const readMessage = () => markdownToDocument(stripSourceMarkersFromText(getMessageContentText(content)), html => latestForgedHtml.value === undefined && show(html, false))
+    show(draft.value ?? forgeContent?.text ?? await readMessage(), true)
   }
-  // Whoever writes is not interrupted by what becomes of the message elsewhere.
-  watch(() => [node().forgeContent, node().content], () => isForgeContentDirty.value && latestForgedHtml.value !== undefined || void follow(), { immediate: true })
+  watch(() => [node().forgeContent, node().content], follow, { immediate: true })
 
   function keepDraft(): void {
     if (isForgeContentDirty.value && editor.value)
       draft.value = editor.value.getHTMLContent()
   }
+  // A reply that goes on has taken it along.
+  watch(draft, text => text === undefined && (isForgeContentDirty.value = false), { flush: 'sync' })
   const keepDraftSoon = useDebounceFn(keepDraft, DRAFT_DELAY, { maxWait: LONGEST_WAIT })
   // Before the drafts themselves are written.
   useEventListener(window, 'pagehide', keepDraft, { capture: true })
 
   async function store(html: string): Promise<string | undefined> {
     const { id, content } = node()
-    const text = await renderer.renderHtmlAsMarkdown(html)
+    const text = await documentToMarkdown(html)
     const forgeContent = { text: html, type: 'forge' as const }
     if (!isBranch)
       return (await updateNode?.(id, { content: editedContent(content, text), forgeContent }))?.isOk ? id : undefined
@@ -117,10 +129,12 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
     latestForgedHtml,
     isForgeContentDirty,
     isForgeContentBusy,
+    isOpening,
     onChange(): void {
       isForgeContentDirty.value = true
       void keepDraftSoon()
     },
+    keepDraft,
     forgetChanges,
     handleSaveChangesSilently,
     handleSaveChangesAndToast,

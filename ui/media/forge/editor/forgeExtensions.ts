@@ -1,4 +1,5 @@
 import type { AnyExtension } from '@tiptap/core'
+import { Extension } from '@tiptap/core'
 import { Details, DetailsContent, DetailsSummary } from '@tiptap/extension-details'
 import { Placeholder } from '@tiptap/extensions'
 import { StarterKit } from '@tiptap/starter-kit'
@@ -7,42 +8,44 @@ import { forgeWriter } from '../rewrite/forgeWriter.ts'
 import { codeColours } from './codeColours.ts'
 import { formula, picture } from './inlineParts.ts'
 import { listItem } from './listItem.ts'
-import { rewriting } from './rewrittenRange.ts'
+import { rewrittenRangePlugin } from './rewrittenRange.ts'
 import { forgeSlashCommands } from './slashCommandsExtension.ts'
 import { tables } from './tables.ts'
 
 const PLACEHOLDERS: Record<string, string> = { detailsSummary: 'forge.placeholders.detailsSummary', paragraph: 'forge.placeholders.writeSomething' }
 
 /** All that a document can hold: what markdown can say, folded sections, and the writer. */
-export const forgeExtensions = (codeTheme: () => string): AnyExtension[] => [
-  StarterKit.configure({ listItem: false, link: { openOnClick: false, defaultProtocol: 'https' } }),
-  ...tables,
-  listItem,
-  formula,
-  picture,
-  forgeWriter,
-  Details.configure({
-    persist: true,
-    openWithoutDelay: true,
-    HTMLAttributes: { class: 'details' },
-    renderToggleButton: ({ element, isOpen }) => {
-      element.ariaLabel = t('forge.toggleDetails')
-      element.ariaExpanded = String(isOpen)
-    },
-  }),
-  DetailsSummary.configure({ HTMLAttributes: { class: 'details-summary' } }),
-  DetailsContent.configure({ HTMLAttributes: { class: 'details-content' } }),
-  rewriting,
-  forgeSlashCommands,
-  codeColours(codeTheme),
-  Placeholder.configure({
-    includeChildren: true,
-    placeholder({ editor, node, pos }) {
-      const parent = editor.state.doc.resolve(pos).parent.type.name
-      if (parent === 'detailsContent')
-        return t('forge.placeholders.detailsContent')
-      const text = parent === 'listItem' ? undefined : PLACEHOLDERS[node.type.name]
-      return text ? t(text) : ''
-    },
-  }),
-]
+export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
+  return [
+    StarterKit.configure({ listItem: false, link: { openOnClick: false, defaultProtocol: 'https' } }),
+    ...tables,
+    listItem,
+    formula,
+    picture,
+    forgeWriter,
+    Details.configure({
+      persist: true,
+      openWithoutDelay: true,
+      HTMLAttributes: { class: 'details' },
+      renderToggleButton: ({ element, isOpen }) => {
+        element.ariaLabel = t('forge.toggleDetails')
+        element.ariaExpanded = String(isOpen)
+      },
+    }),
+    DetailsSummary.configure({ HTMLAttributes: { class: 'details-summary' } }),
+    DetailsContent.configure({ HTMLAttributes: { class: 'details-content' } }),
+    Extension.create({ name: 'rewriting', addProseMirrorPlugins: () => [rewrittenRangePlugin()] }),
+    forgeSlashCommands,
+    codeColours(codeTheme),
+    Placeholder.configure({
+      includeChildren: true,
+      placeholder({ editor, node, pos }) {
+        const parent = editor.state.doc.resolve(pos).parent.type.name
+        if (parent === 'detailsContent')
+          return t('forge.placeholders.detailsContent')
+        const text = parent === 'listItem' ? undefined : PLACEHOLDERS[node.type.name]
+        return text ? t(text) : ''
+      },
+    }),
+  ]
+}

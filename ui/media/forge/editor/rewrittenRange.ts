@@ -1,5 +1,4 @@
 import type { EditorState, Transaction } from '@tiptap/pm/state'
-import { Extension } from '@tiptap/core'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 
@@ -13,12 +12,14 @@ export interface RewrittenRange {
 const key = new PluginKey<RewrittenRange | null>('rewrittenRange')
 
 export const rewrittenRange = (state: EditorState): RewrittenRange | null => key.getState(state) ?? null
-export const setRewrittenRange = (tr: Transaction, range: Pick<RewrittenRange, 'from' | 'to'> | null): Transaction => tr.setMeta(key, range && { ...range, isChanged: false })
+
+export function setRewrittenRange(tr: Transaction, range: Pick<RewrittenRange, 'from' | 'to'> | null): Transaction {
+  return tr.setMeta(key, range && { from: range.from, to: range.to, isChanged: false })
+}
 
 /** The text that a model is rewriting: marked, and found again however the rest of the document changes. */
-export const rewriting = Extension.create({
-  name: 'rewriting',
-  addProseMirrorPlugins: () => [new Plugin<RewrittenRange | null>({
+export function rewrittenRangePlugin() {
+  return new Plugin<RewrittenRange | null>({
     key,
     state: {
       init: () => null,
@@ -39,5 +40,5 @@ export const rewriting = Extension.create({
         return range && DecorationSet.create(state.doc, [Decoration.inline(range.from, range.to, { class: 'animate-pulse bg-primary/15' })])
       },
     },
-  })],
-})
+  })
+}

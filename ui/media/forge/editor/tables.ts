@@ -3,21 +3,25 @@ import { addRowAfter, goToNextCell, tableEditing } from '@tiptap/pm/tables'
 
 const ROLES: Record<string, string> = { table: 'table', tableRow: 'row', tableHeader: 'header_cell', tableCell: 'cell' }
 
-const span = (name: 'colSpan' | 'rowSpan') => ({
-  default: 1,
-  parseHTML: (element: HTMLElement) => (element as HTMLTableCellElement)[name],
-  renderHTML: (attributes: Record<string, unknown>) => attributes[name.toLowerCase()] === 1 ? {} : { [name.toLowerCase()]: attributes[name.toLowerCase()] },
-})
+function span(name: 'colSpan' | 'rowSpan') {
+  return {
+    default: 1,
+    parseHTML: (element: HTMLElement) => (element as HTMLTableCellElement)[name],
+    renderHTML: (attributes: Record<string, unknown>) => attributes[name.toLowerCase()] === 1 ? {} : { [name.toLowerCase()]: attributes[name.toLowerCase()] },
+  }
+}
 
 /** One line of text, as markdown has it. */
-const cell = (name: string, tag: string) => Node.create({
-  name,
-  content: 'inline*',
-  isolating: true,
-  addAttributes: () => ({ colspan: span('colSpan'), rowspan: span('rowSpan'), colwidth: { default: null, rendered: false }, align: { default: null } }),
-  parseHTML: () => [{ tag }],
-  renderHTML: ({ HTMLAttributes }) => [tag, HTMLAttributes, 0],
-})
+function cell(name: string, tag: string) {
+  return Node.create({
+    name,
+    content: 'inline*',
+    isolating: true,
+    addAttributes: () => ({ colspan: span('colSpan'), rowspan: span('rowSpan'), colwidth: { default: null, rendered: false }, align: { default: null } }),
+    parseHTML: () => [{ tag }],
+    renderHTML: ({ HTMLAttributes }) => [tag, HTMLAttributes, 0],
+  })
+}
 
 export const tables = [
   Node.create({

@@ -1,0 +1,76 @@
+import type { PairingRequests } from '#shared/channels/pairing.ts'
+import type { DesktopArea } from '../shell/channelRegistry.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { SecureStore } from '../shell/secrets/secureStore.ts'
+import { HALYX_IPC_CHANNELS } from '#shared/channels/pairing.ts'
+import { handleAll } from '../shell/channelRegistry.ts'
+import { normalizeHalyxBaseUrl } from './halyxBaseUrl.ts'
+import { asHalyxIpcResult } from './halyxServiceError.ts'
+import { createHalyxTokens } from './halyxTokens.ts'
+
+interface PairingAreaOptions {
+  secrets: SecureStore
+  createLog: (scope: string) => DesktopLogger
+}
+
+type Handlers = { [C in keyof PairingRequests]?: (...args: Parameters<PairingRequests[C]>) => Promise<ReturnType<PairingRequests[C]>> }
+
+/** Pairing with the server product on this machine. */
+export function createPairingArea({ secrets, createLog }: PairingAreaOptions): DesktopArea {
+  const log = createLog('halyx')
+  const tokens = createHalyxTokens(secrets)
+
+  // Most days nobody pairs.
+  let loading: ReturnType<typeof load> | undefined
+  const services = () => loading ??= load()
+  async function load() {
+    const [{ createHalyxServer }, { createPairingSessions }] = await Promise.all([import('./halyxServer.ts'), import('./pairingSessions.ts')])
+    const server = createHalyxServer({ log })
+    return { server, sessions: createPairingSessions({ server, log }) }
+  }
+
+  function answer<T>(task: string, work: () => Promise<T>) {
+    return asHalyxIpcResult(async () => {
+      try {
+        return await work()
+      }
+      catch (error) {
+        log.warn('%s failed:', task, error)
+        throw error
+      }
+    })
+  }
+
+  const handlers: Handlers = {
+    [HALYX_IPC_CHANNELS.DETECT_RUNTIME]: baseUrl => asHalyxIpcResult(async () => (await services()).server.detect(normalizeHalyxBaseUrl(baseUrl))),
+    [HALYX_IPC_CHANNELS.FINISH_PAIRING]: sessionId => answer('Pairing', async () => (await services()).sessions.finish(sessionId)),
+    [HALYX_IPC_CHANNELS.CANCEL_PAIRING]: sessionId => answer('Cancelling', async () => (await services()).sessions.cancel(sessionId)),
+    [HALYX_IPC_CHANNELS.GET_ACCESS_TOKEN]: scope => answer('Reading the token', () => tokens.read(scope)),
+    [HALYX_IPC_CHANNELS.SET_ACCESS_TOKEN]: ({ token, ...scope }) => answer('Saving the token', () => tokens.save(scope, token)),
+    [HALYX_IPC_CHANNELS.CLEAR_ACCESS_TOKEN]: scope => answer('Forgetting the token', () => tokens.forget(scope)),
+    [HALYX_IPC_CHANNELS.REVOKE_ACCESS_TOKEN]: ({ token, baseUrl, ...scope }) => answer('Revocation', async () => {
+      const revoked = token?.trim() || await tokens.read(scope)
+      // Every workspace that is deleted asks, and most were never paired.
+      return revoked ? (await services()).server.revoke(normalizeHalyxBaseUrl(baseUrl), revoked) : { revoked: true, supported: true }
+    }),
+  }
+
+  return {
+    register(channels) {
+      handleAll(channels, handlers)
+      channels.handleFrom(HALYX_IPC_CHANNELS.CREATE_PAIRING_REQUEST, ({ gone }, options) => answer('Pairing request', async () => {
+        const { baseUrl, workspaceName } = typeof options === 'string' ? { baseUrl: options } : options
+        const { sessions } = await services()
+        const request = await sessions.begin({ baseUrl: normalizeHalyxBaseUrl(baseUrl), workspaceName })
+        // Without the page nobody would keep the token, and nobody could ever revoke it.
+        const cancel = () => sessions.cancel(request.sessionId)
+        if (gone.aborted)
+          cancel()
+        gone.addEventListener('abort', cancel, { once: true })
+        return request
+      }))
+    },
+    clearData: tokens.forgetAll,
+    stop: async () => (await loading)?.sessions.cancelAll(),
+  }
+}

@@ -1,0 +1,70 @@
+import type { Host } from '../host/host.ts'
+import type { DesktopArea, NotifyToWindow } from '../shell/channelRegistry.ts'
+import type { DeepLinks } from '../shell/deepLinks.ts'
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { SecureStore } from '../shell/secrets/secureStore.ts'
+import { hasAddress } from '#shared/addresses.ts'
+import { handleAll } from '../shell/channelRegistry.ts'
+
+interface SignInAreaOptions {
+  secrets: SecureStore
+  deepLinks: Pick<DeepLinks, 'onOpen'>
+  registerDeepLinks: Host['registerDeepLinks']
+  openLink: (address: string) => void
+  notifyToWindow: NotifyToWindow
+  createLog: (scope: string) => DesktopLogger
+}
+
+const CALLBACK_START = 'vorn://sso/callback?'
+
+/** The user's account at the maker's service. */
+export function createSignInArea({ secrets, deepLinks, registerDeepLinks, openLink, notifyToWindow, createLog }: SignInAreaOptions): DesktopArea {
+  const log = createLog('sso')
+  const isOffered = hasAddress('accountApi') && hasAddress('webApp')
+
+  let loading: ReturnType<typeof load> | undefined
+  const services = () => loading ??= load()
+  async function load() {
+    const [{ createAccountSession }, { createSignIn }] = await Promise.all([import('./accountSession.ts'), import('./signIn.ts')])
+    const session = createAccountSession(secrets)
+    return { session, signIn: createSignIn({ openLink, notifyToWindow, beginSession: session.begin, log }) }
+  }
+
+  // At each start, because the system keeps the command of the version that runs.
+  let registration: Promise<boolean> | undefined
+  const canSignIn = async () => isOffered && await (registration ??= registerDeepLinks('vorn').catch((error) => {
+    log.error('The browser cannot come back from a sign-in:', error)
+    return false
+  }))
+
+  async function signOut() {
+    const { session, signIn } = await services()
+    signIn.forget()
+    await session.end()
+    notifyToWindow('sso-status-changed', null)
+  }
+
+  return {
+    register: channels => handleAll(channels, {
+      'sso/canSignIn': canSignIn,
+      'sso/login': async function (payload) {
+        if (!await canSignIn())
+          throw new Error('The browser cannot come back to the program on this system.')
+        return (await services()).signIn.login(payload)
+      },
+      'sso/logout': signOut,
+      'sso/getUser': () => null,
+      'sso/getAccessToken': () => null,
+      'account:getSession': async () => isOffered ? (await services()).session.read() : undefined,
+    }),
+    async init() {
+      if (!await canSignIn())
+        return
+      deepLinks.onOpen((address) => {
+        if (address.startsWith(CALLBACK_START))
+          void services().then(({ signIn }) => signIn.finish(address))
+      })
+    },
+    clearData: signOut,
+  }
+}

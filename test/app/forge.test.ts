@@ -1,0 +1,111 @@
+import type { Page } from 'playwright-core'
+import { DatabaseSync } from 'node:sqlite'
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+const REPLY = `# Guide
+
+Wear **closed** shoes. See $a^2$.
+
+- Badge
+- Radio
+
+| Shift | Start |
+| --- | --: |
+| early | 8:30 |
+
+- [x] done
+- [ ] open
+
+\`\`\`js
+const a = 1
+\`\`\`
+
+![Boat](https://example.org/boat.png)`
+
+async function openForge(model: string) {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  const path = await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-ok', 'm-slow'])
+    addConversation({ id: 'guide', title: 'Guide', model, chats: { a: [{ id: 'a1', text: 'Write a guide' }, { id: 'a2', parent: 'a1', text: REPLY }] } })
+  })
+  const program = await startProgram({ home })
+  onTestFinished(program.quit)
+  await program.page.goto(`${new URL(program.page.url()).origin}/c/t/guide`)
+  const stored = () => {
+    const db = new DatabaseSync(path, { readOnly: true })
+    const { content } = db.prepare('SELECT content FROM conversationTextMessages WHERE id = ?').get('a2') as { content: string }
+    db.close()
+    return (JSON.parse(content) as { text: string }[])[0]!.text
+  }
+  return { ...program, provider, stored }
+}
+
+const documentOf = (page: Page) => page.getByRole('textbox', { name: 'Document', exact: true })
+
+async function rewriteWord(page: Page, word: string): Promise<void> {
+  await documentOf(page).getByText(word, { exact: true }).dblclick()
+  await page.getByRole('toolbar', { name: 'Selected text' }).getByRole('button', { name: 'Forge' }).click()
+  await page.getByRole('menuitem', { name: 'Simplify' }).click()
+}
+
+it('turns a chat into a canvas whose document is written by hand and by a model, and answered as it stands', async () => {
+  const { page, pageErrors, provider, stored } = await openForge('m-ok')
+  await page.getByRole('article').filter({ hasText: 'Write a guide' }).waitFor()
+  await page.getByRole('treeitem', { name: 'Guide' }).first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Convert to Forge Canvas' }).click()
+  const document = documentOf(page)
+  await document.waitFor()
+
+  await rewriteWord(page, 'closed')
+  await document.getByText('You said: Simplify the following').waitFor()
+  const question = (provider.requests.at(-1)!.body as { messages: { content: string }[] }).messages.at(-1)!.content
+  expect(question).toMatch(/^Simplify the following selected content .*\nSelected text:\n(\*\*)?closed(\*\*)?$/)
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await document.getByText('closed', { exact: true }).waitFor()
+
+  await document.getByText('Radio', { exact: true }).click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' on channel 4')
+  // What is not saved yet outlives the page.
+  await page.waitForTimeout(1000)
+  await page.reload()
+  await document.getByText('Radio on channel 4').waitFor()
+  await page.getByRole('textbox', { name: 'Message' }).fill('Shorter, please')
+  await page.keyboard.press('Enter')
+  await document.getByText('You said: Shorter, please').waitFor()
+  expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Radio on channel 4')
+  expect(stored().replaceAll(/^\* /gm, '- ')).toBe(REPLY.replace('Radio', 'Radio on channel 4').replace('| --- | --: |', '| ----- | ----: |').replace('| early | 8:30 |', '| early |  8:30 |'))
+  expect(pageErrors).toEqual([])
+})
+
+it('leaves the text to whoever writes while a model rewrites it, and as it was when that is stopped', async () => {
+  const { page, provider, stored } = await openForge('m-slow')
+  const reply = page.getByRole('article').filter({ hasText: 'Badge' })
+  await reply.hover()
+  await reply.getByRole('button', { name: 'Extra Actions' }).click()
+  await page.getByRole('menuitem', { name: 'Forge Content' }).click()
+  const document = documentOf(page)
+
+  await page.getByRole('button', { name: 'Forge', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Make Shorter' }).click()
+  await page.getByText('One word after').waitFor()
+  await page.getByRole('button', { name: 'Forging Content' }).click()
+  await document.getByText('Badge').waitFor()
+  await expect.poll(() => provider.requests.at(-1)!.wasCutOff).toBe(true)
+
+  await rewriteWord(page, 'closed')
+  await document.getByText('closed', { exact: true }).click()
+  await page.keyboard.type('-toe-')
+  await page.getByText('The text was changed meanwhile').last().waitFor()
+  expect(await document.getByRole('paragraph').first().textContent()).toContain('-toe-')
+  await page.getByRole('button', { name: 'Save Changes' }).click()
+  await document.waitFor({ state: 'detached' })
+  await page.getByRole('article').filter({ hasText: '-toe-' }).waitFor()
+  expect(stored()).toContain('-toe-')
+})

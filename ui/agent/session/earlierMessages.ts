@@ -1,0 +1,19 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { isHiddenMessage } from '#ui/chat/messages/useShownMessages.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { textOfMessage } from '#ui/data/branches/messageContent.ts'
+
+const MOST_CHARACTERS = 60_000
+const SPEAKERS: Record<string, string> = { [USER_ROLE]: 'User', [ASSISTANT_ROLE]: 'Agent' }
+
+/** What was said so far, for an agent that was not there. Of a long conversation the end. */
+export function tellEarlier(lineage: readonly MessageNode[]): string | undefined {
+  const said = lineage.flatMap((node) => {
+    const text = SPEAKERS[node.role] && !isHiddenMessage(node) ? textOfMessage(node).trim() : ''
+    return text ? [`${SPEAKERS[node.role]}: ${text}`] : []
+  }).join('\n\n')
+  if (!said)
+    return undefined
+  const end = said.slice(-MOST_CHARACTERS)
+  return `<earlier_conversation>\nThis was said before you joined:\n\n${end === said ? said : end.slice(end.indexOf('\n') + 1)}\n</earlier_conversation>`
+}

@@ -1,0 +1,47 @@
+import type { ForgeSlashCommand, ForgeSlashCommandGroup } from './slashCommands.ts'
+import { Extension } from '@tiptap/core'
+import { Suggestion } from '@tiptap/suggestion'
+import { VueRenderer } from '@tiptap/vue-3'
+import ForgeSlashCommandMenu from './ForgeSlashCommandMenu.vue'
+import { findSlashCommands } from './slashCommands.ts'
+
+/** Opens the menu of blocks for a line that begins with "/". */
+export const forgeSlashCommands = Extension.create({
+  name: 'forgeSlashCommands',
+  addProseMirrorPlugins() {
+    return [Suggestion<ForgeSlashCommandGroup, ForgeSlashCommand>({
+      editor: this.editor,
+      char: '/',
+      allowSpaces: true,
+      startOfLine: true,
+      allow({ state, range }) {
+        const { parent, depth } = state.doc.resolve(range.from)
+        return depth === 1 && parent.type.name === 'paragraph' && parent.textContent.startsWith('/') && !parent.textContent.endsWith('  ')
+      },
+      items: ({ query }) => findSlashCommands(query),
+      command({ editor, range, props }) {
+        editor.commands.deleteRange(range)
+        props.action(editor)
+        // What was inserted may have the focus by now.
+        if (props.name !== 'forgeWriter')
+          editor.commands.focus()
+      },
+      render() {
+        let menu: VueRenderer | undefined
+        let unmount: (() => void) | undefined
+        return {
+          onStart(props) {
+            menu = new VueRenderer(ForgeSlashCommandMenu, { props, editor: props.editor })
+            unmount = menu.element instanceof HTMLElement ? props.mount(menu.element) : undefined
+          },
+          onUpdate: props => menu?.updateProps(props),
+          onKeyDown: ({ event }) => event.isComposing ? false : (menu?.ref as { onKey: (event: KeyboardEvent) => boolean } | null)?.onKey(event) ?? false,
+          onExit() {
+            unmount?.()
+            menu?.destroy()
+          },
+        }
+      },
+    })]
+  },
+})
