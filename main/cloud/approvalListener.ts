@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import type { PairingGrant } from '#shared/channels/pairing.ts'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
-import { pairingDenial, pairingGrant } from './halyxRecords.ts'
+import { pairingCaller, pairingDenial, pairingGrant } from './halyxRecords.ts'
 import { HalyxServiceError } from './halyxServiceError.ts'
 
 const CALLBACK_PATH = '/halyx-pairing'
@@ -14,7 +14,7 @@ export const compactUuid = () => crypto.randomUUID().replaceAll('-', '')
 
 export type ApprovalListener = Awaited<ReturnType<typeof listenForApproval>>
 
-async function readBody(request: IncomingMessage): Promise<Record<string, unknown>> {
+async function readBody(request: IncomingMessage): Promise<unknown> {
   const pieces: Uint8Array[] = []
   let size = 0
   for await (const piece of request as AsyncIterable<Uint8Array>) {
@@ -23,7 +23,7 @@ async function readBody(request: IncomingMessage): Promise<Record<string, unknow
       throw new Error('Pairing callback was too large.')
     pieces.push(piece)
   }
-  return new Object(JSON.parse(Buffer.concat(pieces).toString()))
+  return JSON.parse(Buffer.concat(pieces).toString())
 }
 
 function readOutcome(body: unknown): PairingGrant | HalyxServiceError {
@@ -32,7 +32,10 @@ function readOutcome(body: unknown): PairingGrant | HalyxServiceError {
   return pairingGrant.safeParse(body).data ?? new HalyxServiceError('HALYX_INVALID_PAIRING_RESPONSE', 'Vorn Halyx did not return a valid approval.')
 }
 
-/** Waits on this machine for the one answer of the server, while the user compares the code there. Any program here may call, so only who knows `state` and the request is heard. */
+/**
+ * Waits on this machine for the one answer of the server, while the user compares the code there. Any
+ * program here may call, so only who knows `state` and the request is heard.
+ */
 export async function listenForApproval({ bodyLimitMs }: { bodyLimitMs: number }) {
   const state = compactUuid()
   const outcome = Promise.withResolvers<PairingGrant>()
@@ -55,10 +58,11 @@ export async function listenForApproval({ bodyLimitMs }: { bodyLimitMs: number }
     const end = (status: number) => response.writeHead(status, { connection: 'close' }).end()
     if (request.method !== 'POST' || request.url !== CALLBACK_PATH)
       return end(404)
-    const body = isSettled ? undefined : await readBody(request).catch(() => ({}) as Record<string, unknown>)
+    const body = isSettled ? undefined : await readBody(request).catch(() => undefined)
     if (isSettled)
       return end(410)
-    if (!requestId || body?.requestId !== requestId || body.state !== state)
+    const caller = pairingCaller.safeParse(body).data
+    if (!requestId || caller?.requestId !== requestId || caller.state !== state)
       return end(400)
     isSettled = true
     const result = readOutcome(body)

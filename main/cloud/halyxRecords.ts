@@ -32,6 +32,9 @@ function isBaseUrl(address: string): boolean {
   }
 }
 
+/** What proves that the server calls back. */
+export const pairingCaller = z.object({ requestId: z.string(), state: z.string() })
+
 /** What the server posts once the user has agreed. */
 export const pairingGrant = z.looseObject({
   object: z.literal('vorn.halyx.pairing_grant'),

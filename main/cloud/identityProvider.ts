@@ -21,7 +21,10 @@ export function createIdentityProviders() {
       const response = await outsideFetch(`${issuer}/.well-known/openid-configuration`, { signal: AbortSignal.timeout(TIME_LIMIT_MS) })
       if (!response.ok)
         throw new Error(`Failed to fetch discovery doc: ${response.statusText || response.status}`)
-      const { authorization_endpoint: loginPage } = providerDescription.parse(await response.json())
+      const { data } = providerDescription.safeParse(await response.json().catch(() => undefined))
+      if (!data)
+        throw new Error('The identity provider does not say where one signs in.')
+      const loginPage = data.authorization_endpoint
       known.set(issuer, { loginPage, expiresAt })
       return loginPage
     },

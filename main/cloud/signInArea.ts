@@ -1,3 +1,4 @@
+import type { SsoLoginPayload } from '#shared/channels/signIn.ts'
 import type { Host } from '../host/host.ts'
 import type { DesktopArea, NotifyToWindow } from '../shell/channelRegistry.ts'
 import type { DeepLinks } from '../shell/deepLinks.ts'
@@ -37,6 +38,12 @@ export function createSignInArea({ secrets, deepLinks, registerDeepLinks, openLi
     return false
   }))
 
+  async function login(payload: SsoLoginPayload): Promise<string> {
+    if (!await canSignIn())
+      throw new Error('The browser cannot come back to the program on this system.')
+    return (await services()).signIn.login(payload)
+  }
+
   async function signOut() {
     const { session, signIn } = await services()
     signIn.forget()
@@ -47,11 +54,7 @@ export function createSignInArea({ secrets, deepLinks, registerDeepLinks, openLi
   return {
     register: channels => handleAll(channels, {
       'sso/canSignIn': canSignIn,
-      'sso/login': async function (payload) {
-        if (!await canSignIn())
-          throw new Error('The browser cannot come back to the program on this system.')
-        return (await services()).signIn.login(payload)
-      },
+      'sso/login': login,
       'sso/logout': signOut,
       'sso/getUser': () => null,
       'sso/getAccessToken': () => null,

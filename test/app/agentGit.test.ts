@@ -50,6 +50,13 @@ it('shows what changes in the folder while an agent works there, and touches not
   await page.getByText('Grüße').waitFor()
   expect([git('branch', '--show-current'), git('status', '--porcelain')]).toEqual(['dev\n', ' M notes.txt\n'])
 
+  // The keyboard alone stages a run of changes.
+  put('more.txt', 'more\n')
+  await page.getByRole('complementary', { name: 'Workspace Git Diff' }).press('n')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent.trim())).toBe('Stage lines')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => git('diff', '--cached')).toContain('+first')
+
   await page.getByRole('checkbox', { name: 'Include unstaged' }).click()
   await page.getByRole('textbox', { name: 'Commit message' }).fill('Notes of the agent')
   await page.getByRole('button', { name: 'Commit', exact: true }).click()

@@ -28,7 +28,7 @@ const LESSONS: [title: string, steps: ((page: Page) => Promise<void>)[]][] = [
   ['Why it forgets your rules', [simulate, simulate, slide('cl-engine-param-num_ctx', 'PageUp'), reset, async (page) => {
     await simulate(page)
     // A press during a turn does nothing.
-    await expect.poll(() => page.getByText('OUT 4 chips').count()).toBe(1)
+    await page.getByText('OUT 4 chips').waitFor()
     await page.waitForTimeout(1000)
     await simulate(page)
   }]],

@@ -27,10 +27,11 @@ async function ask(page: Page, model: string, prompt: string, count = 1): Promis
   await box(page).waitFor()
   await page.locator('form').getByRole('button', { name: /^m-image/ }).click()
   await page.getByRole('option').filter({ has: page.getByText(model, { exact: true }) }).click()
+  await box(page).fill(prompt)
   const number = page.getByRole('spinbutton', { name: 'Images' })
   await number.fill(String(count))
-  await number.press('Tab')
-  await box(page).fill(prompt)
+  // Takes the number over and orders nothing.
+  await number.press('Enter')
   // Whoever is impatient pays only once.
   await box(page).press('Enter')
   await box(page).press('Enter')
@@ -50,6 +51,9 @@ it('makes pictures, works on from them, and says why one is missing', async () =
   expect(edits.map(({ path }) => path)).toEqual(['/v1/images/edits', '/v1/images/edits'])
   expect(edits[0]!.body).toContain('- Lighthouse cliff v2')
 
+  // A drawing does not get between the outputs of a run that goes on.
+  await ask(page, 'm-image-slow', 'Make the sky red')
+  await outputs(page).getByRole('button', { name: 'Sky red v1' }).click()
   await page.getByRole('button', { name: 'Annotate' }).first().click()
   const canvas = page.getByLabel('Picture to annotate')
   const { x, y } = (await canvas.boundingBox())!
@@ -58,7 +62,10 @@ it('makes pictures, works on from them, and says why one is missing', async () =
   await page.mouse.move(x + 200, y + 200, { steps: 5 })
   await page.mouse.up()
   await page.getByRole('button', { name: 'Save', exact: true }).click()
-  await outputs(page).getByRole('button', { name: 'Sky red v2' }).waitFor()
+  await outputs(page).getByRole('button', { name: 'Sky red v3' }).waitFor()
+  await page.getByRole('button', { name: 'Generate' }).waitFor()
+  expect(await outputs(page).getByRole('button', { name: /^(?:Lighthouse|Sky)/ }).count()).toBe(5)
+  expect(await outputs(page).getByRole('heading', { level: 3 }).allTextContents()).toEqual(['A lighthouse on a cliff', ...Array.from({ length: 3 }, () => 'Make the sky red')])
   expect(pageErrors.filter(text => !text.includes('400') && !text.includes('500'))).toEqual([])
 })
 

@@ -33,11 +33,13 @@ interface ProcessOptions {
   env?: Record<string, string>
   /** What the machine's Node runs. */
   script?: string
+  /** As the system passes an address that it opens. */
+  args?: string[]
 }
 
 /** Starts the built program as a person does on a machine without a display. */
-export function spawnProgram({ home, env, script = 'main/index.ts' }: ProcessOptions): ChildProcess {
-  return spawn(process.execPath, [script], {
+export function spawnProgram({ home, env, script = 'main/index.ts', args = [] }: ProcessOptions): ChildProcess {
+  return spawn(process.execPath, [script, ...args], {
     cwd: root,
     env: {
       ...process.env,

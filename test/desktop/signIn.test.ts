@@ -100,6 +100,7 @@ it('tells what the account service or the provider has against it', async () => 
   const state = new URL(await program.login()).searchParams.get('state')!
   expect(await program.comeBack(`vorn://sso/callback?${new URLSearchParams({ state, error: 'access_denied', code: 'x' })}`)).toEqual(failed('Auth callback error: access_denied'))
   await expect(program.login({ issuerUrl: service.address })).rejects.toThrow('Failed to fetch discovery doc: Not Found')
+  await expect(program.login({ issuerUrl: `${service.address}/elsewhere` })).rejects.toThrow('does not say where')
   expect(stored.size).toBe(0)
 })
 

@@ -13,6 +13,8 @@ export function startAccountService({ port }: { port?: number } = {}): Promise<S
     const { pathname, searchParams } = new URL(path, `http://${headers.host}`)
     if (pathname === '/oidc/.well-known/openid-configuration')
       return sendJson(response, { issuer: `http://${headers.host}/oidc`, authorization_endpoint: `http://${headers.host}/oidc/authorize?tenant=1` })
+    if (pathname === '/elsewhere/.well-known/openid-configuration')
+      return sendJson(response, { authorization_endpoint: 'file:///etc/passwd' })
     if (pathname === '/oidc/authorize') {
       const code = randomBytes(8).toString('hex')
       logins.set(code, searchParams)

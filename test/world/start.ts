@@ -1,3 +1,4 @@
+import { startAccountService } from './accountService.ts'
 import { startAnthropic } from './anthropic.ts'
 import { startBedrock } from './bedrock.ts'
 import { startGemini } from './gemini.ts'
@@ -44,6 +45,7 @@ const standIns = {
   'SearXNG (endpoint: address)': startSearchService('searXng', { port: 18100 }),
   'Ollama library (ZIDEZAREZI_ADDRESS_OLLAMA_LIBRARY)': startOllamaLibrary({ port: 18103 }),
   'Vorn Halyx, which agrees to every pairing after three seconds': startHalyx({ port: 47300, agreesAfterMs: 3000 }),
+  'Account service (ZIDEZAREZI_ADDRESS_ACCOUNT_API: address + /api) and identity provider (issuer: address + /oidc)': startAccountService({ port: 18107 }),
   'GitHub (ZIDEZAREZI_ADDRESS_GIT_HUB_API and …_GIT_HUB_FILES)': startGitHub({ port: 18102 }),
 }
 
