@@ -44,6 +44,13 @@ it('makes pictures, works on from them, and says why one is missing', async () =
   expect(pictureRequests().map(({ body }) => body)).toEqual([{ model: 'm-image', prompt: 'A lighthouse on a cliff', n: 2 }])
   await page.getByRole('treeitem', { name: 'Lighthouse cliff' }).first().waitFor()
 
+  await page.locator('figure > button').first().click()
+  await page.keyboard.press('F2')
+  await page.getByRole('textbox', { name: 'Name' }).fill('Beacon')
+  await page.keyboard.press('Enter')
+  // The one in front has its new name, and the session with it.
+  await page.getByRole('treeitem', { name: 'Beacon' }).first().waitFor()
+
   await ask(page, 'm-image-tired', 'Make the sky red', 3)
   await page.getByRole('alert').filter({ hasText: 'The model has run out of memory' }).waitFor()
   await outputs(page).getByRole('button', { name: 'Sky red v1' }).waitFor()
@@ -64,8 +71,8 @@ it('makes pictures, works on from them, and says why one is missing', async () =
   await page.getByRole('button', { name: 'Save', exact: true }).click()
   await outputs(page).getByRole('button', { name: 'Sky red v3' }).waitFor()
   await page.getByRole('button', { name: 'Generate' }).waitFor()
-  expect(await outputs(page).getByRole('button', { name: /^(?:Lighthouse|Sky)/ }).count()).toBe(5)
-  expect(await outputs(page).getByRole('heading', { level: 3 }).allTextContents()).toEqual(['A lighthouse on a cliff', ...Array.from({ length: 3 }, () => 'Make the sky red')])
+  expect(await outputs(page).getByRole('button', { name: /^(?:Beacon|Lighthouse|Sky)/ }).count()).toBe(5)
+  expect(await outputs(page).getByRole('heading', { level: 3 }).allTextContents()).toEqual(['A lighthouse on a cliff', ...Array.from({ length: 3 }).fill('Make the sky red')])
   expect(pageErrors.filter(text => !text.includes('400') && !text.includes('500'))).toEqual([])
 })
 

@@ -8,7 +8,7 @@ import { reactive } from 'vue'
 import { findLocalProvider } from './localAgentProviders.ts'
 import { requestAgents } from './requestAgents.ts'
 
-interface KeptOffer { configOptions: ACPConfigOption[], modes: ACPSessionMode[], commands: ACPAvailableCommand[] }
+interface KeptOffer { configOptions: ACPConfigOption[], modes: ACPSessionMode[], /** In which a session begins when none is chosen. */ firstModeId?: string | null, commands: ACPAvailableCommand[] }
 
 /** Some agents send half a megabyte of commands; the browser's storage is small. */
 const MOST_COMMANDS = 200
@@ -22,13 +22,14 @@ const answers = new Map<string, Promise<void>>()
 const shorten = (command: ACPAvailableCommand): ACPAvailableCommand => ({ ...command, ...command.description && { description: command.description.slice(0, LONGEST_DESCRIPTION) } })
 
 /** What an agent offers is shown before its next session begins. */
-export function keepOffer(agentId: string, { configOptions, modeState, availableCommands }: Omit<ACPSessionOffer, 'promptCapabilities'>): void {
+export function keepOffer(agentId: string, { configOptions, modeState, availableCommands }: Omit<ACPSessionOffer, 'promptCapabilities'>, firstModeId = offers.value[agentId]?.firstModeId): void {
   const kept = offers.value[agentId]
   offers.value = {
     ...offers.value,
     [agentId]: {
       configOptions,
       modes: modeState.availableModes,
+      firstModeId,
       // They often come a moment after the session.
       commands: availableCommands.length > 0 ? availableCommands.slice(0, MOST_COMMANDS).map(shorten) : kept?.commands ?? [],
     },
@@ -37,6 +38,7 @@ export function keepOffer(agentId: string, { configOptions, modeState, available
 
 export const configOptionsOf = (agentId: string): ACPConfigOption[] => offers.value[agentId]?.configOptions ?? []
 export const modesOf = (agentId: string): ACPSessionMode[] => offers.value[agentId]?.modes ?? []
+export const firstModeOf = (agentId: string): string | null => offers.value[agentId]?.firstModeId ?? null
 export const commandsOf = (agentId: string): ACPAvailableCommand[] => offers.value[agentId]?.commands ?? []
 export const offerErrorOf = (agentId: string): string | null => errors[agentId] ?? null
 export const isReadingOffer = (agentId: string): boolean => [...running.values()].includes(agentId)
@@ -44,7 +46,8 @@ export const isReadingOffer = (agentId: string): boolean => [...running.values()
 async function readOffer(key: string, agentId: string, workspacePath: string | undefined): Promise<void> {
   running.set(key, agentId)
   try {
-    keepOffer(agentId, await requestAgents('agents:readOffer', { agentId: agentId as ACPAgentId, ...workspacePath && { workspacePath }, ...findLocalProvider(agentId) }))
+    const offer = await requestAgents('agents:readOffer', { agentId: agentId as ACPAgentId, ...workspacePath && { workspacePath }, ...findLocalProvider(agentId) })
+    keepOffer(agentId, offer, offer.modeState.currentModeId)
     delete errors[agentId]
   }
   catch (error) {

@@ -22,7 +22,6 @@ describe('a request for a permission', () => {
   it.each([
     ['one of each kind', {}, [['Deny', 'ShiftEscape'], ['Allow Always', 'ModEnter'], ['Allow Once', 'Enter']]],
     ['two of a kind, told apart by their names', { options: [always, edits, once, no] }, [['Deny', 'ShiftEscape'], [always.name, 'ModEnter'], [edits.name, undefined], ['Allow Once', 'Enter']]],
-    ['the plan file', { toolCallId: 'plan-file', options: [once, no] }, [['No', 'ShiftEscape'], ['Yes', 'Enter']]],
   ])('offers its answers: %s', (_, changes, buttons) => {
     expect(permissionChoices(request(changes)).map(({ label, keys }) => [label, keys])).toEqual(buttons)
   })

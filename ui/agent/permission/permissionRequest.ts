@@ -4,8 +4,6 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { readToolArguments } from '../messages/toolArguments.ts'
 import { commandOf } from '../messages/toolCommand.ts'
 
-/** The request to read the agent's plan from a file. */
-const PLAN_FILE = 'plan-file'
 const isReason = (key: string) => /^(?:reason|justification)$/i.test(key)
 /** How the agent itself decides is nothing to read. */
 const isInternal = (key: string) => /decision/i.test(key) || /execpolicy/i.test(key.replace(/[_-]/g, ''))
@@ -33,12 +31,12 @@ const KINDS = {
 const ORDER = ['reject_once', 'allow_always', 'allow_once']
 
 /** The answers in the order of their buttons. Only the first of a kind has its keys; several of a kind are told apart by their own names. */
-export function permissionChoices({ toolCallId, options }: ACPPermissionRequest): PermissionChoice[] {
+export function permissionChoices({ options }: ACPPermissionRequest): PermissionChoice[] {
   const place = ({ kind }: ACPPermissionOption) => ORDER.includes(kind) ? ORDER.indexOf(kind) : ORDER.length
   return options.toSorted((a, b) => place(a) - place(b)).map((option) => {
     const known = KINDS[option.kind as keyof typeof KINDS]
     const ofKind = options.filter(({ kind }) => kind === option.kind)
-    const isNamed = !known || toolCallId === PLAN_FILE || ofKind.length > 1
+    const isNamed = !known || ofKind.length > 1
     return { option, label: isNamed ? option.name : t(`agentMode.permission.${known.label}`), keys: ofKind[0] === option ? known?.keys : undefined }
   })
 }

@@ -157,7 +157,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     startStage.value = 'sending_prompt'
     const attachments = copyRecord(selectableAttachments.filter(({ isSelected }) => isSelected))
     const earlier = session.isNew() ? tellEarlier(answeredId ? lineage.slice(0, -1) : lineage) : undefined
-    const request = await buildPromptRequest({ prompt, earlier, attachments, session: info, persona, isFirst: !session.hasReplies(info.id) || !hasHeardOfSkills(lineage, info), signal })
+    const request = await buildPromptRequest({ prompt, earlier, attachments, session: info, persona, isFirst: session.isNew() || !hasHeardOfSkills(lineage, info), signal })
     signal.throwIfAborted()
     const place: Place = { agentId: info.agentId, agentModeWorkspacePath: info.workspacePath, ...workspace.gitStamp && { agentModeGit: workspace.gitStamp } }
     messages.forgetRollback()

@@ -216,14 +216,13 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
     remember,
     openFor: (...args: Parameters<typeof openFor>) => inTurn(() => openFor(...args)),
     load: (id: string, start: CreateSessionRequest) => inTurn(() => load(id, start)),
-    /** The next prompt begins another one, which knows nothing of this. */
+    /** The next prompt begins another one. */
     forget: () => inTurn(forget),
     /** It was begun with choices that it cannot change: the next prompt loads it anew. */
     outdate: () => void (isOutdated = true),
     isNew: () => isNew,
     /** A prompt has told it. */
     noteTold: () => void (isNew = false),
-    hasReplies: (id: string) => lastReplies?.[id] !== undefined,
     /** A reply is being written in the session: from now on it knows of it. */
     async keepLastReply(id: string, replyId: string): Promise<void> {
       const { [id]: _, ...others } = lastReplies ?? {}

@@ -3,7 +3,7 @@ import type { AgentModeMembers, AgentModeRememberedSession } from './agentModeMe
 import { computed, shallowRef } from 'vue'
 import { ASK_MODE_ID, mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
-import { commandsOf, modesOf } from '../agents/agentOffers.ts'
+import { commandsOf, firstModeOf, modesOf } from '../agents/agentOffers.ts'
 import { AgentRequestError, requestAgents, toAgentError } from '../agents/requestAgents.ts'
 import { createAgentTurns } from './agentTurns.ts'
 import { createSessionImport } from './sessionImport.ts'
@@ -55,7 +55,7 @@ export const useAgentModeStore: (splitId: string) => AgentModeMembers = defineSc
     if (session.currentSession.value)
       return session.currentSession.value.modeState
     const availableModes = modesOf(agentId.value)
-    return { availableModes, currentModeId: setup.setup.value.modeId ?? mapToAgentMode(availableModes, ASK_MODE_ID) }
+    return { availableModes, currentModeId: setup.setup.value.modeId ?? firstModeOf(agentId.value) ?? mapToAgentMode(availableModes, ASK_MODE_ID) }
   })
 
   return {

@@ -395,12 +395,12 @@ it('tells a model that refuses tools in words what it could fetch about the user
   expect(split.leafNode).toMatchObject({ content: [{ text: 'You said: Hello' }], extras: { status: null } })
 })
 
-it('goes on with what its user is making of a reply', async () => {
+it.each([['markdown', 'I was told'], ['forge', '<p>I was told</p>']] as const)('goes on with what its user is making of a reply as %s', async (mode, draft) => {
   const { split } = await world.openNewChat()
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
-  const correction = useDraft(() => editDraftKey(split.leafNode!.id, 'markdown'))
-  correction.value = 'I was told'
+  const correction = useDraft(() => editDraftKey(split.leafNode!.id, mode))
+  correction.value = draft
   expect(await useEditedBranches(split).continueGeneration()).toBe(true)
   expect(world.chatRequests()[1].messages).toContainEqual({ role: 'assistant', content: 'I was told' })
   expect([textOf(split.leafNode!).startsWith('I was told'), correction.value]).toEqual([true, undefined])

@@ -79,9 +79,14 @@ export async function insist<T>(work: () => Promise<T>, signal: AbortSignal): Pr
 export const fetchOutside: typeof fetch = (...request) => (getDesktopFetch() ?? fetch)(...request)
 
 /** The body of an answer. One that breaks off fails like a server that is not there, whoever fetches. */
-export const untilRead = <T>(body: Promise<T>): Promise<T> => body.catch((cause: unknown) => {
-  throw new TypeError('The answer broke off', { cause })
-})
+export async function untilRead<T>(body: Promise<T>): Promise<T> {
+  try {
+    return await body
+  }
+  catch (cause) {
+    throw new TypeError('The answer broke off', { cause })
+  }
+}
 
 interface JsonRequest { method?: string, headers: Record<string, string>, body?: object, signal?: AbortSignal }
 

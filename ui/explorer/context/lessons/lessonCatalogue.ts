@@ -4,12 +4,14 @@ import { t } from '#ui/core/i18n/i18n.ts'
 
 type LessonEntry = Omit<ContextExplorerLesson, 'title' | 'description' | 'steps'> & { steps: (Omit<ContextExplorerLessonStep, 'title' | 'body'> & { key: string })[] }
 
-/** Only those that have arrived: while a turn goes on, no other one can begin. */
-const countChips = (tokens: TokenChip[], type: ChipType) => tokens.filter(chip => chip.type === type && !chip.exiting && !chip.entering && !chip.placeholder).length
+const hasArrived = ({ exiting, entering, placeholder }: TokenChip) => !exiting && !entering && !placeholder
+const countChips = (tokens: TokenChip[], type: ChipType) => tokens.filter(chip => chip.type === type && hasArrived(chip)).length
+/** While a turn goes on, no other one can begin: a step is done with its answer. */
+const isAnswered = (tokens: TokenChip[]) => tokens.at(-1)?.type === 'output' && tokens.every(hasArrived)
 const isEmptied: ContextExplorerLessonStep['guard'] = ({ tokens }) => tokens.length === 0
 
 /** Shows the button and, once there is something to see, the window. */
-const simulate = { anchor: 'cl-sim-step', side: 'top', spotlights: ['cl-model-view'] } as const
+const simulate = { anchor: 'cl-sim-step', scrollAnchor: 'cl-model-view', side: 'top', spotlights: ['cl-model-view'] } as const
 const card24GB = { vramGB: 24, ramGB: 64, isUnifiedMemory: false }
 
 /** Their texts stand under `lessons`, by the names given here. */
@@ -30,7 +32,7 @@ const LESSONS: LessonEntry[] = [
     minutes: 3,
     start: { state: { engine: 'ollama', model: '7b', contextLengthOverride: 4096 }, prompt: { historyTokens: 0, outputTokens: 512 } },
     steps: [
-      { key: 'send', ...simulate, guard: ({ tokens }) => countChips(tokens, 'output') > 0 },
+      { key: 'send', ...simulate, guard: ({ tokens }) => isAnswered(tokens) },
       { key: 'read', anchor: 'cl-model-view', side: 'bottom' },
       { key: 'again', ...simulate, guard: ({ tokens }) => countChips(tokens, 'output') > 2 },
     ],
@@ -41,8 +43,8 @@ const LESSONS: LessonEntry[] = [
     minutes: 4,
     start: { state: { engine: 'ollama', model: '7b', contextLengthOverride: 4096 }, prompt: { historyTokens: 2048, outputTokens: 1024 } },
     steps: [
-      { key: 'fill', ...simulate, guard: ({ tokens }) => countChips(tokens, 'output') > 0 },
-      { key: 'overflow', ...simulate, guard: ({ tokens }) => tokens.length > 0 && countChips(tokens, 'system') === 0 },
+      { key: 'fill', ...simulate, guard: ({ tokens }) => isAnswered(tokens) },
+      { key: 'overflow', ...simulate, guard: ({ tokens }) => isAnswered(tokens) && countChips(tokens, 'system') === 0 },
       { key: 'room', anchor: 'cl-engine-param-num_ctx', side: 'right', guard: ({ state }) => state.contextLengthOverride >= 8192 },
       { key: 'reset', anchor: 'cl-sim-reset', side: 'top', guard: isEmptied },
       { key: 'keep', ...simulate, guard: ({ tokens }) => countChips(tokens, 'output') > 4 },
@@ -93,7 +95,7 @@ const LESSONS: LessonEntry[] = [
       { key: 'trim', anchor: 'cl-vllm-overflow-mode', side: 'right', guard: ({ promptRecipe }) => promptRecipe.truncatePromptTokens > 0 },
       { key: 'keep', anchor: 'cl-vllm-truncate-slider', side: 'right', guard: ({ state, promptRecipe }) => promptRecipe.truncatePromptTokens > 0 && promptRecipe.truncatePromptTokens + promptRecipe.outputTokens <= state.contextLengthOverride },
       { key: 'reset', anchor: 'cl-sim-reset', side: 'top', guard: isEmptied },
-      { key: 'again', ...simulate, guard: ({ tokens }) => countChips(tokens, 'output') > 0 },
+      { key: 'again', ...simulate, guard: ({ tokens }) => isAnswered(tokens) },
     ],
   },
   {

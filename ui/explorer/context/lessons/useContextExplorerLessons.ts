@@ -109,6 +109,7 @@ export function useContextExplorerLessons({ simulator, guide, selectMode }: { si
     lessonDialogOpen,
     lessonQuery,
     lessonLevel,
+    lessons,
     filteredLessons,
     pendingLesson,
     completedLesson,

@@ -21,6 +21,15 @@ export function withoutMessageParts(html: string): string {
   return body.innerHTML
 }
 
+/** Handlers never run here, but the browser would report each of them, which takes seconds on a large page. */
+const withoutHandlers = (html: string): string => html.replace(/<[a-z][^<>]*>/gi, tag => tag.replace(/\son\w+=(?:"[^"]*"|'[^']*')/gi, ''))
+
+/** Copied from a message or from elsewhere. */
+export function readPastedHtml(html: string): string {
+  const clean = withoutHandlers(html)
+  return /shiki-pre-topbar|vorn-code|data-url/.test(clean) ? withoutMessageParts(clean) : clean
+}
+
 async function renderPiece(markdown: string): Promise<string> {
   try {
     const { html } = await renderBesidePage({ markdown, modules: MODULES, isDollarText: false, texts: {} as RenderingTexts, codeTheme: '', sources: [] })

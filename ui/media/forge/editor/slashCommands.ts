@@ -18,7 +18,7 @@ const GROUPS: { title: string, commands: Omit<ForgeSlashCommand, 'label'>[] }[] 
       heading(3),
       { name: 'blockQuote', icon: 'tabler:blockquote', aliases: ['quote'], action: editor => editor.commands.setBlockquote() },
       { name: 'codeBlock', icon: 'tabler:code', action: editor => editor.commands.setCodeBlock() },
-      { name: 'details', icon: 'tabler:fold', aliases: ['toggle'], action: editor => editor.commands.setDetails() },
+      { name: 'details', icon: 'tabler:fold', aliases: ['toggle'], action: editor => editor.chain().setDetails().updateAttributes('details', { open: true }).run() },
       { name: 'table', icon: 'tabler:table', action: editor => editor.commands.insertContent(EMPTY_TABLE) },
       { name: 'divider', icon: 'tabler:separator-horizontal', aliases: ['hr'], action: editor => editor.commands.setHorizontalRule() },
     ],
