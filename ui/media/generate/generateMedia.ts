@@ -19,7 +19,7 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { applyNewOutputsToContext } from '../context/contextOutputs.ts'
 import { createOutputKeeper } from '../outputs/outputKeeper.ts'
 import { deriveOutputTitle } from '../outputs/outputTitle.ts'
-import { hydrateMediaStudioState, persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
+import { hydrateMediaStudioState, keepExisting, persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
 import { nextGenerationIndex } from '../session/mediaState.ts'
 import { refreshSessionTitle } from '../session/nameSession.ts'
 import { storeSession } from '../session/storeSession.ts'
@@ -59,9 +59,10 @@ async function askModels(session: MediaSession, models: readonly RegistryModel[]
 /** Outputs enter the session all at once, those of models that were done before a stop as well. */
 async function takeIn(session: MediaSession, entry: MediaStudioPromptEntry, results: readonly ModelResult[], isStopped: boolean): Promise<void> {
   const { state, splitId } = session
-  // Meanwhile a drawing may have become an output of its own.
+  // A file that came early may have been deleted meanwhile, and a drawing may have become an output of its own.
+  const existing = await keepExisting(results.flatMap(({ items }) => items))
   const generationIndex = nextGenerationIndex(state)
-  const items = results.flatMap(({ items }) => items).map((item, orderInGeneration) => ({ ...item, generationIndex, orderInGeneration }))
+  const items = existing.map((item, orderInGeneration) => ({ ...item, generationIndex, orderInGeneration }))
   const ids = items.map(({ attachmentId }) => attachmentId)
   const responseText = [...new Set(results.flatMap(({ responseText }) => responseText ?? []))].join('\n\n')
   const errors = results.flatMap(({ errorMessage, isAborted }) => errorMessage && !isAborted ? errorMessage : [])

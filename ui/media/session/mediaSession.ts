@@ -152,18 +152,24 @@ export function forgetOutputs(session: MediaSession, ids: readonly string[]): vo
     session.answer = undefined
 }
 
+/** Those whose attachments are still in the library; all, when it cannot be asked. */
+export async function keepExisting(outputs: readonly MediaStudioHistoryItem[]): Promise<MediaStudioHistoryItem[]> {
+  const existing = (await fetchAttachmentsByIds(outputs.map(({ attachmentId }) => attachmentId))).unwrap(rows => rows.map(({ id }) => id), () => undefined)
+  return outputs.filter(({ attachmentId }) => existing?.includes(attachmentId) ?? true)
+}
+
 async function hydrate(session: MediaSession): Promise<void> {
   const split = useActiveTextConversationSession().availableSplits.find(({ id }) => id === session.splitId)
   if (session.isHydrated || !split)
     return
   const state = readMediaState(split.extras?.imageStudioState)
-  const ids = state.history.map(({ attachmentId }) => attachmentId)
-  const existing = ids.length > 0 ? (await fetchAttachmentsByIds(ids)).unwrap(rows => rows.map(({ id }) => id), () => ids) : []
+  const existing = await keepExisting(state.history)
+  const gone = state.history.filter(output => !existing.includes(output))
   const recovered = await takeInCutRun(session, state)
   // The same object: the screen holds on to it.
   Object.assign(session.state, state)
   session.frameRoles = Object.fromEntries(state.additionalContext.flatMap(({ id, videoFrameRole }) => videoFrameRole ? [[id, videoFrameRole]] : []))
-  forgetOutputs(session, ids.filter(id => !existing.includes(id)))
+  forgetOutputs(session, gone.map(({ attachmentId }) => attachmentId))
   const shown = session.state.spotlightImageIds
   showOutputs(session, recovered ? recovered.outputIds : shown.length > 0 ? shown : lastOutputs(session.state.history))
   session.failure = recovered
