@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs'
 import type { DatabaseDescription, LostWorkspaceFile, UnpackedFolder } from '#shared/channels/workspaceArchives.ts'
-import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import type { ZipSource } from '../shell/system/zipFiles.ts'
+import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import { existsSync } from 'node:fs'
 import { copyFile, open, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'

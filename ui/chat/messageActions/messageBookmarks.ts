@@ -5,15 +5,16 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 
 const EXCERPT_LENGTH = 200
 const ENTITY = 'conversationTextMessage'
 
-function bookmarkOf({ id, role, chatSplitId, content }: MessageNode): NewBookmark {
+function bookmarkOf(message: MessageNode): NewBookmark {
+  const { id, role, chatSplitId } = message
   const { id: conversationId, title } = useActiveTextConversationSession().activeConversation
-  return { entity: ENTITY, entityId: id, content: getMessageContentText(content).slice(0, EXCERPT_LENGTH), extras: { role, chatSplitId, conversationTitle: title, conversationId } }
+  return { entity: ENTITY, entityId: id, content: textOfMessage(message).slice(0, EXCERPT_LENGTH), extras: { role, chatSplitId, conversationTitle: title, conversationId } }
 }
 
 /** The toast and the answer of one change to the user's bookmarks. */

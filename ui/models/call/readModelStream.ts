@@ -25,7 +25,7 @@ export async function readModelStream(run: ModelRun): Promise<void> {
     stepClock.noteToken()
   }
 
-  const fail = (error: unknown) => report('error', { error: describeModelError(error), finishReason: 'error' })
+  const fail = (error: unknown) => report('error', { error: describeModelError(error), files, finishReason: 'error' })
 
   /** Answers whether the run is over. */
   function handle(event: TextStreamPart<ToolSet>): boolean {
@@ -85,6 +85,8 @@ export async function readModelStream(run: ModelRun): Promise<void> {
         return false
       case 'file':
         files.push(event.file)
+        // Paid for: whoever asked for it keeps it, however the reply ends.
+        report('streaming', { files: [...files] })
         return false
       case 'finish-step':
         providerMetadata = event.providerMetadata

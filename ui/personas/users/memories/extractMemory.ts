@@ -5,7 +5,7 @@ import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { extractJsonFromModelText } from '#ui/models/oneShot/extractJson.ts'
 import { buildUserPersonaMemoryPrompt } from '#ui/models/prompts/promptBuilders.ts'
@@ -35,7 +35,7 @@ export function extractMemory({ node, splitId, conversationId, signal }: { node:
     const modelInfo = assigned?.modelInfo ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo
     if (!modelInfo)
       throw new Error(t('message.noModelSelectedErrorMessage.detail'))
-    const content = await buildUserPersonaMemoryPrompt({ messageRole: node.role, messageText: getMessageContentText(node.content).trim() })
+    const content = await buildUserPersonaMemoryPrompt({ messageRole: node.role, messageText: textOfMessage(node).trim() })
     const reply = await useOneOffMessageStreaming({ chatSplitId: splitId, conversationId }).streamOneOffMessage({
       modelInfo,
       abortSignal: signal,

@@ -3,13 +3,13 @@ import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { useOverlay } from '@nuxt/ui/composables'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 
 /** Offers to remember a message, where the user is somebody. */
 export function memoryMenu({ node, splitId }: MessageAddOnContext): MenuItem[] {
   const { availableSplits, activeConversation: { id: conversationId } } = useActiveTextConversationSession()
   const userPersonaId = availableSplits.find(({ id }) => id === splitId)?.userPersonaInfo?.id
-  if (!userPersonaId || !getMessageContentText(node.content).trim())
+  if (!userPersonaId || !textOfMessage(node).trim())
     return []
   async function open(): Promise<void> {
     const { default: MemoryDialog } = await import('./MemoryDialog.vue')

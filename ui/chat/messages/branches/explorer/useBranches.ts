@@ -5,7 +5,7 @@ import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { followedChild } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 import { useMessage } from '../useParentMessage.ts'
 
 /** One of several messages that follow the same one. */
@@ -25,4 +25,4 @@ export function useBranches(splitId: string, branchPointId: string): ComputedRef
   })
 }
 
-export const textOfBranch = ({ node }: Branch): string => stripSourceMarkersFromText(getMessageContentText(node.content), { isStreaming: node.extras?.isStreaming === true })
+export const textOfBranch = ({ node }: Branch): string => stripSourceMarkersFromText(textOfMessage(node), { isStreaming: node.extras?.isStreaming === true })
