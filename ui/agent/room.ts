@@ -17,6 +17,7 @@ export const agent: Room = {
     order: 60,
     icon: 'IconAgentMode',
     label: 'agentMode.newAgentSession',
+    newTitle: 'agentMode.newAgentSession',
     isDesktopOnly: true,
     isSyncOff: true,
     body: () => import('./page/AgentModeChatSplit.vue'),

@@ -28,6 +28,8 @@ export interface ConversationKind {
   icon: string
   /** What the menu for new items says; message key. Without one the menu does not offer it. */
   label?: string
+  /** What a new one is called until it has a title; message key. Without one it is a conversation like any other. */
+  newTitle?: string
   /** Its place in that menu; small numbers come first. */
   order: number
   /** Needs the desktop process. */

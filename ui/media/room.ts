@@ -12,6 +12,7 @@ export const media: Room = {
     order: 70,
     icon: 'tabler:photo-video',
     label: 'studio3.conversation.create.newMediaSession',
+    newTitle: 'mediaStudio.newSession',
     isSyncOff: true,
     body: () => import('./studio/MediaStudio.vue'),
     bar: () => import('./studio/MediaSplitBar.vue'),
