@@ -48,7 +48,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     const { sessionId, agentId, replayRequestId } = request
     const known = open.lookUp(sessionId)
     const isMoved = known && known.client.session(sessionId)!.workspacePath !== await open.folderFor(request)
-    if (known && !isMoved && replayRequestId === undefined)
+    if (known?.agentId === agentId && !isMoved && replayRequestId === undefined)
       return open.infoOf(sessionId)
     if (known?.giveUp)
       throw new ACPError('SESSION_ERROR', 'The agent is still at work', { recoverable: true })
@@ -85,10 +85,12 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     const givenUp = new Promise<SendPromptAnswer>((resolve) => {
       session.giveUp = () => resolve({ stopReason: 'cancelled' })
     })
-    try {
+    async function prepare() {
       await session.memory?.write(userPersonaMemory ?? { detailsById: {} })
       await own.use(sessionId)
-      const { stopReason = null, usage } = await open.pool.run(session.agent, client => Promise.race([client.prompt({ sessionId, text: prompt, attachments }), givenUp]))
+    }
+    try {
+      const { stopReason = null, usage } = await open.pool.run(session.agent, client => Promise.race([client.prompt({ sessionId, text: prompt, attachments, prepare }), givenUp]))
       return { stopReason, ...usage !== undefined && { usage } }
     }
     finally {
@@ -133,10 +135,11 @@ export function createAgentSessions(options: OpenSessionsOptions) {
   }
 
   async function terminateSession({ sessionId, isSplitDeleted }: { sessionId: string, isSplitDeleted?: boolean }): Promise<void> {
-    if (isSplitDeleted)
-      await checkpoints.removeOf(sessionId)
-    if (open.lookUp(sessionId))
-      await open.leave(sessionId)
+    // The agent stops at once, whatever becomes of the checkpoints.
+    await Promise.all([
+      open.lookUp(sessionId) && open.leave(sessionId),
+      isSplitDeleted && checkpoints.removeOf(sessionId),
+    ])
   }
 
   /** The sessions that keep adapters from being renewed. Ends them only when it may; answers how many are left. */

@@ -4,6 +4,7 @@ import type { DesktopArea, NotifyToWindow } from '../shell/channelRegistry.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { handleAll } from '../shell/channelRegistry.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { ACPError, SessionGoneError } from './acpError.ts'
@@ -13,6 +14,9 @@ import { createAgentDetector } from './detection/detectAgents.ts'
 import { createLocalProviderProbe, probeLocalProvider } from './detection/localProviders.ts'
 import { readPlanFile } from './planFile.ts'
 import { createProviderStatus } from './usage/providerStatus.ts'
+
+/** What agents need to end by themselves. One that is still being fetched would hold up the quit for minutes. */
+const END_LIMIT_MS = 5000
 
 interface AgentsAreaOptions { userDataPath: string, log: DesktopLogger, notifyToWindow: NotifyToWindow }
 
@@ -97,7 +101,8 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
       await rm(folder, { recursive: true, force: true })
     },
     async stop() {
-      await sessions.endAll()
+      await Promise.race([sessions.endAll(), wait(END_LIMIT_MS, undefined, { ref: false })])
+      // It ends whoever is left.
       guard.stop()
     },
   }

@@ -52,7 +52,8 @@ export function createCheckpoints({ open, own }: { open: OpenSessions, own: OwnS
       return
     await open.ask('claude', async (client) => {
       for (const id of ids) {
-        if (await client.deleteSession(id))
+        // The agent may have forgotten one by itself.
+        if (await client.deleteSession(id).catch(() => false))
           await own.forget(id)
       }
     })

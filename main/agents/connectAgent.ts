@@ -49,6 +49,13 @@ interface AgentCapabilities {
 interface InitializeAnswer { agentInfo?: { name?: string, version?: string }, agentCapabilities?: AgentCapabilities }
 
 export interface PromptAnswer { stopReason?: string, usage?: unknown }
+interface Prompt {
+  sessionId: string
+  text: string
+  attachments?: unknown[]
+  /** What must be done before the agent hears of it. */
+  prepare?: () => Promise<void>
+}
 interface SessionPage { sessions?: unknown, nextCursor?: string | null }
 export interface SessionStart { workspacePath: string, mcpServers?: readonly AgentMcpServer[] }
 
@@ -232,9 +239,15 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
   }
 
   /** Answers when the agent's turn has ended. */
-  async function prompt({ sessionId, text, attachments = [] }: { sessionId: string, text: string, attachments?: unknown[] }): Promise<PromptAnswer> {
+  async function prompt({ sessionId, text, attachments = [], prepare }: Prompt): Promise<PromptAnswer> {
     const session = sessionOf(sessionId)
+    const turn = { isCancelled: false }
+    session.turn = turn
+    await prepare?.()
     await session.lastChange
+    // The agent would not connect an earlier "cancel" with this prompt.
+    if (turn.isCancelled)
+      return { stopReason: 'cancelled' }
     session.history = undefined
     session.toolCalls.clear()
     const heard = connection.listen()
@@ -246,13 +259,19 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
       return answer ?? {}
     }
     finally {
-      permissions.cancelAll(sessionId)
-      endCalls(session)
+      // One that was given up may end in the middle of the next.
+      if (session.turn === turn) {
+        permissions.cancelAll(sessionId)
+        endCalls(session)
+      }
     }
   }
 
   /** The turn ends with the prompt's own answer. */
   function cancel(sessionId: string): void {
+    const turn = sessions.get(sessionId)?.turn
+    if (turn)
+      turn.isCancelled = true
     connection.notify('session/cancel', { sessionId })
     permissions.cancelAll(sessionId)
   }

@@ -135,7 +135,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
         agent.sessionIds.add(sessionId)
         sessions.set(sessionId, { agentId, agentName, agent, client, createdAt: Date.now(), usedAt: Date.now(), localModels, memory, hasMemoryTool: false })
         await choose(sessionId, request)
-        void closeOldest(agent)
+        void closeOldest(agent, sessionId)
         // Gemini begins only when its tools are there, and takes none in a folder that it does not trust.
         get(sessionId).hasMemoryTool = await memory?.isKnownToAgent({ waits: agentId !== 'gemini' }) ?? false
         return infoOf(sessionId)
@@ -148,9 +148,12 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
     }
   }
 
-  async function closeOldest({ sessionIds }: PooledAgent): Promise<void> {
-    const idle = [...sessionIds].filter(id => sessions.get(id) && !sessions.get(id)!.giveUp).sort((one, other) => sessions.get(one)!.usedAt - sessions.get(other)!.usedAt)
-    for (const sessionId of idle.slice(0, Math.max(0, sessionIds.size - MOST_SESSIONS))) {
+  async function closeOldest({ sessionIds }: PooledAgent, newId: string): Promise<void> {
+    // Looks anew each time: while one closes, a turn may begin in the next.
+    while (sessionIds.size > MOST_SESSIONS) {
+      const [sessionId] = [...sessionIds].filter(id => id !== newId && sessions.get(id) && !sessions.get(id)!.giveUp).sort((one, other) => sessions.get(one)!.usedAt - sessions.get(other)!.usedAt)
+      if (!sessionId)
+        return
       await leave(sessionId)
       onSessionEnd({ sessionId, reason: 'pool_eviction' })
     }

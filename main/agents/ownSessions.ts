@@ -14,7 +14,8 @@ export function createOwnSessions({ path, log }: { path: string, log: DesktopLog
   let loading: Promise<Map<string, OwnSession>> | undefined
   let saving: Promise<void> = Promise.resolve()
 
-  const load = () => loading ??= readFile(path, 'utf8').then(text => new Map<string, OwnSession>(Object.entries(JSON.parse(text))), () => new Map())
+  // Every prompt looks here: a missing or damaged list must not hold it up.
+  const load = () => loading ??= readFile(path, 'utf8').then(text => new Map<string, OwnSession>(Object.entries(JSON.parse(text)))).catch(() => new Map())
 
   function save(sessions: Map<string, OwnSession>): Promise<void> {
     saving = saving.then(async () => {

@@ -40,7 +40,7 @@ function localModelEnv({ model, localProvider }: AgentStart): Record<string, str
   }
 }
 
-type StartOptions = Omit<AgentOptions, keyof AgentCommand> & { adapters: Adapters }
+type StartOptions = Omit<AgentOptions, Exclude<keyof AgentCommand, 'workspacePath'>> & { adapters: Adapters }
 
 export async function startAgent(start: AgentStart, { adapters, ...options }: StartOptions): Promise<AgentClient> {
   const { agentId, model } = start

@@ -1,13 +1,14 @@
 import type { ACPAdapterRuntimeInfo, ACPAdapterUpdateResult, AdapterAgentId } from '#shared/agents/adapters.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { AgentClient } from '../connectAgent.ts'
+import { mkdir } from 'node:fs/promises'
 import { ACPError } from '../acpError.ts'
 import { buildACPCommandEnv } from '../connection/agentEnvironment.ts'
 import { ADAPTERS } from './adapterCatalogue.ts'
 import { createKeptAdapters } from './keptAdapters.ts'
 import { findNpxProblem, npxCommand, readNewestVersion } from './npx.ts'
 
-export interface AgentCommand { command: string, args?: string[], env?: Record<string, string>, startLimitMs?: number }
+export interface AgentCommand { command: string, args?: string[], env?: Record<string, string>, startLimitMs?: number, workspacePath?: string }
 
 const agentIds = Object.keys(ADAPTERS) as AdapterAgentId[]
 
@@ -30,7 +31,9 @@ export function createAdapters({ folder, log }: { folder: string, log: DesktopLo
       return start(command)
     }
     try {
-      return await start(npxCommand(agentId))
+      // In the user's folder npm would do what is written there, and take the adapter from anywhere.
+      await mkdir(folder, { recursive: true })
+      return await start({ ...npxCommand(agentId), workspacePath: folder })
     }
     catch (error) {
       // Its program has not even begun to speak, so npm may not have got it.

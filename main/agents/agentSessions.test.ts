@@ -1,0 +1,131 @@
+import type { ACPAgentId } from '#shared/agents/agentIds.ts'
+import type { ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
+import type { EventChannel, RequestAnswer, RequestArgs, RequestChannel } from '#shared/channels/channels.ts'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
+import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { createChannelRegistry } from '../shell/channelRegistry.ts'
+import { createProcessGuard } from '../shell/system/processGuard.ts'
+import { createAgentsArea } from './agentsArea.ts'
+import { connectAgent } from './connectAgent.ts'
+
+const folder = join(homedir(), 'data/agents')
+const project = join(homedir(), 'project')
+const agentProgram = join(import.meta.dirname, '../../test/world/agent.ts')
+const programs = join(homedir(), '.local/bin')
+function silent() {}
+const log = { error: silent, warn: silent, info: silent, verbose: silent, debug: silent, silly: silent, log: silent }
+let stop = async () => {}
+
+const install = (name: string, script: string) => writeFileSync(join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+const installAgent = (name: string, manner = '') => install(name, `exec '${process.execPath}' '${agentProgram}' '${manner}' "$@"`)
+
+/** With a list of the sessions that the program has made by itself. */
+function open(ownSessions = '{}') {
+  writeFileSync(join(folder, 'own-sessions.json'), ownSessions)
+  const events: { channel: EventChannel, payload: any }[] = []
+  const channels = createChannelRegistry()
+  const area = createAgentsArea({ userDataPath: join(homedir(), 'data'), log, notifyToWindow: (channel, payload) => events.push({ channel, payload }) })
+  area.register(channels)
+  stop = area.stop!
+  const page = { send: silent, drained: async () => {}, gone: new AbortController().signal }
+  const ask = async <C extends RequestChannel>(channel: C, ...args: RequestArgs<C>) => channels.answer(page, channel, args) as Promise<RequestAnswer<C>>
+  return {
+    ask,
+    payloads: (channel: EventChannel) => events.filter(event => event.channel === channel).map(({ payload }) => payload),
+    async begin(agentId: ACPAgentId) {
+      const answer = await ask('agents:createSession', { agentId, workspacePath: project })
+      expect(answer).toMatchObject({ status: 200 })
+      return answer.data!
+    },
+  }
+}
+
+beforeAll(() => {
+  for (const path of [folder, project, programs])
+    mkdirSync(path, { recursive: true })
+  for (const profile of ['.profile', '.zprofile'])
+    writeFileSync(join(homedir(), profile), `PATH='${programs}':"$PATH"\n`)
+  installAgent('gemini')
+  installAgent('qwen')
+  installAgent('opencode', 'silent')
+  install('node', `exec '${process.execPath}' "$@"`)
+})
+afterEach(() => stop())
+
+it('takes prompts although its own list is damaged', async () => {
+  const { ask, begin } = open('{')
+  const { id } = await begin('gemini')
+  expect(await ask('agents:sendPrompt', { sessionId: id, prompt: 'greet' })).toMatchObject({ status: 200 })
+})
+
+it('sends no prompt that was cancelled before', async () => {
+  const { ask, begin, payloads } = open()
+  const { id } = await begin('gemini')
+  const turn = ask('agents:sendPrompt', { sessionId: id, prompt: 'greet' })
+  // Its list of sessions is still being read.
+  await nextTurn()
+  await ask('agents:cancelGeneration', { sessionId: id })
+  expect(await turn).toEqual({ status: 200, data: { stopReason: 'cancelled' } })
+  expect(await ask('agents:sendPrompt', { sessionId: id, prompt: 'greet' })).toEqual({ status: 200, data: { stopReason: 'end_turn' } })
+  expect(payloads('agents:streamUpdate').filter(({ type }) => type === 'agent_message')).toHaveLength(1)
+})
+
+it('leaves a turn alone when an earlier one ends late', async () => {
+  const guard = createProcessGuard()
+  const questions: ACPPermissionRequest[] = []
+  const agent = await connectAgent({ command: process.execPath, args: [agentProgram, ''], workspacePath: project, guard, log, onUpdate() {}, onPermission: question => questions.push(question), onPermissionEnd() {} })
+  stop = async () => {
+    await agent.disconnect()
+    guard.stop()
+  }
+  const { sessionId } = await agent.createSession({ workspacePath: project })
+  const [early, late] = ['race', 'ask'].map(text => agent.prompt({ sessionId, text }))
+  await vi.waitFor(() => expect(questions).toHaveLength(1))
+  await early
+  expect(agent.respondToPermission(questions[0]!, 'yes')).toBe(true)
+  expect(await late).toEqual({ stopReason: 'end_turn' })
+})
+
+it('closes no session in which an agent works, nor the one that has just begun', async () => {
+  const { ask, begin, payloads } = open()
+  for (let count = 1; count <= 8; count++) {
+    const { id } = await begin('gemini')
+    void ask('agents:sendPrompt', { sessionId: id, prompt: 'ask' })
+  }
+  await begin('gemini')
+  expect(payloads('agents:sessionEnded')).toEqual([])
+})
+
+it('goes on with a session at the agent that is asked for', async () => {
+  const { ask } = open()
+  for (const agentId of ['gemini', 'qwen'] as const)
+    expect(await ask('agents:loadSession', { agentId, sessionId: 'old', workspacePath: project })).toMatchObject({ data: { agentId } })
+})
+
+it('ends the session of a deleted chat also when its checkpoints cannot be deleted', async () => {
+  install('npx', 'exit 1')
+  const { ask, begin } = open('{ "c": { "kind": "checkpoint", "of": "s1" } }')
+  const { id } = await begin('gemini')
+  expect(id).toBe('s1')
+  expect(await ask('agents:terminateSession', { sessionId: id, isSplitDeleted: true })).toMatchObject({ status: 400 })
+  expect(await ask('agents:sendPrompt', { sessionId: id, prompt: 'greet' })).toMatchObject({ status: 404 })
+})
+
+it('fetches no adapter from within the user\'s folder', async () => {
+  install('npx', `pwd > '${homedir()}/place'\nexec '${process.execPath}' '${agentProgram}' ''`)
+  const { ask } = open()
+  expect(await ask('agents:createSession', { agentId: 'claude', workspacePath: project })).toMatchObject({ status: 200, data: { workspacePath: project } })
+  expect(readFileSync(join(homedir(), 'place'), 'utf8')).toContain('acp-adapters')
+})
+
+it('does not wait at its end for an agent that does not start', async () => {
+  const { ask } = open()
+  void ask('agents:createSession', { agentId: 'opencode', workspacePath: project })
+  await wait(1000)
+  const start = performance.now()
+  await stop()
+  expect(performance.now() - start).toBeLessThan(20_000)
+})
