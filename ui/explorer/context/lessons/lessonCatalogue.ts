@@ -1,3 +1,4 @@
+import type { ContextExplorerState } from '../explorerState.ts'
 import type { ChipType, TokenChip } from '../simulator/tokenChips.ts'
 import type { ContextExplorerLesson, ContextExplorerLessonStep } from './lesson.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -8,6 +9,8 @@ const hasArrived = ({ exiting, entering, placeholder }: TokenChip) => !exiting &
 const countChips = (tokens: TokenChip[], type: ChipType) => tokens.filter(chip => chip.type === type && hasArrived(chip)).length
 /** While a turn goes on, no other one can begin: a step is done with its answer. */
 const isAnswered = (tokens: TokenChip[]) => tokens.at(-1)?.type === 'output' && tokens.every(hasArrived)
+/** In thousands, as the sliders show it: 7680 is "8K". */
+const lengthOf = ({ contextLengthOverride }: ContextExplorerState) => Math.round(contextLengthOverride / 1024)
 const isEmptied: ContextExplorerLessonStep['guard'] = ({ tokens }) => tokens.length === 0
 
 /** Shows the button and, once there is something to see, the window. */
@@ -45,7 +48,7 @@ const LESSONS: LessonEntry[] = [
     steps: [
       { key: 'fill', ...simulate, guard: ({ tokens }) => isAnswered(tokens) },
       { key: 'overflow', ...simulate, guard: ({ tokens }) => isAnswered(tokens) && countChips(tokens, 'system') === 0 },
-      { key: 'room', anchor: 'cl-engine-param-num_ctx', side: 'right', guard: ({ state }) => state.contextLengthOverride >= 8192 },
+      { key: 'room', anchor: 'cl-engine-param-num_ctx', side: 'right', guard: ({ state }) => lengthOf(state) >= 8 },
       { key: 'reset', anchor: 'cl-sim-reset', side: 'top', guard: isEmptied },
       { key: 'keep', ...simulate, guard: ({ tokens }) => countChips(tokens, 'output') > 4 },
     ],
@@ -82,7 +85,7 @@ const LESSONS: LessonEntry[] = [
     steps: [
       { key: 'half', anchor: 'cl-precision-select', side: 'right', guard: ({ state }) => state.quantization === 'int8' },
       { key: 'quarter', anchor: 'cl-precision-select', side: 'right', guard: ({ state }) => state.quantization === 'q4' },
-      { key: 'spend', anchor: 'cl-engine-param-num_ctx', side: 'right', guard: ({ state, result }) => state.contextLengthOverride >= 32768 && result.fitStatus !== 'no-fit' },
+      { key: 'spend', anchor: 'cl-engine-param-num_ctx', side: 'right', guard: ({ state, result }) => lengthOf(state) >= 32 && result.fitStatus !== 'no-fit' },
     ],
   },
   {
