@@ -1,4 +1,5 @@
 import type { RenderingTexts } from '#ui/chat/render/renderingTexts.ts'
+import { findCodeRanges } from '#ui/chat/render/codeRanges.ts'
 import { convertHtmlToMarkdown } from '#ui/chat/render/htmlToMarkdown.ts'
 import { plainTextHtml } from '#ui/chat/render/plainText.ts'
 import { renderBesidePage } from '#ui/chat/render/renderBesidePage.ts'
@@ -9,6 +10,7 @@ import { logWarn } from '#ui/core/log/log.ts'
 const PIECE_LENGTH = 8000
 /** A document has all of these, whatever the reader has switched off for messages. */
 const MODULES = ['gfm', 'math', 'links']
+const PROMPT_MODULES = ['gfm', 'links']
 
 const parse = (html: string): HTMLElement => new DOMParser().parseFromString(html, 'text/html').body
 
@@ -17,7 +19,12 @@ export function withoutMessageParts(html: string): string {
   const body = parse(html)
   body.querySelectorAll('.shiki-pre-topbar, .vorn-code-collapsed-bar, .math-error-note').forEach(part => part.remove())
   body.querySelectorAll('pre > code').forEach(code => code.replaceChildren(code.textContent))
-  body.querySelectorAll('a[data-url]').forEach(link => ['title', 'class', 'data-url'].forEach(name => link.removeAttribute(name)))
+  body.querySelectorAll<HTMLElement>('a[data-url]').forEach((link) => {
+    // An address within a project leads nowhere from a message, but belongs to the text.
+    if (!link.hasAttribute('href'))
+      link.setAttribute('href', link.dataset.url!)
+    ;['title', 'class', 'data-url'].forEach(name => link.removeAttribute(name))
+  })
   return body.innerHTML
 }
 
@@ -30,19 +37,27 @@ export function readPastedHtml(html: string): string {
   return /shiki-pre-topbar|vorn-code|data-url/.test(clean) ? withoutMessageParts(clean) : clean
 }
 
-async function renderPiece(markdown: string): Promise<string> {
+/** Messages show line breaks and indentation by their style; a document has them in its text. */
+function keepLines(html: string): string {
+  const body = parse(html)
+  body.querySelectorAll('p').forEach(text => text.innerHTML = text.innerHTML.replaceAll('\n', '<br>').replace(/ {2,}|(?<=^|<br>) /g, spaces => '&nbsp;'.repeat(spaces.length)))
+  return body.innerHTML
+}
+
+async function renderPiece(markdown: string, isPrompt: boolean): Promise<string> {
   try {
-    const { html } = await renderBesidePage({ markdown, modules: MODULES, isDollarText: false, texts: {} as RenderingTexts, codeTheme: '', sources: [] })
-    return withoutMessageParts(html)
+    const { html } = await renderBesidePage({ markdown, isPrompt, modules: isPrompt ? PROMPT_MODULES : MODULES, isDollarText: false, texts: {} as RenderingTexts, codeTheme: '', sources: [] })
+    const shown = withoutMessageParts(html)
+    return isPrompt || shown.startsWith('<p class="plain-text"') ? keepLines(shown) : shown
   }
   catch (error) {
     logWarn('A part of a document is opened as plain text', error)
-    return plainTextHtml(markdown)
+    return keepLines(plainTextHtml(markdown))
   }
 }
 
 /** Markdown as the editor takes it in. The beginning of a long text can be read before the rest is there. */
-export async function markdownToDocument(markdown: string, onBeginning?: (html: string) => void): Promise<string> {
+export async function markdownToDocument(markdown: string, { isPrompt = false, onBeginning }: { isPrompt?: boolean, onBeginning?: (html: string) => void } = {}): Promise<string> {
   const pieces: string[] = []
   for (const block of splitStreamingMarkdown(markdown, false).stableBlocks) {
     const last = pieces.at(-1)
@@ -51,38 +66,56 @@ export async function markdownToDocument(markdown: string, onBeginning?: (html: 
     else
       pieces[pieces.length - 1] = last + block.markdown
   }
-  const rendered = pieces.map(renderPiece)
+  const rendered = pieces.map(piece => renderPiece(piece, isPrompt))
   if (rendered.length > 1)
     onBeginning?.(await rendered[0]!)
   return (await Promise.all(rendered)).join('')
 }
 
+/** Markdown has no signs for raised and lowered text, and 10<sup>6</sup> is not 106. */
+const toMarkdown = (html: string): string => convertHtmlToMarkdown(html).trim().replace(/\uFDD3(\/?su[bp])\uFDD4/g, '<$1>')
+
 function* markdownParts(html: string): Generator<string> {
   const body = parse(html)
+  body.querySelectorAll('sup, sub').forEach(text => text.replaceWith(`\uFDD3${text.localName}\uFDD4`, ...text.childNodes, `\uFDD3/${text.localName}\uFDD4`))
   // In markdown the lines of a list stand close together.
   body.querySelectorAll('li > p:first-child, li > div > p:first-child').forEach(line => line.parentElement!.querySelector(':scope > p ~ p') || line.replaceWith(...line.childNodes))
   let part = ''
   for (const block of body.childNodes) {
     // Two lists in a row have to be told apart.
     if (part.length > PIECE_LENGTH && !/^[OU]L$/.test(block.nodeName)) {
-      yield convertHtmlToMarkdown(part).trim()
+      yield toMarkdown(part)
       part = ''
     }
     part += block instanceof Element ? block.outerHTML : block.textContent
   }
-  yield convertHtmlToMarkdown(part).trim()
+  yield toMarkdown(part)
 }
 
 const joinParts = (parts: string[]): string => parts.filter(Boolean).join('\n\n')
 
 export const documentToMarkdownNow = (html: string): string => joinParts([...markdownParts(html)])
 
+const ESCAPED = /\\((?=\p{ASCII})[^a-z\d\s]|\n)|&#x([\dA-F]+);/giu
+
+/** What a person typed is read sign by sign. */
+function withoutEscapes(markdown: string): string {
+  const read = (from: number, to?: number) => markdown.slice(from, to).replace(ESCAPED, (_, sign?: string, code?: string) => sign ?? String.fromCodePoint(Number.parseInt(code!, 16))).replaceAll('\u00A0', ' ')
+  let text = ''
+  let at = 0
+  for (const { start, end } of findCodeRanges(markdown)) {
+    text += read(at, start) + markdown.slice(start, end)
+    at = end
+  }
+  return text + read(at)
+}
+
 /** A document as models and other screens read it. */
-export async function documentToMarkdown(html: string): Promise<string> {
+export async function documentToMarkdown(html: string, isPrompt = false): Promise<string> {
   const parts: string[] = []
   for (const part of markdownParts(html)) {
     parts.push(part)
     await new Promise(resolve => setTimeout(resolve))
   }
-  return joinParts(parts)
+  return isPrompt ? withoutEscapes(joinParts(parts)) : joinParts(parts)
 }

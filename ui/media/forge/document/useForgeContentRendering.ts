@@ -6,6 +6,7 @@ import { editedContent } from '#ui/chat/messages/editing/editedContent.ts'
 import { editDraftKey } from '#ui/chat/messages/editing/useMessageContentEdit.ts'
 import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
@@ -34,6 +35,7 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
   const isForgeContentBusy = ref(false)
   const isOpening = ref(false)
 
+  const isPrompt = () => node().role === USER_ROLE
   /** Whoever writes is not interrupted by what becomes of the message elsewhere. */
   const isHeld = () => isForgeContentDirty.value && latestForgedHtml.value !== undefined
 
@@ -42,14 +44,21 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
       return
     const { forgeContent, content } = node()
     const show = (html: string, isWhole: boolean): void => {
+      // What has taken its place is being read already.
+      if (node().forgeContent !== forgeContent || node().content !== content)
+        return
       if (isWhole)
         isOpening.value = false
-      if (node().forgeContent !== forgeContent || node().content !== content || isHeld())
+      if (isHeld())
         return
       latestForgedHtml.value = html
       isOpening.value = !isWhole
     }
-    const readMessage = () => markdownToDocument(stripSourceMarkersFromText(getMessageContentText(content)), html => latestForgedHtml.value === undefined && show(html, false))
+    const text = getMessageContentText(content)
+    const readMessage = () => markdownToDocument(isPrompt() ? text : stripSourceMarkersFromText(text), {
+      isPrompt: isPrompt(),
+      onBeginning: html => latestForgedHtml.value === undefined && show(html, false),
+    })
     show(draft.value ?? forgeContent?.text ?? await readMessage(), true)
   }
   watch(() => [node().forgeContent, node().content], follow, { immediate: true })
@@ -66,7 +75,7 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
 
   async function store(html: string): Promise<string | undefined> {
     const { id, content } = node()
-    const text = await documentToMarkdown(html)
+    const text = await documentToMarkdown(html, isPrompt())
     const forgeContent = { text: html, type: 'forge' as const }
     if (!isBranch)
       return (await updateNode?.(id, { content: editedContent(content, text), forgeContent }))?.isOk ? id : undefined

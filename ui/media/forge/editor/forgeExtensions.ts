@@ -6,7 +6,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { forgeWriter } from '../rewrite/forgeWriter.ts'
 import { codeColours } from './codeColours.ts'
-import { formula, picture } from './inlineParts.ts'
+import { formula, picture, shifted } from './inlineParts.ts'
 import { listItem } from './listItem.ts'
 import { rewrittenRangePlugin } from './rewrittenRange.ts'
 import { forgeSlashCommands } from './slashCommandsExtension.ts'
@@ -22,6 +22,7 @@ export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
     listItem,
     formula,
     picture,
+    ...shifted,
     forgeWriter,
     Details.configure({
       persist: true,

@@ -1,5 +1,9 @@
-import { Node } from '@tiptap/core'
+import type { Node as DocumentNode } from '@tiptap/pm/model'
+import { Mark, Node } from '@tiptap/core'
+import { DOMSerializer } from '@tiptap/pm/model'
 import { t } from '#ui/core/i18n/i18n.ts'
+
+export const shifted = ['sup', 'sub'].map(tag => Mark.create({ name: tag, parseHTML: () => [{ tag }], renderHTML: () => [tag, 0] }))
 
 /** The source stands beside the drawing, or alone where the formula could not be read. */
 const formulaOf = (element: HTMLElement): string => (element.querySelector('annotation') ?? element.querySelector('code') ?? element).textContent.trim()
@@ -46,4 +50,19 @@ export const picture = Node.create({
     const site = URL.parse(src, 'https://page.invalid')?.host ?? src
     return ['button', { 'type': 'button', 'class': 'remote-picture', 'data-picture': src, 'data-alt': alt }, ['span', { class: 'remote-picture-site' }, t('forge.pictureFrom', { site })], ['span', alt]]
   },
+  // A click puts the picture in place of its button, which must not look like a change of the text.
+  addNodeView: () => ({ node }) => {
+    const dom = document.createElement('span')
+    dom.append(DOMSerializer.renderSpec(document, node.type.spec.toDOM!(node)).dom)
+    return { dom }
+  },
 })
+
+/** What is drawn, as one pastes it into a plain text. */
+export function plainTextOf({ type: { name }, attrs }: DocumentNode): string {
+  if (name === 'formula')
+    return attrs.isDisplay ? `$$${attrs.formula}$$` : `$${attrs.formula}$`
+  if (name === 'picture')
+    return String(attrs.alt || (isOwn(attrs.src as string) ? '' : attrs.src))
+  return name === 'hardBreak' ? '\n' : ''
+}

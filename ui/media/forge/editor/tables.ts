@@ -11,6 +11,17 @@ function span(name: 'colSpan' | 'rowSpan') {
   }
 }
 
+const BLOCKS = 'p, div, ul, ol, li, blockquote, pre, h1, h2, h3, h4, h5, h6, table, tbody, tr, td, th'
+
+/** Other programs write paragraphs into cells. Each of them would end the table. */
+function inOneLine(cell: HTMLElement): HTMLElement {
+  if (!cell.querySelector(BLOCKS))
+    return cell
+  const line = cell.cloneNode(true) as HTMLElement
+  line.querySelectorAll(BLOCKS).forEach(block => block.replaceWith(' ', ...block.childNodes, ' '))
+  return line
+}
+
 /** One line of text, as markdown has it. */
 function cell(name: string, tag: string) {
   return Node.create({
@@ -18,7 +29,7 @@ function cell(name: string, tag: string) {
     content: 'inline*',
     isolating: true,
     addAttributes: () => ({ colspan: span('colSpan'), rowspan: span('rowSpan'), colwidth: { default: null, rendered: false }, align: { default: null } }),
-    parseHTML: () => [{ tag }],
+    parseHTML: () => [{ tag, contentElement: node => inOneLine(node as HTMLElement) }],
     renderHTML: ({ HTMLAttributes }) => [tag, HTMLAttributes, 0],
   })
 }
