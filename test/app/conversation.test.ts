@@ -102,7 +102,7 @@ it('leaves a new conversation as it was while one looks at the settings, and kee
   await page.getByText('Be brief.').first().waitFor()
   await page.reload()
   await expect.poll(() => boxes.first().inputValue()).toBe('Half a thought')
-  await page.getByText('Be brief.').waitFor()
+  await page.getByText('Be brief.').first().waitFor()
 })
 
 it('asks before the keys for removing a split delete the only chat, and lets one pick among several', async () => {
