@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { commandOnSearchPath } from '../shell/system/commandOnSearchPath.ts'
 import { gitEnvironment } from './gitEnvironment.ts'
 
 const isWindows = process.platform === 'win32'
@@ -49,7 +50,7 @@ export async function runGit(cwd: string, args: readonly string[], { input, acce
   const errors: Buffer[] = []
   const [exitCode, endedBy] = await new Promise<[number | null, NodeJS.Signals | null]>((resolve, reject) => {
     // In a session of its own it has no terminal, so nothing that it starts can wait for a password there.
-    const child = spawn('git', [...args.includes('--') ? ['--literal-pathspecs'] : [], ...args], { cwd, env, signal, detached: !isWindows, windowsHide: true })
+    const child = spawn(commandOnSearchPath('git', env, { extensions: ['.com', '.exe'] }), [...args.includes('--') ? ['--literal-pathspecs'] : [], ...args], { cwd, env, signal, detached: !isWindows, windowsHide: true })
     child.stdout.on('data', (bytes: Buffer) => output.push(bytes))
     child.stderr.on('data', (bytes: Buffer) => errors.push(bytes))
     child.on('error', (error) => {

@@ -5,6 +5,7 @@ import { once } from 'node:events'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { stripVTControlCharacters } from 'node:util'
 import spawn from 'cross-spawn'
+import { commandOnSearchPath } from '../../shell/system/commandOnSearchPath.ts'
 import { endServerProcess } from '../../shell/system/processGuard.ts'
 import { ACPError, errorFromAgent, METHOD_NOT_FOUND } from '../acpError.ts'
 import { parseMessage, readLines } from './readMessages.ts'
@@ -39,7 +40,7 @@ export type AgentConnection = ReturnType<typeof openAgentConnection>
 
 /** Starts an agent's program and speaks with it: JSON-RPC, one message a line. */
 export function openAgentConnection({ command, args = [], cwd, env, guard, log, onNotification, onRequest, answerLimitMs = ANSWER_LIMIT_MS }: AgentConnectionOptions) {
-  const child = spawn(command, args, { cwd, env, stdio: 'pipe', windowsHide: true, detached: process.platform !== 'win32' })
+  const child = spawn(commandOnSearchPath(command, env), args, { cwd, env, stdio: 'pipe', windowsHide: true, detached: process.platform !== 'win32' })
   const openRequests = new Map<unknown, OpenRequest>()
   const askedByAgent = new Map<unknown, AbortController>()
   const ended = Promise.withResolvers<ACPError>()
