@@ -1,10 +1,13 @@
 import type { AccountSession } from '#shared/channels/signIn.ts'
 import type { SecureStore } from '../shell/secrets/secureStore.ts'
+import pLimit from 'p-limit'
 import { z } from 'zod'
 import { addressOf } from '#shared/addresses.ts'
 import { outsideFetch } from '../shell/outsideFetch.ts'
 
-const KEY = 'account.session'
+const KEY_START = 'account.'
+const KEY = `${KEY_START}session`
+const ANSWERS_KEY = `${KEY_START}answers`
 const TIME_LIMIT_MS = 30_000
 
 const accountSession = z.object({ accessToken: z.string().min(1), role: z.string() })
@@ -14,12 +17,14 @@ const failure = z.object({ message: z.unknown(), error: z.unknown(), statusMessa
 export interface SsoExchangePayload { code: string, codeVerifier: string, redirectUri: string, email: string, nonce: string }
 
 /** The service redeems the code with the identity provider; we never see that one's tokens. */
-async function exchangeCode(payload: SsoExchangePayload): Promise<AccountSession> {
+async function exchangeCode(payload: SsoExchangePayload, signal: AbortSignal): Promise<AccountSession> {
   const response = await outsideFetch(`${addressOf('accountApi')}/auth/sso`, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify(payload),
-    signal: AbortSignal.timeout(TIME_LIMIT_MS),
+    signal: AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT_MS)]),
+  }).catch((cause) => {
+    throw new Error('The account service does not answer. Please try again later.', { cause })
   })
   const body: unknown = await response.json().catch(() => undefined)
   if (!response.ok) {
@@ -34,16 +39,32 @@ async function exchangeCode(payload: SsoExchangePayload): Promise<AccountSession
 
 /** Who is signed in on this device, among its secrets. */
 export function createAccountSession(secrets: SecureStore) {
+  // Nothing may be kept for a session that ends meanwhile.
+  const inTurn = pLimit(1)
+
+  async function read(): Promise<AccountSession | undefined> {
+    const stored = await secrets.get(KEY)
+    return stored === undefined ? undefined : accountSession.parse(JSON.parse(stored))
+  }
+
   return {
-    async begin(payload: SsoExchangePayload): Promise<AccountSession> {
-      const session = await exchangeCode(payload)
-      await secrets.set(KEY, JSON.stringify(session))
+    /** Whoever gives up is not signed in by an answer that comes later. */
+    async begin(payload: SsoExchangePayload, signal: AbortSignal): Promise<AccountSession> {
+      const session = await exchangeCode(payload, signal)
+      await inTurn(async () => {
+        signal.throwIfAborted()
+        await secrets.del(ANSWERS_KEY)
+        await secrets.set(KEY, JSON.stringify(session))
+      })
       return session
     },
-    async read(): Promise<AccountSession | undefined> {
-      const stored = await secrets.get(KEY)
-      return stored === undefined ? undefined : accountSession.parse(JSON.parse(stored))
-    },
-    end: () => secrets.del(KEY),
+    read,
+    readAnswers: async (): Promise<Record<string, unknown>> => JSON.parse(await secrets.get(ANSWERS_KEY) ?? '{}'),
+    /** The page may still send them when the session is over. */
+    keepAnswers: ({ accessToken, answers }: { accessToken: string, answers: Record<string, unknown> }): Promise<void> => inTurn(async () => {
+      if ((await read())?.accessToken === accessToken)
+        await secrets.set(ANSWERS_KEY, JSON.stringify(answers))
+    }),
+    end: (): Promise<void> => inTurn(() => secrets.delBelow(KEY_START)),
   }
 }

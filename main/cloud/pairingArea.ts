@@ -13,12 +13,21 @@ interface PairingAreaOptions {
   createLog: (scope: string) => DesktopLogger
 }
 
+/** Without the page nobody would keep the token, and nobody could ever revoke it. */
+function whenGone(gone: AbortSignal, act: () => void): void {
+  if (gone.aborted)
+    act()
+  gone.addEventListener('abort', act, { once: true })
+}
+
 type Handlers = { [C in keyof PairingRequests]?: (...args: Parameters<PairingRequests[C]>) => Promise<ReturnType<PairingRequests[C]>> }
 
 /** Pairing with the server product on this machine. */
 export function createPairingArea({ secrets, createLog }: PairingAreaOptions): DesktopArea {
   const log = createLog('halyx')
   const tokens = createHalyxTokens(secrets)
+  /** Granted tokens until the page has them saved. */
+  const unkept = new Set<string>()
 
   // Most days nobody pairs.
   let loading: ReturnType<typeof load> | undefined
@@ -43,10 +52,12 @@ export function createPairingArea({ secrets, createLog }: PairingAreaOptions): D
 
   const handlers: Handlers = {
     [HALYX_IPC_CHANNELS.DETECT_RUNTIME]: baseUrl => asHalyxIpcResult(async () => (await services()).server.detect(normalizeHalyxBaseUrl(baseUrl))),
-    [HALYX_IPC_CHANNELS.FINISH_PAIRING]: sessionId => answer('Pairing', async () => (await services()).sessions.finish(sessionId)),
     [HALYX_IPC_CHANNELS.CANCEL_PAIRING]: sessionId => answer('Cancelling', async () => (await services()).sessions.cancel(sessionId)),
     [HALYX_IPC_CHANNELS.GET_ACCESS_TOKEN]: scope => answer('Reading the token', () => tokens.read(scope)),
-    [HALYX_IPC_CHANNELS.SET_ACCESS_TOKEN]: ({ token, ...scope }) => answer('Saving the token', () => tokens.save(scope, token)),
+    [HALYX_IPC_CHANNELS.SET_ACCESS_TOKEN]: ({ token, ...scope }) => answer('Saving the token', () => {
+      unkept.delete(token)
+      return tokens.save(scope, token)
+    }),
     [HALYX_IPC_CHANNELS.CLEAR_ACCESS_TOKEN]: scope => answer('Forgetting the token', () => tokens.forget(scope)),
     [HALYX_IPC_CHANNELS.REVOKE_ACCESS_TOKEN]: ({ token, baseUrl, ...scope }) => answer('Revocation', async () => {
       const revoked = token?.trim() || await tokens.read(scope)
@@ -62,12 +73,18 @@ export function createPairingArea({ secrets, createLog }: PairingAreaOptions): D
         const { baseUrl, workspaceName } = typeof options === 'string' ? { baseUrl: options } : options
         const { sessions } = await services()
         const request = await sessions.begin({ baseUrl: normalizeHalyxBaseUrl(baseUrl), workspaceName })
-        // Without the page nobody would keep the token, and nobody could ever revoke it.
-        const cancel = () => sessions.cancel(request.sessionId)
-        if (gone.aborted)
-          cancel()
-        gone.addEventListener('abort', cancel, { once: true })
+        whenGone(gone, () => sessions.cancel(request.sessionId))
         return request
+      }))
+      channels.handleFrom(HALYX_IPC_CHANNELS.FINISH_PAIRING, ({ gone }, sessionId) => answer('Pairing', async () => {
+        const { server, sessions } = await services()
+        const grant = await sessions.finish(sessionId)
+        unkept.add(grant.token)
+        whenGone(gone, () => {
+          if (unkept.delete(grant.token))
+            server.revoke(grant.runtimeBaseUrl, grant.token).catch(error => log.warn('Revocation failed:', error))
+        })
+        return grant
       }))
     },
     clearData: tokens.forgetAll,

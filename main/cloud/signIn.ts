@@ -13,7 +13,7 @@ const SCOPES = 'openid profile email'
 interface SignInOptions {
   openLink: (address: string) => void
   notifyToWindow: NotifyToWindow
-  beginSession: (payload: SsoExchangePayload) => Promise<AccountSession>
+  beginSession: (payload: SsoExchangePayload, signal: AbortSignal) => Promise<AccountSession>
   log: DesktopLogger
 }
 
@@ -23,6 +23,10 @@ const randomText = () => randomBytes(32).toString('base64url')
 export function createSignIn({ openLink, notifyToWindow, beginSession, log }: SignInOptions) {
   const providers = createIdentityProviders()
   let attempt: Omit<SsoExchangePayload, 'code'> & { state: string } | undefined
+  /** Grows with each attempt, also with the one that is forgotten. */
+  let turn = 0
+  /** Fires when the user wants no sign-in any more. */
+  let givenUp = new AbortController()
 
   function takeCode(callback: string): SsoExchangePayload {
     const { searchParams } = new URL(callback)
@@ -45,7 +49,10 @@ export function createSignIn({ openLink, notifyToWindow, beginSession, log }: Si
     async login({ issuerUrl, clientId, loginEmail, authorizationParams = {} }: SsoLoginPayload): Promise<string> {
       if (!issuerUrl || !clientId || !loginEmail)
         throw new Error('Missing SSO configuration for login')
+      const ownTurn = ++turn
       const loginPage = new URL(await providers.findLoginPage(issuerUrl))
+      if (ownTurn !== turn)
+        throw new Error('Another sign-in has begun, or this one was cancelled')
       const redirectUri = `${addressOf('webApp')}/sso/callback`
       const begun = { state: STATE_START + randomText(), codeVerifier: randomText(), nonce: randomText(), redirectUri, email: loginEmail }
       attempt = begun
@@ -67,18 +74,24 @@ export function createSignIn({ openLink, notifyToWindow, beginSession, log }: Si
     },
     /** The browser came back. Its address holds the code, which no log may keep. */
     async finish(callback: string): Promise<void> {
+      const { signal } = givenUp
       try {
-        notifyToWindow('sso:backendSuccess', await beginSession(takeCode(callback)))
+        notifyToWindow('sso:backendSuccess', await beginSession(takeCode(callback), signal))
         log.info('Signed in')
       }
       catch (error) {
+        if (signal.aborted)
+          return
         log.error('Failed to handle auth callback:', error)
         notifyToWindow('sso:backendError', { message: (error as Error).message })
         notifyToWindow('sso-status-changed', null)
       }
     },
     forget() {
+      turn++
       attempt = undefined
+      givenUp.abort()
+      givenUp = new AbortController()
     },
   }
 }

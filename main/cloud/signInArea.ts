@@ -55,10 +55,13 @@ export function createSignInArea({ secrets, deepLinks, registerDeepLinks, openLi
     register: channels => handleAll(channels, {
       'sso/canSignIn': canSignIn,
       'sso/login': login,
+      'sso/cancelLogin': async () => (await services()).signIn.forget(),
       'sso/logout': signOut,
       'sso/getUser': () => null,
       'sso/getAccessToken': () => null,
       'account:getSession': async () => isOffered ? (await services()).session.read() : undefined,
+      'account:readAnswers': async () => (await services()).session.readAnswers(),
+      'account:keepAnswers': async kept => (await services()).session.keepAnswers(kept),
     }),
     async init() {
       if (!await canSignIn())

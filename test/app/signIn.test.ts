@@ -1,11 +1,14 @@
 import { once } from 'node:events'
-import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { findBrowser } from '#main/host/browserLookup.ts'
 import { MEMBER, startAccountService } from '#test/world/accountService.ts'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { startSearchService } from '#test/world/searchServices.ts'
 import { startStandIn } from '#test/world/standIn.ts'
+import { prepareAccount } from './accountHome.ts'
 import { makeHome, spawnProgram, startProgram } from './startProgram.ts'
 
 it('the page to which a sign-in comes back hands the answer to the program that began it', async () => {
@@ -25,30 +28,72 @@ it('the page to which a sign-in comes back hands the answer to the program that 
   expect(await page.getByRole('link').count()).toBe(0)
 })
 
-it.runIf(process.platform === 'linux')('the system brings the answer to the program that runs', async () => {
-  const service = await startAccountService()
+it.runIf(process.platform === 'linux')('who signs in works with models and searches of the team until the account is gone', async () => {
+  const models = await startOpenAICompatible()
+  onTestFinished(models.stop)
+  const search = await startSearchService('tavily')
+  onTestFinished(search.stop)
+  const service = await startAccountService({ modelsAddress: models.address })
   onTestFinished(service.stop)
   const { home, remove } = await makeHome()
   onTestFinished(remove)
-  // The system's own keeps what it registers for all programs of this user.
-  const tools = join(home, 'tools')
-  await mkdir(tools)
-  await writeFile(join(tools, 'xdg-mime'), '#!/bin/sh\n')
-  await chmod(join(tools, 'xdg-mime'), 0o755)
-  const env = {
-    PATH: `${tools}:${process.env.PATH}`,
-    XDG_DATA_HOME: join(home, 'share'),
-    ZIDEZAREZI_ADDRESS_ACCOUNT_API: `${service.address}/api`,
-    ZIDEZAREZI_ADDRESS_WEB_APP: 'https://app.northwind.test',
-  }
-  const { page, quit } = await startProgram({ home, env })
+  const env = { ...await prepareAccount(home, service), ZIDEZAREZI_ADDRESS_WEB_APP: `${service.address}/app`, ZIDEZAREZI_ADDRESS_TAVILY_API: search.address }
+  await writeFile(join(home, 'tools', 'xdg-open'), `#!/bin/sh\necho "$1" >> '${home}/opened'\n`, { mode: 0o755 })
+  const { page, browser, quit } = await startProgram({ home, env })
   onTestFinished(quit)
-  await page.waitForSelector('aside')
 
-  const address = await page.evaluate(payload => desktopApi!.doSsoLogin(payload), { issuerUrl: `${service.address}/oidc`, clientId: 'vorn', loginEmail: MEMBER })
-  const { headers } = await fetch(address, { redirect: 'manual' })
-  const link = headers.get('location')!.replace('https://app.northwind.test', 'vorn:/')
-  const launched = spawnProgram({ home, env, args: [link] })
-  await once(launched, 'exit')
-  await expect.poll(() => page.evaluate(() => desktopApi!.get('account:getSession'))).toMatchObject({ role: 'member' })
-}, 120_000)
+  /** What the system's browser does, once the user has agreed there. */
+  async function agree(attempt: number): Promise<void> {
+    const address = await vi.waitFor(async () => {
+      const opened = (await readFile(join(home, 'opened'), 'utf8')).trim().split('\n')
+      expect(opened).toHaveLength(attempt)
+      return opened.at(-1)!
+    }, 20_000)
+    const tab = await browser.newPage()
+    await tab.goto(address, { waitUntil: 'commit' })
+    const link = await tab.getByRole('link', { name: 'Open Vorn Studio' }).getAttribute('href')
+    await tab.close()
+    await once(spawnProgram({ home, env, args: [link!] }), 'exit')
+  }
+
+  await page.getByRole('button', { name: 'Sign In' }).click()
+  await page.getByLabel('E-mail').fill('nobody@northwind.test')
+  await page.getByLabel('Sign-in Address').fill(`${service.address}/oidc`)
+  await page.getByLabel('Client ID').fill('vorn')
+  await page.getByRole('button', { name: 'Continue in Browser' }).click()
+  await page.getByText('Waiting for the browser').waitFor()
+  await agree(1)
+  await page.getByText('Northwind has no member with this e-mail.').waitFor()
+
+  await page.getByLabel('E-mail').fill(MEMBER)
+  await page.getByRole('button', { name: 'Try Again in Browser' }).click()
+  await page.getByText('Waiting for the browser').waitFor()
+  await agree(2)
+
+  const account = page.getByRole('button', { name: 'Mira Okafor' })
+  await account.getByText('Platform · Member').waitFor()
+  await page.getByRole('button', { name: 'Show extra add-ons' }).click()
+  await page.getByRole('button', { name: 'Real Time Data' }).click({ button: 'right' })
+  const picker = page.getByRole('form', { name: 'Real Time Data' })
+  await picker.getByRole('combobox').first().click()
+  await page.getByRole('group', { name: 'Team Providers' }).getByRole('option', { name: 'Tavily' }).click()
+  await picker.getByRole('button', { name: 'Use Tavily' }).click()
+  const composer = page.getByRole('textbox', { name: 'Message', exact: true })
+  await composer.fill('Hello team')
+  await composer.press('Enter')
+  await page.getByText('You said:').first().waitFor()
+  expect(models.requests.at(-1)!.headers.authorization).toBe('Bearer key-of-platform')
+  expect(search.requests[0]!.headers.authorization).toBe('Bearer tavily-of-the-team')
+
+  await account.click()
+  await page.getByRole('menuitem', { name: 'Research' }).click()
+  await account.getByText('Research · Member').waitFor()
+  await expect.poll(() => service.requests.at(-1)!.path).toBe('/api/team/research/modelProviders')
+
+  service.people.find(({ email }) => email === MEMBER)!.isActive = false
+  await page.reload()
+  await page.getByText('Your account is suspended').waitFor()
+  await page.getByRole('link', { name: 'Go On Without an Account' }).click()
+  await page.getByRole('button', { name: 'Sign In' }).waitFor()
+  expect(await page.evaluate(() => desktopApi!.get('account:getSession'))).toBeUndefined()
+}, 180_000)

@@ -1,10 +1,12 @@
+import type { AccountSession } from '#shared/channels/signIn.ts'
 import type { StandIn } from '../world/standIn.ts'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createSignInArea } from '#main/cloud/signInArea.ts'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createDeepLinks } from '#main/shell/deepLinks.ts'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { MEMBER, startAccountService } from '../world/accountService.ts'
+import { sendJson, startStandIn } from '../world/standIn.ts'
 import { memorySecrets } from './memorySecrets.ts'
 import { silentPage } from './silentPage.ts'
 
@@ -34,6 +36,7 @@ async function start({ canReturn = true } = {}) {
   return {
     area,
     ask,
+    openLink: deepLinks.open,
     login: (changes = {}) => ask('sso/login', { issuerUrl: `${service.address}/oidc/`, clientId: 'vorn', loginEmail: MEMBER, ...changes }) as Promise<string>,
     /** Waits for what the page hears of it. */
     async comeBack(link: string) {
@@ -81,17 +84,43 @@ it('signs in through the browser until the user signs out', async () => {
 
   const later = await start()
   expect(await later.ask('account:getSession')).toEqual(session)
-  await later.ask('sso/logout')
+  const kept = { accessToken: (session as AccountSession).accessToken, answers: { profile: { name: 'Mira' } } }
+  await later.ask('account:keepAnswers', kept)
+  await later.ask('account:keepAnswers', { accessToken: 'of somebody else', answers: {} })
+  expect(await later.ask('account:readAnswers')).toEqual(kept.answers)
+  // The page may not know yet.
+  await Promise.all([later.ask('account:keepAnswers', kept), later.ask('sso/logout')])
+  await later.ask('account:keepAnswers', kept)
   expect(await later.ask('account:getSession')).toBeUndefined()
   expect(stored.size).toBe(0)
 })
 
 it('lets only the newest attempt in, and asks the provider once where that is', async () => {
   const program = await start()
+  const cancelled = await program.login()
+  await program.ask('sso/cancelLogin')
+  expect(await program.comeBack(await visit(cancelled))).toEqual(failed('No state found in auth provider. Login flow not started?'))
+
   const [old, newest] = [await program.login(), await program.login()]
   expect(await program.comeBack(await visit(old))).toEqual(failed('Invalid state parameter. Possible CSRF attack.'))
   expect(await program.comeBack(await visit(newest))).toMatchObject([['sso:backendSuccess', {}]])
   expect(service.requests.filter(({ path }) => path.includes('.well-known'))).toHaveLength(1)
+})
+
+it.each(['sso/cancelLogin', 'sso/logout'])('an answer that comes after %s signs nobody in', async (channel) => {
+  const program = await start()
+  const link = await visit(await program.login())
+  const asked = Promise.withResolvers<() => void>()
+  const slow = await startStandIn((_, response) => asked.resolve(() => sendJson(response, { accessToken: 'late', role: 'member' })))
+  onTestFinished(slow.stop)
+  overrideAddresses({ accountApi: slow.address, webApp: 'https://app.northwind.test' })
+  program.openLink(link)
+  const answer = await asked.promise
+  await program.ask(channel)
+  answer()
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(stored.size).toBe(0)
+  expect(events.filter(([name]) => name !== 'sso-status-changed')).toEqual([])
 })
 
 it('tells what the account service or the provider has against it', async () => {

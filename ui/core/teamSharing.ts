@@ -10,18 +10,17 @@ export type SharedItem = { id: string, name: string } & (
 )
 
 export interface TeamSharing {
-  /** Whether the user is signed in and belongs to a team. Menus ask each time they open. */
-  isOffered: () => boolean
-  /** Begins to share it, and tells what came of it. */
-  share: (item: SharedItem) => unknown
+  teamName: string
+  /** Tells the user what came of it, and answers whether the team has it now. */
+  share: (item: SharedItem) => Promise<boolean>
 }
 
 declare module './room.ts' {
-  interface Answers { teamSharing: () => TeamSharing }
+  interface Answers {
+    /** Nothing for who is signed out or belongs to no team. Menus ask each time they open. */
+    teamSharing: () => TeamSharing | undefined
+  }
 }
 
 /** Nothing while there is no team to share with. */
-export function findTeamSharing(): TeamSharing | undefined {
-  const sharing = answerOf('teamSharing')?.()
-  return sharing?.isOffered() ? sharing : undefined
-}
+export const findTeamSharing = (): TeamSharing | undefined => answerOf('teamSharing')?.()

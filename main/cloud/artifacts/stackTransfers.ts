@@ -1,0 +1,99 @@
+import type { ArtifactUploadReport, FolderSyncRequest, ImportFromCloudRequest, ShareToCloudRequest } from '#shared/channels/artifacts.ts'
+import type { KnowledgeStackExportMetadata, KnowledgeStackImportRequest, KnowledgeStackImportResult } from '#shared/channels/knowledgeArchives.ts'
+import type { PresignAnswerItem } from '#shared/cloud/artifactsApiClient.ts'
+import type { NotifyToWindow } from '../../shell/channelRegistry.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { SignalOf } from './runningUploads.ts'
+import { randomUUID } from 'node:crypto'
+import { openAsBlob } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { ARTIFACTS_IPC_CHANNELS } from '#shared/channels/artifacts.ts'
+import { createArtifactsApi, fillRecord, NO_ADDRESS } from './artifactRecords.ts'
+import { assertStored, downloadPresignedToFile, uploadToPresigned } from './presignedTransfers.ts'
+import { CANCELLED, uploadEach } from './uploadEach.ts'
+
+/** Packs and unpacks the stacks' stores. */
+export interface StackArchives {
+  pack: (metadata: KnowledgeStackExportMetadata, outputPath: string, signal: AbortSignal) => Promise<void>
+  unpack: (request: Omit<KnowledgeStackImportRequest, 'importId'>) => Promise<KnowledgeStackImportResult>
+}
+
+interface StackTransfersOptions {
+  archives: StackArchives
+  /** For archives on their way. */
+  folder: string
+  notifyToWindow: NotifyToWindow
+  log: DesktopLogger
+}
+
+const ARCHIVE_TYPE = 'application/zip'
+
+export function createStackTransfers({ archives, folder, notifyToWindow, log }: StackTransfersOptions) {
+  async function withArchive<T>(use: (path: string) => Promise<T>): Promise<T> {
+    await mkdir(folder, { recursive: true })
+    const path = join(folder, `${randomUUID()}.vornks`)
+    try {
+      return await use(path)
+    }
+    finally {
+      await rm(path, { force: true }).catch(error => log.warn('An archive stays behind:', error))
+    }
+  }
+
+  const upload = async (path: string, { presigned }: PresignAnswerItem, { itemId, name, namedBy, signal }: { itemId: string, name: string, namedBy: string, signal: AbortSignal }) => uploadToPresigned(presigned, await openAsBlob(path, { type: ARCHIVE_TYPE }), {
+    namedBy,
+    signal,
+    onProgress: progress => notifyToWindow(ARTIFACTS_IPC_CHANNELS.UPLOAD_PROGRESS, { ...progress, itemId, name }),
+  })
+
+  return {
+    async shareStack({ teamId, artifactType, scope, name, exportMetadata, ...access }: ShareToCloudRequest & { itemId: string }, signal: AbortSignal): Promise<{ ok: true } | { ok: false, cancelled: true }> {
+      const { itemId } = access
+      return withArchive(async (path) => {
+        let target: PresignAnswerItem | undefined
+        try {
+          await archives.pack(exportMetadata, path, signal)
+          const api = createArtifactsApi(access)
+          const { items } = await api.presign({ operation: 'upload', items: [{ identity: { teamId, artifactType, scope, itemId }, name, contentType: ARCHIVE_TYPE }] })
+          target = items[0]
+          if (!target)
+            throw new Error(NO_ADDRESS)
+          await fillRecord(target, { api, signal, log }, async () => assertStored(await upload(path, target!, { itemId, name, namedBy: access.apiBaseUrl, signal }), 'Upload failed:'))
+          return { ok: true }
+        }
+        catch (error) {
+          if (!signal.aborted)
+            throw error
+          if (target)
+            notifyToWindow(ARTIFACTS_IPC_CHANNELS.UPLOAD_PROGRESS, { objectKey: target.presigned.objectKey, itemId, name, percent: 100, error: CANCELLED })
+          return { ok: false, cancelled: true }
+        }
+      })
+    },
+
+    async syncFolder({ items, ...access }: FolderSyncRequest, signalOf: SignalOf): Promise<ArtifactUploadReport> {
+      if (!items.length)
+        return { ok: true, uploaded: 0, failed: 0, errors: [] }
+      const { items: targets } = await createArtifactsApi(access).presign({ operation: 'upload', items: items.map(({ identity, name }) => ({ identity, name, contentType: ARCHIVE_TYPE })) })
+      // The service looks after the records of a folder itself.
+      const { uploadedIds, errors } = await uploadEach(items, { targets, signalOf, notifyToWindow, log }, async ({ identity, name, exportMetadata }, target, signal) => withArchive(async (path) => {
+        await archives.pack(exportMetadata, path, signal)
+        await assertStored(await upload(path, target, { itemId: identity.itemId!, name, namedBy: access.apiBaseUrl, signal }))
+      }))
+      return { ok: !errors.length, uploaded: uploadedIds.length, failed: errors.length, errors }
+    },
+
+    async importStacks({ teamId, artifactType, scope, folderId, itemId, name, workspaceSlug, ...access }: ImportFromCloudRequest): Promise<{ ok: true, result: KnowledgeStackImportResult }> {
+      const { items: [target] } = await createArtifactsApi(access).presign({ operation: 'download', items: [{ identity: { teamId, artifactType, scope, folderId, itemId }, name: `${name}.vornks` }] })
+      if (!target)
+        throw new Error(NO_ADDRESS)
+      return withArchive(async (filePath) => {
+        await downloadPresignedToFile(target.presigned, filePath, { namedBy: access.apiBaseUrl, onProgress: progress => notifyToWindow(ARTIFACTS_IPC_CHANNELS.DOWNLOAD_PROGRESS, progress) })
+        return { ok: true, result: await archives.unpack({ filePath, workspaceSlug }) }
+      })
+    },
+  }
+}
+
+export type StackTransfers = ReturnType<typeof createStackTransfers>

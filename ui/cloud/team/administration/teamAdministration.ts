@@ -1,0 +1,48 @@
+import { z } from 'zod'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { AccountApiError, accountApiFetch } from '../../account/accountApiFetch.ts'
+import { teamList } from '../../account/accountProfile.ts'
+
+const people = z.array(z.object({
+  id: z.string(),
+  email: z.string(),
+  name: z.string().default(''),
+  role: z.string(),
+  /** False for who is suspended. */
+  isActive: z.boolean().default(true),
+  teams: teamList.default([]),
+  activeTeamId: z.string().nullish(),
+}))
+export type TeamUser = z.infer<typeof people>[number]
+
+/** What the service says is worth reading; else `failure` names what did not work. */
+async function call(failure: string, method: 'GET' | 'POST' | 'PATCH' | 'DELETE', path: string, body?: unknown): Promise<Result<unknown>> {
+  const answer = await Result.from(() => accountApiFetch(path, { method, body }))
+  if (answer.isOk)
+    return answer.value === undefined ? Result.err(new Error('No response from server')) : answer
+  logError(`${failure}:`, answer.error)
+  return Result.err(new Error((answer.error instanceof AccountApiError && answer.error.data.statusMessage) || failure))
+}
+
+export async function listTeamUsers(): Promise<Result<TeamUser[]>> {
+  const answer = await call('Error fetching users list', 'GET', '/team/user')
+  return answer.isErr ? Result.err(answer.error) : Result.from(() => z.object({ data: people }).parse(answer.value).data)
+}
+
+export const inviteTeamUser = (invite: { email: string, name: string }) => call('Error inviting user', 'POST', 'team/user/invite', { ...invite, source: isRunningAsApp ? 'desktop' : 'web' })
+export const deleteTeamUser = (email: string) => call('Error deleting user', 'DELETE', `/team/user?email=${encodeURIComponent(email)}`, { email })
+export const updateTeamUserRole = (userId: string, role: string) => call('Error updating user role', 'PATCH', '/team/user/role', { userId, role })
+export const updateTeamUserStatus = (userId: string, isActive: boolean) => call('Error updating user status', 'PATCH', '/team/user/status', { userId, isActive })
+export const updateTeamUserProfile = (userId: string, changes: { name: string }) => call('Error updating user profile', 'PATCH', '/team/user/profile', { userId, ...changes })
+
+/** Whoever leaves the team in which they work goes on in another one of theirs. */
+export function updateTeamUserTeams({ id, activeTeamId }: TeamUser, teamIds: string[]) {
+  const remaining = activeTeamId && teamIds.includes(activeTeamId) ? activeTeamId : teamIds[0] ?? null
+  return call('Error updating user teams', 'PATCH', '/team/user/teams', { userId: id, teamIds, activeTeamId: remaining })
+}
+
+export const createTeam = (name: string) => call('Error creating team', 'POST', '/team', { name })
+export const updateTeam = (teamId: string, changes: { name: string }) => call('Error updating team', 'PATCH', `/team/${encodeURIComponent(teamId)}`, changes)
+export const deleteTeam = (teamId: string) => call('Error deleting team', 'DELETE', `/team/${encodeURIComponent(teamId)}`)
