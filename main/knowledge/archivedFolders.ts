@@ -1,28 +1,47 @@
+import type { ThreadLog } from '../threads/threadService.ts'
 import { existsSync, readdirSync } from 'node:fs'
+import { listClassicStacks } from './classic/classicRows.ts'
 import { isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
 
-const [STORES, MANIFESTS, FILES] = ['knowledge-stores', 'knowledge-manifests', 'knowledge-files']
+const [STORES, MANIFESTS, FILES, CLASSIC] = ['knowledge-stores', 'knowledge-manifests', 'knowledge-files', 'knowledge-classic']
 const namesIn = (folder: string) => existsSync(folder) ? readdirSync(folder) : []
 
 /** The folders of a workspace's stacks, by the names that they have in its archives, and the way back. */
-export function createArchivedFolders({ userDataPath }: { userDataPath: string }) {
+export function createArchivedFolders({ userDataPath, log }: { userDataPath: string, log: Pick<ThreadLog, 'warn'> }) {
   const folders = knowledgeFolders(userDataPath)
 
+  /** Their stores lie in one folder for all workspaces; only the database tells whose they are. */
+  function classicStores(databasePath: string, root: string): [name: string, folder: string][] {
+    const { classicStores, classicStore } = knowledgeFolders(root)
+    try {
+      return existsSync(classicStores) ? listClassicStacks(databasePath).map(id => [`${CLASSIC}.${id}`, classicStore(id)]) : []
+    }
+    catch (error) {
+      log.warn(`The stacks of older versions in ${databasePath} are not known:`, error)
+      return []
+    }
+  }
+
   return {
-    foldersOfWorkspace(slug: string, root = userDataPath): Record<string, string> {
+    foldersOfWorkspace(slug: string, databasePath: string, root = userDataPath): Record<string, string> {
       const folders = knowledgeFolders(root)
       const composed = namesIn(folders.stores(slug)).filter(name => name.endsWith('.db')).map(name => name.slice(0, -'.db'.length))
       // Copied files lie under the name that their workspace had when they were copied.
       const files = namesIn(folders.files).flatMap(owner => namesIn(`${folders.files}/${owner}`)
         .filter(stackId => owner === slug || composed.includes(stackId))
         .map(stackId => [`${FILES}.${owner}.${stackId}`, folders.filesOf(owner, stackId)]))
-      return { [STORES]: folders.stores(slug), [MANIFESTS]: folders.manifests(slug), ...Object.fromEntries(files) }
+      return { [STORES]: folders.stores(slug), [MANIFESTS]: folders.manifests(slug), ...Object.fromEntries([...files, ...classicStores(databasePath, root)]) }
     },
     placeOfFolder(slug: string, name: string): string | undefined {
       const [kind, owner, ...rest] = name.split('.')
       const stackId = rest.join('.')
       if (kind === FILES)
         return isPlainName(owner) && isPlainName(stackId) ? folders.filesOf(owner, stackId) : undefined
+      if (kind === CLASSIC) {
+        const classicId = name.slice(CLASSIC.length + 1)
+        // A store that is there may be another workspace's, too, and is never mixed with one that arrives.
+        return isPlainName(classicId) && !existsSync(folders.classicStore(classicId)) ? folders.classicStore(classicId) : undefined
+      }
       return name === STORES ? folders.stores(slug) : name === MANIFESTS ? folders.manifests(slug) : undefined
     },
   }

@@ -38,6 +38,11 @@ export function createService({ settings: { userDataPath }, log, notifyToWindow 
       const extractor = await extractorOf(modelId)
       const vectors: Float32Array[] = []
       for (const text of texts) {
+        // The end of a longer text would count for nothing, and nobody would know.
+        const length = extractor.tokenizer.encode(text).length
+        const limit = extractor.tokenizer.model_max_length
+        if (length > limit)
+          throw new Error(`The input is too long for the model: ${length} tokens, where it reads ${limit}`)
         const output = await extractor(text, { pooling: 'mean', normalize: true })
         vectors.push(Float32Array.from(output.data as Float32Array))
       }

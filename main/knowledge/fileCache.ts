@@ -2,7 +2,7 @@ import type { KnowledgeSourceRequests, SourceErrorCode, SourceFailure } from '#s
 import type { Caller } from '../shell/channelRegistry.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
 import { copyFile, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
-import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { dirname, extname, isAbsolute, join, relative, resolve } from 'node:path'
 import { isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
 import { ensureReadable, failureOf, SourceError } from './sourceFiles.ts'
 
@@ -19,7 +19,7 @@ function failWith(code: SourceErrorCode) {
 
 /** Writes beside the target first, so that a killed process or a full disk leaves the earlier file whole. */
 async function replaceFile(path: string, write: (unfinished: string) => Promise<unknown>): Promise<void> {
-  const unfinished = `${path}.${crypto.randomUUID()}.part`
+  const unfinished = join(dirname(path), `${crypto.randomUUID()}.part`)
   await mkdir(dirname(path), { recursive: true })
   try {
     await write(unfinished)
@@ -29,6 +29,19 @@ async function replaceFile(path: string, write: (unfinished: string) => Promise<
     await rm(unfinished, { force: true }).catch(() => {})
     throw error
   }
+}
+
+/** In bytes; systems allow no more. */
+const LONGEST_NAME = 255
+const MOST_OF_ENDING = 20
+
+/** The ending stays: it tells how the file is read. */
+function fitName(name: string): string {
+  const ending = extname(name).length <= MOST_OF_ENDING ? extname(name) : ''
+  const letters = [...name.slice(0, name.length - ending.length)]
+  while (Buffer.byteLength(letters.join('') + ending) > LONGEST_NAME)
+    letters.pop()
+  return letters.join('') + ending
 }
 
 async function copyWithProgress(source: string, target: string, report: (copied: number, total: number) => void): Promise<void> {
@@ -59,7 +72,7 @@ async function copyWithProgress(source: string, target: string, report: (copied:
 }
 
 /** Copies of source files, texts got from elsewhere, and what the page notes about composed folders. */
-export function createFileCache({ userDataPath, log }: { userDataPath: string, log: ThreadLog }) {
+export function createFileCache({ userDataPath, log, findCopy }: { userDataPath: string, log: ThreadLog, findCopy: (path: string) => Promise<string> }) {
   const folders = knowledgeFolders(userDataPath)
 
   /** Any failure that has no code of its own gets this one. */
@@ -78,8 +91,9 @@ export function createFileCache({ userDataPath, log }: { userDataPath: string, l
   }
 
   const cachedPath = ({ workspaceSlug, knowledgeStackId, fileId }: Omit<Request<'writeCachedFile'>, 'fileName' | 'content'>, fileName: string) =>
-    join(folders.filesOf(workspaceSlug, knowledgeStackId), `${fileId}_${fileName}`)
-  const safeName = (fileName: string) => fileName.replace(/[/\\]/g, '_')
+    join(folders.filesOf(workspaceSlug, knowledgeStackId), fitName(`${fileId}_${fileName}`))
+  /** Titles of pages hold signs that Windows allows in no name. */
+  const safeName = (fileName: string) => fileName.replace(/[/\\:*?"<>|]/g, '_')
   const idsOf = ({ workspaceSlug, knowledgeStackId, fileId }: { workspaceSlug: string, knowledgeStackId: string, fileId: string }) => [workspaceSlug, knowledgeStackId, fileId]
   const folderIds = ({ workspaceSlug, knowledgeStackId, folderId }: Request<'readFolderManifest'>) => [workspaceSlug, knowledgeStackId, folderId]
   const manifestPath = ({ workspaceSlug, knowledgeStackId, folderId }: Request<'readFolderManifest'>) => folders.manifest(workspaceSlug, knowledgeStackId, folderId)
@@ -107,7 +121,8 @@ export function createFileCache({ userDataPath, log }: { userDataPath: string, l
     }),
 
     copyCachedFile: (request: Request<'copyCachedFile'>) => answer('COPY_FAILED', idsOf(request), async () => {
-      const { fileId, fileName, sourcePath } = request
+      const { fileId, fileName } = request
+      const sourcePath = await findCopy(request.sourcePath)
       await ensureReadable(sourcePath, { relative: 'Source path must be absolute', missing: 'Source file not found', denied: 'Permission denied to read the source file' })
       const storagePath = cachedPath(request, safeName(fileName) || `${fileId}.txt`)
       await replaceFile(storagePath, unfinished => copyFile(sourcePath, unfinished))
@@ -117,10 +132,11 @@ export function createFileCache({ userDataPath, log }: { userDataPath: string, l
     deleteCachedFile: ({ storagePath }: Request<'deleteCachedFile'>) => answer('DELETE_FAILED', [], async () => {
       if (typeof storagePath !== 'string' || !isAbsolute(storagePath))
         throw new SourceError('PATH_INVALID', 'Storage path must be absolute')
-      const below = relative(folders.files, resolve(storagePath))
+      const path = resolve(await findCopy(storagePath))
+      const below = relative(folders.files, path)
       if (!below || below.startsWith('..') || isAbsolute(below))
         throw new SourceError('PATH_INVALID', 'The file does not belong to a stack')
-      await rm(resolve(storagePath), { force: true })
+      await rm(path, { force: true })
     }),
 
     readFolderManifest: (request: Request<'readFolderManifest'>) => answer('READ_FAILED', folderIds(request), async () => ({

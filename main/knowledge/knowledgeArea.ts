@@ -3,6 +3,7 @@ import type { KnowledgeStoreRequests } from '#shared/channels/knowledgeStore.ts'
 import type { Host } from '../host/host.ts'
 import type { Caller, DesktopArea, NotifyToWindow, RequestHandlers } from '../shell/channelRegistry.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { ListDatabases } from '../storage/workspaceStorageArea.ts'
 import type { EmbeddingThreadFunctions } from './embeddingService.ts'
 import type { SourceThreadFunctions } from './sourceService.ts'
 import type { StoreFunctions } from './storeService.ts'
@@ -11,19 +12,23 @@ import { handleAll } from '../shell/channelRegistry.ts'
 import { pathExists } from '../shell/system/files.ts'
 import { createThread } from '../threads/thread.ts'
 import { createArchivedFolders } from './archivedFolders.ts'
+import { createClassicStacks } from './classic/classicStacks.ts'
+import { createOlderNames } from './classic/olderNames.ts'
 import { modelFolder } from './embeddingModels.ts'
 import { createFileCache } from './fileCache.ts'
+import { createCopyFinder } from './movedCopies.ts'
 import { createSourceFiles } from './sourceFiles.ts'
 import { createStoreArchives } from './storeArchives.ts'
 
 interface KnowledgeAreaOptions {
   userDataPath: string
+  listDatabases: ListDatabases
   host: Pick<Host, 'showOpenDialog'>
   createLog: (scope: string) => DesktopLogger
   notifyToWindow: NotifyToWindow
 }
 
-const ARCHIVES = { name: 'Knowledge Stack Export', extensions: ['vornks'] }
+const ARCHIVES = { name: 'Vorn Knowledge Stack Export', extensions: ['vornks'] }
 
 const STORE_OPERATIONS = [
   'createDb',
@@ -67,14 +72,17 @@ const STORE_OPERATIONS = [
 ] as const
 
 /** Stores, source files, archives and embeddings of the knowledge stacks. */
-export function createKnowledgeArea({ userDataPath, host, createLog, notifyToWindow }: KnowledgeAreaOptions): DesktopArea {
+export function createKnowledgeArea({ userDataPath, listDatabases, host, createLog, notifyToWindow: notify }: KnowledgeAreaOptions): DesktopArea {
+  const { notifyToWindow, withOlderNames } = createOlderNames({ notifyToWindow: notify })
   const log = createLog('KnowledgeStack')
   const stores = createThread<StoreFunctions, { userDataPath: string }>({ module: new URL('./storeService.ts', import.meta.url), settings: { userDataPath }, log: createLog('KnowledgeStackSqliteVec') })
   const sources = createThread<SourceThreadFunctions>({ module: new URL('./sourceService.ts', import.meta.url), settings: undefined, log, notifyToWindow })
   const embedding = createThread<EmbeddingThreadFunctions, { userDataPath: string }>({ module: new URL('./embeddingService.ts', import.meta.url), settings: { userDataPath }, log, notifyToWindow })
-  const files = createSourceFiles({ log })
-  const cache = createFileCache({ userDataPath, log })
-  const archives = createStoreArchives({ askStores: stores.ask, notifyToWindow, log: createLog('KnowledgeStackExportV2') })
+  const findCopy = createCopyFinder(userDataPath)
+  const files = createSourceFiles({ log, findCopy })
+  const cache = createFileCache({ userDataPath, log, findCopy })
+  const classic = createClassicStacks({ userDataPath, listDatabases, log })
+  const archives = createStoreArchives({ askStores: stores.ask, classic, notifyToWindow, log: createLog('KnowledgeStackExportV2') })
 
   const storeHandlers = Object.fromEntries(STORE_OPERATIONS.map((operation) => {
     const channel = `knowledgeStackV2SqliteVec:${operation}` satisfies keyof KnowledgeStoreRequests
@@ -83,6 +91,7 @@ export function createKnowledgeArea({ userDataPath, host, createLog, notifyToWin
 
   const handlers: RequestHandlers = {
     ...storeHandlers,
+    ...classic.handlers,
     'knowledgeStackV2:fetchFile': files.fetchFile,
     'knowledgeStackV2:fetchFileInfo': files.fetchFileInfo,
     'knowledgeStackV2:fetchFileStreamAbort': files.stopStream,
@@ -145,7 +154,8 @@ export function createKnowledgeArea({ userDataPath, host, createLog, notifyToWin
   }
 
   return {
-    register(channels) {
+    register(registry) {
+      const channels = withOlderNames(registry)
       handleAll(channels, handlers)
       for (const [channel, handler] of Object.entries(handlersWithCaller))
         channels.handleFrom(channel as Callers, handler as never)
@@ -153,15 +163,22 @@ export function createKnowledgeArea({ userDataPath, host, createLog, notifyToWin
       channels.listen('knowledgeStackV2:cancelImport', ({ importId }) => archives.cancel(importId))
       channels.listen('knowledgeStackV2:skipExportItem', ({ exportId, itemId }) => archives.skip(exportId, itemId))
     },
-    ...createArchivedFolders({ userDataPath }),
-    releaseWorkspace: slug => stores.ask('releaseWorkspace', slug),
+    ...createArchivedFolders({ userDataPath, log }),
+    async releaseWorkspace(slug) {
+      await Promise.all([stores.ask('releaseWorkspace', slug), classic.noteStacks(slug)])
+    },
     renameWorkspace: (slug, newSlug) => stores.ask('renameWorkspace', slug, newSlug),
-    forgetWorkspace: slug => stores.ask('forgetWorkspace', slug),
-    clearData: () => stores.ask('deleteAll'),
+    async forgetWorkspace(slug) {
+      await Promise.all([stores.ask('forgetWorkspace', slug), classic.forgetWorkspace(slug)])
+    },
+    async clearData() {
+      await classic.stop()
+      await stores.ask('deleteAll')
+    },
     async stop() {
       watchingPage = undefined
       files.stop()
-      await Promise.all([stores, sources, embedding].map(thread => thread.stop()))
+      await Promise.all([stores, sources, embedding, classic].map(thread => thread.stop()))
     },
   }
 }

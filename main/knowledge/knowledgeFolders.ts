@@ -11,6 +11,9 @@ export function plainName(name: unknown): string {
   return name
 }
 
+/** Without it a folder holds no classic store. */
+export const versionFile = (classicStore: string): string => join(classicStore, 'PG_VERSION')
+
 /** Where the stacks' stores, copies of source files and folder manifests lie. */
 export function knowledgeFolders(userDataPath: string) {
   const root = join(userDataPath, 'data.ks')
@@ -21,6 +24,9 @@ export function knowledgeFolders(userDataPath: string) {
     stores: (slug: string) => join(root, 'dbs', plainName(slug)),
     store: (slug: string, stackId: string) => join(root, 'dbs', plainName(slug), `${plainName(stackId)}.db`),
     filesOf: (slug: string, stackId: string) => join(root, 'files', plainName(slug), plainName(stackId)),
+    /** Each stack of the older kind has one folder for all workspaces. */
+    classicStores: join(userDataPath, 'data.vectors'),
+    classicStore: (stackId: string) => join(userDataPath, 'data.vectors', plainName(stackId)),
     manifests: (slug: string) => join(root, 'manifests', plainName(slug)),
     manifest: (slug: string, stackId: string, folderId: string) => join(root, 'manifests', plainName(slug), plainName(stackId), `${plainName(folderId)}.json`),
   }

@@ -47,7 +47,7 @@ function chunkSizeOf(wanted: unknown): number {
 }
 
 /** The files that stacks are composed from, whole or as a stream. */
-export function createSourceFiles({ log }: { log: ThreadLog }) {
+export function createSourceFiles({ log, findCopy }: { log: ThreadLog, findCopy: (path: string) => Promise<string> }) {
   const streams = new Map<string, { caller: Caller, end: AbortController }>()
 
   async function answer<T>(work: () => Promise<T>): Promise<T | SourceFailure> {
@@ -65,7 +65,8 @@ export function createSourceFiles({ log }: { log: ThreadLog }) {
     }
   }
 
-  const fetchFile = (path: string) => answer<SourceFile>(async () => {
+  const fetchFile = (given: string) => answer<SourceFile>(async () => {
+    const path = await findCopy(given)
     const { mimeType, isBinary } = await getInfo(path)
     // The page knows old encodings.
     return { data: await readFile(path), mimeType, isBinary }
@@ -89,7 +90,8 @@ export function createSourceFiles({ log }: { log: ThreadLog }) {
     }
   }
 
-  const startStream = (caller: Caller, { filePath, chunkSize }: { filePath: string, chunkSize?: number }) => answer(async () => {
+  const startStream = (caller: Caller, { filePath: given, chunkSize }: { filePath: string, chunkSize?: number }) => answer(async () => {
+    const filePath = await findCopy(given)
     const { mimeType, isBinary, size } = await getInfo(filePath)
     const streamId = crypto.randomUUID()
     const end = new AbortController()
@@ -109,5 +111,5 @@ export function createSourceFiles({ log }: { log: ThreadLog }) {
     return { success: true }
   }
 
-  return { fetchFile, fetchFileInfo: (path: string) => answer(() => getInfo(path)), startStream, stopStream, stop: () => [...streams.keys()].forEach(stopStream) }
+  return { fetchFile, fetchFileInfo: (path: string) => answer(async () => getInfo(await findCopy(path))), startStream, stopStream, stop: () => [...streams.keys()].forEach(stopStream) }
 }

@@ -2,6 +2,7 @@ import type { KnowledgeStackExportMetadata, KnowledgeStackExportProgress, Knowle
 import type { NotifyToWindow } from '../shell/channelRegistry.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { Thread } from '../threads/thread.ts'
+import type { ClassicStacks } from './classic/classicStacks.ts'
 import type { StoreFunctions } from './storeService.ts'
 import { lstat, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -13,6 +14,7 @@ import { plainName } from './knowledgeFolders.ts'
 
 interface StoreArchivesOptions {
   askStores: Thread<StoreFunctions>['ask']
+  classic: Pick<ClassicStacks, 'exportStore' | 'importStore'>
   notifyToWindow: NotifyToWindow
   log: DesktopLogger
 }
@@ -24,22 +26,25 @@ const isFile = (path: string) => lstat(path).then(found => found.isFile(), () =>
 /** The id that the stack takes, wherever the archive is unpacked. */
 const newIdOf = ({ exportId, id }: KnowledgeStackExportRecord) => exportId ?? id
 
-/** Stores of another kind came with older versions of the program; their data cannot be read here. */
-function isReadable({ extras, exportVersion }: KnowledgeStackExportRecord, archiveVersion: unknown): boolean {
+type StoreKind = NonNullable<KnowledgeStackExportRecord['vectorStore']>
+
+/** Stacks of older versions have a store of another kind. */
+function kindOf({ extras, exportVersion }: KnowledgeStackExportRecord, { version, knowledgeStackVersion }: KnowledgeStackExportMetadata): StoreKind {
   const kind = (extras as { ks2?: { vectorStore?: unknown } } | undefined)?.ks2?.vectorStore
   if (kind === 'sqlite-vec' || kind === 'pglite')
-    return kind === 'sqlite-vec'
-  return majorOf(exportVersion ?? archiveVersion) >= 2
+    return kind
+  return majorOf(exportVersion ?? knowledgeStackVersion ?? version) >= 2 ? 'sqlite-vec' : 'pglite'
 }
 
-function entryOf(record: KnowledgeStackExportRecord, exportType: string) {
-  return exportType === 'single'
-    ? 'sqlite-vec.db'
-    : join('sqlite-vec-data', `${plainName(newIdOf(record))}.db`)
+function entryOf(record: KnowledgeStackExportRecord, metadata: KnowledgeStackExportMetadata) {
+  const isSingle = metadata.exportType === 'single'
+  if (kindOf(record, metadata) === 'pglite')
+    return join('pglite-data', isSingle ? '' : plainName(record.id), 'data.tar.gz')
+  return isSingle ? 'sqlite-vec.db' : join('sqlite-vec-data', `${plainName(newIdOf(record))}.db`)
 }
 
 /** Writes stacks into archives and restores them. The page makes the records that go in, and the rows of what comes out. */
-export function createStoreArchives({ askStores, notifyToWindow, log }: StoreArchivesOptions) {
+export function createStoreArchives({ askStores, classic, notifyToWindow, log }: StoreArchivesOptions) {
   const cancelled = new Set<string>()
   const unpacking = new Map<string, AbortController>()
   const skipped = new Map<string, Set<string>>()
@@ -61,9 +66,9 @@ export function createStoreArchives({ askStores, notifyToWindow, log }: StoreArc
   }
 
   async function exportStore(record: KnowledgeStackExportRecord, metadata: KnowledgeStackExportMetadata, folder: string): Promise<void> {
-    if (!isReadable(record, metadata.version))
-      throw new Error(`"${record.name}" is a classic stack, which cannot be exported here`)
-    const outputPath = join(folder, entryOf(record, metadata.exportType))
+    const outputPath = join(folder, entryOf(record, metadata))
+    if (kindOf(record, metadata) === 'pglite')
+      return classic.exportStore(record.id, outputPath)
     const result = await askStores('exportStore', { knowledgeStackId: record.id, workspaceSlug: metadata.workspaceSlug || 'default', outputPath })
     if (result.error)
       throw new Error(result.message)
@@ -89,6 +94,7 @@ export function createStoreArchives({ askStores, notifyToWindow, log }: StoreArc
           await exportFolder(metadata, folder)
         }
         report({ stage: 'archiving', overallProgress: 80 })
+        ensureGoesOn(exportId, 'Export')
         await zipFolder(folder, outputPath)
       })
       report({ exportStatus: 'completed', stage: 'finalizing', overallProgress: 100 })
@@ -144,19 +150,17 @@ export function createStoreArchives({ askStores, notifyToWindow, log }: StoreArc
         let count = 0
         for (const [index, record] of records.entries()) {
           ensureGoesOn(importId, 'Import')
-          const sourcePath = join(folder, entryOf(record, metadata.exportType))
-          const hasData = isReadable(record, metadata.version) && await isFile(sourcePath)
+          const sourcePath = join(folder, entryOf(record, metadata))
+          record.vectorStore = kindOf(record, metadata)
+          const hasData = await isFile(sourcePath)
           ;(hasData ? found : missing).push(record)
           if (hasData && await restore(record, slug, sourcePath))
             count++
           report({ stage: 'restoring', overallProgress: metadata.exportType === 'single' ? 70 : 40 + Math.round((index + 1) * 30 / records.length) })
         }
         // A stack that was skipped by the export stands in the list all the same.
-        if (found.length === 0 && records.length > 0) {
-          throw new Error(missing.some(record => isReadable(record, metadata.version))
-            ? 'sqlite-vec export data not found in import bundle'
-            : 'The archive holds classic stacks, which cannot be read here')
-        }
+        if (found.length === 0 && records.length > 0)
+          throw new Error(`${missing[0]!.vectorStore} export data not found in import bundle`)
         if (metadata.exportType === 'folder')
           metadata.data.folder.knowledgeStacks = found
         report({ stage: 'finalizing', overallProgress: 90 })
@@ -185,6 +189,8 @@ export function createStoreArchives({ askStores, notifyToWindow, log }: StoreArc
     /** The store of a stack that the workspace has already stays as it is. */
     async function restore(record: KnowledgeStackExportRecord, slug: string, sourcePath: string): Promise<boolean> {
       const stack = { knowledgeStackId: newIdOf(record), workspaceSlug: slug }
+      if (record.vectorStore === 'pglite')
+        return !knownStackIds?.includes(stack.knowledgeStackId) && classic.importStore(stack.knowledgeStackId, sourcePath, record.originalId ?? record.id)
       if (knownStackIds ? knownStackIds.includes(stack.knowledgeStackId) : await askStores('hasStore', stack))
         return false
       await askStores('restoreStore', { ...stack, sourcePath, carriedId: record.originalId ?? record.id, vectorDimensions: record.vectorInfo?.dimensions })

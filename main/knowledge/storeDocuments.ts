@@ -128,9 +128,9 @@ export function updateStackId(db: DatabaseSync, oldId: string, newId: string): v
   })
 }
 
-const MACHINE_PATHS = ['filePath', 'storagePath', 'opfsPath', 'sourceFolder', 'sourceFolderPath']
+/** What only means something on the machine that a store comes from. */
+export const MACHINE_PATHS = ['filePath', 'storagePath', 'opfsPath', 'sourceFolder', 'sourceFolderPath']
 
-/** Removes what only meant something on the machine that a store comes from. */
 export function forgetPaths(db: DatabaseSync): void {
   const update = db.prepare('UPDATE knowledgeStackDocuments SET metadata = ? WHERE id = ?')
   inTransaction(db, () => {

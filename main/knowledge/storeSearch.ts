@@ -16,13 +16,37 @@ export function toTextQuery(text: string): string {
   return text.trim().split(/\s+/).filter(Boolean).map(term => `"${term.replaceAll('"', '""')}"`).join(' ')
 }
 
+/** For the index a sentence of these scripts is one word, or a word with its endings another one. */
+const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u
+const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
+const wordsIn = (text: string): string[] => [...segmenter.segment(text)].filter(({ isWordLike }) => isWordLike).map(({ segment }) => segment.toLowerCase())
+
 /** Most files hold one stack with nothing left out. The filters, which cost more than the search, are then needless. */
 function hasOnly(db: DatabaseSync, stackId: string, isSearchable: boolean): boolean {
   const others = `SELECT 1 FROM knowledgeStackDocuments WHERE knowledgeStackId <> ?${isSearchable ? ' OR ignored = 1' : ''} LIMIT 1`
   return !db.prepare(others).get(stackId)
 }
 
+/** Reads all chunks for words that the index does not know. What holds more of them comes first. */
+function findInTexts(db: DatabaseSync, stackId: string, words: string[], query: string, limit: number): Candidate[] {
+  const found = db.prepare(`
+    SELECT row, (SELECT sum(length(text) - length(replace(text, value, ''))) FROM json_each(:words)) * 1.0 / length(text) AS score
+    FROM (
+      SELECT chunk.rowid AS row, lower(chunkText) AS text
+      FROM knowledgeStackChunks chunk JOIN knowledgeStackDocuments document ON document.id = documentId
+      WHERE knowledgeStackId = :stackId AND ignored = 0
+        ${query && 'AND chunk.rowid IN (SELECT rowid FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH :query)'}
+    )
+    WHERE NOT EXISTS (SELECT 1 FROM json_each(:words) WHERE instr(text, value) = 0)
+    ORDER BY score DESC LIMIT :limit`)
+  return found.all({ words: JSON.stringify(words), stackId, limit, ...query && { query } }) as unknown as Candidate[]
+}
+
 function findByWords(db: DatabaseSync, stackId: string, text: string, limit: number): Candidate[] {
+  const terms = text.split(/\s+/)
+  const unspaced = wordsIn(terms.filter(term => UNSPACED.test(term)).join(' '))
+  if (unspaced.length)
+    return findInTexts(db, stackId, unspaced, toTextQuery(terms.filter(term => !UNSPACED.test(term)).join(' ')), limit)
   const query = toTextQuery(text)
   if (!query)
     return []
@@ -72,7 +96,7 @@ function fuse(lists: Hit[][]): Hit[] {
   return [...fused.values()].sort((first, second) => second.score - first.score)
 }
 
-function withSimilarity(hits: Hit[]): KnowledgeStackSearchResult[] {
+export function withSimilarity(hits: Hit[]): KnowledgeStackSearchResult[] {
   const scores = hits.map(({ score }) => score)
   const lowest = Math.min(...scores)
   const range = Math.max(...scores) - lowest

@@ -2,7 +2,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { KnowledgeStoreRequests, StoreFileResult, StoreRequest } from '#shared/channels/knowledgeStore.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import { accessSync, constants, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
-import { dirname, join, sep } from 'node:path'
+import { dirname, sep } from 'node:path'
 import { v7 as newId } from 'uuid'
 import { createConnectionPool } from '../storage/connectionPool.ts'
 import { knowledgeFolders } from './knowledgeFolders.ts'
@@ -240,8 +240,7 @@ export function createService({ settings, log }: ThreadSurroundings<{ userDataPa
     },
     deleteAll() {
       close(() => true)
-      // The second holds the texts of stacks that an older version of the program made.
-      for (const folder of [folders.root, join(settings.userDataPath, 'data.vectors')])
+      for (const folder of [folders.root, folders.classicStores])
         rmSync(folder, { recursive: true, force: true })
     },
     'stop': () => stores.closeAll(),

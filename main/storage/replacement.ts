@@ -24,6 +24,8 @@ interface Plan {
   locations: Record<string, string>
   /** What the moves put aside. */
   remains: string[]
+  /** Nothing comes in their place, and what other areas keep goes, too. */
+  isClearing?: boolean
 }
 
 interface ReplacementOptions {
@@ -34,6 +36,8 @@ interface ReplacementOptions {
   closeWorkspace: (slug: string) => Promise<void>
   /** Deletes what belongs to a workspace outside its folder. */
   forgetWorkspace: (slug: string) => Promise<void>
+  /** Clears what other areas keep for all workspaces. */
+  clearAreas: () => Promise<unknown>
   log: { error: (...args: unknown[]) => void, warn: (...args: unknown[]) => void }
 }
 
@@ -41,10 +45,12 @@ interface ReplacementOptions {
  * Puts new workspaces, or none, in the place of all that exist. Everything is only renamed, by a plan that is
  * written down first: a start after the process was killed goes on with it, and a failure takes it all back.
  */
-export function createReplacement({ storageRoot, locations, databases, closeWorkspace, forgetWorkspace, log }: ReplacementOptions) {
+export function createReplacement({ storageRoot, locations, databases, closeWorkspace, forgetWorkspace, clearAreas, log }: ReplacementOptions) {
   const workspaces = join(storageRoot, 'workspaces')
   const planPath = join(storageRoot, 'replacement.json')
   const donePath = join(storageRoot, 'replacement-done.json')
+  /** There from the moment when the workspaces are gone until the areas are cleared. */
+  const clearingPath = join(storageRoot, 'clearing')
 
   async function makePlan(incoming: IncomingWorkspace[]): Promise<Plan> {
     const aside = () => join(storageRoot, `.replaced-${randomUUID()}`)
@@ -68,10 +74,10 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
       moves.push({ from: folder, to })
     }
     const kept = incoming.flatMap(({ slug, parentPath }) => parentPath ? [[slug, parentPath]] : [])
-    return { moves, locations: Object.fromEntries(kept) as Record<string, string>, remains }
+    return { moves, locations: Object.fromEntries(kept) as Record<string, string>, remains, isClearing: incoming.length === 0 }
   }
 
-  async function carryOut({ moves, locations: kept, remains }: Plan): Promise<void> {
+  async function carryOut({ moves, locations: kept, remains, isClearing }: Plan): Promise<void> {
     const done: Plan['moves'] = []
     try {
       for (const move of moves) {
@@ -91,6 +97,9 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
       await rm(planPath, { force: true })
       throw error
     }
+    // Who clears a full disk goes on without the note.
+    if (isClearing)
+      await writeFile(clearingPath, '', { flush: true }).catch(error => log.warn('A clearing could not be noted', error))
     // A new name needs no room, and says that the old folders may go. Without it the next start would move the new ones aside.
     const isNoted = await rename(planPath, donePath).then(() => true, (error: NodeJS.ErrnoException) => error.code === 'ENOENT')
     if (isNoted)
@@ -141,6 +150,23 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
     await carryOut(plan)
   }
 
+  async function clearElsewhere(): Promise<void> {
+    await clearAreas()
+    await rm(clearingPath, { force: true })
+  }
+
+  /** The workspaces first: had that failed, everything would still be there. */
+  async function clearAll(): Promise<void> {
+    await replaceAll([])
+    await clearElsewhere()
+  }
+
+  /** After a start, once the areas can work. */
+  async function finishClearing(): Promise<void> {
+    if (existsSync(clearingPath))
+      await clearElsewhere()
+  }
+
   async function readPlan(path: string): Promise<Plan | undefined> {
     return readFile(path, 'utf8').then(text => JSON.parse(text) as Plan, (error: NodeJS.ErrnoException) => {
       if (error.code !== 'ENOENT')
@@ -161,5 +187,5 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
     await carryOut(plan).catch(error => log.error('The interrupted restore was taken back', error))
   }
 
-  return { replaceAll, finish }
+  return { replaceAll, clearAll, finish, finishClearing }
 }

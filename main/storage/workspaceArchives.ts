@@ -40,16 +40,10 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     return { folder, archive: join(folder, 'archive.zip'), added: join(folder, 'added'), unpacked: join(folder, 'unpacked'), elsewhere: join(folder, ELSEWHERE) }
   }
 
-  async function allSlugs(): Promise<string[]> {
-    const entries = await readdir(join(storageRoot, 'workspaces'), { withFileTypes: true }).catch(() => [])
-    const slugs = entries.filter(entry => entry.isDirectory() && /^[\w-]+$/.test(entry.name)).map(({ name }) => name)
-    return [...new Set([...slugs, ...locations.customFolders().map(({ slug }) => slug)])]
-  }
-
   async function pack({ id, slugs, without = [] }: { id: string, slugs?: string[], without?: string[] }, caller: Caller): Promise<string> {
     caller.gone.addEventListener('abort', () => void discard({ id }).catch(error => log.warn('An archive that nobody waits for stays behind', error)))
     const { folder, archive, added } = pathsOf(id)
-    const named = slugs?.map(normalizeWorkspaceSlug) ?? (await allSlugs()).filter(slug => !without.includes(slug))
+    const named = slugs?.map(normalizeWorkspaceSlug) ?? (await locations.allFolders()).map(({ slug }) => slug).filter(slug => !without.includes(slug))
     const folders = named.map(slug => ({ name: slug, folder: locations.folderOf(slug) }))
     named.forEach(locations.assertNotLocked)
     for (const { folder } of folders) {
@@ -64,7 +58,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
 
   function foldersElsewhere(slug: string): { name: string, folder: string }[] {
     return areas()
-      .flatMap(area => Object.entries(area.foldersOfWorkspace?.(slug) ?? {}))
+      .flatMap(area => Object.entries(area.foldersOfWorkspace?.(slug, join(locations.folderOf(slug), DATABASE_FILE_NAME)) ?? {}))
       .filter(([, folder]) => existsSync(folder))
       .map(([name, folder]) => ({ name: `${slug}/${ELSEWHERE}/${name}`, folder }))
   }
@@ -187,7 +181,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     const [lostSlug, lostUserData] = [basename(folder), resolve(folder, '../../..')]
     for (const area of areas()) {
       await area.releaseWorkspace?.(lostSlug)
-      for (const [name, from] of Object.entries(area.foldersOfWorkspace?.(lostSlug, lostUserData) ?? {})) {
+      for (const [name, from] of Object.entries(area.foldersOfWorkspace?.(lostSlug, path, lostUserData) ?? {})) {
         const to = area.placeOfFolder?.(slug, name)
         if (to)
           copies.push({ from, to })

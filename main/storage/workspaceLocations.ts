@@ -271,6 +271,11 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     unavailable: () => [...locations.keys(), ...foreign.keys()]
       .map(slug => ({ slug, folder: foreign.get(slug) ?? folderOf(slug) }))
       .filter(({ slug }) => !existsSync(folderOf(slug))),
+    allFolders: async () => {
+      const entries = await readdir(defaultParentPath, { withFileTypes: true }).catch(() => [])
+      const slugs = entries.filter(entry => entry.isDirectory() && /^[\w-]+$/.test(entry.name)).map(({ name }) => name)
+      return [...new Set([...slugs, ...locations.keys()])].map(slug => ({ slug, folder: folderOf(slug) }))
+    },
     customFolders: () => [...locations.keys()].map(slug => ({ slug, folder: folderOf(slug) })),
   }
 }

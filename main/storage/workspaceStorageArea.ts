@@ -10,7 +10,7 @@ import { createDatabases } from './databases.ts'
 import { createRelocation } from './relocation.ts'
 import { createReplacement } from './replacement.ts'
 import { createStoragePathResolver } from './resolveStoragePath.ts'
-import { createStorageFiles } from './storageFiles.ts'
+import { createStorageFiles, DATABASE_FILE_NAME } from './storageFiles.ts'
 import { ensureRelativeStoragePath } from './storagePaths.ts'
 import { createWorkspaceArchives } from './workspaceArchives.ts'
 import { createWorkspaceLocations } from './workspaceLocations.ts'
@@ -23,12 +23,15 @@ interface WorkspaceStorageOptions {
   areas?: () => DesktopArea[]
 }
 
+/** The databases of all workspaces, for an area that keeps something for several of them. */
+export type ListDatabases = () => Promise<{ slug: string, path: string }[]>
+
 type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...args: Parameters<WorkspaceStorageRequests[C]>) => ReturnType<WorkspaceStorageRequests[C]> | Promise<ReturnType<WorkspaceStorageRequests[C]> | PackedValue> }
 
 const done = { success: true } as const
 
 /** The workspaces' folders and databases, served to the page. */
-export function createWorkspaceStorageArea({ userDataPath, uploads = createUploads(), log, areas = () => [] }: WorkspaceStorageOptions): DesktopArea {
+export function createWorkspaceStorageArea({ userDataPath, uploads = createUploads(), log, areas = () => [] }: WorkspaceStorageOptions): DesktopArea & { listDatabases: ListDatabases } {
   const storageRoot = join(userDataPath, 'data')
   const locations = createWorkspaceLocations({ storageRoot, log })
   const resolvePath = createStoragePathResolver({ storageRoot, locations })
@@ -44,7 +47,9 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     await Promise.all(areas().map(area => area.forgetWorkspace?.(slug).catch(error => log.warn(`Something of the workspace "${slug}" stays behind:`, error))))
   }
 
-  const replacement = createReplacement({ storageRoot, locations, databases, closeWorkspace, forgetWorkspace, log })
+  const clearAreas = () => Promise.all(areas().map(area => area.clearData?.().catch(error => log.warn('Something stays behind of what is cleared:', error))))
+
+  const replacement = createReplacement({ storageRoot, locations, databases, closeWorkspace, forgetWorkspace, clearAreas, log })
   const archives = createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll: replacement.replaceAll, uploads, areas, log })
   const { relocateWorkspace, removeFolder, removeLeftovers } = createRelocation({ locations, databases, closeWorkspace, log })
   const files = createStorageFiles({
@@ -56,11 +61,7 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
         await area.renameWorkspace?.(slug, newSlug)
     },
     forgetWorkspace,
-    async removeAllWorkspaces() {
-      await replacement.replaceAll([])
-      // Only now: had it failed, all would still be there.
-      await Promise.all(areas().map(area => area.clearData?.().catch(error => log.warn('Something stays behind of what is cleared:', error))))
-    },
+    removeAllWorkspaces: replacement.clearAll,
     resolvePath,
     log,
   })
@@ -106,14 +107,19 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
       channels.handleFrom(channel as keyof Handlers, ((caller: Caller, request: unknown) => isPrepared ? handler(caller, request) : prepare().then(() => handler(caller, request))) as never)
   }
 
+  async function listDatabases(): ReturnType<ListDatabases> {
+    await locations.load()
+    return (await locations.allFolders()).map(({ slug, folder }) => ({ slug, path: join(folder, DATABASE_FILE_NAME) }))
+  }
+
   async function init(): Promise<void> {
     await prepare()
-    await Promise.all([removeLeftovers(), archives.removeUnfinished()])
+    await Promise.all([removeLeftovers(), archives.removeUnfinished(), replacement.finishClearing()])
   }
 
   async function stop(): Promise<void> {
     await Promise.all([databases.stop(), archives.stop()])
   }
 
-  return { register, init, stop }
+  return { register, init, stop, listDatabases }
 }

@@ -1,7 +1,7 @@
 import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArchives.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { describe, expect, it } from 'vitest'
-import { getKnowledgeStackIndexState } from '../records/indexState.ts'
+import { getKnowledgeStackIndexState, isSearchable } from '../records/indexState.ts'
 import { archiveName, folderMetadata, stackMetadata } from './exportRecords.ts'
 import { findEmbeddingModel, readArchive, toStackRow } from './importRecords.ts'
 import { feedbackOf } from './importStacks.ts'
@@ -45,6 +45,18 @@ describe('an exported stack', () => {
     // Its sources are missing, so a new index could not be made.
     const withOtherModel = { ...row, composeSettings: { embeddingModel: { id: 'other', providerId: 'elsewhere' } } }
     expect(getKnowledgeStackIndexState(withOtherModel as unknown as KnowledgeStackRow)).toBe('sourceUnavailable')
+  })
+
+  it.each([
+    ['of an older version', {}, undefined],
+    ['with its data in an older store', { ks2: { version: 2, pinnedAt: 'x' } }, { version: 2, vectorStore: 'pglite', pinnedAt: null }],
+  ])('%s is searched where its store was put', (_, extras, marker) => {
+    const [record] = readArchive(stackMetadata({ ...stack, extras }, 'home')).records
+    const row = toStackRow({ ...record!, vectorStore: 'pglite' }, place) as unknown as KnowledgeStackRow
+    expect(record!.exportVersion).toBe(marker ? '2.0.0' : '1.0.0')
+    expect(row.extras?.ks2).toEqual(marker && expect.objectContaining(marker))
+    expect(row.vectorInfo?.path).toBe(`data.vectors/${row.id}`)
+    expect([getKnowledgeStackIndexState(row), isSearchable(row)]).toEqual(['classicMigrationBlocked', true])
   })
 
   it('keeps the name of its folder', () => {

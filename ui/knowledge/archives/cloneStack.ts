@@ -33,7 +33,7 @@ export function cloneStack(sourceId: string, { title, withChunks }: { title: str
     /** Cached pages and files are the copy's own: the original may go. */
     async function copyItem(item: Copied): Promise<Copied> {
       const itemId = newIds.get(item.id) ?? generateId()
-      const own = { ...copyRecord(item)!, id: itemId }
+      const own = { ...copyRecord(item)!, id: itemId, opfsPath: undefined }
       if (item.storagePath) {
         const copied = await requireDesktopApi().sendAndReceive('knowledgeStackV2:copyCachedFile', { knowledgeStackId: id, workspaceSlug, fileId: itemId, fileName: nameOfItem(item), sourcePath: item.storagePath })
         own.storagePath = copied.error ? undefined : copied.storagePath

@@ -2,8 +2,11 @@ import type { KnowledgeStackExportMetadata, KnowledgeStackExportRecord } from '#
 import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { appVersion } from '#ui/core/appVersion.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { readKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
 
 export const VERSION = '2.0.0'
+/** Told of stacks whose store is of the older kind. */
+const CLASSIC_VERSION = '1.0.0'
 
 interface Placed { name?: string, path?: string, storagePath?: string, opfsPath?: string | null, sourceFolderId?: string, sourceFolderPath?: string }
 
@@ -37,7 +40,7 @@ export function toExportRecord(stack: KnowledgeStackRow): KnowledgeStackExportRe
     composeStats,
     extras,
     ...vectorInfo && { vectorInfo: { ...vectorInfo, path: exportId } },
-    exportVersion: VERSION,
+    exportVersion: readKnowledgeStackV2Marker(extras) ? VERSION : CLASSIC_VERSION,
     originalId: id,
     exportId,
   }

@@ -10,7 +10,6 @@ import { useAppToast } from '#ui/core/toast.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { choosePaths } from '../dialogs/choosePaths.ts'
 import { fetchKnowledgeStackById, fetchKnowledgeStacksByFolder } from '../records/knowledgeStacks.ts'
-import { isNextGenKnowledgeStack } from '../records/nextGenMarker.ts'
 import { listen } from '../sources/stackFiles.ts'
 import { archiveName, folderMetadata, stackMetadata } from './exportRecords.ts'
 
@@ -42,7 +41,7 @@ async function writeArchive(name: string, defaultFileName: string, describe: (wo
 }
 
 /** An archive carries what was composed. */
-const isExportable = (stack: KnowledgeStackRow) => isNextGenKnowledgeStack(stack) && stack.vectorInfo !== null
+const isExportable = ({ vectorInfo }: KnowledgeStackRow) => vectorInfo !== null
 
 export async function describeStack(id: string, slug: string): Promise<KnowledgeStackExportMetadata> {
   const stack = await fetchKnowledgeStackById(id)
@@ -61,10 +60,15 @@ export async function describeFolder(folder: KnowledgeStackFolderRow, slug: stri
 /** Writes a stack with all that was composed from it into an archive that the user names. */
 export const exportStack = ({ id, title }: KnowledgeStackRow): Promise<boolean> => writeArchive(title, archiveName(title, 'knowledge-stack'), slug => describeStack(id, slug))
 
-/** All composed stacks of a folder in one archive. Whoever deletes the folder afterwards must know of the others. */
+/** All composed stacks of a folder in one archive. */
 export async function exportFolder(folder: KnowledgeStackFolderRow): Promise<void> {
-  const isExported = await writeArchive(folder.name, archiveName(folder.name, 'knowledge-stacks'), slug => describeFolder(folder, slug))
-  const leftOut = (await fetchKnowledgeStacksByFolder(folder.id)).filter(stack => !isExportable(stack))
-  if (isExported && leftOut.length)
+  if (await writeArchive(folder.name, archiveName(folder.name, 'knowledge-stacks'), slug => describeFolder(folder, slug)))
+    await tellLeftOut(folder)
+}
+
+/** Whoever deletes the folder afterwards must know of the stacks that could not go along. */
+export async function tellLeftOut({ id }: KnowledgeStackFolderRow): Promise<void> {
+  const leftOut = (await fetchKnowledgeStacksByFolder(id)).filter(stack => !isExportable(stack))
+  if (leftOut.length)
     useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.export.leftOut'), detail: leftOut.map(({ title }) => title).join(', ') })
 }

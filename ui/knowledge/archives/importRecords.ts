@@ -80,6 +80,9 @@ export function toStackRow(record: KnowledgeStackExportRecord, { folderId, works
     conversationProjects: locked(lists.conversationProjects),
   }
   const found = findEmbeddingModel(composeSettings?.embeddingModel, providers)
+  const isClassic = record.vectorStore === 'pglite'
+  // It shows where the user has put it, whatever was done to it elsewhere.
+  const marker = (!isClassic || isRecord(extras?.ks2)) && { ...withKnowledgeStackV2Marker(extras ?? null).ks2 as object, vectorStore: isClassic ? 'pglite' : 'sqlite-vec', pinnedAt: null, archivedAt: null }
   const isRemapped = found.status === 'providerRemapped' && vectorInfo?.embeddingProviderId === composeSettings?.embeddingModel?.providerId
   return {
     id,
@@ -95,10 +98,10 @@ export function toStackRow(record: KnowledgeStackExportRecord, { folderId, works
     composeSettings: { ...composeSettings ?? defaultComposeSettings, embeddingModel: found.model },
     querySettings: querySettings ?? {},
     composeStats,
-    vectorInfo: vectorInfo && { ...vectorInfo, path: `data.ks/dbs/${workspaceSlug}/${id}.db`, ...isRemapped && { embeddingProviderId: found.model!.providerId } },
+    vectorInfo: vectorInfo && { ...vectorInfo, path: isClassic ? `data.vectors/${id}` : `data.ks/dbs/${workspaceSlug}/${id}.db`, ...isRemapped && { embeddingProviderId: found.model!.providerId } },
     extras: {
-      // It shows where the user has put it, whatever was done to it elsewhere.
-      ...withKnowledgeStackV2Marker({ ...extras, ...isRecord(extras?.ks2) && { ks2: { ...extras.ks2, pinnedAt: null, archivedAt: null } } }),
+      ...extras,
+      ...marker && { ks2: marker },
       ...Object.values(protectedLists).some(items => items.length) && { hasProtectedContent: true },
       ...found.status && { embeddingMappingStatus: found.status, embeddingMappingDetails: found.details },
     },

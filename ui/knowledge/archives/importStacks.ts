@@ -34,6 +34,14 @@ export function importArchive(filePath: string, folderId?: string): Promise<Impo
   })
 }
 
+/** An archive that a server has. */
+export async function importArchiveFrom(url: string): Promise<ImportOutcome> {
+  const filePath = await requireDesktopApi().sendAndReceive('knowledgeStackV2:downloadImportFile', { url, importId: generateId() })
+  if (!filePath)
+    throw new Error(`The archive could not be fetched: ${url}`)
+  return importArchive(filePath)
+}
+
 export function feedbackOf({ imported, skipped, failed }: ImportOutcome): Pick<ToastMessage, 'severity' | 'detail'> {
   const count = (key: string, number: number) => number > 0 ? [t(`knowledgeStack.import.feedback.${key}`, {}, number)] : []
   if (imported === 0 && failed.length === 0 && skipped.length > 0)
@@ -42,16 +50,21 @@ export function feedbackOf({ imported, skipped, failed }: ImportOutcome): Pick<T
   return { severity: failed.length === 0 ? 'success' : imported > 0 ? 'warn' : 'error', detail }
 }
 
-/** Brings the stacks of an archive, which the user chooses, into a folder. */
+/** Brings the stacks of archives, which the user chooses, into a folder, one archive after the other. */
 export async function importStacks(folderId?: string): Promise<void> {
-  const showDialog = async () => [await requireDesktopApi().sendAndReceive('knowledgeStackV2:selectImportFile')].flatMap(path => path ?? [])
-  const [filePath] = await choosePaths('files', t('knowledgeStack.import.label'), showDialog)
-  if (!filePath)
+  const filters = [{ name: 'Vorn Knowledge Stack Export', extensions: ['vornks'] }, { name: 'All Files', extensions: ['*'] }]
+  const showDialog = async () => (await requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { properties: ['openFile', 'multiSelections'], filters })).filePaths
+  const outcomes: ImportOutcome[] = []
+  for (const filePath of await choosePaths('files', t('knowledgeStack.import.label'), showDialog)) {
+    const outcome = await Result.from(() => importArchive(filePath, folderId))
+    // The list of jobs shows why.
+    if (outcome.isErr)
+      logError('[ks2] import failed', outcome.error)
+    else
+      outcomes.push(outcome.value)
+  }
+  if (outcomes.length === 0)
     return
-  const outcome = await Result.from(() => importArchive(filePath, folderId))
-  // The list of jobs shows why.
-  if (outcome.isErr)
-    logError('[ks2] import failed', outcome.error)
-  else
-    useAppToast().add({ ...feedbackOf(outcome.value), summary: t('knowledgeStack.import.done'), life: 5000 })
+  const outcome = { imported: outcomes.reduce((sum, { imported }) => sum + imported, 0), skipped: outcomes.flatMap(({ skipped }) => skipped), failed: outcomes.flatMap(({ failed }) => failed) }
+  useAppToast().add({ ...feedbackOf(outcome), summary: t('knowledgeStack.import.done'), life: 5000 })
 }

@@ -5,7 +5,7 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-import { fetchKnowledgeStackFolders } from '../records/knowledgeStacks.ts'
+import { fetchKnowledgeStackFolders, fetchKnowledgeStacks } from '../records/knowledgeStacks.ts'
 import { insertKnowledgeStackFolder, resolveStackFolder } from '../records/stackFolders.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { readArchive, toStackRow } from './importRecords.ts'
@@ -14,7 +14,7 @@ export interface ImportOutcome { imported: number, skipped: string[], failed: st
 
 export interface StacksPlace {
   folderId?: string
-  /** Those of the workspace before their stores came: what bears such an id is passed over. */
+  /** Those of the workspace before their stores came: what bears such an id is passed over. Without the list it is what the workspace has now. */
   knownStackIds?: ReadonlySet<string>
 }
 
@@ -35,7 +35,8 @@ async function folderFor(folderId: string | undefined, folderName?: string): Pro
 
 export async function takeInStacks(metadata: KnowledgeStackExportMetadata, { folderId, knownStackIds }: StacksPlace): Promise<ImportOutcome> {
   const { records, folderName } = readArchive(metadata)
-  const isKnown = ({ exportId }: typeof records[number]) => exportId !== undefined && knownStackIds?.has(exportId) === true
+  const known = knownStackIds ?? new Set((await fetchKnowledgeStacks()).map(({ id }) => id))
+  const isKnown = ({ exportId }: typeof records[number]) => exportId !== undefined && known.has(exportId)
   const added = records.filter(record => !isKnown(record))
   const outcome: ImportOutcome = { imported: 0, skipped: records.filter(isKnown).map(({ name }) => name), failed: [] }
   if (added.length) {

@@ -5,7 +5,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
-import { getKnowledgeStackIndexState } from '../records/indexState.ts'
+import { getKnowledgeStackIndexState, isSearchable } from '../records/indexState.ts'
 
 const RECENT = 3
 
@@ -18,8 +18,7 @@ const OBSTACLES: Partial<Record<ReturnType<typeof getKnowledgeStackIndexState>, 
 
 /** Why a chat cannot search a stack now. */
 export function obstacleOf(stack: KnowledgeStackRow): string | undefined {
-  const state = getKnowledgeStackIndexState(stack)
-  return state === 'ready' ? undefined : t(OBSTACLES[state] ?? 'knowledgeStack.addon.needsIndex')
+  return isSearchable(stack) ? undefined : t(OBSTACLES[getKnowledgeStackIndexState(stack)] ?? 'knowledgeStack.addon.needsIndex')
 }
 
 /** The stacks to pick from: first those that were changed last, then all others by title. What is chosen can always be let go. */

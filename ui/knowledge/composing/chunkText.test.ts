@@ -31,6 +31,16 @@ describe('cutting a text', () => {
     expect([...pieces, chunker.end() ?? []].flat().map(place)).toEqual(chunkByWindow(text, 12, 5).filter(({ endIndex }, index, all) => endIndex > (all[index - 1]?.endIndex ?? 0)).map(place))
   })
 
+  it.each([[12, 5], [7, 0]])('cuts no emoji in two with chunks of %i that share %i, and leaves nothing out', (size, overlap) => {
+    const text = '🚢⚓ at 9 🌅🌊🌊🌊🐟🐟🐟 and at noon 🍽️ again 🌙'.repeat(3)
+    const chunker = createStreamingChunker('recursive-character', size, overlap)
+    const chunks = [...[...text].flatMap(piece => chunker.push(piece)), chunker.end() ?? []].flat()
+    for (const cut of [chunks, chunkByWindow(text, size, overlap)]) {
+      expect(texts(cut).filter(chunk => !chunk.isWellFormed())).toEqual([])
+      expect(cut.map(({ chunkText, overlapBefore }) => chunkText.slice(overlapBefore)).join('')).toBe(text)
+    }
+  })
+
   it('waits for the end of a sentence', () => {
     const chunker = createStreamingChunker('sentence', 100)
     expect(texts(chunker.push('It is 3.'))).toEqual([])

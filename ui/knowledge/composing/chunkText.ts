@@ -33,18 +33,23 @@ export function* splitSentences(text: string): Generator<{ sentence: string, sta
   }
 }
 
+/** An emoji takes two places in a text: a cut between them comes one place earlier. */
+const isWithinCharacter = (text: string, index: number) => /[\uD800-\uDBFF]/.test(text.charAt(index - 1)) && /[\uDC00-\uDFFF]/.test(text.charAt(index))
+const cutAt = (text: string, index: number): number => isWithinCharacter(text, index) ? index - 1 : index
+
 /** Windows of one size that slide over the text and share their edges. */
 export function chunkByWindow(text: string, size: number, overlap = 0): TextChunk[] {
   const shared = Math.min(Math.max(overlap, 0), Math.max(0, size - 1))
   const step = Math.max(1, size - shared)
   const chunks: TextChunk[] = []
-  for (let start = 0, chunkOrder = 0; start < text.length; start += step, chunkOrder++) {
-    const endIndex = Math.min(start + size, text.length)
-    const overlapBefore = chunkOrder > 0 ? Math.min(shared, start) : 0
-    const overlapAfter = endIndex < text.length ? Math.min(shared, size) : 0
-    const chunkText = text.slice(start, endIndex)
+  for (let place = 0, chunkOrder = 0; place < text.length; place += step, chunkOrder++) {
+    const startIndex = cutAt(text, place)
+    const endIndex = cutAt(text, Math.min(place + size, text.length))
+    const overlapBefore = chunkOrder > 0 ? cutAt(text, place + Math.min(shared, place)) - startIndex : 0
+    const overlapAfter = endIndex < text.length ? endIndex - cutAt(text, place + step) : 0
+    const chunkText = text.slice(startIndex, endIndex)
     if (chunkText.trim())
-      chunks.push({ chunkText, chunkOrder, startIndex: start, endIndex, originalStartIndex: start + overlapBefore, originalEndIndex: Math.min(endIndex - overlapAfter, text.length), overlapBefore, overlapAfter })
+      chunks.push({ chunkText, chunkOrder, startIndex, endIndex, originalStartIndex: startIndex + overlapBefore, originalEndIndex: endIndex - overlapAfter, overlapBefore, overlapAfter })
   }
   return chunks
 }
@@ -68,7 +73,7 @@ function chunk(text: string, { method, chunkSize, overlap }: ChunkingOptions): T
     throw new Error(`chunkSize is required for ${method} chunking method.`)
   switch (method) {
     case 'character':
-      return Array.from({ length: Math.ceil(text.length / chunkSize!) }, (_, index) => chunkWithoutOverlap(text.slice(index * chunkSize!, (index + 1) * chunkSize!), index * chunkSize!, index))
+      return chunkByWindow(text, chunkSize!)
     case 'recursive-character':
       return chunkByWindow(text, chunkSize!, overlap)
     case 'sentence':
@@ -92,13 +97,16 @@ export function createStreamingChunker(method: ChunkingMethod, chunkSize: number
   const shared = method === 'recursive-character' ? Math.min(Math.max(overlap, 0), Math.max(0, chunkSize - 1)) : 0
   const step = Math.max(1, chunkSize - shared)
   let buffer = ''
+  /** Of the buffer in the whole text. */
   let offset = 0
   let count = 0
+  /** Where the next window begins, unless that is within a character. */
+  let place = 0
+  let lastEnd = 0
 
-  function emit(text: string, startIndex: number, isLast = false): TextChunk {
-    const overlapBefore = count > 0 ? Math.min(shared, startIndex, text.length) : 0
-    const overlapAfter = isLast ? 0 : shared
-    const endIndex = startIndex + text.length
+  function emit(text: string, startIndex: number, overlapAfter = 0): TextChunk {
+    const overlapBefore = Math.max(0, lastEnd - startIndex)
+    const endIndex = lastEnd = startIndex + text.length
     return { chunkText: text, chunkOrder: count++, startIndex, endIndex, originalStartIndex: startIndex + overlapBefore, originalEndIndex: Math.max(endIndex - overlapAfter, startIndex), overlapBefore, overlapAfter }
   }
   function drop(length: number): void {
@@ -122,17 +130,18 @@ export function createStreamingChunker(method: ChunkingMethod, chunkSize: number
         drop(start)
         return chunks
       }
-      let start = 0
-      for (; buffer.length - start >= chunkSize; start += step)
-        chunks.push(emit(buffer.slice(start, start + chunkSize), offset + start))
-      drop(start)
+      for (; offset + buffer.length - place >= chunkSize; place += step) {
+        const [start, end, next] = [place, place + chunkSize, place + step].map(index => cutAt(buffer, index - offset)) as [number, number, number]
+        chunks.push(emit(buffer.slice(start, end), offset + start, end - next))
+      }
+      drop(cutAt(buffer, place - offset))
       return chunks
     },
     end(): TextChunk | undefined {
       const rest = buffer
       const start = offset
       drop(rest.length)
-      return rest.trim() ? emit(rest, start, true) : undefined
+      return rest.trim() ? emit(rest, start) : undefined
     },
   }
 }

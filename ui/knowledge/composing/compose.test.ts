@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
+import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
@@ -114,6 +115,49 @@ it('cuts smaller chunks for a model that finds them too long', async () => {
   })
   expect(await stack.compose()).toMatchObject({ status: 'completed' })
   expect(await stack.documents()).toEqual({ pier: 4 })
+})
+
+it('cuts a file that is too long for the model as a whole', async () => {
+  const stack = await makeStack({ notes: [note('pier', 'word '.repeat(300)), note('crew', 'Ann and Bob')] })
+  await stack.store.persistComposeSettings({ knowledgeStackId: stack.id, composeSettings: { embeddingModel: { id: 'e', providerId: 'p' }, chunkingMethod: 'file', chunkSize: 1000, chunkOverlapping: 0 } })
+  embed.mockImplementation(async (texts: string[]) => {
+    if (texts.some(text => text.length > 1000))
+      throw new Error('The input is too long for the model')
+    return texts.map(() => [1, 0])
+  })
+  expect(await stack.compose()).toMatchObject({ status: 'completed' })
+  expect(await stack.documents()).toEqual({ pier: 2, crew: 1 })
+})
+
+it('reads again what has changed unnoticed when the user composes', async () => {
+  const path = join(folder, 'times.txt')
+  const below = join(folder, 'below')
+  await mkdir(below)
+  await writeFile(path, 'The ferry leaves at nine.')
+  await writeFile(join(below, 'crew.txt'), 'Ann and Bob know the ferry.')
+  const stack = await makeStack({ files: [{ ...pending, id: 'times', name: 'times.txt', path, loadMode: 'dynamic' }], folders: [{ ...pending, id: 'f', name: 'below', path: below, watchMode: 'manual' }] })
+  await stack.compose()
+  const composeByHand = async () => (await stack.store.composeKnowledgeStackV2({ id: stack.id, comparesSources: true })).unwrap()
+  embed.mockClear()
+  await composeByHand()
+  expect(embed).not.toHaveBeenCalled()
+  await writeFile(path, 'Now the ferry leaves at ten.')
+  await writeFile(join(below, 'crew.txt'), 'Cleo knows the ferry, too.')
+  expect(await composeByHand()).toMatchObject({ status: 'completed' })
+  expect(embed.mock.calls.flatMap(([texts]) => texts).toSorted()).toEqual(['Cleo knows the ferry, too.', 'Now the ferry leaves at ten.'])
+})
+
+it('passes over what holds no text in a folder, but not over documents that cannot be read', async () => {
+  for (const name of ['times.txt', 'letters.ttf'])
+    await writeFile(join(folder, name), 'The ferry leaves at nine.')
+  readPieces.mockImplementation(() => {
+    throw new UnreadableFile('unknownFormat')
+  })
+  const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
+  expect(await stack.compose()).toMatchObject({ status: 'completed' })
+  await writeFile(join(folder, 'deed.pdf'), 'no PDF')
+  await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'f', itemType: 'folders' })
+  expect(await stack.compose()).toMatchObject({ status: 'completedWithErrors', folders: [{ error: { context: { failedFiles: [{ name: 'deed.pdf' }] } } }] })
 })
 
 it('keeps what was finished when the program ends in the middle', async () => {

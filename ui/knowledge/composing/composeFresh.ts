@@ -4,6 +4,7 @@ import type { StackRun } from './stackRun.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { composeItem, deleteItemChunks, isResumable } from './composeItem.ts'
+import { addTimings } from './composeTimings.ts'
 
 /** What an earlier run stored stays until there is something to put in its place. */
 export async function composeFresh(run: StackRun, item: ComposeItem, options: ItemComposeOptions = {}): Promise<void> {
@@ -21,8 +22,7 @@ export async function composeFresh(run: StackRun, item: ComposeItem, options: It
         options.onPageStored?.(page)
       },
     })
-    timings.embeddingChunksMs += result.embeddingMs
-    timings.processingMs += result.processingMs
+    addTimings(timings, result.timings)
     failures.recordSuccess()
   }
   catch (error) {

@@ -5,15 +5,18 @@ import type { EmbeddingModelReference } from '../embedding/generateEmbeddings.ts
 import type { AdvancedComposeSettings } from '../records/composeSettings.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
 import type { ChunkingMethod, TextChunk } from './chunkText.ts'
+import type { ComposeTimings } from './composeTimings.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
+import { isTooLongForModel } from '../embedding/isTooLongForModel.ts'
 import { defaultComposeSettings } from '../records/composeSettings.ts'
 import { askStore, isMissingStore } from '../retrieval/askStore.ts'
 import { streamItemContent } from '../sources/readItem.ts'
 import { isFileStitchable } from '../sources/stackFiles.ts'
 import { createStreamingChunker, splitOversizedChunk } from './chunkText.ts'
+import { noTimings, timed, timedPieces } from './composeTimings.ts'
 import { buildItemDocumentMetadata } from './itemDocument.ts'
 import { createShortChunkJoiner } from './joinShortChunks.ts'
 
@@ -27,11 +30,13 @@ export interface ComposeRun {
   takeEmbeddingTurn: <T>(ask: () => Promise<T>) => Promise<T>
   /** Makes the store with the first vector, and holds all others to its length. */
   ensureStore: (dimensions: number) => Promise<void>
+  /** Whether the stack's vectors are of texts that the model knows as documents. */
+  hasMarkedTexts: boolean
   /** Found out during the run: longer chunks do not fit the model. */
   chunkSizeCap?: number
 }
 
-export interface ItemComposeResult { totalChunks: number, availableChunks: number, skippedChunks: number, wordCount: number, characterCount: number, processingMs: number, embeddingMs: number }
+export interface ItemComposeResult { totalChunks: number, availableChunks: number, skippedChunks: number, wordCount: number, characterCount: number, timings: ComposeTimings }
 
 export interface ItemComposeOptions {
   onProgress?: (progress: { progress: number, current?: number, total?: number }) => void
@@ -43,7 +48,6 @@ export interface ItemComposeOptions {
 type PendingChunk = TextChunk & { metadata?: Record<string, unknown> }
 
 const SMALLEST_CHUNK = 200
-const isTooLongForModel = (error: unknown) => /context (?:length|window|size)|maximum.*tokens|too many tokens|token limit|input (?:is )?too (?:long|large)|too large to process|expected maxLength|exceeds? the (?:maximum|model|input|token)|(?:less|fewer) than \d+ tokens/i.test((error as Error).message)
 
 /** Made to hold words, unlike the many empty files among those of a program. */
 const isDocument = ({ type, data }: ComposeItem) => type === 'file' && data.size !== 0 && !isFileStitchable(data.name, data.type)
@@ -74,15 +78,15 @@ async function findNextOrder(knowledgeStackId: string, itemId: string): Promise<
 }
 
 /** Reads one source, cuts it into chunks and stores them with their vectors, a batch at a time. */
-async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number, { onProgress, onPageStored, lastCompletedPage = 0 }: ItemComposeOptions): Promise<ItemComposeResult> {
+async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingMethod, chunkSize: number, { onProgress, onPageStored, lastCompletedPage = 0 }: ItemComposeOptions): Promise<ItemComposeResult> {
   const { knowledgeStackId, signal, settings, advanced } = run
-  const method: ChunkingMethod = settings.chunkingMethod ?? defaultComposeSettings.chunkingMethod
   // A larger one would make a chunk, and a paid vector, for almost every letter.
   const overlap = Math.min(settings.chunkOverlapping ?? defaultComposeSettings.chunkOverlapping, Math.floor(chunkSize / 2))
   const joiner = createShortChunkJoiner(settings.chunkSizesToIgnore ?? defaultComposeSettings.chunkSizesToIgnore)
   const model = settings.embeddingModel as EmbeddingModelReference
   const begin = performance.now()
-  const result: ItemComposeResult = { totalChunks: 0, availableChunks: 0, skippedChunks: 0, wordCount: 0, characterCount: 0, processingMs: 0, embeddingMs: 0 }
+  const timings = noTimings()
+  const result: ItemComposeResult = { totalChunks: 0, availableChunks: 0, skippedChunks: 0, wordCount: 0, characterCount: 0, timings }
   const size = item.type === 'file' ? item.data.size ?? 0 : 0
   let nextOrder = lastCompletedPage ? await findNextOrder(knowledgeStackId, item.id) : 0
   let documentId: string | undefined
@@ -110,17 +114,14 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
     signal.throwIfAborted()
     const vectors = await run.takeEmbeddingTurn(async () => {
       signal.throwIfAborted()
-      const before = performance.now()
-      const answer = await generateEmbeddings(chunks.map(({ chunkText }) => chunkText), model, signal)
-      result.embeddingMs += performance.now() - before
-      return answer
+      return timed(timings, 'embeddingChunksMs', () => generateEmbeddings(chunks.map(({ chunkText }) => chunkText), model, signal, run.hasMarkedTexts))
     })
     await run.ensureStore(vectors[0]?.length ?? 0)
     const missing = chunks.findIndex((_, index) => !vectors[index]?.length)
     if (missing >= 0)
       throw new Error(`Missing embedding for chunk at index ${missing}`)
     signal.throwIfAborted()
-    await store(chunks.map((chunk, index) => ({ ...chunk, vector: toVector(vectors[index]!) })))
+    await timed(timings, 'databaseWriteMs', () => store(chunks.map((chunk, index) => ({ ...chunk, vector: toVector(vectors[index]!) }))))
     result.availableChunks += chunks.length
   }
 
@@ -156,7 +157,8 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
   }
 
   const whole: string[] = []
-  for await (const piece of streamItemContent(item, { signal, streamingThresholdBytes: advanced.sentenceStreamingThresholdBytes, lastCompletedPage })) {
+  const pieces = streamItemContent(item, { signal, streamingThresholdBytes: advanced.sentenceStreamingThresholdBytes, lastCompletedPage })
+  for await (const piece of timedPieces(timings, 'fileReadingMs', pieces)) {
     signal.throwIfAborted()
     const { content, pageNumber, sheetName, rowCount, columnCount, filePath } = piece
     countText(piece)
@@ -168,7 +170,10 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
       await endSection()
     const known = Object.entries({ pageNumber, sheetName, rowCount, columnCount, filePath }).filter(([, value]) => value !== undefined)
     place = { filePath, metadata: known.length ? Object.fromEntries(known) : undefined }
-    await takeText(chunker.push(pageNumber || sheetName ? `${content}\n` : content))
+    const before = performance.now()
+    const chunks = chunker.push(pageNumber || sheetName ? `${content}\n` : content)
+    timings.splittingChunksMs += performance.now() - before
+    await takeText(chunks)
     if (pageNumber || sheetName)
       await endSection()
     if (pageNumber && isResumable(item)) {
@@ -183,10 +188,10 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
   else if (text.trim())
     await take([{ chunkText: text, chunkOrder: 0, startIndex: 0, endIndex: text.length, originalStartIndex: 0, originalEndIndex: text.length, overlapBefore: 0, overlapAfter: 0 }])
   await storePending()
-  result.processingMs = performance.now() - begin
+  timings.processingMs = performance.now() - begin
   if (documentId) {
-    const { totalChunks, availableChunks, skippedChunks, wordCount: words, characterCount: characters, processingMs, embeddingMs: embeddingChunksMs } = result
-    await askStore('updateDocumentAnalytics', { knowledgeStackId, itemId: item.id, analytics: { counts: { words, characters, totalChunks, availableChunks, skippedChunks }, timings: { processingMs, embeddingChunksMs } } })
+    const { totalChunks, availableChunks, skippedChunks, wordCount: words, characterCount: characters } = result
+    await askStore('updateDocumentAnalytics', { knowledgeStackId, itemId: item.id, analytics: { counts: { words, characters, totalChunks, availableChunks, skippedChunks }, timings } })
   }
   else if (nextOrder === 0) {
     await deleteItemChunks(knowledgeStackId, [item.id])
@@ -198,16 +203,23 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, chunkSize: number
   return result
 }
 
-/** A model that finds a chunk too long gets all that follow in a smaller size. */
+/** A model that finds a chunk too long gets all that follow in a smaller size; a file that is too long as a whole is cut like others. */
 export async function composeItem(run: ComposeRun, item: ComposeItem, options: ItemComposeOptions): Promise<ItemComposeResult> {
+  let method: ChunkingMethod = run.settings.chunkingMethod ?? defaultComposeSettings.chunkingMethod
   for (;;) {
     const chunkSize = run.chunkSizeCap ?? (run.settings.chunkSize || defaultComposeSettings.chunkSize)
     try {
-      return await composeOnce(run, item, chunkSize, options)
+      return await composeOnce(run, item, method, chunkSize, options)
     }
     catch (error) {
+      if (run.signal.aborted || !isTooLongForModel(error))
+        throw error
+      if (method === 'file') {
+        method = defaultComposeSettings.chunkingMethod
+        continue
+      }
       const smaller = Math.floor(chunkSize / 2)
-      if (run.signal.aborted || run.settings.chunkingMethod === 'file' || smaller < SMALLEST_CHUNK || !isTooLongForModel(error))
+      if (smaller < SMALLEST_CHUNK)
         throw error
       logWarn('[ks2] embedding context length hit; retrying with smaller chunk size', { knowledgeStackId: run.knowledgeStackId, itemId: item.id, chunkSize, nextChunkSize: smaller })
       run.chunkSizeCap = Math.min(smaller, run.chunkSizeCap ?? smaller)

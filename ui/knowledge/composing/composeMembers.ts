@@ -2,8 +2,10 @@ import type { KnowledgeStackFile, KnowledgeStackFolderItem, KnowledgeStackProjec
 import type { FileFailure } from '../records/processingErrors.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
 import type { StackRun } from './stackRun.ts'
+import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
+import { isFileStitchable } from '../sources/stackFiles.ts'
 import { composeFresh } from './composeFresh.ts'
 import { deleteItemChunks } from './composeItem.ts'
 import { findDocumentsOfItems, listDocumentsOfItems } from './itemDocument.ts'
@@ -11,6 +13,13 @@ import { listProjectMembers } from './projectMembers.ts'
 import { FILES_AT_ONCE, workThrough } from './stackRun.ts'
 
 const MANIFEST_EVERY_MS = 2000
+
+const DOCUMENT = /\.(?:pdf|doc[xm]?|xls[xmb]?|ppt[xm]?|od[tsp]|rtf)$/i
+
+/** A font, a song or a database among the files of a folder is no failure. A document that cannot be read is one. */
+function isWithoutText({ name, type }: KnowledgeStackFile, error: unknown): boolean {
+  return error instanceof UnreadableFile && ['unknownFormat', 'noText'].includes(error.reason) && !DOCUMENT.test(name) && !isFileStitchable(name, type)
+}
 
 /** Brings the store to what a folder or project holds now; the manifest remembers each source that is done. */
 async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, owner: KnowledgeStackFolderItem | KnowledgeStackProject, ownerPath: string, members: Member[], toItem: (member: Member) => ComposeItem): Promise<void> {
@@ -51,6 +60,12 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
     catch (error) {
       if (signal.aborted)
         return
+      if (isWithoutText(member, error)) {
+        await deleteItemChunks(knowledgeStackId, [member.id])
+        manifest.completed[member.path] = entry
+        done++
+        return
+      }
       logError('[ks2] compose folder file failed', member.path, error)
       const { message, timestamp, context } = failures.record(error, { id: member.id, type: item.type, name: member.name })
       failedFiles.push({ path: member.path, name: member.name, message, timestamp, context })

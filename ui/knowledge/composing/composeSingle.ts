@@ -1,12 +1,13 @@
-import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackItem, KnowledgeStackWebLink } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackItem, KnowledgeStackWebLink, KnowledgeStackYouTubeLink } from '#ui/data/schema/knowledgeRecords.ts'
+import type { LinkKind } from '../sources/linkSources.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
 import type { StackRun } from './stackRun.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { updateStackItems } from '../records/knowledgeStacks.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { hashOfSplitOrder } from '../sources/conversationSources.ts'
-import { readLinkedPage } from '../sources/linkSources.ts'
-import { fetchStackFileInfo, resolveFileSourcePath, writeCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
+import { readLink } from '../sources/linkSources.ts'
+import { fetchStackFileInfo, resolveFileSourcePath } from '../sources/stackFiles.ts'
 import { composeFresh } from './composeFresh.ts'
 import { deleteItemChunks } from './composeItem.ts'
 
@@ -41,20 +42,18 @@ export async function composeConversation(run: StackRun, item: KnowledgeStackCon
   run.readSources.set(item.id, now)
 }
 
-/** Reads a page once and keeps its text with the stack. */
-async function cacheWebLink({ knowledgeStackId, workspaceSlug, signal }: StackRun, link: KnowledgeStackWebLink): Promise<KnowledgeStackWebLink> {
+/** Those of a stack that was only just saved were not read yet. */
+async function withText<Link extends KnowledgeStackWebLink | KnowledgeStackYouTubeLink>({ knowledgeStackId, workspaceSlug, signal }: StackRun, kind: LinkKind, link: Link): Promise<Link> {
   if (link.storagePath)
     return link
-  const { data } = await readLinkedPage(link, signal)
-  const storagePath = (await writeCachedKnowledgeStackFile({ knowledgeStackId, workspaceSlug, fileId: link.id, fileName: 'page.md', content: data.content })).unwrap()
-  const cached = { ...link, title: link.title?.trim() || data.title, description: link.description?.trim() || data.description, storagePath }
-  await updateStackItems(knowledgeStackId, 'webLinks', item => item.id === link.id ? { ...item, title: cached.title, description: cached.description, storagePath } as KnowledgeStackItem : item)
-  return cached
+  const facts = await readLink(kind, { knowledgeStackId, workspaceSlug }, link, signal)
+  await updateStackItems(knowledgeStackId, kind, item => item.id === link.id ? { ...item, ...facts } as KnowledgeStackItem : item)
+  return { ...link, ...facts }
 }
 
 /** A note, a video or a web page. */
 export async function composeText(run: StackRun, type: 'note' | 'youTubeLink' | 'webLink', item: KnowledgeStackItem): Promise<void> {
-  const data = type === 'webLink' ? await cacheWebLink(run, item as KnowledgeStackWebLink) : item
+  const data = type === 'note' ? item : await withText(run, `${type}s`, item as KnowledgeStackWebLink)
   await composeFresh(run, { id: item.id, type, data, processingStatus: item.processingStatus } as ComposeItem, {
     onProgress: progress => run.tell(item.id, 'processing', progress.progress, { ...progress, message: nameOfItem(item) }),
   })

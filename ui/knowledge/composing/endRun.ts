@@ -3,6 +3,7 @@ import type { QueuedItem } from './queuedItems.ts'
 import type { StackRun } from './stackRun.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { endMigration } from '../classic/endMigration.ts'
 import { itemsOf } from '../records/indexState.ts'
 import { applyComposeProgressRows, changeKnowledgeStack, deleteComposeProgress, fetchComposeProgress, fetchKnowledgeStackById, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
 import { askStore } from '../retrieval/askStore.ts'
@@ -73,7 +74,7 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
       status: interrupt ?? (failures.ofItems.size ? 'completedWithErrors' : 'completed'),
       vectorInfo: stored.vectorInfo && { ...stored.vectorInfo, ...totals?.counts },
       composeStats: totals?.analytics
-        ? { ...totals.analytics, breakdown: totals.analytics.breakdown as Record<string, never>, timings: { ...totals.analytics.timings, ...timings, totalMs } }
+        ? { ...totals.analytics, breakdown: totals.analytics.breakdown as Record<string, never>, timings: { ...timings, totalMs } }
         : stored.composeStats,
       extras: {
         ...extras,
@@ -84,5 +85,5 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
     }
   })
   await deleteComposeProgress(knowledgeStackId)
-  return row
+  return row && endMigration(row)
 }

@@ -17,12 +17,13 @@ import { buildProcessingError, nameOfItem } from '../records/processingErrors.ts
 import { fetchStackFileInfo } from '../sources/stackFiles.ts'
 import { composeFolder, composeProject } from './composeMembers.ts'
 import { composeConversation, composeFile, composeText } from './composeSingle.ts'
+import { noTimings } from './composeTimings.ts'
 import { endRun } from './endRun.ts'
 import { createProgressNotes } from './progressNotes.ts'
 import { isQueued, queuedItemsOf } from './queuedItems.ts'
 import { createRunFailures } from './runFailures.ts'
 import { FILES_AT_ONCE, workThrough } from './stackRun.ts'
-import { createStoreMaker } from './storeMaker.ts'
+import { createStoreMaker, hasMarkedTexts } from './storeMaker.ts'
 
 export interface ComposeRequest {
   knowledgeStackId: string
@@ -125,9 +126,10 @@ export async function runKnowledgeStackCompose({ knowledgeStackId, abortSignal, 
       tell: (itemId, status, progress, more = {}) => onProgress({ itemId, knowledgeStackId, status, progress, ...more }),
       takeEmbeddingTurn: pLimit(EMBEDDED_AT_ONCE),
       ensureStore: createStoreMaker(stack, workspaceSlug, settings.embeddingModel),
+      hasMarkedTexts: hasMarkedTexts(stack),
       failures,
       notes: createProgressNotes(knowledgeStackId, advanced, database.client.getDatabase()),
-      timings: { embeddingChunksMs: 0, processingMs: 0 },
+      timings: noTimings(),
       readSources: new Map(),
       checkpoints: new Map(),
     }

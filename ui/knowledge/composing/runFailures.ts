@@ -1,6 +1,7 @@
 import type { KnowledgeStackProcessingError } from '#ui/data/schema/knowledgeRecords.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { isQuotaUsedUp } from '../embedding/serviceLimits.ts'
 import { createEmbeddingTransportFailurePolicy } from '../embedding/transportErrors.ts'
 import { DIMENSION_MISMATCH } from '../records/indexState.ts'
 import { buildProcessingError } from '../records/processingErrors.ts'
@@ -9,10 +10,10 @@ import { buildProcessingError } from '../records/processingErrors.ts'
 const PAUSE_AFTER_FILES = 5
 const HOPELESS = /disk is full|ENOSPC|Failed to set up transformers cache|model provider is missing|not support embeddings/
 
-/** All items that follow would fail alike: the stack needs a new index, the disk has no room, the model or its key does not serve. */
-function isHopeless(error: unknown): boolean {
-  const { message = '', statusCode = 0 } = error as Partial<Error> & { statusCode?: number }
-  return message.startsWith(DIMENSION_MISMATCH) || HOPELESS.test(message) || statusCode === 401 || statusCode === 403
+/** All items that follow would fail alike: the stack needs a new index, the disk has no room, the model, its key or its quota does not serve. */
+function isHopeless(thrown: unknown): boolean {
+  const { message = '', statusCode = 0 } = thrown as Partial<Error> & { statusCode?: number }
+  return message.startsWith(DIMENSION_MISMATCH) || HOPELESS.test(message) || statusCode === 401 || statusCode === 403 || isQuotaUsedUp(thrown)
 }
 
 export interface FailedSource { id: string, type: string, name: string }

@@ -1,6 +1,7 @@
 import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackItemStatus } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ComposeRun } from './composeItem.ts'
+import type { ComposeTimings } from './composeTimings.ts'
 import type { createProgressNotes } from './progressNotes.ts'
 import type { createRunFailures } from './runFailures.ts'
 
@@ -21,7 +22,7 @@ export interface StackRun extends ComposeRun {
   tell: (itemId: string, status: KnowledgeStackItemStatus, progress: number, more?: Partial<ItemStatusUpdate>) => void
   failures: ReturnType<typeof createRunFailures>
   notes: ReturnType<typeof createProgressNotes>
-  timings: { embeddingChunksMs: number, processingMs: number }
+  timings: ComposeTimings
   /** Sources as they were when they were read, so that later changes show. */
   readSources: Map<string, Partial<KnowledgeStackFile> | Partial<KnowledgeStackConversation>>
   /** Up to which page a PDF is stored that was not finished. */

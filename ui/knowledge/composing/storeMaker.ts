@@ -3,12 +3,16 @@ import type { EmbeddingModelReference } from '../embedding/generateEmbeddings.ts
 import type { ComposeRun } from './composeItem.ts'
 import { DIMENSION_MISMATCH } from '../records/indexState.ts'
 import { fetchKnowledgeStackById, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { askStore } from '../retrieval/askStore.ts'
 
-const STORE_FOLDER = 'data.ks/dbs'
+/** Those of earlier stacks came to the model as they stood, and can only be compared with more of that kind. */
+export const hasMarkedTexts = (stack: KnowledgeStackRow): boolean => stack.vectorInfo ? stack.vectorInfo.hasMarkedTexts === true : !hasClassicStore(stack)
 
 /** Makes the store with the first vector, and holds all others to its length. */
-export function createStoreMaker({ id: knowledgeStackId, vectorInfo }: KnowledgeStackRow, workspaceSlug: string, model: EmbeddingModelReference): ComposeRun['ensureStore'] {
+export function createStoreMaker(stack: KnowledgeStackRow, workspaceSlug: string, model: EmbeddingModelReference): ComposeRun['ensureStore'] {
+  const { id: knowledgeStackId, vectorInfo } = stack
+  const path = hasClassicStore(stack) ? `data.vectors/${knowledgeStackId}` : `data.ks/dbs/${workspaceSlug}/${knowledgeStackId}.db`
   let dimensions = vectorInfo?.dimensions
   let store: Promise<void> | undefined
 
@@ -16,7 +20,7 @@ export function createStoreMaker({ id: knowledgeStackId, vectorInfo }: Knowledge
     await askStore('createDb', { knowledgeStackId, vectorDimensions: received })
     const current = await fetchKnowledgeStackById(knowledgeStackId)
     if (current && current.vectorInfo?.dimensions !== received)
-      await updateKnowledgeStack(knowledgeStackId, { vectorInfo: { totalChunks: 0, totalFiles: 0, embeddingModel: model.id, embeddingProviderId: model.providerId, ...current.vectorInfo, source: 'desktop', path: `${STORE_FOLDER}/${workspaceSlug}/${knowledgeStackId}.db`, dimensions: received } })
+      await updateKnowledgeStack(knowledgeStackId, { vectorInfo: { totalChunks: 0, totalFiles: 0, embeddingModel: model.id, embeddingProviderId: model.providerId, hasMarkedTexts: hasMarkedTexts(stack), ...current.vectorInfo, source: 'desktop', path, dimensions: received } })
   }
 
   return async (received) => {

@@ -1,4 +1,4 @@
-import type { EmbeddingModelV4 } from '@ai-sdk/provider'
+import type { EmbeddingModelV4, SharedV4ProviderOptions } from '@ai-sdk/provider'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
@@ -7,18 +7,19 @@ import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { localEngines } from '#ui/models/discovery/localEngines.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID } from '../records/composeSettings.ts'
+import { embedInBatches } from './embedInBatches.ts'
+import { isQuotaUsedUp, wishedDelayOf } from './serviceLimits.ts'
+import { textFormOf } from './textForms.ts'
 import { isTransientEmbeddingTransportError, readEmbeddingTransportTags, tagEmbeddingTransportError } from './transportErrors.ts'
 
 export interface EmbeddingModelReference { id: string, providerId: string }
 
 const RETRY_DELAYS = [500, 1500, 4000]
 const LONGEST_DELAY = 60_000
-
-/** A busy service says when to come back. */
-function wishedDelayOf(error: unknown): number {
-  const seconds = Number((error as { responseHeaders?: Record<string, string> }).responseHeaders?.['retry-after'])
-  return Math.min(LONGEST_DELAY, (seconds || 0) * 1000)
-}
+/** So long a compose goes on asking a service that takes only so many texts a minute. */
+const PATIENCE = 15 * 60_000
+/** Some models take one text a request: a batch would ask them for all at the same time. */
+const REQUESTS_AT_ONCE = 4
 
 function wait(ms: number, signal?: AbortSignal) {
   return new Promise<void>((resolve, reject) => {
@@ -87,11 +88,52 @@ export async function generateLlamaCppEmbeddings(texts: string[], { id, provider
   })
 }
 
-/** By a provider of the user's; a service that drops the connection is asked again. */
-async function embedByProvider(texts: string[], { id, providerId }: EmbeddingModelReference, signal?: AbortSignal): Promise<number[][]> {
+interface EmbedOptions {
+  signal?: AbortSignal
+  providerOptions?: SharedV4ProviderOptions
+  /** Nobody waits for an answer to a question. */
+  isPatient: boolean
+}
+
+/** A service that drops the connection or is busy is asked again. */
+async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { signal, providerOptions, isPatient }: EmbedOptions): Promise<number[][]> {
+  const { embedMany } = await import('ai')
+  const patienceEnds = Date.now() + PATIENCE
+  for (let attempt = 0; ;) {
+    try {
+      // Its own repetitions would multiply with ours.
+      return await withTimeLimit(texts, signal, async abortSignal => (await embedMany({ model, values: texts, maxRetries: 0, maxParallelCalls: REQUESTS_AT_ONCE, abortSignal, providerOptions })).embeddings)
+    }
+    catch (error) {
+      if (signal?.aborted)
+        throw error
+      if (!isTransientEmbeddingTransportError(error) || isQuotaUsedUp(error))
+        throw describeModelError(error)
+      const wished = wishedDelayOf(error)
+      const isBusy = isPatient && (error as { statusCode?: number }).statusCode === 429
+      const rest = Math.max(1000, wished ?? LONGEST_DELAY)
+      if (isBusy && Date.now() + rest < patienceEnds) {
+        logDebug(`[ks2] the embedding service takes no more now; going on in ${rest} ms`, error)
+        await wait(rest, signal)
+        continue
+      }
+      // Who has waited for a silent server once need not wait again.
+      const isExhausted = isBusy || attempt >= RETRY_DELAYS.length || readEmbeddingTransportTags(error)?.embeddingTransportRetryExhausted === true
+      tagEmbeddingTransportError(error as Error, { embeddingTransportTransient: true, ...isExhausted && { embeddingTransportRetryExhausted: true }, embeddingTransportRetryAttempts: attempt, embeddingTransportAttemptCount: attempt + 1 })
+      if (isExhausted)
+        throw error
+      logWarn('[ks2] transient embedding transport error; retrying', { model: model.modelId, batchSize: texts.length, attempt: attempt + 1, maxRetries: RETRY_DELAYS.length, delay: RETRY_DELAYS[attempt], error })
+      await wait(Math.max(RETRY_DELAYS[attempt]!, Math.min(LONGEST_DELAY, wished ?? 0)), signal)
+      attempt++
+    }
+  }
+}
+
+/** By a provider of the user's. */
+async function embedByProvider(texts: string[], { id, providerId }: EmbeddingModelReference, options: EmbedOptions): Promise<number[][]> {
   const provider = await findProvider(providerId)
   if (!provider)
-    throw new Error('Selected model or model provider is missing. Please remap the model or recompose your Knowledge Stack.')
+    throw new Error(`The embedding model "${id}" or its model provider is missing. Please remap the model, recompose your Knowledge Stack, or search it by keywords.`)
   const client = provider.metadata.coreInferenceProvider() as Record<'embeddingModel' | 'textEmbeddingModel', unknown>
   const factory = client.embeddingModel ?? client.textEmbeddingModel
   if (!factory)
@@ -99,37 +141,20 @@ async function embedByProvider(texts: string[], { id, providerId }: EmbeddingMod
   if (typeof factory !== 'function')
     throw new TypeError(`Provider ${providerId} embedding method is not a function`)
   const model = factory.call(client, id) as EmbeddingModelV4
-  const { embedMany } = await import('ai')
-  for (let attempt = 0; ; attempt++) {
-    try {
-      // Its own repetitions would multiply with ours.
-      return await withTimeLimit(texts, signal, async abortSignal => (await embedMany({ model, values: texts, maxRetries: 0, abortSignal })).embeddings)
-    }
-    catch (error) {
-      if (signal?.aborted)
-        throw error
-      if (!isTransientEmbeddingTransportError(error))
-        throw describeModelError(error)
-      // Who has waited for a silent server once need not wait again.
-      const isExhausted = attempt >= RETRY_DELAYS.length || readEmbeddingTransportTags(error)?.embeddingTransportRetryExhausted === true
-      tagEmbeddingTransportError(error as Error, { embeddingTransportTransient: true, ...isExhausted && { embeddingTransportRetryExhausted: true }, embeddingTransportRetryAttempts: attempt, embeddingTransportAttemptCount: attempt + 1 })
-      if (isExhausted)
-        throw error
-      logWarn('[ks2] transient embedding transport error; retrying', { providerId, modelId: id, batchSize: texts.length, attempt: attempt + 1, maxRetries: RETRY_DELAYS.length, delay: RETRY_DELAYS[attempt], error })
-      await wait(Math.max(RETRY_DELAYS[attempt]!, wishedDelayOf(error)), signal)
-    }
-  }
+  return embedInBatches(`${providerId} ${id}`, texts, batch => embedWithRetries(model, batch, options))
 }
 
-/** A text's meaning as numbers, in which what is alike lies close together. */
-export async function generateEmbeddings(input: string, model: EmbeddingModelReference, signal?: AbortSignal): Promise<number[]>
-export async function generateEmbeddings(input: string[], model: EmbeddingModelReference, signal?: AbortSignal): Promise<number[][]>
-export async function generateEmbeddings(input: string | string[], model: EmbeddingModelReference, signal?: AbortSignal): Promise<number[] | number[][]> {
-  const texts = [input].flat()
+/** A text's meaning as numbers, in which what is alike lies close together. A single text is a question, a list comes from documents; with marks the model knows it, too. */
+export async function generateEmbeddings(input: string, model: EmbeddingModelReference, signal?: AbortSignal, hasMarkedTexts?: boolean): Promise<number[]>
+export async function generateEmbeddings(input: string[], model: EmbeddingModelReference, signal?: AbortSignal, hasMarkedTexts?: boolean): Promise<number[][]>
+export async function generateEmbeddings(input: string | string[], model: EmbeddingModelReference, signal?: AbortSignal, hasMarkedTexts = false): Promise<number[] | number[][]> {
+  const isPatient = Array.isArray(input)
+  const { prefix = '', providerOptions } = hasMarkedTexts ? textFormOf(model.id, isPatient ? 'document' : 'query') : {}
+  const texts = [input].flat().map(text => prefix + text)
   logDebug(`Generating embeddings for ${texts.length} text(s) using model:`, model)
   const isLlamaCpp = async () => model.providerId === 'llamacpp' || (await findProvider(model.providerId))?.metadata.providerId === 'llamacpp'
   const vectors = model.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID
     ? await (signal ? untilAborted(embedOnDevice(texts, model.id), signal) : embedOnDevice(texts, model.id))
-    : await isLlamaCpp() ? await generateLlamaCppEmbeddings(texts, model, signal) : await embedByProvider(texts, model, signal)
+    : await isLlamaCpp() ? await generateLlamaCppEmbeddings(texts, model, signal) : await embedByProvider(texts, model, { signal, providerOptions, isPatient })
   return Array.isArray(input) ? vectors : vectors[0] ?? []
 }

@@ -1,11 +1,12 @@
 import type { KnowledgeStackStatus } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
-import { countSearchableChunks, getKnowledgeStackIndexState, itemsOf, needsEmbeddingIndexRebuild, needsProcessing } from '../records/indexState.ts'
+import { countSearchableChunks, isProtected, itemsOf, needsEmbeddingIndexRebuild, needsProcessing } from '../records/indexState.ts'
+import { hasClassicStore, keepsClassicStore } from '../records/nextGenMarker.ts'
 import { countFailedItems } from '../records/processingErrors.ts'
 
 /** What a stack needs next. Texts: `knowledgeStack.compose.<phase>`. */
 export interface ComposeState {
-  phase: 'empty' | 'composing' | 'paused' | 'rebuild' | 'queued' | 'failed' | 'ready' | 'nothingFound' | 'classic'
+  phase: 'empty' | 'composing' | 'paused' | 'aborted' | 'rebuild' | 'queued' | 'failed' | 'ready' | 'nothingFound' | 'classic' | 'classicBlocked' | 'migrated'
   queued: number
   failed: number
   chunks: number
@@ -15,18 +16,19 @@ export function composeStateOf(stack: KnowledgeStackRow, liveStatus?: KnowledgeS
   const waiting = itemsOf(stack).filter(item => needsProcessing(item) && item.watchMode !== 'ignore')
   const figures = { queued: waiting.length, failed: countFailedItems(stack), chunks: countSearchableChunks(stack) }
   const phase = (): ComposeState['phase'] => {
-    const state = getKnowledgeStackIndexState(stack)
     if (liveStatus === 'processing')
       return 'composing'
-    if (state === 'classic' || state === 'classicMigrationBlocked')
-      return 'classic'
+    if (hasClassicStore(stack))
+      return isProtected(stack) ? 'classicBlocked' : 'classic'
     if (itemsOf(stack).length === 0)
       return 'empty'
     if (needsEmbeddingIndexRebuild(stack) && stack.vectorInfo)
       return 'rebuild'
     if (waiting.length > 0) {
       if (stack.status === 'paused' || stack.status === 'aborted')
-        return 'paused'
+        return stack.status
+      if (keepsClassicStore(stack) && !stack.vectorInfo)
+        return 'migrated'
       // Those are composed again from the list of failures.
       return waiting.every(({ processingStatus }) => processingStatus === 'error') ? 'failed' : 'queued'
     }

@@ -36,7 +36,7 @@ export function useStackActions() {
 
     /** A run that failed stands in the list of jobs; one that could not begin is told here. */
     async compose(id: string): Promise<void> {
-      const composed = await store.composeKnowledgeStackV2ById(id)
+      const composed = await store.composeKnowledgeStackV2({ id, comparesSources: true })
       if (composed.isErr && composed.error.name !== 'AbortError' && useKnowledgeStackV2ProcessingStore().getKnowledgeStackStatus(id) !== 'error')
         tellFailure(composed.error)
     },

@@ -1,7 +1,7 @@
 import type { KnowledgeStackItem, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { ITEM_LISTS } from './knowledgeStacks.ts'
-import { isNextGenKnowledgeStack } from './nextGenMarker.ts'
+import { hasClassicStore } from './nextGenMarker.ts'
 
 export type KnowledgeStackIndexState = 'new' | 'ready' | 'classic' | 'classicMigrationBlocked' | 'sourceUnavailable' | 'needsIndex' | 'empty' | 'noSearchableContent'
 
@@ -18,8 +18,14 @@ export const itemsOf = (stack: KnowledgeStackRow): StoredItem[] => ITEM_LISTS.fl
 const isSet = (flag: unknown) => flag === true || flag === 'true' || flag === 1
 const isCount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0
 
+/** Older versions noted it only with the sources themselves. */
+function isSourceElsewhere({ files, folders }: KnowledgeStackRow) {
+  return Boolean(folders?.some(folder => (folder as { isImported?: unknown }).isImported)
+    || files?.some(({ processingStatus, path, name, storagePath, opfsPath }) => processingStatus === 'lockedPermanent' && (!path || path === name) && !storagePath && !opfsPath))
+}
+
 /** Its chunks came with it and not its sources: it can be searched, but never made anew. */
-const isProtected = ({ extras }: KnowledgeStackRow) => isSet(extras?.hasProtectedContent)
+export const isProtected = (stack: KnowledgeStackRow): boolean => isSet(stack.extras?.hasProtectedContent) || isSourceElsewhere(stack)
 
 export const DIMENSION_MISMATCH = 'Embedding dimension mismatch for compose run.'
 
@@ -49,7 +55,7 @@ export function countSearchableChunks({ vectorInfo, extras, composeStats }: Know
 export function getKnowledgeStackIndexState(stack?: KnowledgeStackRow | null): KnowledgeStackIndexState {
   if (!stack?.id)
     return 'new'
-  if (!isNextGenKnowledgeStack(stack))
+  if (hasClassicStore(stack))
     return !isProtected(stack) ? 'classic' : stack.source === 'ootb' && countSearchableChunks(stack) > 0 ? 'ready' : 'classicMigrationBlocked'
   if (needsEmbeddingIndexRebuild(stack))
     return isProtected(stack) ? 'sourceUnavailable' : 'needsIndex'
@@ -63,6 +69,11 @@ export function getKnowledgeStackIndexState(stack?: KnowledgeStackRow | null): K
   if (isProtected(stack))
     return 'sourceUnavailable'
   return active.some(needsProcessing) ? 'needsIndex' : 'noSearchableContent'
+}
+
+/** Whether chats can find anything in a stack. One of an older version is searched as it is, whatever has become of its last compose. */
+export function isSearchable(stack: KnowledgeStackRow): boolean {
+  return hasClassicStore(stack) ? ['completed', 'needsReprocessing'].includes(stack.status ?? '') || countSearchableChunks(stack) > 0 : getKnowledgeStackIndexState(stack) === 'ready'
 }
 
 /** Whether a stack follows its sources by itself. */

@@ -6,6 +6,7 @@ import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaKnowledgeStackFolders as folders, schemaKnowledgeStackComposeProgress as progress, schemaKnowledgeStacks as stacks } from '#ui/data/schema/schema.ts'
 import { defaultComposeSettings } from './composeSettings.ts'
+import { hasClassicStore } from './nextGenMarker.ts'
 
 /** The lists of a stack's items, in the order in which they are composed. */
 export const ITEM_LISTS = ['files', 'folders', 'notes', 'youTubeLinks', 'webLinks', 'conversations', 'conversationProjects'] as const
@@ -31,6 +32,12 @@ export const fetchKnowledgeStacks = () => readRows('stacks', async () => (await 
 
 export async function fetchKnowledgeStackById(id: string): Promise<KnowledgeStackRow | null> {
   return (await readRows('stack by id', async () => (await newestFirst().where(eq(stacks.id, id))).map(withDefaults)))[0] ?? null
+}
+
+/** Asked before each request to a store, so without reading the stack's lists. */
+export async function isInClassicStore(id: string): Promise<boolean> {
+  const [row] = await readRows('kind of store', async () => getWorkspaceDb().select({ extras: stacks.extras }).from(stacks).where(eq(stacks.id, id)))
+  return row !== undefined && hasClassicStore(row)
 }
 
 export async function findKnowledgeStackById(id: string): Promise<Result<KnowledgeStackRow>> {

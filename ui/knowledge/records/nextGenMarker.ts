@@ -1,6 +1,6 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 
-/** Tells the stacks that this program composes from older ones, whose contents it cannot read yet. */
+/** Tells the stacks that this program composes from those of older versions. */
 export interface KnowledgeStackV2Marker {
   version: number
   upgradedAt: string
@@ -31,7 +31,14 @@ export function readKnowledgeStackV2Marker(extras: Extras): KnowledgeStackV2Mark
   }
 }
 
-export const isNextGenKnowledgeStack = ({ extras }: Pick<KnowledgeStackRow, 'extras'>): boolean => readKnowledgeStackV2Marker(extras) !== null
+/** Whether what was composed from a stack lies in a store of the older kind. */
+export function hasClassicStore({ extras }: Pick<KnowledgeStackRow, 'extras'>): boolean {
+  const marker = readKnowledgeStackV2Marker(extras)
+  return marker === null || marker.vectorStore === 'pglite'
+}
+
+/** A migrated stack keeps its old store until it has been composed. A clone or an archive of it has another id, and no such store. */
+export const keepsClassicStore = ({ id, extras }: Pick<KnowledgeStackRow, 'id' | 'extras'>): boolean => extras?.classicStoreId === id
 
 export function withKnowledgeStackV2Marker(extras: Extras): Record<string, unknown> {
   const marker = isRecord(extras?.ks2) ? extras.ks2 : { version: 2, upgradedAt: new Date().toISOString(), upgradedBy: 'create' }

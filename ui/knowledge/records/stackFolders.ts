@@ -1,17 +1,20 @@
 import type { KnowledgeStackFolderRow } from '#ui/data/schema/schema.ts'
 import { eq, inArray } from 'drizzle-orm'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
 import { schemaKnowledgeStackFolders as folders, schemaKnowledgeStacks as stacks } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { forgetClassicStore } from '../classic/forgetClassicStore.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { deleteFolderManifest } from '../sources/folderFiles.ts'
 import { deleteCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
 import { itemsOf } from './indexState.ts'
 import { fetchKnowledgeStackFolders, fetchKnowledgeStacksByIds } from './knowledgeStacks.ts'
+import { hasClassicStore } from './nextGenMarker.ts'
 import { isArchived } from './stackMarks.ts'
 
 export type StackFolderChanges = Partial<typeof folders.$inferInsert>
@@ -62,6 +65,7 @@ export function deleteKnowledgeStacksWithData(ids: string[]): Promise<Result<str
     for (const stack of rows) {
       const { id, folders, conversationProjects } = stack
       await askStore('deleteDatabase', { knowledgeStackId: id }).catch(error => logWarn('[ks2] delete knowledge stack database failed', error))
+      await forgetClassicStore(stack)
       for (const { storagePath } of itemsOf(stack)) {
         const removed = storagePath ? await deleteCachedKnowledgeStackFile(storagePath) : undefined
         if (removed?.isErr)
@@ -93,7 +97,10 @@ export function deleteKnowledgeStackFolder(folderId: string): Promise<Result<Kno
       return null
     const below = foldersBelow(folderId, all)
     const inside = await getWorkspaceDb().select().from(stacks).where(inArray(stacks.folderId, [...below]))
-    ;(await deleteKnowledgeStacksWithData(inside.filter(stack => !isArchived(stack)).map(({ id }) => id))).unwrap()
+    if (folderId === DEFAULT_ORPHANAGE_FOLDER_ID && inside.some(hasClassicStore))
+      throw new Error(t('knowledgeStack.migrate.folderNeeded'))
+    const deleted = await deleteKnowledgeStacksWithData(inside.filter(stack => !isArchived(stack)).map(({ id }) => id))
+    deleted.unwrap()
     await getWorkspaceDb().delete(folders).where(inArray(folders.id, [...below]))
     const archived = inside.filter(isArchived).map(({ id }) => id)
     if (archived.length)

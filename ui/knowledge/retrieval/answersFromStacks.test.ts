@@ -145,7 +145,7 @@ it('gives the model tools that search, of which it cannot switch off the scrubbi
   expect(records).toMatchObject([{ id: reply.knowledgeStackChunksId }])
 })
 
-it('scrubs a whole document where its own stack wants that, whatever the chosen ones say', async () => {
+it('lists documents of folders, and scrubs a whole one where its own stack wants that, whatever the chosen ones say', async () => {
   const { splitId } = await openKnowingChat({ Public: ['The weather is fine.'], Patients: ['Ann has a cold.'] })
   await getWorkspaceDb().update(schemaKnowledgeStacks).set({ querySettings: { enablePiiScrubbing: true } }).where(eq(schemaKnowledgeStacks.id, 'Patients'))
   await assignPiiModel()
@@ -153,6 +153,7 @@ it('scrubs a whole document where its own stack wants that, whatever the chosen 
   const tools = createKnowledgeStackTools({ settings, conversationId: 'c', chatSplitId: splitId, lineageMessageNodes: [], report: () => {} })
   const read = (id: string) => tools[`${KNOWLEDGE_STACK_TOOL_PREFIX}document`]!.execute!({ knowledgeStackId: id, filePath: `${id}.txt` } as never, {} as never)
   expect(await Promise.all(['Public', 'Patients'].map(read))).toMatchObject([{ content: 'The weather is fine.' }, { content: 'You said: Ann has a cold.' }])
+  expect(await tools[`${KNOWLEDGE_STACK_TOOL_PREFIX}contents`]!.execute!({ knowledgeStackId: 'Patients', contentType: 'all' } as never, {} as never)).toMatchObject({ totalItems: 1, contents: { files: [{ name: 'Patients.txt', path: '/docs/Patients.txt' }] } })
 })
 
 it('gives whole documents where the question asks for them, as many as allowed and scrubbed as well', async () => {

@@ -5,9 +5,9 @@ import type { FoundChunk } from './foundChunk.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
-import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
+import { embedQuery } from '../embedding/embedQuery.ts'
 import { fetchKnowledgeStackById, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
-import { isNextGenKnowledgeStack } from '../records/nextGenMarker.ts'
+import { hasClassicStore, keepsClassicStore } from '../records/nextGenMarker.ts'
 import { askStore, isMissingStore } from './askStore.ts'
 import { rerankChunksWithJina } from './rerankChunks.ts'
 import { scrubChunksPii } from './scrubChunks.ts'
@@ -40,8 +40,9 @@ async function findChunks(stack: KnowledgeStackRow, { query, matchCount, searchT
   const model = embeddingModelOf(stack)
   if (!model)
     throw new Error('Knowledge stack embedding model not configured')
-  const key = `${model.providerId} ${model.id}`
-  const embedding = vectors.get(key) ?? generateEmbeddings(query, model, signal)
+  const hasMarkedTexts = stack.vectorInfo?.hasMarkedTexts === true
+  const key = `${model.providerId} ${model.id} ${hasMarkedTexts}`
+  const embedding = vectors.get(key) ?? embedQuery(query, model, signal, hasMarkedTexts)
   vectors.set(key, embedding)
   const vector = await (signal ? untilAborted(embedding, signal) : embedding)
   return askStore('search', { ...request, queryText: query, queryEmbedding: Float32Array.from(vector) }, signal)
@@ -53,25 +54,28 @@ export function searchStack(stack: KnowledgeStackRow, search: StackSearch): Prom
   return Result.from(async () => {
     if (enablePiiScrubbing && !piiModelInfo)
       throw new Error('PII scrubbing is enabled but no model is assigned.')
-    if (!isNextGenKnowledgeStack(stack))
-      throw new Error('It was made by an older version and cannot be searched yet')
     let chunks: FoundChunk[]
     try {
-      chunks = await findChunks(stack, search)
+      // Older stores answer more than was asked for.
+      chunks = (await findChunks(stack, search)).slice(0, matchCount)
     }
     catch (error) {
       if (!isMissingStore(error))
         throw error
       const current = await fetchKnowledgeStackById(stack.id)
+      if (current && keepsClassicStore(current))
+        throw new Error('It was migrated and has to be composed first')
       if (!current?.vectorInfo?.totalChunks || current.status === 'processing')
         return []
+      if (hasClassicStore(stack))
+        throw new Error('Its index is missing, and a new one can only be made after it was migrated')
       // The stack would go on looking ready while nothing in it can be found.
       await updateKnowledgeStack(stack.id, { extras: { ...current.extras, embeddingIndexNeedsRebuild: true } })
       throw new Error('Its index is missing and has to be rebuilt')
     }
     if (enablePiiScrubbing)
       chunks = await scrubChunksPii(chunks, piiModelInfo!, signal)
-    if (!rerankModel || rerankModel === 'none')
+    if (!rerankModel || rerankModel === 'none' || hasClassicStore(stack))
       return chunks
     try {
       return await rerankChunksWithJina({ chunks, query, model: rerankModel, topN: matchCount, signal }) ?? chunks

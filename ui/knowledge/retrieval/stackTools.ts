@@ -5,9 +5,11 @@ import { tool } from 'ai'
 import { z } from 'zod'
 import { KNOWLEDGE_STACK_TOOL_PREFIX } from '#ui/core/constants/toolNames.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { resolvePrompt } from '#ui/webdata/run/resolvePrompt.ts'
 import { fetchKnowledgeStacks, findKnowledgeStackById } from '../records/knowledgeStacks.ts'
+import { askStore, isMissingStore } from './askStore.ts'
 import { keepChunks } from './keptChunks.ts'
 import { queryKnowledgeStacks } from './queryStacks.ts'
 import { readStackDocument } from './stackDocuments.ts'
@@ -82,24 +84,45 @@ function listTool() {
     description: 'List all available knowledge stacks with their metadata',
     inputSchema: z.object({}),
     execute: (_, { abortSignal = never }) => answer(abortSignal, { knowledgeStacks: [] }, async () => ({
-      knowledgeStacks: (await fetchKnowledgeStacks()).map(({ id, title, composeSettings, querySettings, files }) => ({ id, title, composeSettings, querySettings, files: files?.map(({ id, name, path }) => ({ id, name, path })) })),
+      knowledgeStacks: (await fetchKnowledgeStacks()).map(({ id, title, composeSettings, querySettings, files, vectorInfo }) => ({ id, title, composeSettings, querySettings, totalDocuments: vectorInfo?.totalFiles, files: files?.map(({ id, name, path }) => ({ id, name, path })) })),
     })),
   })
 }
 
+/** Each costs some fifty tokens. */
+const MOST_LISTED = 500
+
+/** What only the store knows: the files of folders, the conversations of projects. */
+async function listOtherDocuments(knowledgeStackId: string, knownIds: ReadonlySet<string>, signal: AbortSignal) {
+  const stored = await Result.from(() => askStore('getKnowledgeStackDocuments', { knowledgeStackId }, signal))
+  if (stored.isErr && !isMissingStore(stored.error))
+    throw stored.error
+  const others = Map.groupBy(stored.unwrap(documents => documents.filter(({ itemId }) => !knownIds.has(itemId)), () => []), ({ documentType }) => documentType)
+  return (type: string) => (others.get(type) ?? []).map(({ itemId: id, documentMetadata }) => ({ ...documentMetadata, id }))
+}
+
 function contentsTool() {
   return tool({
-    description: 'Get list of files and notes in a knowledge stack',
+    description: 'Get list of files, notes, videos, web pages and conversations in a knowledge stack',
     inputSchema: z.object({ knowledgeStackId: z.string(), contentType: z.enum(['all', 'files', 'notes']).default('all') }),
     execute: ({ knowledgeStackId, contentType }, { abortSignal = never }) => answer(abortSignal, { contents: { files: [], notes: [], youTubeLinks: [] } }, async () => {
       const stack = (await findKnowledgeStackById(knowledgeStackId)).unwrap()
+      const { files, notes, youTubeLinks } = stack
+      const others = await listOtherDocuments(knowledgeStackId, new Set([files, notes, youTubeLinks].flatMap(list => list ?? []).map(({ id }) => id)), abortSignal)
       const listed = <T>(list: T[] | null, ...kinds: string[]): T[] => kinds.includes(contentType) ? list ?? [] : []
-      const contents = {
-        files: listed(stack.files, 'all', 'files').map(({ id, name, path, size, type, lastModifiedAt, processingStatus }) => ({ id, name, path, size, type, lastModifiedAt, processingStatus })),
-        notes: listed(stack.notes, 'all', 'notes').map(({ id, title, type, createdAt, updatedAt, processingStatus }) => ({ id, title, type, createdAt, updatedAt, processingStatus })),
-        youTubeLinks: listed(stack.youTubeLinks, 'all').map(({ id, title, url, videoId, processingStatus }) => ({ id, title, url, videoId, processingStatus })),
+      const all = {
+        files: [
+          ...listed(files, 'all', 'files').map(({ id, name, path, size, type, lastModifiedAt, processingStatus }) => ({ id, name, path, size, type, lastModifiedAt, processingStatus })),
+          ...listed(others('file'), 'all', 'files').map(({ id, fileName: name, filePath: path, fileSize: size, fileType: type, lastModifiedAt }) => ({ id, name, path, size, type, lastModifiedAt, processingStatus: 'completed' })),
+        ],
+        notes: listed(notes, 'all', 'notes').map(({ id, title, type, createdAt, updatedAt, processingStatus }) => ({ id, title, type, createdAt, updatedAt, processingStatus })),
+        youTubeLinks: listed(youTubeLinks, 'all').map(({ id, title, url, videoId, processingStatus }) => ({ id, title, url, videoId, processingStatus })),
+        webLinks: listed(others('webLink'), 'all').map(({ id, webLinkTitle: title, webLinkUrl: url }) => ({ id, title, url })),
+        conversations: listed(others('conversation'), 'all').map(({ id, conversationTitle: title, lastActivityAt }) => ({ id, title, lastActivityAt })),
       }
-      return { knowledgeStackId, knowledgeStackTitle: stack.title, contents, totalItems: Object.values(contents).reduce((sum, list) => sum + list.length, 0) }
+      const contents = Object.fromEntries(Object.entries(all).map(([kind, list]) => [kind, list.slice(0, MOST_LISTED)]))
+      // Lists that end earlier than the stack say so by this number.
+      return { knowledgeStackId, knowledgeStackTitle: stack.title, contents, totalItems: Object.values(all).reduce((sum, list) => sum + list.length, 0) }
     }),
   })
 }

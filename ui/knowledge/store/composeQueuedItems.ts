@@ -1,6 +1,9 @@
+import type { Events } from '#shared/channels/channels.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemStatusUpdate } from '../composing/stackRun.ts'
 import type { StacksState } from './stacksState.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
@@ -8,8 +11,10 @@ import { Result } from '#ui/core/result.ts'
 import { queuedItemsOf } from '../composing/queuedItems.ts'
 import { runKnowledgeStackCompose } from '../composing/runCompose.ts'
 import { createRunMeter } from '../composing/runMeter.ts'
+import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, defaultComposeSettings } from '../records/composeSettings.ts'
 import { getKnowledgeStackIndexState, itemsOf } from '../records/indexState.ts'
 import { ITEM_LISTS } from '../records/knowledgeStacks.ts'
+import { listen } from '../sources/stackFiles.ts'
 import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
 
 /** Nobody reads faster, and each time the page is drawn anew. */
@@ -26,7 +31,7 @@ function answerEmptyQueue(stack: KnowledgeStackRow): Result<KnowledgeStackRow> {
 }
 
 /** Runs as a job: it goes on while the user is elsewhere in the program. */
-function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, title }: KnowledgeStackRow, itemCount: number, abortSignal: AbortSignal): Promise<KnowledgeStackRow> {
+function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, title, composeSettings }: KnowledgeStackRow, itemCount: number, abortSignal: AbortSignal): Promise<KnowledgeStackRow> {
   const processing = useKnowledgeStackV2ProcessingStore()
   const readProgress = createRunMeter(itemCount)
   let nextShow = 0
@@ -46,12 +51,23 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
       report({ progress: run.progress, detail: run.detail })
     }
 
+    /** The first compose waits for the model of this device to arrive. */
+    function showDownload({ progress: percent }: Events['transformer:downloadProgress']): void {
+      const detail = t('knowledgeStack.compose.fetchingModel', { percent: Math.floor(percent) })
+      processing.runs.set(knowledgeStackId, { progress: 0, ...processing.runs.get(knowledgeStackId), detail })
+      report({ detail })
+    }
+    const isOnDevice = isRunningAsApp && { ...defaultComposeSettings, ...composeSettings }.embeddingModel.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID
+    const stopHearing = isOnDevice ? listen('transformer:downloadProgress', showDownload) : undefined
+
     function hasItem(itemId: string): boolean {
       const stack = knowledgeStacksById.value.get(knowledgeStackId)
       return !stack || itemsOf(stack).some(({ id }) => id === itemId)
     }
 
-    return (await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus: () => processing.getInterruptStatus(knowledgeStackId), onProgress, hasItem })).unwrap()
+    const composed = await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus: () => processing.getInterruptStatus(knowledgeStackId), onProgress, hasItem })
+    stopHearing?.()
+    return composed.unwrap()
   })
 }
 
@@ -69,12 +85,12 @@ export async function composeQueuedItems(state: StacksState, stack: KnowledgeSta
   const composed = await Result.from(() => runAsJob(state, stack, queue.length, abortSignal))
   processing.runs.delete(knowledgeStackId)
   processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: composed.isOk ? composed.value.status : 'error' })
-  if (composed.isOk) {
+  if (composed.isOk)
     applyUpdatedStack(composed.value, true)
-    return composed
-  }
   // Nothing goes on with its sources: they are as they are stored.
   processing.clearItemsByKnowledgeStackId(knowledgeStackId)
+  if (composed.isOk)
+    return composed
   logError('[ks2] compose failed', composed.error)
   errorMessage.value = composed.error.message
   void useNotificationLogger().exposeException({ error: composed.error, message: 'Knowledge Stack v2 compose failed', options: { metadata: { action: 'compose', knowledgeStackId, title: stack.title } } })

@@ -3,13 +3,16 @@ import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList, KnowledgeStackChanges } from '../records/knowledgeStacks.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { deleteCopies } from '../classic/classicCopies.ts'
+import { endMigration } from '../classic/endMigration.ts'
 import { deleteItemChunks } from '../composing/composeItem.ts'
 import { countStored } from '../composing/endRun.ts'
 import { findDocumentsOfItems, listDocumentsOfItems, storeIgnored } from '../composing/itemDocument.ts'
 import { changeKnowledgeStack, withStatus } from '../records/knowledgeStacks.ts'
 import { deleteCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
 
-const staleStats = (extras: KnowledgeStackRow['extras'], reason: string) => ({ ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: reason })
+/** The first change since the last compose counts: from it on the stack waits for the next one. */
+const staleStats = (extras: KnowledgeStackRow['extras'], reason: string) => ({ ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: (extras?.composeStatsInvalid && extras.composeStatsInvalidatedAt) || new Date().toISOString(), composeStatsInvalidatedReason: reason })
 
 async function write(id: string, change: Parameters<typeof changeKnowledgeStack>[1]): Promise<KnowledgeStackRow> {
   const row = await changeKnowledgeStack(id, change)
@@ -105,7 +108,9 @@ export function removeStackItems(id: string, list: ItemList, itemIds: string[]):
       if (deleted?.isErr)
         logWarn(`[ks2] ${list} cache delete failed`, deleted.error)
     }
+    await deleteCopies(removed)
     const counts = await Result.from(() => countStored(id))
-    return counts.isOk && row.vectorInfo ? write(id, ({ vectorInfo }) => ({ vectorInfo: vectorInfo && { ...vectorInfo, ...counts.value } })) : row
+    const counted = counts.isOk && row.vectorInfo ? await write(id, ({ vectorInfo }) => ({ vectorInfo: vectorInfo && { ...vectorInfo, ...counts.value } })) : row
+    return await endMigration(counted) ?? counted
   })
 }

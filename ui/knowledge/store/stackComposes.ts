@@ -3,12 +3,17 @@ import type { ItemList } from '../records/knowledgeStacks.ts'
 import type { StacksState } from './stacksState.ts'
 import { ref } from 'vue'
 import { Result } from '#ui/core/result.ts'
+import { takeOverCopies } from '../classic/classicCopies.ts'
 import { countStored } from '../composing/endRun.ts'
-import { countSearchableChunks, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
-import { fetchComposeProgress, fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
+import { isQueued } from '../composing/queuedItems.ts'
+import { countSearchableChunks, itemsOf, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
+import { changeKnowledgeStack, fetchComposeProgress, fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
+import { hasClassicStore } from '../records/nextGenMarker.ts'
+import { withUsersPause } from '../records/usersPause.ts'
 import { composeQueuedItems } from './composeQueuedItems.ts'
 import { forceCompose } from './forceCompose.ts'
 import { markStackItemsForReprocessing } from './itemActions.ts'
+import { markChangedSources } from './markChangedSources.ts'
 import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
 import { recoverInterruptedCompose } from './recoverInterruptedCompose.ts'
 import { writeStack } from './writeStack.ts'
@@ -29,39 +34,43 @@ export function createStackComposes(state: StacksState) {
     })
   }
 
-  /** The new model may take its time for its first answer. */
-  async function rebuildIndex({ id }: KnowledgeStackRow, signal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
-    processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId: id, status: 'processing' })
-    const prepared = await forceComposeKnowledgeStackV2({ id }, signal)
-    processing.clearKnowledgeStackStatus(id)
-    return prepared
+  /** What comes before the run may take its time: the first answer of a new model, a look at huge folders. */
+  async function showAsBegun<T>(knowledgeStackId: string, work: () => Promise<T>): Promise<T> {
+    processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: 'processing' })
+    return work().finally(() => processing.clearKnowledgeStackStatus(knowledgeStackId))
   }
 
   /** What an earlier run or a lost store has left undone is put right first. */
-  async function prepareStack(id: string, signal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
+  async function prepareStack(id: string, comparesSources: boolean, signal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
     const stored = id ? await fetchKnowledgeStackById(id) : null
     if (!stored)
       return Result.err(new Error('Knowledge Stack must be saved before composing'))
     // A run that broke, as on a full disk, could not tell the stack what it had done.
     let stack = await recoverInterruptedCompose(stored, await fetchComposeProgress(id))
+    // An older store is never made anew: its other sources may be gone.
+    if (hasClassicStore(stack))
+      return Result.from(() => takeOverCopies(stack, itemsOf(stack).filter(isQueued)))
     // A store that was lost would be made anew with no more than what is queued now.
     const counts = countSearchableChunks(stack) > 0 ? await countStored(id).catch(() => undefined) : undefined
     if (counts?.totalFiles === 0)
       stack = await writeStack(id, { extras: { ...stack.extras, embeddingIndexNeedsRebuild: true } }, 'Knowledge Stack not found')
-    return needsEmbeddingIndexRebuild(stack) ? rebuildIndex(stack, signal) : Result.ok(stack)
+    if (needsEmbeddingIndexRebuild(stack))
+      return showAsBegun(id, () => forceComposeKnowledgeStackV2({ id }, signal))
+    return comparesSources ? showAsBegun(id, () => Result.from(() => markChangedSources(stack, signal))) : Result.ok(stack)
   }
 
-  async function compose(id: string, abortSignal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
-    const prepared = await prepareStack(id, abortSignal)
+  async function compose(id: string, comparesSources: boolean, abortSignal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
+    const prepared = await prepareStack(id, comparesSources, abortSignal)
     return prepared.isOk ? composeQueuedItems(state, prepared.value, abortSignal) : prepared
   }
 
-  function composeKnowledgeStackV2({ id }: Pick<KnowledgeStackRow, 'id'>): Promise<Result<KnowledgeStackRow>> {
+  /** Who composes by hand also means what has changed unnoticed. */
+  function composeKnowledgeStackV2({ id, comparesSources = false }: { id: string, comparesSources?: boolean }): Promise<Result<KnowledgeStackRow>> {
     if (composes.has(id))
       return Promise.resolve(Result.err(new Error('This Knowledge Stack is being composed already')))
     processing.clearInterruptStatus(id)
     const { signal } = processing.createAbortController({ knowledgeStackId: id })
-    const composed = compose(id, signal).finally(() => {
+    const composed = compose(id, comparesSources, signal).finally(() => {
       processing.cleanupAbortController(id)
       processing.clearInterruptStatus(id)
       composes.delete(id)
@@ -91,6 +100,15 @@ export function createStackComposes(state: StacksState) {
       applyUpdatedStack(await writeStack(knowledgeStackId, { status: 'aborted' }, 'Knowledge Stack not found'))
   }
 
+  /** Noted with the stack: the watch leaves it alone until somebody resumes it. */
+  async function pauseKnowledgeStackV2Compose(knowledgeStackId: string): Promise<void> {
+    processing.pauseProcessing({ knowledgeStackId })
+    await composes.get(knowledgeStackId)
+    const row = await changeKnowledgeStack(knowledgeStackId, ({ status, extras }) => status === 'paused' ? { extras: withUsersPause(extras) } : {})
+    if (row)
+      applyUpdatedStack(row, true)
+  }
+
   async function markItemForReprocessing({ knowledgeStackId, itemId, itemType }: { knowledgeStackId: string, itemId: string, itemType: ItemList }): Promise<Result<KnowledgeStackRow>> {
     const marked = await markStackItemsForReprocessing(knowledgeStackId, [itemId], itemType)
     if (marked.isErr) {
@@ -112,7 +130,7 @@ export function createStackComposes(state: StacksState) {
     composeKnowledgeStackV2ById: (id: string) => composeKnowledgeStackV2({ id }),
     forceComposeKnowledgeStackV2,
     abortKnowledgeStackV2Compose,
-    pauseKnowledgeStackV2Compose: (knowledgeStackId: string) => void processing.pauseProcessing({ knowledgeStackId }),
+    pauseKnowledgeStackV2Compose,
     markItemForReprocessing,
   }
 }

@@ -13,6 +13,9 @@ export type Words = [name: string, value: string][]
 /** "0ms", "1000ms", "1.00s" */
 export const formatDuration = (ms?: number): string => !ms ? '0ms' : ms > 1000 ? `${(ms / 1000).toFixed(2)}s` : `${Math.round(ms)}ms`
 
+/** "90m", "100h" */
+export const formatReadingTime = (minutes = 0): string => minutes < 120 ? `${minutes}m` : `${Math.round(minutes / 60).toLocaleString()}h`
+
 export const percentOf = (part: number, whole: number): number => whole > 0 ? Math.round(100 * part / whole) : 0
 
 export interface KindFigures { kind: string, count: number, totalChunks: number, availableChunks: number, skippedChunks: number }

@@ -5,12 +5,13 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { findTeamSharing } from '#ui/core/teamSharing.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
-import { describeFolder, describeStack, exportFolder, exportStack } from '../archives/exportStacks.ts'
+import { describeFolder, describeStack, exportFolder, exportStack, tellLeftOut } from '../archives/exportStacks.ts'
 import { importStacks } from '../archives/importStacks.ts'
+import { useMigration } from '../classic/useMigration.ts'
 import { composeStateOf } from '../page/composeState.ts'
 import { useStackActions } from '../page/useStackActions.ts'
-import { getKnowledgeStackIndexState } from '../records/indexState.ts'
-import { isNextGenKnowledgeStack } from '../records/nextGenMarker.ts'
+import { getKnowledgeStackIndexState, isSearchable } from '../records/indexState.ts'
+import { hasClassicStore, readKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
 import { isArchived, isPinned, setStackMark } from '../records/stackMarks.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
@@ -21,6 +22,8 @@ export type ChunksView = 'console' | 'visualizer'
 interface StackMenuOptions {
   /** Begins a stack that is stored later. */
   create: (folderId?: string) => unknown
+  /** What is there to see when a stack is gone. */
+  showDraft: (folderId: string) => unknown
   /** Whether the page shows the stack. */
   isOpen: (id: string) => boolean
   showChunks: (id: string, view: ChunksView) => unknown
@@ -29,15 +32,24 @@ interface StackMenuOptions {
   editRules: (folder: KnowledgeStackFolderRow) => unknown
 }
 
+/** They go on while the user is on another page. */
+const folderComposes = new Map<string, AbortController>()
+
+function endFolderCompose(folderId: string): void {
+  folderComposes.get(folderId)?.abort()
+  folderComposes.delete(folderId)
+}
+
 /** What one does with stacks and their folders. */
-export function useStackMenus({ create, isOpen, showChunks, clone, editFolder, editRules }: StackMenuOptions) {
+export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, editFolder, editRules }: StackMenuOptions) {
   const store = useKnowledgeStackV2Store()
   const processing = useKnowledgeStackV2ProcessingStore()
   const { compose, take, tellFailure } = useStackActions()
   const { confirmDelete } = useConfirmDialogs()
+  const { askToMigrate } = useMigration()
 
   const isBusy = ({ id }: KnowledgeStackRow) => ['processing', 'pending'].includes(processing.getKnowledgeStackStatus(id) ?? '')
-  const canCompose = (stack: KnowledgeStackRow) => isNextGenKnowledgeStack(stack) && ['ready', 'needsIndex'].includes(getKnowledgeStackIndexState(stack))
+  const canCompose = (stack: KnowledgeStackRow) => !hasClassicStore(stack) && ['ready', 'needsIndex'].includes(getKnowledgeStackIndexState(stack))
   const stacksIn = (folderId: string) => [...store.knowledgeStacksById.values()].filter(stack => stack.folderId === folderId && !isArchived(stack))
 
   async function forceCompose({ id }: KnowledgeStackRow): Promise<void> {
@@ -45,9 +57,17 @@ export function useStackMenus({ create, isOpen, showChunks, clone, editFolder, e
       await compose(id)
   }
 
-  async function runForEach(stacks: KnowledgeStackRow[], run: (stack: KnowledgeStackRow) => unknown): Promise<void> {
-    for (const stack of stacks)
-      await run(stack)
+  /** One stack after the other, until the folder is paused or aborted. */
+  async function composeFolder(folderId: string, stacks: KnowledgeStackRow[]): Promise<void> {
+    const controller = new AbortController()
+    endFolderCompose(folderId)
+    folderComposes.set(folderId, controller)
+    for (const { id } of stacks) {
+      await compose(id)
+      if (controller.signal.aborted)
+        return
+    }
+    folderComposes.delete(folderId)
   }
 
   const deleteStacks = (ids: string[], folderId?: string) => confirmDelete({
@@ -61,7 +81,7 @@ export function useStackMenus({ create, isOpen, showChunks, clone, editFolder, e
         return tellFailure(deleted.error)
       useAppToast().add({ severity: 'info', summary: t('done'), detail: t('knowledgeStack.delete.done', {}, deleted.value.length), life: 2000 })
       if (next)
-        await create(next)
+        await showDraft(next)
     },
   })
 
@@ -72,7 +92,7 @@ export function useStackMenus({ create, isOpen, showChunks, clone, editFolder, e
       const deleted = await store.deleteFolder(id)
       if (deleted.isErr)
         return tellFailure(deleted.error)
-      await create(DEFAULT_ORPHANAGE_FOLDER_ID)
+      await showDraft(DEFAULT_ORPHANAGE_FOLDER_ID)
     },
   })
 
@@ -100,25 +120,33 @@ export function useStackMenus({ create, isOpen, showChunks, clone, editFolder, e
     const state = getKnowledgeStackIndexState(stack)
     const { phase } = composeStateOf(stack, status)
     const isFree = !isBusy(stack) && !isArchived(stack)
-    const isCurrent = isNextGenKnowledgeStack(stack)
+    const isCurrent = !hasClassicStore(stack)
+    // A mark would make one of an older version look like a current one.
+    const canMark = readKnowledgeStackV2Marker(stack.extras) !== null
     const targets = store.folders.filter(folder => folder.id !== folderId)
     return [
+      { label: t(state === 'classic' ? 'knowledgeStack.migrate.label' : 'knowledgeStack.migrate.required'), icon: 'tabler:stack-push', visible: state === 'classic' || state === 'classicMigrationBlocked', disabled: state !== 'classic' || isBusy(stack), command: () => void askToMigrate(stack) },
       { label: t(phase === 'paused' || phase === 'rebuild' ? `knowledgeStack.compose.${phase}.start` : 'knowledgeStack.compose.label'), icon: 'tabler:player-play', visible: canCompose(stack), disabled: !isFree, command: () => void compose(id) },
-      { label: t('knowledgeStack.compose.pause'), icon: 'tabler:player-pause', visible: isBusy(stack), command: () => store.pauseKnowledgeStackV2Compose(id) },
+      { label: t('knowledgeStack.compose.pause'), icon: 'tabler:player-pause', visible: isBusy(stack), command: () => void store.pauseKnowledgeStackV2Compose(id) },
       { label: t('knowledgeStack.compose.abort'), icon: 'tabler:player-stop', visible: isBusy(stack) || stack.status === 'paused', command: () => void store.abortKnowledgeStackV2Compose(id) },
       { label: t('knowledgeStack.compose.force'), icon: 'tabler:refresh', visible: isCurrent && state === 'ready', disabled: !isFree, command: () => void forceCompose(stack) },
       { separator: true },
-      ...(['console', 'visualizer'] as const).map(view => ({ label: t(`knowledgeStack.${view}.open`), icon: view === 'console' ? 'tabler:input-search' : 'tabler:layout-list', disabled: state !== 'ready', command: () => void showChunks(id, view) })),
+      ...(['console', 'visualizer'] as const).map(view => ({ label: t(`knowledgeStack.${view}.open`), icon: view === 'console' ? 'tabler:input-search' : 'tabler:layout-list', disabled: !isSearchable(stack), command: () => void showChunks(id, view) })),
       { separator: true },
-      { label: t('knowledgeStack.export.stack'), icon: 'tabler:package-export', visible: isCurrent, disabled: !stack.vectorInfo || isBusy(stack), command: () => void exportStack(stack) },
-      { label: t('knowledgeStack.export.share'), icon: 'tabler:cloud-share', visible: isCurrent && findTeamSharing() !== undefined, disabled: !stack.vectorInfo || isBusy(stack), command: () => findTeamSharing()?.share({ kind: 'knowledgeStack', id, name: stack.title, describe: slug => describeStack(id, slug) }) },
+      { label: t('knowledgeStack.export.stack'), icon: 'tabler:package-export', disabled: !stack.vectorInfo || isBusy(stack), command: () => void exportStack(stack) },
+      { label: t('knowledgeStack.export.share'), icon: 'tabler:cloud-share', visible: findTeamSharing() !== undefined, disabled: !stack.vectorInfo || isBusy(stack), command: () => void findTeamSharing()?.share({ kind: 'knowledgeStack', id, name: stack.title, describe: slug => describeStack(id, slug) }) },
       { label: t('knowledgeStack.move'), icon: 'tabler:folder-share', disabled: targets.length === 0, items: targets.map(({ id: target, name }) => ({ label: name, icon: 'tabler:folder', command: () => void moveStacks([id], target) })) },
-      { label: t(isPinned(stack) ? 'knowledgeStack.unpin' : 'knowledgeStack.pin'), icon: isPinned(stack) ? 'tabler:pinned-off' : 'tabler:pin', visible: isCurrent, command: () => void take(setStackMark(id, 'pinnedAt', !isPinned(stack))) },
+      { label: t(isPinned(stack) ? 'knowledgeStack.unpin' : 'knowledgeStack.pin'), icon: isPinned(stack) ? 'tabler:pinned-off' : 'tabler:pin', visible: canMark, command: () => void take(setStackMark(id, 'pinnedAt', !isPinned(stack))) },
       { label: t('knowledgeStack.clone.label'), icon: 'tabler:copy', visible: isCurrent, disabled: isBusy(stack), command: () => void clone(stack) },
-      { label: t(isArchived(stack) ? 'knowledgeStack.archive.unarchive' : 'knowledgeStack.archive.archive'), icon: isArchived(stack) ? 'tabler:archive-off' : 'tabler:archive', visible: isCurrent, disabled: isBusy(stack), command: () => void take(setStackMark(id, 'archivedAt', !isArchived(stack))) },
+      { label: t(isArchived(stack) ? 'knowledgeStack.archive.unarchive' : 'knowledgeStack.archive.archive'), icon: isArchived(stack) ? 'tabler:archive-off' : 'tabler:archive', visible: canMark, disabled: isBusy(stack), command: () => void take(setStackMark(id, 'archivedAt', !isArchived(stack))) },
       { separator: true },
       { label: t('knowledgeStack.delete.label'), icon: 'tabler:trash', color: 'error', command: () => void deleteStacks([id]) },
     ]
+  }
+
+  async function shareFolder(folder: KnowledgeStackFolderRow): Promise<void> {
+    if (await findTeamSharing()?.share({ kind: 'knowledgeStackFolder', id: folder.id, name: folder.name, describe: slug => describeFolder(folder, slug) }))
+      await tellLeftOut(folder)
   }
 
   function folderMenu(folder: KnowledgeStackFolderRow): MenuItem[] {
@@ -127,10 +155,14 @@ export function useStackMenus({ create, isOpen, showChunks, clone, editFolder, e
     const isDefault = store.defaultFolderId === id
     const busy = inside.filter(isBusy)
     const idle = inside.filter(stack => canCompose(stack) && !isBusy(stack))
+    function interruptFolder(interrupt: (stackId: string) => unknown): void {
+      endFolderCompose(id)
+      busy.forEach(stack => void interrupt(stack.id))
+    }
     return [
-      { label: t('knowledgeStack.folder.compose'), icon: 'tabler:player-play', disabled: idle.length === 0, command: () => void runForEach(idle, stack => compose(stack.id)) },
-      { label: t('knowledgeStack.folder.pause'), icon: 'tabler:player-pause', visible: busy.length > 0, command: () => void runForEach(busy, stack => store.pauseKnowledgeStackV2Compose(stack.id)) },
-      { label: t('knowledgeStack.folder.abort'), icon: 'tabler:player-stop', visible: busy.length > 0, command: () => void runForEach(busy, stack => store.abortKnowledgeStackV2Compose(stack.id)) },
+      { label: t('knowledgeStack.folder.compose'), icon: 'tabler:player-play', disabled: idle.length === 0, command: () => void composeFolder(id, idle) },
+      { label: t('knowledgeStack.folder.pause'), icon: 'tabler:player-pause', visible: busy.length > 0, command: () => interruptFolder(store.pauseKnowledgeStackV2Compose) },
+      { label: t('knowledgeStack.folder.abort'), icon: 'tabler:player-stop', visible: busy.length > 0, command: () => interruptFolder(store.abortKnowledgeStackV2Compose) },
       { separator: true },
       { label: t('knowledgeStack.new'), icon: 'tabler:plus', command: () => void create(id) },
       { label: t('knowledgeStack.folder.new'), icon: 'tabler:folder-plus', command: () => void editFolder({ parentId: id }) },
@@ -140,7 +172,7 @@ export function useStackMenus({ create, isOpen, showChunks, clone, editFolder, e
       { label: t('knowledgeStack.folder.toTopLevel'), icon: 'tabler:corner-left-up', visible: Boolean(folder.folderParentId), command: () => void moveFolders([id], null) },
       { label: t('knowledgeStack.ignoreRules.edit'), icon: 'tabler:file-off', command: () => void editRules(folder) },
       { label: t('knowledgeStack.export.folder'), icon: 'tabler:package-export', disabled: inside.length === 0, command: () => void exportFolder(folder) },
-      { label: t('knowledgeStack.export.share'), icon: 'tabler:cloud-share', visible: findTeamSharing() !== undefined, disabled: inside.length === 0, command: () => findTeamSharing()?.share({ kind: 'knowledgeStackFolder', id, name: folder.name, describe: slug => describeFolder(folder, slug) }) },
+      { label: t('knowledgeStack.export.share'), icon: 'tabler:cloud-share', visible: findTeamSharing() !== undefined, disabled: inside.length === 0, command: () => void shareFolder(folder) },
       { label: t('knowledgeStack.import.label'), icon: 'tabler:package-import', command: () => void importStacks(id) },
       { separator: true },
       { label: t('knowledgeStack.folder.deleteItems'), icon: 'tabler:trash', color: 'error', disabled: inside.length === 0, command: () => void deleteStacks(inside.map(stack => stack.id), id) },

@@ -12,7 +12,7 @@ import { startBackgroundWatch, stopBackgroundWatch } from './backgroundWatch.ts'
 const embed = vi.hoisted(() => vi.fn())
 vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: embed }))
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
-vi.mock('./composeSchedule.ts', async original => ({ ...await original<object>(), WATCH_COMPOSE_DELAYS: { immediate: 50, manual: null }, FILE_RETURN_DELAY: 100 }))
+vi.mock('./composeSchedule.ts', async original => ({ ...await original<object>(), WATCH_COMPOSE_DELAYS: { immediate: 50, manual: null }, FILE_RETURN_DELAY: 100, FOLDER_LOOK: { delay: 20, maxWait: 200 } }))
 
 const listeners = new Map<string, (event: unknown, payload: unknown) => void>()
 

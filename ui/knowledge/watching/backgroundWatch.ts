@@ -15,15 +15,14 @@ import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent } from '#ui/data
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { needsProcessing } from '../records/indexState.ts'
-import { isNextGenKnowledgeStack } from '../records/nextGenMarker.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { isArchived } from '../records/stackMarks.ts'
+import { isPausedByUser } from '../records/usersPause.ts'
 import { findIgnoreRules } from '../sources/folderFiles.ts'
 import { removeStackItems } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
-import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 import { FOLLOWED_LISTS, followedItemsOf, hasSourceChanged } from './changedSources.ts'
-import { FILE_RETURN_DELAY, toWatchComposeSchedule, WATCH_COMPOSE_DELAYS } from './composeSchedule.ts'
+import { FILE_RETURN_DELAY, FOLDER_LOOK, toWatchComposeSchedule, WATCH_COMPOSE_DELAYS } from './composeSchedule.ts'
 import { forgetConversations } from './forgetConversations.ts'
 
 /** One look at the conversations for all that is written close together. */
@@ -37,7 +36,6 @@ export async function startBackgroundWatch(): Promise<void> {
     return
   const desktop = requireDesktopApi()
   const store = useKnowledgeStackV2Store()
-  const processing = useKnowledgeStackV2ProcessingStore()
   const workspaces = useWorkspacesStore()
   const lock = useWorkspaceLockStore()
   const timers = new Map<string, { timer: ReturnType<typeof setTimeout>, schedule: WatchComposeSchedule }>()
@@ -59,26 +57,33 @@ export async function startBackgroundWatch(): Promise<void> {
   /** Another workspace may hold a stack of the same id. */
   const isInWorkspace = () => isOn && !workspaces.workspaceDbTransitionInProgress && isWorkspaceDbHandleCurrent(database)
 
-  /** Archived ones rest, and older ones cannot be composed. */
-  const isFollowing = (stack: KnowledgeStackRow | undefined) => stack !== undefined && isNextGenKnowledgeStack(stack) && !isArchived(stack)
+  /** Archived ones rest. */
+  const isFollowing = (stack: KnowledgeStackRow | undefined) => stack !== undefined && !isArchived(stack)
   const followingStacks = () => [...store.knowledgeStacksById.values()].filter(isFollowing)
+
+  /** A run that paused by itself is tried again with the next change; who has paused one also resumes it. */
+  const isWaitingForUser = (stack: KnowledgeStackRow | undefined) => !stack || !isFollowing(stack) || isPausedByUser(stack)
 
   async function composeNow(stackId: string): Promise<void> {
     timers.delete(stackId)
     // Locked keys would fail every source, and during a transition nothing may be written.
     await until(() => lock.isWorkspaceLocked || workspaces.workspaceDbTransitionInProgress).toBe(false)
     // A run that goes on now began after the change and has it in its queue.
-    if (!isInWorkspace() || !isFollowing(store.knowledgeStacksById.get(stackId)) || store.whenComposed(stackId) || processing.getKnowledgeStackStatus(stackId) === 'paused')
+    if (!isInWorkspace() || isWaitingForUser(store.knowledgeStacksById.get(stackId)) || store.whenComposed(stackId))
       return
     const composed = await store.composeKnowledgeStackV2ById(stackId)
     if (composed.isErr)
       logWarn('[ks2] background compose failed', { knowledgeStackId: stackId, error: composed.error })
   }
 
-  /** Changes that come close together are composed together. */
-  function queueCompose(stack: KnowledgeStackRow): boolean {
+  /** Changes that come close together are composed together. The time counts from the first of them, also while the program does not run. */
+  function queueCompose(stackId: string): boolean {
+    const stack = store.knowledgeStacksById.get(stackId)
+    if (!stack || isWaitingForUser(stack))
+      return false
     const schedule = toWatchComposeSchedule(stack.composeSettings?.advanced?.watchComposeSchedule)
     const delay = WATCH_COMPOSE_DELAYS[schedule]
+    const waited = Date.now() - Date.parse(String(stack.extras?.composeStatsInvalidatedAt)) || 0
     const pending = timers.get(stack.id)
     if (pending && delay !== null && schedule !== 'immediate' && pending.schedule === schedule)
       return true
@@ -86,7 +91,7 @@ export async function startBackgroundWatch(): Promise<void> {
     timers.delete(stack.id)
     if (delay === null)
       return false
-    timers.set(stack.id, { timer: setTimeout(() => void composeNow(stack.id), delay), schedule })
+    timers.set(stack.id, { timer: setTimeout(() => void composeNow(stack.id), Math.max(WATCH_COMPOSE_DELAYS.immediate, delay - waited)), schedule })
     return true
   }
 
@@ -121,7 +126,7 @@ export async function startBackgroundWatch(): Promise<void> {
       if (marked.isErr)
         return logWarn('[ks2] a changed source could not be marked', marked.error)
     }
-    const isQueued = (list === 'files' || item.watchMode === 'watchCompose') && queueCompose(stack)
+    const isQueued = (list === 'files' || item.watchMode === 'watchCompose') && queueCompose(stackId)
     if (isNew)
       await useNotificationLogger().exposeInfo({ message: t(isQueued ? 'knowledgeStack.watch.composeQueued' : 'knowledgeStack.watch.marked', { name: nameOfItem(item), stack: stack.title }), metadata: { knowledgeStackId: stackId, itemId, watchMode: item.watchMode } })
   }
@@ -182,7 +187,13 @@ export async function startBackgroundWatch(): Promise<void> {
     // A disk that comes back brings most files as they were.
     return changeType === 'returned' ? noteIfChanged(knowledgeStackId, 'files', fileId) : noteChange(knowledgeStackId, 'files', fileId)
   })
-  listen('knowledgeStackV2:folderChanged', ({ knowledgeStackId, folderId }) => noteChange(knowledgeStackId, 'folders', folderId))
+  const folderLooks = new Map<string, () => unknown>()
+  listen('knowledgeStackV2:folderChanged', ({ knowledgeStackId, folderId }) => {
+    const key = `${knowledgeStackId} ${folderId}`
+    const look = folderLooks.get(key) ?? useDebounceFn(() => noteIfChanged(knowledgeStackId, 'folders', folderId), FOLDER_LOOK.delay, { maxWait: FOLDER_LOOK.maxWait })
+    folderLooks.set(key, look)
+    return look()
+  })
   listen('knowledgeStackV2:fileWatchError', ({ knowledgeStackId, fileId, error }) => tellWatchError(knowledgeStackId, 'files', fileId, error))
   listen('knowledgeStackV2:folderWatchError', ({ knowledgeStackId, folderId, error }) => tellWatchError(knowledgeStackId, 'folders', folderId, error))
 
@@ -249,7 +260,7 @@ export async function startBackgroundWatch(): Promise<void> {
   await lookForChanges(FOLLOWED_LISTS)
   for (const stack of followingStacks()) {
     if (FOLLOWED_LISTS.some(list => followedItemsOf(stack, list).some(item => item.processingStatus === 'needsReprocessing' && (list === 'files' || item.watchMode === 'watchCompose'))))
-      queueCompose(stack)
+      queueCompose(stack.id)
   }
 }
 

@@ -13,6 +13,9 @@ export const WATCH_COMPOSE_DELAYS = {
 /** So long a followed file may be missing: exports and builds delete theirs before they write them anew. */
 export const FILE_RETURN_DELAY = 5000
 
+/** What a build or a copy writes into a folder is looked at once: each look lists the whole folder. */
+export const FOLDER_LOOK = { delay: 1000, maxWait: 30_000 }
+
 export type WatchComposeSchedule = keyof typeof WATCH_COMPOSE_DELAYS
 
 export const toWatchComposeSchedule = (value: unknown): WatchComposeSchedule => typeof value === 'string' && value in WATCH_COMPOSE_DELAYS ? value as WatchComposeSchedule : 'immediate'

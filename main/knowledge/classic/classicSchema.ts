@@ -1,0 +1,76 @@
+import { hasHalfPrecision, searchQueries, vectorExpression, VIEW_QUERIES } from './classicQueries.ts'
+
+const DEFAULT_DIMENSIONS = 384
+
+/** All that a classic store holds. On one that is there it renews functions and triggers; tables and rows stay. */
+export function createPgliteSchema(vectorDimensions = DEFAULT_DIMENSIONS): string {
+  const { keyword, semantic, hybrid } = searchQueries(vectorDimensions)
+  const functions = { keywordSearchKnowledgeStack: keyword, semanticSearchKnowledgeStack: semantic, hybridSearchKnowledgeStack: hybrid, ...VIEW_QUERIES }
+  const names = Object.keys(functions).map(name => `'${name.toLowerCase()}'`).join(', ')
+  const operators = hasHalfPrecision(vectorDimensions) ? 'halfvec_cosine_ops' : 'vector_cosine_ops'
+
+  return `
+  CREATE EXTENSION IF NOT EXISTS vector;
+
+  CREATE TABLE IF NOT EXISTS "knowledgeStackDocuments" (
+    "id" text PRIMARY KEY DEFAULT gen_random_uuid()::text,
+    "knowledgeStackId" text NOT NULL,
+    "itemId" text NOT NULL,
+    "documentType" text NOT NULL CHECK ("documentType" IN ('file', 'note', 'youTubeLink')),
+    "metadata" jsonb DEFAULT '{}',
+    "analytics" jsonb DEFAULT '{}',
+    "ignored" boolean DEFAULT false,
+    "createdAt" timestamp DEFAULT CURRENT_TIMESTAMP,
+    "updatedAt" timestamp DEFAULT CURRENT_TIMESTAMP,
+    CONSTRAINT unique_item_id UNIQUE ("knowledgeStackId", "itemId")
+  );
+  CREATE INDEX IF NOT EXISTS idx_documents_knowledgeStackId ON "knowledgeStackDocuments" ("knowledgeStackId");
+  CREATE INDEX IF NOT EXISTS idx_documents_ignored ON "knowledgeStackDocuments" ("knowledgeStackId", "ignored") WHERE "ignored" = true;
+
+  CREATE TABLE IF NOT EXISTS "knowledgeStackChunks" (
+    "id" text PRIMARY KEY DEFAULT gen_random_uuid()::text,
+    "documentId" text NOT NULL REFERENCES "knowledgeStackDocuments" ("id") ON DELETE CASCADE,
+    "chunkText" text NOT NULL,
+    "chunkOrder" integer NOT NULL,
+    "startIndex" integer,
+    "endIndex" integer,
+    "originalStartIndex" integer,
+    "originalEndIndex" integer,
+    "overlapBefore" integer DEFAULT 0,
+    "overlapAfter" integer DEFAULT 0,
+    "metadata" jsonb DEFAULT '{}',
+    "searchVector" tsvector,
+    "scrubbedChunk" text,
+    "createdAt" timestamp DEFAULT CURRENT_TIMESTAMP,
+    CONSTRAINT unique_chunk_order UNIQUE ("documentId", "chunkOrder")
+  );
+  ALTER TABLE "knowledgeStackChunks" ALTER COLUMN "chunkText" SET STORAGE EXTENDED;
+  ALTER TABLE "knowledgeStackChunks" ALTER COLUMN "scrubbedChunk" SET STORAGE EXTENDED;
+  CREATE INDEX IF NOT EXISTS idx_chunks_documentId ON "knowledgeStackChunks" ("documentId");
+  CREATE INDEX IF NOT EXISTS idx_chunks_searchVector ON "knowledgeStackChunks" USING gin ("searchVector") WHERE "searchVector" IS NOT NULL;
+
+  CREATE TABLE IF NOT EXISTS "knowledgeStackVectors" (
+    "id" text PRIMARY KEY DEFAULT gen_random_uuid()::text,
+    "chunkId" text NOT NULL REFERENCES "knowledgeStackChunks" ("id") ON DELETE CASCADE,
+    "embedding" vector(${vectorDimensions}),
+    "createdAt" timestamp DEFAULT CURRENT_TIMESTAMP
+  );
+  CREATE INDEX IF NOT EXISTS idx_vectors_chunkId ON "knowledgeStackVectors" ("chunkId");
+  CREATE INDEX IF NOT EXISTS idx_vectors_embedding ON "knowledgeStackVectors" USING hnsw (${vectorExpression('"embedding"', vectorDimensions)} ${operators});
+
+  CREATE OR REPLACE FUNCTION update_updated_at_column() RETURNS trigger LANGUAGE plpgsql AS $$
+    BEGIN NEW."updatedAt" = CURRENT_TIMESTAMP; RETURN NEW; END $$;
+  DROP TRIGGER IF EXISTS update_documents_updated_at ON "knowledgeStackDocuments";
+  CREATE TRIGGER update_documents_updated_at BEFORE UPDATE ON "knowledgeStackDocuments" FOR EACH ROW EXECUTE FUNCTION update_updated_at_column();
+  CREATE OR REPLACE FUNCTION updateSearchVector() RETURNS trigger LANGUAGE plpgsql AS $$
+    BEGIN NEW."searchVector" = to_tsvector('english', NEW."chunkText"); RETURN NEW; END $$;
+  DROP TRIGGER IF EXISTS tsvectorupdate ON "knowledgeStackChunks";
+  CREATE TRIGGER tsvectorupdate BEFORE INSERT OR UPDATE OF "chunkText" ON "knowledgeStackChunks" FOR EACH ROW EXECUTE FUNCTION updateSearchVector();
+
+  -- Replacing alone would fail where an earlier version answered with other columns.
+  DO $$ DECLARE earlier regprocedure; BEGIN
+    FOR earlier IN SELECT oid::regprocedure FROM pg_proc WHERE proname IN (${names}) LOOP EXECUTE 'DROP FUNCTION ' || earlier; END LOOP;
+  END $$;
+  ${Object.entries(functions).map(([name, { parameters, returns, text }]) => `CREATE FUNCTION ${name}(${parameters}) RETURNS ${returns} LANGUAGE sql STABLE AS $$ ${text} $$;`).join('\n')}
+`
+}

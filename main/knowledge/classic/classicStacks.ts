@@ -1,0 +1,88 @@
+import type { ClassicStoreOperations } from '#shared/channels/knowledgeClassic.ts'
+import type { RequestHandlers } from '../../shell/channelRegistry.ts'
+import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { ListDatabases } from '../../storage/workspaceStorageArea.ts'
+import type { ClassicStoreFunctions } from './classicStoreService.ts'
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { CLASSIC_EXTRAS, CLASSIC_READS, CLASSIC_WRITES } from '#shared/channels/knowledgeClassic.ts'
+import { createRestingThread } from '../../threads/restingThread.ts'
+import { knowledgeFolders } from '../knowledgeFolders.ts'
+import { listClassicStacks } from './classicRows.ts'
+
+interface ClassicStacksOptions {
+  userDataPath: string
+  listDatabases: ListDatabases
+  log: DesktopLogger
+}
+
+const RESTS_AFTER_MS = 3 * 60_000
+
+export type ClassicStacks = ReturnType<typeof createClassicStacks>
+
+/** The stores of stacks that older versions of the program have made. Without such stacks nothing of it is loaded. */
+export function createClassicStacks({ userDataPath, listDatabases, log }: ClassicStacksOptions) {
+  const folders = knowledgeFolders(userDataPath)
+  const { ask, stop } = createRestingThread<ClassicStoreFunctions, { userDataPath: string }>({ module: new URL('./classicStoreService.ts', import.meta.url), settings: { userDataPath }, log, restsAfterMs: RESTS_AFTER_MS })
+
+  /** The stacks of workspaces that are about to change or go, which cannot be read any more when they are gone. */
+  const stacksOf = new Map<string, string[]>()
+
+  /** All workspaces share the stores. One whose disk is away cannot be asked and may need them. */
+  async function deleteUnneeded(stackIds: string[]): Promise<void> {
+    const unneeded = new Set(stackIds.filter(id => existsSync(folders.classicStore(id))))
+    for (const { path } of unneeded.size > 0 ? await listDatabases() : []) {
+      if (!existsSync(dirname(path)))
+        return log.info(`Stores of older versions stay, since a workspace cannot be read: ${path}`)
+      if (existsSync(path))
+        listClassicStacks(path).forEach(id => unneeded.delete(id))
+    }
+    for (const knowledgeStackId of unneeded)
+      await ask('deleteStore', { knowledgeStackId })
+  }
+
+  const serve = (names: readonly (keyof ClassicStoreOperations)[], prefix: 'knowledgeStack' | 'knowledgeStackV2') =>
+    Object.fromEntries(names.map(name => [`${prefix}:${name}`, (request: never) => ask(name, request)])) as RequestHandlers
+  const refuse = () => {
+    throw new Error('Knowledge Stack is read-only in v2. Upgrade to make changes.')
+  }
+
+  const handlers: RequestHandlers = {
+    ...serve([...CLASSIC_READS, ...CLASSIC_WRITES, ...CLASSIC_EXTRAS, 'createPgliteDb', 'closePgliteDb'], 'knowledgeStack'),
+    ...serve(CLASSIC_READS, 'knowledgeStackV2'),
+    ...Object.fromEntries([...CLASSIC_WRITES, 'createPgliteDb', 'closePgliteDb', 'deletePgliteDatabase'].map(name => [`knowledgeStackV2:${name}`, refuse])),
+    'knowledgeStack:getDbPath': async (knowledgeStackId) => {
+      const folder = folders.classicStore(knowledgeStackId)
+      await mkdir(folder, { recursive: true })
+      return folder
+    },
+    'knowledgeStack:deletePgliteDatabase': ({ knowledgeStackId }) => deleteUnneeded([knowledgeStackId]),
+  }
+
+  return {
+    handlers,
+    stop,
+    async exportStore(knowledgeStackId: string, outputPath: string): Promise<void> {
+      await mkdir(dirname(outputPath), { recursive: true })
+      await ask('exportStore', { knowledgeStackId, outputPath })
+    },
+    importStore: (knowledgeStackId: string, archive: string, carriedId: string): Promise<boolean> => ask('importStore', { knowledgeStackId, archive, carriedId }),
+    async noteStacks(slug: string): Promise<void> {
+      stacksOf.delete(slug)
+      const database = existsSync(folders.classicStores) && (await listDatabases()).find(workspace => workspace.slug === slug)
+      try {
+        if (database && existsSync(database.path))
+          stacksOf.set(slug, listClassicStacks(database.path))
+      }
+      catch (error) {
+        log.warn(`The stacks of older versions in the workspace "${slug}" are not known:`, error)
+      }
+    },
+    async forgetWorkspace(slug: string): Promise<void> {
+      const stackIds = stacksOf.get(slug) ?? []
+      stacksOf.delete(slug)
+      await deleteUnneeded(stackIds)
+    },
+  }
+}

@@ -1,0 +1,51 @@
+import type { ChannelRegistry, NotifyToWindow } from '../../shell/channelRegistry.ts'
+import { CLASSIC_ARCHIVE_REQUESTS, CLASSIC_MESSAGES, CLASSIC_SOURCE_REQUESTS } from '#shared/channels/knowledgeClassic.ts'
+
+const [CURRENT, OLDER] = ['knowledgeStackV2:', 'knowledgeStack:']
+const SHARED = new Set<string>([...CLASSIC_SOURCE_REQUESTS, ...CLASSIC_ARCHIVE_REQUESTS, ...CLASSIC_MESSAGES].map(name => CURRENT + name))
+
+const toOlder = <Channel extends string>(channel: Channel) => channel.replace(CURRENT, OLDER) as Channel
+
+/** What a request or an event is about. */
+function idOf(record: unknown): string | undefined {
+  const { exportId, importId, knowledgeStackId }: Partial<Record<string, string>> = typeof record === 'object' && record ? record : {}
+  return exportId ?? importId ?? knowledgeStackId
+}
+
+/** Sources and archives are the same for old and new stacks. Whoever asks for them by the older names hears of them by those, too. */
+export function createOlderNames({ notifyToWindow: notify }: { notifyToWindow: NotifyToWindow }) {
+  const askedByOlderName = new Set<string | undefined>()
+
+  function noted<Args extends unknown[], Answer>(work: (...args: Args) => Answer) {
+    return (...args: Args): Answer => {
+      const id = idOf(args.at(-1))
+      if (id)
+        askedByOlderName.add(id)
+      return work(...args)
+    }
+  }
+
+  const notifyToWindow: NotifyToWindow = (channel, payload) => notify(askedByOlderName.has(idOf(payload)) ? toOlder(channel) : channel, payload)
+
+  return {
+    notifyToWindow,
+    /** What is registered here is served by both names. */
+    withOlderNames: (channels: ChannelRegistry): ChannelRegistry => ({
+      handle(channel, handler) {
+        channels.handle(channel, handler)
+        if (SHARED.has(channel))
+          channels.handle(toOlder(channel), noted(handler))
+      },
+      handleFrom(channel, handler) {
+        channels.handleFrom(channel, handler)
+        if (SHARED.has(channel))
+          channels.handleFrom(toOlder(channel), noted(handler) as typeof handler)
+      },
+      listen(channel, listener) {
+        channels.listen(channel, listener)
+        if (SHARED.has(channel))
+          channels.listen(toOlder(channel), listener)
+      },
+    }),
+  }
+}

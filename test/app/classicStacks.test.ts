@@ -1,0 +1,73 @@
+import { mkdir, readdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { makeClassicStore } from '#test/world/classicStore.ts'
+import { startOpenAICompatible, vectorOf } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+const FERRY = 'The ferry leaves at 06:40.'
+const CAT = 'The cat is called Brimble.'
+
+it('answers from a stack of an older version as it is, and from its sources once it was migrated', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(provider.stop)
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  const database = await fillWorkspace(home, ({ addProvider, addConversation, addKnowledgeStack }) => {
+    addProvider(`${provider.address}/v1`, ['m-ok', 'text-embed-1'])
+    addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [] } })
+    addKnowledgeStack({
+      id: 'harbour',
+      title: 'Harbour',
+      chunks: 2,
+      embeddingModel: 'text-embed-1',
+      querySettings: { similarityThreshold: 0 },
+      // The workspace has got another name since.
+      files: [{ id: 'times', name: 'times.txt', path: '/away/times.txt', opfsPath: 'workspaces/earlier/knowledge-stack-items/times', processingStatus: 'completed' }],
+      notes: [{ id: 'cat', type: 'note', title: 'Cat', content: CAT, processingStatus: 'lockedTemporary' }],
+      extras: {},
+    })
+  })
+  const workspace = dirname(database)
+  const dataPath = join(workspace, '..', '..', '..')
+  await makeClassicStore(dataPath, 'harbour', [{ id: 'times', chunks: [[FERRY, vectorOf(FERRY)]] }, { id: 'cat', documentType: 'note', metadata: { noteTitle: 'Cat' }, chunks: [[CAT, vectorOf(CAT)]] }])
+  await mkdir(join(workspace, 'knowledge-stack-items'))
+  await writeFile(join(workspace, 'knowledge-stack-items', 'times'), 'The ferry leaves at 07:15 now.')
+  const { page, quit, pageErrors } = await startProgram({ home })
+  onTestFinished(quit)
+  const origin = new URL(page.url()).origin
+  const lastPrompt = () => provider.requests.filter(({ path }) => path === '/v1/chat/completions').at(-1)?.body?.messages?.at(-1).content as string | undefined
+
+  async function ask(question: string): Promise<void> {
+    await page.getByPlaceholder('Write a message').fill(question)
+    await page.getByPlaceholder('Write a message').press('Enter')
+  }
+
+  await page.goto(`${origin}/c/t/talk`)
+  await page.locator('[id^="split-"]').getByRole('button', { name: /^Knowledge Stacks/ }).click()
+  await page.getByRole('option', { name: /^Harbour/ }).click()
+  await page.keyboard.press('Escape')
+  await ask('When does the ferry leave?')
+  await page.getByRole('button', { name: 'Knowledge', exact: true }).click()
+  await page.getByRole('button', { name: 'times.txt' }).waitFor()
+  expect(lastPrompt()).toContain(FERRY)
+
+  await page.goto(`${origin}/knowledge-stacks/harbour`)
+  await page.getByText('Chats can search 2 chunks').waitFor()
+  await page.getByRole('button', { name: 'Migrate to Next Gen...' }).click()
+  await page.getByRole('button', { name: 'Migrate', exact: true }).click()
+  await page.getByText('Compose its 2 sources').waitFor()
+  expect(await readdir(join(dataPath, 'data.vectors'))).toEqual(['harbour'])
+  await page.getByRole('button', { name: 'Compose', exact: true }).click()
+  await page.getByText('Up to date').waitFor()
+  // Only now nothing needs them any more.
+  expect(await readdir(join(dataPath, 'data.vectors'))).toEqual([])
+  expect(await readdir(join(workspace, 'knowledge-stack-items'))).toEqual([])
+
+  await page.goto(`${origin}/c/t/talk`)
+  await ask('And the ferry now?')
+  await expect.poll(lastPrompt).toContain('07:15')
+  expect(lastPrompt()).toContain(CAT)
+  expect(pageErrors).toEqual([])
+})

@@ -1,0 +1,106 @@
+import { existsSync, mkdtempSync } from 'node:fs'
+import { cp, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
+import { makeClassicStore } from '#test/world/classicStore.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
+import { describeStack } from '../archives/exportStacks.ts'
+import { importArchive } from '../archives/importStacks.ts'
+import { composeStateOf } from '../page/composeState.ts'
+import { fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
+import { searchStack } from '../retrieval/searchKnowledgeStack.ts'
+import { removeStackItems } from '../store/itemActions.ts'
+import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { startBackgroundWatch, stopBackgroundWatch } from '../watching/backgroundWatch.ts'
+import { migrateStack } from './migrateStack.ts'
+
+const embed = vi.hoisted(() => vi.fn())
+vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: embed }))
+vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
+
+let desktop: ReturnType<typeof openKnowledge>
+const hasOldStore = () => existsSync(join(desktop.userDataPath, 'data.vectors', 'old'))
+
+beforeEach(async () => {
+  const world = await startChatWorld()
+  desktop = openKnowledge()
+  vi.stubGlobal('desktopApi', { sendAndReceive: desktop.call, send: () => {}, on: () => {}, off: () => {}, isDirectory: async () => true })
+  embed.mockReset().mockImplementation(async (texts: string[]) => texts.map(() => [1, 0]))
+  return async () => {
+    vi.unstubAllGlobals()
+    await world.stop()
+  }
+})
+
+const note = (id: string, content: string, processingStatus = 'completed') => ({ id, type: 'note', title: id, content, processingStatus })
+const file = (changes: object) => ({ id: 'times', name: 'times.txt', path: '/away/times.txt', processingStatus: 'completed', ...changes })
+
+const made = mkdtempSync(join(homedir(), 'classic-'))
+beforeAll(async () => {
+  // The database library would take this for a page.
+  vi.stubGlobal('window', undefined)
+  await makeClassicStore(made, 'old', (['times', 'pier'] as const).map(id => ({ id, documentType: id === 'times' ? 'file' : 'note', chunks: [[`What was known of ${id}`, [1, 0]]] })))
+  vi.unstubAllGlobals()
+})
+const makeOldStore = () => cp(made, desktop.userDataPath, { recursive: true })
+
+async function makeOldStack(lists: object) {
+  await getWorkspaceDb().insert(schemaKnowledgeStacks).values({ id: 'old', title: 'Old', status: 'completed', composeSettings: { embeddingModel: { id: 'e', providerId: 'p' } }, vectorInfo: { source: 'desktop', path: 'data.vectors/old', totalChunks: 2, dimensions: 2 }, ...lists })
+  const store = useKnowledgeStackV2Store()
+  await store.load()
+  return store
+}
+
+it('keeps the old store until every source has been composed or was removed', async () => {
+  await makeOldStore()
+  const store = await makeOldStack({ files: [file({})], notes: [note('pier', 'The pier lies in the north.')] })
+  expect(await migrateStack('old')).toMatchObject({ status: 'needsReprocessing', vectorInfo: null })
+  const composed = (await store.composeKnowledgeStackV2ById('old')).unwrap()
+  expect(composed).toMatchObject({ status: 'completedWithErrors', vectorInfo: { totalChunks: 1 }, extras: { classicStoreId: 'old' } })
+  expect(hasOldStore()).toBe(true)
+
+  const settled = (await removeStackItems('old', 'files', ['times'])).unwrap()
+  expect([settled.extras?.classicStoreId, hasOldStore()]).toEqual([undefined, false])
+})
+
+it.each([
+  ['a file that lies elsewhere', { files: [file({ path: 'times.txt', processingStatus: 'lockedPermanent' })] }],
+  ['a folder that lies elsewhere', { folders: [{ id: 'f', name: 'docs', path: 'docs', isImported: true, processingStatus: 'lockedPermanent' }] }],
+])('does not migrate a stack with %s, which could not be composed again', async (_, lists) => {
+  await makeOldStack(lists)
+  await expect(migrateStack('old')).rejects.toThrow('cannot be rebuilt safely')
+  const stack = (await fetchKnowledgeStackById('old'))!
+  expect([stack.extras, composeStateOf(stack).phase]).toEqual([null, 'classicBlocked'])
+})
+
+it('composes a followed file of an old stack that has changed, and leaves the rest as it is', async () => {
+  const path = join(desktop.userDataPath, 'times.txt')
+  await writeFile(path, 'The ferry leaves at 07:15 now.')
+  await makeOldStore()
+  const store = await makeOldStack({ files: [file({ path, size: 3, loadMode: 'sync' })], notes: [note('pier', 'x')] })
+  await startBackgroundWatch()
+  onTestFinished(stopBackgroundWatch)
+  const search = { knowledgeStackId: 'old', searchType: 'semantic', queryEmbedding: Float32Array.of(1, 0), matchCount: 5 } as const
+  await expect.poll(async () => (await desktop.call('knowledgeStack:search', search)).map(({ chunkText }) => chunkText).toSorted(), { timeout: 20_000 }).toEqual(['The ferry leaves at 07:15 now.', 'What was known of pier'])
+  await store.whenComposed('old')
+  expect(store.knowledgeStacksById.get('old')).toMatchObject({ status: 'completed', vectorInfo: { path: 'data.vectors/old', totalChunks: 2 } })
+})
+
+it('comes back out of an archive as it was, after it was deleted with its store', async () => {
+  await makeOldStore()
+  const store = await makeOldStack({ files: [file({})], notes: [note('pier', 'x')] })
+  const outputPath = join(desktop.userDataPath, 'old.vornks')
+  expect(await desktop.call('knowledgeStackV2:export', { metadata: await describeStack('old', 'default'), outputPath, exportId: 'e' })).toEqual({ success: true })
+  ;(await store.deleteKnowledgeStacks(['old'])).unwrap()
+  expect(hasOldStore()).toBe(false)
+
+  expect(await importArchive(outputPath)).toEqual({ imported: 1, skipped: [], failed: [] })
+  const [row] = store.knowledgeStacksById.values()
+  expect([row!.extras?.ks2, composeStateOf(row!).phase]).toEqual([undefined, 'classicBlocked'])
+  const found = (await searchStack(row!, { query: 'times', searchType: 'keyword', matchCount: 5 })).unwrap()
+  expect(found).toMatchObject([{ chunkText: 'What was known of times' }])
+})

@@ -1,0 +1,39 @@
+import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { isLocked, isProtected, itemsOf } from '../records/indexState.ts'
+import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
+import { hasClassicStore } from '../records/nextGenMarker.ts'
+import { takeOverCopies } from './classicCopies.ts'
+
+/** Those that the user has locked are read once more: their chunks go with the old store. */
+const queue = (item: KnowledgeStackItem) => ({ ...withStatus(item, 'needsReprocessing'), ...isLocked(item) && { lockAfter: item.processingStatus } })
+
+/** Makes a stack one that is composed here. All its sources wait for that; until it has been done, the old store stays. */
+export async function migrateStack(id: string): Promise<KnowledgeStackRow> {
+  const stack = await fetchKnowledgeStackById(id)
+  if (!stack)
+    throw new Error('Knowledge Stack not found')
+  if (!hasClassicStore(stack))
+    return stack
+  if (isProtected(stack))
+    throw new Error(t('knowledgeStack.migrate.blocked'))
+  await takeOverCopies(stack, itemsOf(stack))
+  const now = new Date().toISOString()
+  const migrated = await changeKnowledgeStack(id, current => ({
+    ...Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(queue)])),
+    status: 'needsReprocessing',
+    vectorInfo: null,
+    extras: {
+      ...current.extras,
+      ks2: { ...current.extras?.ks2 as object, version: 2, upgradedAt: now, upgradedBy: 'upgrade', vectorStore: 'sqlite-vec' },
+      classicStoreId: id,
+      composeStatsInvalid: true,
+      composeStatsInvalidatedAt: now,
+      composeStatsInvalidatedReason: 'Upgraded to v2',
+    },
+  }))
+  if (!migrated)
+    throw new Error('Knowledge Stack not found')
+  return migrated
+}

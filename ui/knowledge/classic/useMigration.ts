@@ -1,0 +1,49 @@
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { ref } from 'vue'
+import { useRouter } from 'vue-router'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { Result } from '#ui/core/result.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { useStackActions } from '../page/useStackActions.ts'
+import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { migrateStack } from './migrateStack.ts'
+
+/** The stacks whose copies are being taken over now. */
+const underWay = ref(new Set<string>())
+
+/** Lets the user turn a stack of an older version into one that is composed here. */
+export function useMigration() {
+  const router = useRouter()
+  const store = useKnowledgeStackV2Store()
+  const { take } = useStackActions()
+  const { confirmAction } = useConfirmDialogs()
+
+  async function migrate(id: string): Promise<void> {
+    if (underWay.value.has(id))
+      return
+    underWay.value.add(id)
+    const isDone = await take(Result.from(async () => {
+      // A run that goes on would write the rest into the new store.
+      await store.whenComposed(id)
+      return migrateStack(id)
+    }))
+    underWay.value.delete(id)
+    if (!isDone)
+      return
+    useAppToast().add({ severity: 'success', summary: t('done'), detail: t('knowledgeStack.migrate.done'), life: 5000 })
+    // Who has gone on to something else is left there.
+    if (router.currentRoute.value.path.startsWith('/knowledge-stacks'))
+      await router.push(`/knowledge-stacks/${id}`)
+  }
+
+  return {
+    isMigrating: (id: string) => underWay.value.has(id),
+    askToMigrate: ({ id }: Pick<KnowledgeStackRow, 'id'>) => confirmAction({
+      header: t('knowledgeStack.migrate.header'),
+      message: t('knowledgeStack.migrate.message'),
+      acceptLabel: t('knowledgeStack.migrate.accept'),
+      onConfirm: () => migrate(id),
+    }),
+  }
+}

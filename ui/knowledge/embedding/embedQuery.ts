@@ -1,0 +1,20 @@
+import type { EmbeddingModelReference } from './generateEmbeddings.ts'
+import { generateEmbeddings } from './generateEmbeddings.ts'
+import { isTooLongForModel } from './isTooLongForModel.ts'
+
+const SHORTEST = 200
+
+/** What is asked stands before or after a long text that was pasted along: its middle is left out until the model can read the rest. */
+export async function embedQuery(query: string, model: EmbeddingModelReference, signal?: AbortSignal, hasMarkedTexts?: boolean): Promise<number[]> {
+  for (let text = query; ;) {
+    try {
+      return await generateEmbeddings(text, model, signal, hasMarkedTexts)
+    }
+    catch (error) {
+      if (signal?.aborted || text.length <= SHORTEST || !isTooLongForModel(error))
+        throw error
+      const part = Math.floor(text.length / 4)
+      text = `${text.slice(0, part)}\n${text.slice(-part)}`.toWellFormed()
+    }
+  }
+}

@@ -1,0 +1,63 @@
+import type { EmbeddingModelV4, EmbeddingModelV4CallOptions } from '@ai-sdk/provider'
+import { APICallError } from '@ai-sdk/provider'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { embedQuery } from './embedQuery.ts'
+import { generateEmbeddings } from './generateEmbeddings.ts'
+
+const doEmbed = vi.hoisted(() => vi.fn())
+vi.mock('#ui/models/registry/languageModelsRegistryStore.ts', () => ({
+  useLanguageModelsRegistryStore: () => ({
+    ensureInferenceProvidersReady: async () => {},
+    findLanguageModelProvider: () => ({ metadata: { coreInferenceProvider: () => ({ embeddingModel: (modelId: string): EmbeddingModelV4 => ({ specificationVersion: 'v4', provider: 'p', modelId, maxEmbeddingsPerCall: 2048, supportsParallelCalls: true, doEmbed }) }) } }),
+  }),
+}))
+
+const refusal = (message: string, statusCode: number, responseBody?: string) => new APICallError({ message, statusCode, responseBody, url: '', requestBodyValues: {} })
+const answer = async ({ values }: EmbeddingModelV4CallOptions) => ({ embeddings: values.map(value => [value.length]), warnings: [] })
+beforeEach(() => void doEmbed.mockReset().mockImplementation(answer))
+
+const textsOf = (count: number) => Array.from({ length: count }, (_, index) => 'x'.repeat(index + 1))
+
+it('sends fewer texts at once to a service that refuses so many, and remembers it', async () => {
+  doEmbed.mockImplementation(async (options: EmbeddingModelV4CallOptions) => {
+    if (options.values.length > 10)
+      throw refusal('batch size 64 > maximum allowed batch size 10', 413)
+    return answer(options)
+  })
+  const embedAll = () => generateEmbeddings(textsOf(20), { id: 'small', providerId: 'p' })
+  expect(await embedAll()).toEqual(textsOf(20).map(({ length }) => [length]))
+  doEmbed.mockClear()
+  await embedAll()
+  expect(doEmbed).toHaveBeenCalledTimes(2)
+})
+
+it('waits while documents are more than a service takes in a minute, but not for one that takes no more today', async () => {
+  const model = { id: 'busy', providerId: 'p' }
+  const refuse = (details: string) => doEmbed.mockRejectedValueOnce(refusal('You exceeded your current quota.', 429, details))
+  for (let tries = 0; tries < 5; tries++)
+    refuse('{"error":{"details":[{"retryDelay":"0.1s"}]}}')
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const embedded = generateEmbeddings(['cat'], model)
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(doEmbed).toHaveBeenCalledTimes(6)
+  })
+  vi.useRealTimers()
+  expect(await embedded).toEqual([[3]])
+  refuse('{"quotaId":"EmbedContentRequestsPerDayPerProject"}')
+  await expect(generateEmbeddings(['cat'], model)).rejects.toThrow('quota')
+  expect(doEmbed).toHaveBeenCalledTimes(7)
+})
+
+it('asks with less of a text that is too long for the model, and tells questions from documents', async () => {
+  const model = { id: 'nomic-embed-text', providerId: 'p' }
+  doEmbed.mockImplementation(async (options: EmbeddingModelV4CallOptions) => {
+    if (options.values[0]!.length > 1000)
+      throw refusal('the input length exceeds the context length', 400)
+    return answer(options)
+  })
+  await embedQuery(`${'a long mail '.repeat(300)}When does the ferry leave?`, model, undefined, true)
+  expect(doEmbed.mock.lastCall![0].values).toEqual([expect.stringMatching(/^search_query: a long.*When does the ferry leave\?$/s)])
+  await generateEmbeddings(['At nine.'], model, undefined, true)
+  expect(doEmbed.mock.lastCall![0].values).toEqual(['search_document: At nine.'])
+})
