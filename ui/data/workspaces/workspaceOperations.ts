@@ -12,7 +12,7 @@ import { listWorkspaceDirectory, workspaceFileExists } from '#ui/data/files/work
 import { forgetWorkspaceLockState, moveWorkspaceLockState } from '#ui/data/lock/workspaceLockState.ts'
 import { workspaceInsert, workspaceUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaWorkspaces } from '#ui/data/schema/schema.ts'
-import { deleteWorkspaceFolder, moveWorkspaceFolder, readWorkspaceMarker, writeWorkspaceMarker } from './workspaceFolders.ts'
+import { deleteWorkspaceFolder, moveWorkspaceFolder, readWorkspaceMarker, workspaceFolderExists, writeWorkspaceMarker } from './workspaceFolders.ts'
 import { deleteWorkspaceRow, fetchWorkspaceById, fetchWorkspaceBySlug, insertWorkspaces, markWorkspaceActive, updateWorkspaceRow } from './workspaceRows.ts'
 import { deriveWorkspaceSlug } from './workspaceSlug.ts'
 
@@ -184,12 +184,30 @@ export function deleteWorkspace(id: string): Promise<Result<WorkspaceRow[]>> {
     const stored = await fetchWorkspaceById(id)
     if (!stored)
       throw new Error('Workspace not found')
+    // Should the program end before the row is gone, the next start knows that the folder is not lost.
+    await updateWorkspaceRow(id, { extras: { ...stored.extras, isBeingDeleted: true } })
     // First: a folder that cannot go keeps its workspace in the list.
-    await deleteWorkspaceFolder(stored.slug)
+    await deleteWorkspaceFolder(stored.slug).catch(async (error) => {
+      await updateWorkspaceRow(id, { extras: stored.extras })
+      throw error
+    })
     const deleted = await deleteWorkspaceRow(id)
     if (deleted.length === 0)
       throw new Error('Failed to delete workspace')
     forgetWorkspaceLockState(fullWorkspaceDbPath(stored.slug))
     return deleted
   })
+}
+
+/** Takes workspaces off the list whose deletion was cut off after their folder had gone. Answers those that are left. */
+export async function finishDeletions(workspaces: WorkspaceRow[]): Promise<WorkspaceRow[]> {
+  const kept = await Promise.all(workspaces.map(async (workspace) => {
+    const { isBeingDeleted, ...extras } = workspace.extras ?? {}
+    if (!isBeingDeleted)
+      return [workspace]
+    if (!await workspaceFolderExists(workspace.slug) && (await deleteWorkspace(workspace.id)).isOk)
+      return []
+    return updateWorkspaceRow(workspace.id, { extras })
+  }))
+  return kept.flat()
 }

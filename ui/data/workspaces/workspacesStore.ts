@@ -71,7 +71,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
 
   async function load(): Promise<void> {
     logDebug('workspacesStore: loadWorkspaces')
-    const loaded = await Result.from(fetchAllWorkspaces)
+    const loaded = await Result.from(async () => operations.finishDeletions(await fetchAllWorkspaces()))
     if (loaded.isErr)
       return logError('Failed to fetch workspaces', loaded.error)
     workspaces.value = loaded.value

@@ -1,0 +1,57 @@
+import type { MigrationContext, MigrationFailure, MigrationOutcome } from './migrationStatus.ts'
+import { formatByteSize } from '#shared/format/byteSize.ts'
+import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { getWorkspaceFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { migratedFileId } from './oldAttachments.ts'
+import { readZipDirectory } from './zipDirectory.ts'
+
+/** Files directly in the folder; the system's own ones begin with a dot. */
+const NAME_IN_FOLDER = /^attachments\/([^/\\\0.][^/\\\0]*)$/
+
+async function isSame(file: Blob, other: Blob): Promise<boolean> {
+  if (file.size !== other.size)
+    return false
+  const [bytes, others] = await Promise.all([file, other].map(async blob => new Uint8Array(await blob.arrayBuffer())))
+  return bytes!.every((byte, index) => byte === others![index])
+}
+
+/** Brings the files of the old attachments folder under the names by which migrated messages know them. */
+export async function migrateAttachmentFiles(archive: Blob, slug: string, { signal, report }: Omit<MigrationContext, 'database'>): Promise<MigrationOutcome> {
+  const entries = (await readZipDirectory(archive)).flatMap((entry) => {
+    const name = NAME_IN_FOLDER.exec(entry.path)?.[1]
+    return name ? [{ ...entry, name }] : []
+  })
+  if (entries.length === 0)
+    throw new Error(t('settings.dataMigrate.failures.noAttachments'))
+  const failures: MigrationFailure[] = []
+  let taken = 0
+  let bytes = 0
+  for (const { name, size, read } of entries) {
+    if (signal.aborted)
+      break
+    report(taken + failures.length, entries.length, name)
+    try {
+      const path = fullAttachmentPath(slug, migratedFileId(name))
+      const [file, there] = [await read(), await getWorkspaceFile(path)]
+      if (there && !await isSame(file, there)) {
+        failures.push({ name, reason: t('settings.dataMigrate.failures.taken') })
+        continue
+      }
+      if (!there)
+        await writeWorkspaceFile(path, file)
+      taken++
+      bytes += size
+    }
+    catch (error) {
+      logError('Failed to migrate an attachment', error)
+      failures.push({ name, reason: t('settings.dataMigrate.failures.file') })
+    }
+  }
+  return {
+    detail: t('settings.dataMigrate.taken.attachments', { count: taken.toLocaleString(), size: formatByteSize(bytes) }, taken),
+    failures,
+    hasFailed: taken === 0 && failures.length > 0,
+  }
+}

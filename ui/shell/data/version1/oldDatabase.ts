@@ -1,0 +1,100 @@
+import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
+import { logDebug, logError } from '#ui/core/log/log.ts'
+import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
+import { writeNativeFileBytes } from '#ui/data/files/nativeFiles.ts'
+
+/** The columns that are used. Which table has the first three is known by them alone: its name changed over time. */
+const COLUMNS = {
+  prompts: ['act', 'prompt', 'is_bookmarked', 'created_at'],
+  providers: ['provider', 'models', 'name'],
+  folders: ['id', 'title', 'extras', 'created_at'],
+  sessions: ['id', 'folder_id', 'title', 'splits_order', 'created_at'],
+  chats: ['id', 'chat_session_id', 'created_at'],
+  messages: ['id', 'chat_id', 'created_at', 'branch_parent_id', 'text', 'role', 'prompt_response_metrics', 'real_time_data_sources', 'model_name', 'attachments'],
+} as const
+
+const OWN_NAMES = { sessions: 'chat_sessions', chats: 'chats', messages: 'chat_messages' }
+const MARKS = { prompts: ['act', 'prompt'], providers: ['provider', 'models'], folders: ['id', 'title', 'extras'] }
+
+export type OldTable = keyof typeof COLUMNS
+/** Nobody has checked its values, and an older file may lack some. */
+export type OldRow<T extends OldTable> = { [column in typeof COLUMNS[T][number]]?: unknown }
+
+export interface OldDatabase {
+  has: (...tables: OldTable[]) => boolean
+  select: <T extends OldTable>(table: T, rest?: string, ...values: unknown[]) => Promise<OldRow<T>[]>
+}
+
+export class NoOldDatabase extends Error {}
+
+const quote = (name: string) => `"${name.replaceAll('"', '""')}"`
+
+function findTables(columns: Map<string, string[]>): Partial<Record<OldTable, string>> {
+  const own = Object.entries(OWN_NAMES).filter(([, name]) => columns.has(name))
+  const others = [...columns.keys()].filter(name => !Object.values(OWN_NAMES).includes(name))
+  const marked = Object.entries(MARKS).map(([table, marks]) => {
+    const fitting = others.filter(name => marks.every(mark => columns.get(name)!.includes(mark)))
+    return [table, fitting.find(name => name.includes(table.replace(/s$/, ''))) ?? fitting[0]] as const
+  })
+  return Object.fromEntries([...own, ...marked].filter(([, name]) => name !== undefined))
+}
+
+/** What the database of version 1 holds, wherever it lies there. */
+export async function readOldDatabase(client: Pick<WorkspaceDatabaseClient, 'executeSql'>): Promise<OldDatabase> {
+  const found = await client.executeSql(`SELECT tables.name, columns.name FROM sqlite_schema tables, pragma_table_info(tables.name) columns WHERE tables.type = 'table' AND tables.sql NOT LIKE 'CREATE VIRTUAL%'`) as [string, string][]
+  const columns = new Map([...Map.groupBy(found, ([table]) => table)].map(([table, rows]) => [table, rows.map(([, column]) => column)]))
+  const tables = findTables(columns)
+  if (Object.keys(tables).length === 0)
+    throw new NoOldDatabase('No database of version 1')
+
+  // Thousands of chats are looked up one by one.
+  for (const [table, column] of [[tables.chats, 'chat_session_id'], [tables.messages, 'chat_id']]) {
+    if (table)
+      await client.executeSql(`CREATE INDEX ${quote(`by_${column}`)} ON ${quote(table)} (${quote(column!)})`).catch(error => logDebug('An old database stays without index', error))
+  }
+
+  return {
+    has: (...wanted) => wanted.every(table => tables[table] !== undefined),
+    async select(table, rest = '', ...values) {
+      const name = tables[table]!
+      const known = COLUMNS[table].filter(column => columns.get(name)!.includes(column))
+      const rows = await client.executeSql(`SELECT ${known.map(quote).join()} FROM ${quote(name)} ${rest}`, ...values)
+      return rows.map(row => Object.fromEntries(known.map((column, index) => [column, row[index]]))) as never
+    },
+  }
+}
+
+/** What the end of the program leaves there goes at the next start. */
+const COPY_PATH = 'archives/version-1.db'
+let lastUse: Promise<unknown> = Promise.resolve()
+
+async function writeCopy(client: WorkspaceDatabaseClient, file: File): Promise<void> {
+  // One may be left from a run that a reload of the page has cut.
+  await client.deleteDatabaseFile()
+  // Over the bridge, a large file would keep the page busy for seconds.
+  if (await client.getStorageMode() === 'native')
+    await writeNativeFileBytes(COPY_PATH, file)
+  else
+    await client.overwriteDatabaseFile(file)
+}
+
+async function openCopy<T>(file: File, work: (database: OldDatabase) => Promise<T>): Promise<T> {
+  if (!hasSqliteHeader(new Uint8Array(await file.slice(0, 100).arrayBuffer())))
+    throw new NoOldDatabase('No database at all')
+  const client = new WorkspaceDatabaseClient(COPY_PATH)
+  try {
+    await writeCopy(client, file)
+    return await work(await readOldDatabase(client))
+  }
+  finally {
+    await client.deleteDatabaseFile().catch(error => logError('Failed to cleanup legacy migration temp database', error))
+    await client.dispose()
+  }
+}
+
+/** Works on a copy that is gone afterwards. There is one at a time. */
+export function withOldDatabase<T>(file: File, work: (database: OldDatabase) => Promise<T>): Promise<T> {
+  const use = lastUse.then(() => openCopy(file, work))
+  lastUse = use.catch(() => {})
+  return use
+}
