@@ -2,7 +2,7 @@ import { installPackages, run } from './prepare.mjs'
 import { ensureSystemPackages, FOR_THE_WINDOW } from './systemPackages.mjs'
 
 ensureSystemPackages(FOR_THE_WINDOW)
-installPackages()
+await installPackages()
 const port = process.env.PORT ?? '3000'
 const pages = run('vite', ['--port', port, '--strictPort'])
 const program = run('node', ['--watch-path=main', '--watch-path=shared', 'main/index.ts'], { env: { NODE_ENV: 'development', PORT: port } })

@@ -12,6 +12,7 @@ let root: string
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'project-'))
   await cp(import.meta.dirname, join(root, 'scripts'), { recursive: true })
+  await put('package.json', '{ "version": "1.0.0" }')
   await put('package-lock.json', 'new')
   await put('node_modules/.bin/vite', 'old')
   await put('node_modules/.bin/node', 'old')
@@ -76,6 +77,8 @@ it('updates nothing below a running program, but shows it', async () => {
   expect(output).toMatch(/^ZideZarezi is already running at http:\/\/localhost:1\/\?key=a\nThere is an update\./)
   expect(code).toBe(0)
   expect(onSecondLaunch).toHaveBeenCalledOnce()
+  // Nor do the commands that need no program.
+  expect(await install()).toEqual({ output: expect.stringContaining('Close it and try again.'), code: 1 })
 
   // A killed program leaves its note behind, which must not stop anything.
   lock.stop()

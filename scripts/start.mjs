@@ -1,35 +1,32 @@
-import { buildPages, codeCache, hasPackages, hasPages, installPackages, root, run } from './prepare.mjs'
-import { greetRunningProgram } from './runningProgram.mjs'
-import { ensureSystemPackages, FOR_THE_PROGRAM, FOR_THE_WINDOW } from './systemPackages.mjs'
+import { basename, join } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import { findNewerReleases, hasRun } from './releases.mjs'
+import { runProgram } from './runProgram.mjs'
 
-const hasDisplay = process.env.ZIDEZAREZI_HEADLESS !== '1' && (process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY))
+const root = fileURLToPath(new URL('..', import.meta.url))
 
-// A program that is open would lose the packages and pages that it has yet to load.
-const isCurrent = hasPackages() && hasPages()
-const greeting = isCurrent ? undefined : await greetRunningProgram(root)
-if (greeting !== undefined) {
-  console.log(`ZideZarezi is already running${hasDisplay || !greeting ? '' : ` at ${greeting}`}`)
-  console.log('There is an update. To install it, close the program and start it again.')
-  process.exit()
+/** Each release brings what starts it. One that fails at its very first start leaves the place to the version before. */
+async function runNewest(restarted) {
+  for (const release of findNewerReleases(root)) {
+    try {
+      const { runProgram } = await import(pathToFileURL(join(release, 'scripts', 'runProgram.mjs')).href)
+      const outcome = await runProgram(restarted)
+      if (outcome.code === 0 || hasRun(release))
+        return outcome
+    }
+    catch (error) {
+      if (hasRun(release))
+        throw error
+      console.log(error.message)
+    }
+    console.log(`Version ${basename(release)} does not start here. The one before takes its place.`)
+  }
+  return runProgram(restarted)
 }
 
-// The runtime among the packages needs a library of the system, and some packages run it while they are installed.
-ensureSystemPackages(hasDisplay ? FOR_THE_WINDOW : FOR_THE_PROGRAM)
-installPackages()
-if (!isCurrent)
-  buildPages()
-
-/** Runs the program, and again when it asks for that: so it stays in this terminal, and open pages find it again. */
-function start(env = {}) {
-  // Companies and users add certificates to their system's.
-  const { NODE_USE_SYSTEM_CA = '1' } = process.env
-  let restart
-  const stdio = process.platform === 'win32' ? 'inherit' : ['inherit', 'inherit', 'inherit', 'ipc']
-  // A link that was opened by the first start is not opened again.
-  const given = process.argv.slice(2).filter(argument => !env.ZIDEZAREZI_KEY || !argument.startsWith('vorn:'))
-  run('node', ['main/index.ts', ...given], { stdio, env: { NODE_USE_SYSTEM_CA, NODE_COMPILE_CACHE: codeCache, ...env } })
-    .on('message', message => restart = message)
-    .on('exit', code => restart ? start({ ZIDEZAREZI_KEY: restart.key, ZIDEZAREZI_PORT: restart.port }) : process.exit(code ?? 0))
-}
-
-start()
+/** Again when the program asks for that: so it stays in this terminal, and open pages find it again. */
+let outcome
+do
+  outcome = await runNewest(outcome?.restart)
+while (outcome.restart)
+process.exit(outcome.code)

@@ -5,7 +5,7 @@ import { buildPages, installPackages, run } from './prepare.mjs'
 import { ensureSystemPackages, FOR_TESTS } from './systemPackages.mjs'
 
 ensureSystemPackages(FOR_TESTS)
-installPackages()
+await installPackages()
 buildPages()
 
 const isTerminal = process.stdout.isTTY

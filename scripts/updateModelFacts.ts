@@ -45,6 +45,11 @@ const vendors: Vendor[] = [
   { id: 'groq', package: 'groq', priceList: 'groq' },
   { id: 'xai', package: 'xai', priceList: 'x-ai' },
 ]
+/** Their vendors have ended them, but the packages do not say so. */
+const RETIRED = [
+  ...['gemini-2.5-pro', 'gemini-2.5-flash', 'deepseek-v4-flash', 'grok-4-1-fast-reasoning', 'grok-4-1-fast-non-reasoning'],
+  ...['gemma2-9b-it', 'llama3-70b-8192', 'llama3-8b-8192', 'mixtral-8x7b-32768', 'qwen-qwq-32b', 'qwen-2.5-32b', 'deepseek-r1-distill-llama-70b', 'deepseek-r1-distill-qwen-32b'],
+]
 /** Three more sell what others make. */
 const PRICE_LISTS = [...vendors.map(({ priceList }) => priceList), 'azure', 'aws', 'openrouter']
 
@@ -77,27 +82,34 @@ function findPriced(list: string, modelId: string): ModelInfo | undefined {
   return models.find(({ id }) => id === modelId) ?? models.find(({ match }) => new RegExp(patternOf(match), 'i').test(modelId))
 }
 
-/** What counts today: of several prices the last that has begun, whatever the time of day. */
-function currentPrices({ prices }: ModelInfo): ModelPrice {
-  if (!Array.isArray(prices))
-    return prices
-  const today = new Date().toISOString().slice(0, 10)
-  return prices.findLast(({ constraint }) => !constraint || (constraint.type === 'start_date' && constraint.start_date <= today))?.prices ?? {}
+type Amounts = (number | null)[]
+
+/** What is read, written, read from the cache and written into it, for a prompt that is longer than the limit. */
+function amountsOf({ input_mtok, output_mtok, cache_read_mtok, cache_write_mtok }: ModelPrice, limit = 0): Amounts {
+  const amounts = [input_mtok, output_mtok, cache_read_mtok, cache_write_mtok].map(price => typeof price === 'object' ? price.tiers.findLast(({ start }) => start <= limit)?.price ?? price.base : price ?? null)
+  return amounts.slice(0, amounts.findLastIndex(amount => amount !== null) + 1)
 }
 
-/** Some vendors take more for a very long prompt; the first price is that of ordinary ones. */
-const amountOf = (price: ModelPrice[string]): number | null => typeof price === 'object' ? price.base : price ?? null
+/** Some vendors take more for a very long prompt. */
+const limitsOf = (price: ModelPrice) => [...new Set(Object.values(price).flatMap(part => typeof part === 'object' ? part.tiers.map(({ start }) => start) : []))].sort((a, b) => a - b)
+
+/** What counts today, whatever the time of day, and what is known to come. */
+function currentPrices({ prices }: ModelInfo): { from?: string, price: ModelPrice }[] {
+  if (!Array.isArray(prices))
+    return [{ price: prices }]
+  const today = new Date().toISOString().slice(0, 10)
+  const dated = prices.flatMap(({ constraint, prices: price }) => !constraint ? [{ from: '', price }] : constraint.type === 'start_date' ? [{ from: constraint.start_date, price }] : [])
+  const current = dated.findLast(({ from }) => from <= today)
+  return [{ price: current?.price ?? {} }, ...dated.filter(({ from }) => from > today)]
+}
 
 function readPrices(list: string) {
   return Object.fromEntries(priceListOf(list).models.flatMap((model) => {
-    const { input_mtok, output_mtok, cache_read_mtok, cache_write_mtok } = currentPrices(model)
-    const amounts = [input_mtok, output_mtok, cache_read_mtok, cache_write_mtok].map(amountOf)
+    const [{ amounts }, ...steps] = currentPrices(model).flatMap(({ from, price }) => [undefined, ...limitsOf(price)].map(above => ({ from, above, amounts: amountsOf(price, above) }))) as [{ amounts: Amounts }, ...object[]]
     if (!amounts[0] && !amounts[1])
       return []
-    while (amounts.at(-1) === null)
-      amounts.pop()
     const pattern = patternOf(model.match)
-    return [[model.id, pattern === `^${escape(model.id)}$` ? amounts : [pattern, ...amounts]]]
+    return [[model.id, [...pattern === `^${escape(model.id)}$` ? [] : [pattern], ...amounts, ...steps]]]
   }))
 }
 
@@ -144,7 +156,7 @@ async function readCatalogue(vendor: Vendor) {
       efforts: efforts?.join(' ') || undefined,
       maxContextSize: priced?.context_window ?? findPriced('openrouter', `${vendor.priceList}/${id}`)?.context_window,
       maxOutputTokens: entry.requestConfig?.language?.maxOutputTokens,
-      isRetired: entry.discontinued,
+      isRetired: entry.discontinued || RETIRED.includes(id) || undefined,
     }]
   })
   const hidden = Object.entries(source.openaiModelDefinitions ?? {}).filter(([id, { documented, reasoningEfforts }]) => !documented && reasoningEfforts && !/-\d{4}-\d{2}-\d{2}$/.test(id))
@@ -168,8 +180,10 @@ export const modelCatalogue: Record<string, CatalogueModel[]>`
 const PRICES_TYPE = `/**
  * US dollars for a million tokens: read, written, read from the prompt cache, written into it.
  * Before them stands the pattern of the names that the price counts for, when there are more than the key.
+ * Behind them stands what counts instead from a day on, or for prompts above a number of tokens; the last that applies does.
  */
-export type PriceLine = (string | number | null)[]
+export type PriceLine = (string | number | null | PriceStep)[]
+export interface PriceStep { from?: string, above?: number, amounts: (number | null)[] }
 
 export const modelPrices: Record<string, Record<string, PriceLine>>`
 

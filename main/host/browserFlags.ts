@@ -13,6 +13,9 @@ interface BrowserFlagOptions {
 /** A port to which browsers never connect. */
 const NOWHERE = 'http://127.0.0.1:9/'
 
+/** Empty, so that nothing of the page runs before its script is in place. */
+export const firstAddress = (name: string): string => `data:text/html,${encodeURIComponent(`<title>${name}</title>`)}`
+
 /** The driver's usual flags are left out: some turn off the isolation of frames, others slow the page down. */
 export function browserFlags({ profilePath, name, uiOrigin, uiPort, hasWebSecurity, isRoot, isHeadless, bounds }: BrowserFlagOptions): string[] {
   const flags = [
@@ -60,8 +63,7 @@ export function browserFlags({ profilePath, name, uiOrigin, uiPort, hasWebSecuri
     flags.push(`--window-size=${bounds.width},${bounds.height}`)
     if (bounds.x !== undefined && bounds.y !== undefined)
       flags.push(`--window-position=${bounds.x},${bounds.y}`)
-    // Empty at first, so that nothing of the page runs before its script is in place.
-    flags.push(`--app=data:text/html,${encodeURIComponent(`<title>${name}</title>`)}`)
+    flags.push(`--app=${firstAddress(name)}`)
   }
   return flags
 }

@@ -1,6 +1,6 @@
 import type { Browser } from 'puppeteer-core'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
+import { mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
+import { homedir, hostname } from 'node:os'
 import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { browserFlags } from './browserFlags.ts'
@@ -40,6 +40,7 @@ export async function startBrowser(options: StartOptions): Promise<Browser> {
 
 async function launch(executablePath: string, { window, userDataPath, log, ...surroundings }: StartOptions): Promise<Browser> {
   const profilePath = join(profilesFolder(executablePath, userDataPath), window ? 'browser' : 'browser-hidden')
+  await removeForeignLock(profilePath)
   await setPreferences(profilePath, window?.hasSpellCheck ?? false)
   const { default: puppeteer } = await import('puppeteer-core')
   // It would also end a browser that has long been running.
@@ -79,6 +80,14 @@ export async function closeBrowser(browser: Browser): Promise<void> {
   const hasEnded = browser.close().then(() => true, () => false)
   if (!await Promise.race([hasEnded, wait(CLOSE_LIMIT_MS, false, { ref: false })]))
     browser.process()?.kill('SIGKILL')
+}
+
+/** After a cut the browser's lock names this computer as it was called then, and the browser would leave the profile to that one. */
+async function removeForeignLock(profilePath: string) {
+  const lock = join(profilePath, 'SingletonLock')
+  const owner = await readlink(lock).catch(() => '')
+  if (owner && !owner.startsWith(`${hostname()}-`))
+    await rm(lock, { force: true })
 }
 
 /** Some of the browser's habits can only be set in its profile. */

@@ -13,6 +13,7 @@ import { stayOnOwnAddress } from './ownAddress.ts'
 import { openOwnPage } from './ownPage.ts'
 import { watchResponseHeaders } from './responseHeaders.ts'
 import { watchBounds } from './windowBounds.ts'
+import { writeWindowEntry } from './windowEntry.ts'
 
 /** A browser that the user quits ends this soon after its window. */
 const QUIT_LIMIT_MS = 1000
@@ -31,6 +32,8 @@ export interface BrowserWindow extends HostWindow {
 
 export async function openBrowserWindow({ window: options, onQuit, ...surroundings }: BrowserWindowOptions): Promise<BrowserWindow> {
   const browser = await startBrowser({ ...surroundings, window: options })
+  if (process.env.WAYLAND_DISPLAY && options.icon)
+    void writeWindowEntry({ name: surroundings.name, icon: options.icon, browser: browser.process()?.spawnfile ?? '' }).catch(error => surroundings.log.warn('The desktop will not know the icon:', error))
   const [page] = await browser.pages()
   if (!page)
     throw new Error('The browser started without a window.')

@@ -1,7 +1,7 @@
 import type { WindowOptions } from './host.ts'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmod, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
@@ -67,6 +67,9 @@ describe('the host', () => {
 
   it('loads outside pages without a display, but opens no windows and dialogs', async () => {
     const host = await create()
+    // The computer had another name when a power cut ended the browser.
+    await mkdir(join(folder, 'browser-hidden'))
+    await symlink('another-name-1', join(folder, 'browser-hidden', 'SingletonLock'))
     const server = createServer((_, response) => response.end('read me')).listen(0, '127.0.0.1')
     await once(server, 'listening')
     const { port } = server.address() as { port: number }

@@ -6,7 +6,7 @@ import { access, chmod, constants, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createGlobalShortcuts } from './globalShortcuts.ts'
 import { createInstanceLock, lockAddress } from './instanceLock.ts'
-import { relaunchAfterExit } from './relaunch.ts'
+import { commandIn, relaunchAfterExit } from './relaunch.ts'
 import { createRunningNote } from './runningNote.ts'
 import { createStringEncryption } from './stringEncryption.ts'
 
@@ -159,7 +159,11 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
         return showRegionPage(await window.openPage({ isHidden: false, width: 800, height: 600 }), image)
       },
     },
-    relaunchAfterExit: () => relaunchAfterExit(),
+    relaunchAfterExit: folder => relaunchAfterExit(commandIn(folder)),
+    handOver(folder) {
+      relaunchAfterExit(commandIn(folder, process.argv.slice(1)))
+      process.exit()
+    },
     async stop() {
       await Promise.all([window?.close(), closeInvisibleBrowser(), shortcuts.unregisterAll(), note.remove().catch(() => {})])
       shortcuts.stop()

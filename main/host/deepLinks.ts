@@ -3,10 +3,13 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { runCommand } from './runCommand.ts'
 
+/** Where desktops look for the user's own programs. */
+export const applicationsFolder = (): string => join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
+
 /** Makes the program the system's handler of `scheme:` addresses, which then arrive as its last argument. */
 export async function registerScheme(scheme: string, name: string, command: string[]): Promise<boolean> {
   if (process.platform === 'linux') {
-    const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
+    const folder = applicationsFolder()
     const fileName = `zidezarezi-${scheme}.desktop`
     await mkdir(folder, { recursive: true })
     await writeFile(join(folder, fileName), desktopEntry(scheme, name, command))
@@ -37,7 +40,7 @@ export function desktopEntry(scheme: string, name: string, command: string[]): s
 }
 
 /** The file's own escapes come on top of those inside the quotes. */
-function quoteForDesktopEntry(argument: string): string {
+export function quoteForDesktopEntry(argument: string): string {
   const quoted = argument.replace(/["`$\\]/g, '\\$&').replaceAll('\\', '\\\\').replaceAll('%', '%%')
   return `"${quoted}"`
 }

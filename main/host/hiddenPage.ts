@@ -11,9 +11,12 @@ interface HiddenPageSurroundings {
 export async function createHiddenPage({ userAgent, width = 800, height = 600 }: HiddenPageOptions, { openPage, canShow }: HiddenPageSurroundings): Promise<HiddenPage> {
   const open = async (isHidden: boolean) => {
     const opened = await openPage({ isHidden, width, height })
-    if (userAgent) {
+    // Without a window the browser calls itself a robot.
+    const ownName = await opened.browser().userAgent()
+    const name = userAgent ?? ownName.replace('Headless', '')
+    if (name !== ownName) {
       const session = await opened.createCDPSession()
-      await session.send('Emulation.setUserAgentOverride', { userAgent })
+      await session.send('Emulation.setUserAgentOverride', { userAgent: name })
     }
     return opened
   }

@@ -31,8 +31,10 @@ export interface Host {
   revealPath: (path: string) => Promise<void>
   openHiddenPage: (options: HiddenPageOptions) => Promise<HiddenPage>
   screens: ScreenCapture
-  /** Starts the program again once this process has ended. */
-  relaunchAfterExit: () => void
+  /** Starts the program again once this process has ended; with a folder, the version that lies there. */
+  relaunchAfterExit: (folder?: string) => void
+  /** Leaves a start to the version in another folder, with all that was asked of this one. */
+  handOver: (folder: string) => never
   stop: () => Promise<void>
 }
 

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { join, sep } from 'node:path'
 
 // Runs by itself, after us: it may only use what Node brings.
 const WAIT_AND_START = `
@@ -13,7 +14,14 @@ const timer = setInterval(() => {
 /** A link that had started the program has done its work, and the second time it would fail. */
 const ownArguments = () => process.argv.slice(1).filter(argument => !argument.startsWith('vorn:'))
 
-/** Starts the same program anew as soon as this process has ended. */
-export function relaunchAfterExit(command = [process.execPath, ...process.execArgv, ...ownArguments()]) {
+const ownFolder = join(import.meta.dirname, '..', '..')
+
+/** What starts another version of the program, in whose folder the same files lie at the same places. */
+export function commandIn(folder = ownFolder, args = ownArguments()): string[] {
+  return [process.execPath, ...process.execArgv, ...args].map(part => part.startsWith(ownFolder + sep) ? folder + part.slice(ownFolder.length) : part)
+}
+
+/** Starts a command as soon as this process has ended. */
+export function relaunchAfterExit(command = commandIn()) {
   spawn(process.execPath, ['--input-type=commonjs', '-e', WAIT_AND_START, '--', String(process.pid), ...command], { detached: true, stdio: 'ignore' }).unref()
 }

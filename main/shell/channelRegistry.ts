@@ -43,7 +43,7 @@ export interface DesktopArea {
   /** Deletes the same, once the workspace is gone. */
   forgetWorkspace?: (slug: string) => Promise<void>
   /** What the area keeps elsewhere of a workspace goes into its archives: folders, by their names there. Also those of another installation. */
-  foldersOfWorkspace?: (slug: string, userDataPath?: string) => Record<string, string>
+  foldersOfWorkspace?: (slug: string, databasePath: string, userDataPath?: string) => Record<string, string>
   /** Where a folder of an archive belongs; nothing when it is not the area's. */
   placeOfFolder?: (slug: string, name: string) => string | undefined
   /** Ends and forgets what the area keeps of the user elsewhere. Runs when all data are cleared, once the databases are gone. */

@@ -15,7 +15,7 @@ export const isx64 = process.arch === 'x64'
 export const isMacSilicon = isMac && process.arch === 'arm64'
 
 /** What the page may know of its machine. A program started without a mode is the finished one. */
-export const desktopFlags: DesktopFlags = {
+export const desktopFlags: Omit<DesktopFlags, 'offersUpdates'> = {
   isMac,
   isWin,
   isLin: isLinux,
@@ -65,9 +65,3 @@ const shellIdentity = resolveShellIdentity({ env: process.env, platform: process
 export const shellName = shellIdentity.name
 export const userDataPath = shellIdentity.userDataPath
 export const logsFolder = isMac ? join(homedir(), 'Library', 'Logs', shellName) : join(userDataPath, 'logs')
-
-export function resolveWindowsAppUserModelId({ appName, isDevelopment, port }: { appName: string, isDevelopment: boolean, port?: string }): string {
-  if (!isDevelopment)
-    return appName
-  return port && port !== '3000' ? `${appName}.Dev.${port}` : `${appName}.Dev`
-}

@@ -12,6 +12,7 @@ import { answerFromDevServer } from './devServerPages.ts'
 import { applicationFolder, desktopFlags, isServedByDevServer } from './identity.ts'
 import { startLoopbackServer } from './loopbackServer.ts'
 import { answerUiRequest } from './uiFiles.ts'
+import { offersUpdates } from './updates/updatesArea.ts'
 import { windowIconPath } from './windowIcon.ts'
 
 const USUAL_PORT = 47100
@@ -37,7 +38,7 @@ export async function startPageServer({ channels, uploads, store, log }: PageSer
   const uiFolder = join(applicationFolder, 'dist', 'ui')
 
   function makeScript(settings: Pick<BridgeSettings, 'isOwnWindow' | 'origin' | 'key'>) {
-    return makeBridgeScript({ ...settings, flags: desktopFlags, hasSpellCheck: !store.get('spellcheckDisabled', false) })
+    return makeBridgeScript({ ...settings, flags: { ...desktopFlags, offersUpdates: offersUpdates() }, hasSpellCheck: !store.get('spellcheckDisabled', false) })
   }
 
   const server = await startLoopbackServer({

@@ -45,7 +45,7 @@ async function unzipOnWindows(archive: string, destination: string, log: Log): P
     })
   }
   try {
-    const command = `Expand-Archive -Path ${powerShellText(copy ?? archive)} -DestinationPath ${powerShellText(destination)} -Force`
+    const command = `Expand-Archive -LiteralPath ${powerShellText(copy ?? archive)} -DestinationPath ${powerShellText(destination)} -Force`
     const outcome = await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', command])
     if (outcome.status !== 0)
       throw failure(outcome)

@@ -4,15 +4,17 @@ import { statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 
-const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+const find = (path: string) => statSync(path, { throwIfNoEntry: false })
 
 /** The command by the user's paths; without one its bare name, to be found by the system. */
 export function fullCommandFinder(command: string, paths: readonly ToolCommandPath[] = [], appliesNpxRule = false): string {
   const path = paths.find(entry => entry.command === command)?.path
   if (!path)
     return command
-  // A folder may be named like its command, as /opt/uv is.
-  const fullCommand = path.endsWith(command) && !isFolder(path) ? path : join(path, command)
+  // A folder may be named like its command, as /opt/uv is, and a program not quite so, as node.exe is.
+  const place = find(path)
+  const isProgram = place ? !place.isDirectory() : path.endsWith(command)
+  const fullCommand = isProgram ? path : join(path, command)
   return command === 'npx' && appliesNpxRule ? fixNpxPath(fullCommand, paths) : fullCommand
 }
 

@@ -1,11 +1,8 @@
 import type { ThreadLog } from '#main/threads/threadService.ts'
-import { createWriteStream } from 'node:fs'
-import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
-import { Transform } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
 import { outsideRequest } from '../outsideFetch.ts'
-import { sha256OfFile } from './fileDigest.ts'
+import { sha256OfFile, sha512OfFile } from './fileDigest.ts'
 import { whenFull } from './files.ts'
 
 const MAX_REDIRECTS = 5
@@ -20,9 +17,11 @@ export interface DownloadOptions {
   isResumable?: boolean
   /** The digest that the whole file must have, as hexadecimal text. Anything else is deleted and fails. */
   sha256?: string
+  /** The same by the longer digest. */
+  sha512?: string
 }
 
-interface TransferOptions { report?: ReportProgress, signal?: AbortSignal, digest?: string }
+interface TransferOptions { report?: ReportProgress, signal?: AbortSignal, digest?: string, digestOf: typeof sha256OfFile }
 
 /** Passes on each change of the whole percent, and between two such changes one report in 250 ms. */
 export function throttleProgress(report: ReportProgress, now: () => number = Date.now): ReportProgress {
@@ -53,7 +52,7 @@ export function createDownloads({ log }: { log: ThreadLog }) {
     if (running.has(destinationPath))
       throw new Error(`${basename(destinationPath)} is being downloaded already`)
     running.add(destinationPath)
-    const digest = options.sha256?.toLowerCase()
+    const digest = (options.sha512 ?? options.sha256)?.toLowerCase()
     const unfinished = unfinishedFile(destinationPath, digest)
     log.info(`Downloading ${basename(destinationPath)} to ${dirname(destinationPath)}..`)
     try {
@@ -61,7 +60,7 @@ export function createDownloads({ log }: { log: ThreadLog }) {
       if (!options.isResumable)
         await unfinished.remove()
       const report = options.onProgress && throttleProgress(options.onProgress)
-      await transferWhole(url, unfinished, { report, signal: options.signal, digest })
+      await transferWhole(url, unfinished, { report, signal: options.signal, digest, digestOf: options.sha512 ? sha512OfFile : sha256OfFile })
       await rename(unfinished.path, destinationPath)
       await unfinished.remove()
       report?.(100)
@@ -81,7 +80,7 @@ export function createDownloads({ log }: { log: ThreadLog }) {
 
   async function transferWhole(url: string, unfinished: UnfinishedFile, options: TransferOptions): Promise<void> {
     const isContinued = await transfer(url, unfinished, options)
-    if (!options.digest || await sha256OfFile(unfinished.path, { log, signal: options.signal }) === options.digest)
+    if (!options.digest || await options.digestOf(unfinished.path, { log, signal: options.signal }) === options.digest)
       return
     await unfinished.remove()
     if (!isContinued)
@@ -91,7 +90,8 @@ export function createDownloads({ log }: { log: ThreadLog }) {
   }
 
   /** Answers whether it has gone on with what was there. */
-  async function transfer(url: string, unfinished: UnfinishedFile, { report, signal, digest }: TransferOptions): Promise<boolean> {
+  async function transfer(url: string, unfinished: UnfinishedFile, options: TransferOptions): Promise<boolean> {
+    const { report, signal, digest } = options
     const earlier = await unfinished.read()
     let address = url
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
@@ -115,7 +115,7 @@ export function createDownloads({ log }: { log: ThreadLog }) {
           return true
         if (statusCode === 416 && earlier) {
           await unfinished.remove()
-          return transfer(url, unfinished, { report, signal, digest })
+          return transfer(url, unfinished, options)
         }
         throw new Error(`Request failed with status ${statusCode}`)
       }
@@ -123,14 +123,13 @@ export function createDownloads({ log }: { log: ThreadLog }) {
       if (!isContinued)
         await unfinished.begin(header('etag') ?? header('last-modified'))
       const size = received + Number(header('content-length'))
-      const count = new Transform({
-        transform(chunk: Uint8Array, _, done) {
-          received += chunk.length
-          report?.(size > 0 ? received / size * 100 : 0)
-          done(null, chunk)
-        },
-      })
-      await pipeline(body, count, createWriteStream(unfinished.path, { flags: isContinued ? 'a' : 'w' }), { signal })
+      await using file = await open(unfinished.path, isContinued ? 'a' : 'w')
+      // One piece after the other, so that a cut takes none with it that has arrived.
+      for await (const piece of body as AsyncIterable<Uint8Array>) {
+        await file.writeFile(piece)
+        received += piece.length
+        report?.(size > 0 ? received / size * 100 : 0)
+      }
       return isContinued
     }
     throw new Error('Too many redirects')

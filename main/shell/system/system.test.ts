@@ -21,9 +21,12 @@ const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn(), debug: vi.fn() }
 describe('commands by the user\'s paths', () => {
   const uvFolder = join(folder, 'uv')
   mkdirSync(uvFolder)
+  const program = join(folder, 'uvx.exe')
+  writeFileSync(program, '')
   it.each([
     ['uvx', [{ command: 'uvx', path: '/opt/uv/bin' }], '/opt/uv/bin/uvx'],
     ['uvx', [{ command: 'uvx', path: '/opt/uv/bin/uvx' }], '/opt/uv/bin/uvx'],
+    ['uvx', [{ command: 'uvx', path: program }], program],
     ['uvx', [], 'uvx'],
     ['uv', [{ command: 'uv', path: uvFolder }], join(uvFolder, 'uv')],
     ['npx', [{ command: 'npx', path: '/usr/local/bin/npx' }], '/usr/local/bin/node /usr/local/bin/npx'],

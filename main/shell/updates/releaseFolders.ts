@@ -1,0 +1,60 @@
+import type { ThreadLog } from '#main/threads/threadService.ts'
+import type { Release } from './signedRelease.ts'
+import { readdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { untar } from '../system/archives.ts'
+import { createDownloads } from '../system/downloads.ts'
+import { sha512OfFile } from '../system/fileDigest.ts'
+import { pathExists } from '../system/files.ts'
+import { isNewer } from './signedRelease.ts'
+
+interface InstallOptions {
+  /** The folder on the server that holds the archive. */
+  feed: string
+  onProgress: (percent: number) => void
+  signal: AbortSignal
+}
+
+/**
+ * Releases lie side by side, each in a folder with its version as name, which stands there only once it is whole.
+ * The start script takes the newest, so nothing that runs is ever replaced.
+ */
+export function createReleaseFolders({ userDataPath, log }: { userDataPath: string, log: ThreadLog }) {
+  const folder = join(userDataPath, 'releases')
+  const downloadFile = createDownloads({ log })
+  const folderOf = (version: string) => join(folder, version)
+
+  async function removeWhere(isMeant: (name: string) => boolean): Promise<void> {
+    const names = await readdir(folder).catch(() => [])
+    await Promise.all(names.filter(isMeant).map(name => rm(join(folder, name), { recursive: true, force: true, maxRetries: 3 })))
+  }
+
+  return {
+    folderOf,
+    isInstalled: (version: string) => pathExists(folderOf(version)),
+    /** The newest version above this one that has run: from then on no other knows the databases. */
+    async findSuccessor(version: string): Promise<string | undefined> {
+      const names = (await readdir(folder).catch(() => [])).filter(name => /^\d+\.\d+\.\d+$/.test(name) && isNewer(name, version))
+      const newestFirst = names.sort((a, b) => isNewer(a, b) ? -1 : 1).map(folderOf)
+      const haveRun = await Promise.all(newestFirst.map(release => pathExists(join(release, 'dist', 'running'))))
+      return newestFirst.find((_, index) => haveRun[index])
+    },
+    /** After its start no version before this one can be used again: it would not know the databases. */
+    removeOlderThan: (version: string) => removeWhere(name => isNewer(version, /^\d+\.\d+\.\d+/.exec(name)?.[0] ?? version)),
+
+    /** What has arrived stays when this fails, and the next try goes on from there. */
+    async install({ version, archive, sha512 }: Release, { feed, onProgress, signal }: InstallOptions): Promise<void> {
+      const packed = join(folder, `${version}.tar`)
+      const unfinished = `${folderOf(version)}.unfinished`
+      // Only one is on its way; a folder without any addition is a whole release.
+      await removeWhere(name => name.includes('.tar') ? !name.startsWith(`${version}.tar`) : name.endsWith('.unfinished'))
+      if (!await pathExists(packed) || await sha512OfFile(packed, { log, signal }) !== sha512)
+        await downloadFile(`${feed}/${archive}`, packed, { isResumable: true, sha512, onProgress, signal })
+      signal.throwIfAborted()
+      await untar(packed, unfinished, log)
+      signal.throwIfAborted()
+      await rename(unfinished, folderOf(version))
+      await rm(packed, { force: true })
+    },
+  }
+}

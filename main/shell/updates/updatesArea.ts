@@ -1,0 +1,54 @@
+import type { DesktopArea, NotifyToWindow } from '../channelRegistry.ts'
+import type { DesktopLogger } from '../log/desktopLogger.ts'
+import type { AppUpdater } from './appUpdater.ts'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { hasAddress } from '#shared/addresses.ts'
+import { APP_UPDATER_IPC_CHANNELS } from '#shared/channels/appUpdater.ts'
+import { applicationFolder, isDev } from '../identity.ts'
+import { releaseKey } from './releaseKey.ts'
+import { createSimulatedUpdater } from './simulatedUpdater.ts'
+
+const { APPLY, CHECK, DOWNLOAD, SIMULATE } = APP_UPDATER_IPC_CHANNELS
+
+const isAskedToSimulate = process.env.SIMULATE_UPDATES === 'true'
+
+/** A folder under version control: its owner keeps it up to date. */
+export const isKeptByOwner = existsSync(join(applicationFolder, '.git'))
+
+/** Without it the page shows nothing of updates. */
+export const offersUpdates = (): boolean => isAskedToSimulate || (hasAddress('assets') && (isDev || (Boolean(releaseKey) && !isKeptByOwner)))
+
+interface UpdatesAreaOptions {
+  updater: AppUpdater
+  restart: () => void
+  notifyToWindow: NotifyToWindow
+  log: DesktopLogger
+}
+
+export function createUpdatesArea({ updater, restart, notifyToWindow, log }: UpdatesAreaOptions): DesktopArea {
+  if (!offersUpdates())
+    return { register: () => {} }
+  if (!isAskedToSimulate && !isDev) {
+    return {
+      register(channels) {
+        channels.listen(CHECK, options => void updater.check(options))
+        channels.listen(DOWNLOAD, () => void updater.download())
+        channels.listen(APPLY, restart)
+      },
+      init: updater.init,
+      stop: updater.stop,
+    }
+  }
+  const simulator = createSimulatedUpdater({ notifyToWindow, log })
+  return {
+    register(channels) {
+      channels.listen(CHECK, simulator.check)
+      channels.listen(DOWNLOAD, simulator.download)
+      channels.listen(APPLY, simulator.apply)
+      channels.listen(SIMULATE, simulator.play)
+    },
+    init: simulator.init,
+    stop: simulator.stop,
+  }
+}

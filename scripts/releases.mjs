@@ -1,0 +1,34 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+
+const compareVersions = (a, b) => a.localeCompare(b, 'en', { numeric: true })
+
+/** The program's own data lie there, too. */
+function dataFolder() {
+  if (process.platform === 'darwin')
+    return join(homedir(), 'Library', 'Application Support')
+  return process.platform === 'win32' ? process.env.APPDATA || join(homedir(), 'AppData', 'Roaming') : process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+}
+
+/** The folders of the releases that the program has fetched and that are newer than itself, the newest first. */
+export function findNewerReleases(root) {
+  // Its owner keeps it up to date.
+  if (existsSync(join(root, '.git')))
+    return []
+  const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+  const folder = join(dataFolder(), 'ZideZarezi', 'releases')
+  try {
+    return readdirSync(folder)
+      .filter(name => /^\d+\.\d+\.\d+$/.test(name) && compareVersions(name, version) > 0)
+      .sort(compareVersions)
+      .reverse()
+      .map(name => join(folder, name))
+  }
+  catch {
+    return []
+  }
+}
+
+/** From its first start on, which has left a folder there, only this release or a newer one knows the databases. */
+export const hasRun = release => existsSync(join(release, 'dist', 'running'))

@@ -1,0 +1,42 @@
+import { buildPages, codeCache, hasPackages, hasPages, installPackages, root, run } from './prepare.mjs'
+import { greetRunningProgram } from './runningProgram.mjs'
+import { ensureSystemPackages, FOR_THE_PROGRAM, FOR_THE_WINDOW } from './systemPackages.mjs'
+
+const hasDisplay = process.env.ZIDEZAREZI_HEADLESS !== '1' && (process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY))
+
+async function prepare() {
+  // A program that is open would lose the packages and pages that it has yet to load.
+  const isCurrent = hasPackages() && hasPages()
+  const greeting = isCurrent ? undefined : await greetRunningProgram(root)
+  if (greeting !== undefined) {
+    console.log(`ZideZarezi is already running${hasDisplay || !greeting ? '' : ` at ${greeting}`}`)
+    console.log('There is an update. To install it, close the program and start it again.')
+    process.exit()
+  }
+
+  // The runtime among the packages needs a library of the system, and some packages run it while they are installed.
+  ensureSystemPackages(hasDisplay ? FOR_THE_WINDOW : FOR_THE_PROGRAM)
+  await installPackages()
+  if (!isCurrent)
+    buildPages()
+}
+
+/**
+ * Runs the program of this folder until it ends. Older versions call this, too: what they pass and get has to stay.
+ * `restart` says how the program wants to be started again.
+ */
+export async function runProgram(restarted) {
+  await prepare()
+  // Companies and users add certificates to their system's.
+  const { NODE_USE_SYSTEM_CA = '1' } = process.env
+  const env = { NODE_USE_SYSTEM_CA, NODE_COMPILE_CACHE: codeCache, ...restarted && { ZIDEZAREZI_KEY: restarted.key, ZIDEZAREZI_PORT: restarted.port } }
+  const stdio = process.platform === 'win32' ? 'inherit' : ['inherit', 'inherit', 'inherit', 'ipc']
+  // A link that was opened by the first start is not opened again.
+  const given = process.argv.slice(2).filter(argument => !restarted || !argument.startsWith('vorn:'))
+  return new Promise((resolve) => {
+    let restart
+    run('node', ['main/index.ts', ...given], { stdio, env })
+      .on('message', message => restart = message)
+      .on('exit', code => resolve({ code: code ?? 0, restart }))
+  })
+}
