@@ -63,15 +63,11 @@ export const modelStrengths: ModelStrengths[] = [
   google('Gemini 3.5 Flash', 'gemini-3.5-flash', '88 86 84 88 88 88 89 88 88 90 83 91'),
   google('Gemini 3.5 Flash Lite', 'gemini-3.5-flash-lite', '79 75 68 78 81 82 79 84 77 86 74 86'),
   google('Gemini 3.1 Pro', 'gemini-3.1-pro-preview', '92 90 87 92 90 92 94 90 93 90 88 93'),
-  google('Gemini 2.5 Pro', 'gemini-2.5-pro', '85 82 74 85 84 89 87 88 86 87 84 90'),
-  google('Gemini 2.5 Flash', 'gemini-2.5-flash', '77 72 62 77 78 83 79 84 76 86 75 86'),
 
   xAI('Grok 4.7', 'grok-4.7', '91 89 88 90 88 88 93 86 92 86 85 89'),
   xAI('Grok 4.5', 'grok-4.5', '88 86 84 87 86 86 91 85 89 85 83 87'),
-  remote('xAI', 'xai', 30_000)('Grok 4.1 Fast', 'grok-4-1-fast-reasoning', '80 76 72 79 79 81 83 81 81 82 77 83'),
 
   deepSeek('DeepSeek V4 Pro', 'deepseek-v4-pro', '89 88 86 88 87 86 92 85 90 86 81 88'),
-  deepSeek('DeepSeek V4 Flash', 'deepseek-v4-flash', '83 81 77 82 82 82 86 83 83 84 76 85'),
 
   remote('Groq', 'groq', 65_536)('GPT-OSS 120B', 'openai/gpt-oss-120b', '77 74 65 76 77 75 83 77 79 80 66 79'),
   remote('Groq', 'groq', 8_192)('Llama 4 Maverick', 'meta-llama/llama-4-maverick-17b-128e-instruct', '70 64 46 69 74 78 67 79 64 79 70 80'),

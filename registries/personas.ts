@@ -1,5 +1,5 @@
 import type { FewShotPrompt } from '#ui/data/schema/personaRecords.ts'
-import type { ContextShieldInfo, RtdInfo, SystemPrompt } from '#ui/data/schema/selections.ts'
+import type { ContextShieldInfo, KnowledgeStacksInfo, RtdInfo, SystemPrompt } from '#ui/data/schema/selections.ts'
 
 export interface RegistryPersona {
   /** Crews and the first steps of a new user find it by this. */
@@ -14,6 +14,7 @@ export interface RegistryPersona {
   fewShotPrompts?: FewShotPrompt[] | null
   extras?: Record<string, unknown> | null
   partialRTDInfo?: RtdInfo | null
+  partialKnowledgeStacksInfo?: KnowledgeStacksInfo | null
 }
 
 /** Whom one can talk to from the first day. Each has one thing it is good at and says what it leaves to others. */

@@ -1,19 +1,21 @@
 import { watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
-import { conversationIdOfPath, conversationRoute } from '#ui/core/conversationRoute.ts'
+import { conversationIdOfPath } from '#ui/core/conversationRoute.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { useKeySequenceEasterEgg } from '#ui/kit/celebrations/useKeySequenceEasterEgg.ts'
 import { useShellNavigation } from '#ui/kit/studio/useShellNavigation.ts'
 import { useSidebarConversationsStore } from '../sidebar/sidebarConversationsStore.ts'
+import { useNewItemMenu } from '../sidebar/useNewItemMenu.ts'
 
 /** What has to follow the address or the user's keys on every page. Called once, by the root component. */
 export function useFrameWiring(): void {
   const route = useRoute()
   const router = useRouter()
   const sidebar = useSidebarConversationsStore()
-  const { isCreateRootProjectVisible, openShellProjectEditor } = useUiFlags()
+  const { startConversation } = useNewItemMenu()
+  const { closeCommandPaletteNavigableSurfaces, isCreateRootProjectVisible, isPageCovered, openShellProjectEditor } = useUiFlags()
   const { trackNavigation } = useShellNavigation()
 
   router.beforeEach((to, from) => trackNavigation(from.fullPath, to.fullPath))
@@ -25,7 +27,12 @@ export function useFrameWiring(): void {
   }, { immediate: true, flush: 'sync' })
 
   useKeySequenceEasterEgg().enable()
-  useKeyboardShortcuts().onTrigger('general.new-conversation', () => void router.push(conversationRoute({})))
+  useKeyboardShortcuts().onTrigger('general.new-conversation', () => {
+    if (isPageCovered.value)
+      return
+    closeCommandPaletteNavigableSurfaces()
+    void startConversation('conversation')
+  })
 
   // Raised by surfaces that cannot open the editor themselves.
   watch(isCreateRootProjectVisible, (isWanted) => {
