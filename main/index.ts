@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { createAgentsArea } from './agents/agentsArea.ts'
 import { createCaptureArea } from './capture/captureArea.ts'
+import { createArtifactsArea } from './cloud/artifacts/artifactsArea.ts'
 import { createPairingArea } from './cloud/pairingArea.ts'
 import { createSignInArea } from './cloud/signInArea.ts'
 import { createEnginesArea } from './engines/enginesArea.ts'
@@ -14,7 +15,7 @@ import { createChannelRegistry, initAreas } from './shell/channelRegistry.ts'
 import { configsStore } from './shell/configStore.ts'
 import { createDeepLinks } from './shell/deepLinks.ts'
 import { createGlobalShortcutArea } from './shell/globalShortcut.ts'
-import { desktopFlags, isDev, isMac, isServedByDevServer, shellName, userDataPath } from './shell/identity.ts'
+import { applicationVersion, desktopFlags, isDev, isMac, isServedByDevServer, shellName, userDataPath } from './shell/identity.ts'
 import { configureDesktopLogger, createDesktopLogger, createFileLogger } from './shell/log/desktopLogger.ts'
 import { createMainWindow } from './shell/mainWindow.ts'
 import { createMenuArea } from './shell/menuArea.ts'
@@ -27,6 +28,9 @@ import { createShellArea } from './shell/shellArea.ts'
 import { createShutdown } from './shell/shutdown.ts'
 import { createSystemArea } from './shell/system/systemArea.ts'
 import { applySystemProxy } from './shell/systemProxy.ts'
+import { createAppUpdater } from './shell/updates/appUpdater.ts'
+import { releaseKey } from './shell/updates/releaseKey.ts'
+import { createUpdatesArea, isKeptByOwner } from './shell/updates/updatesArea.ts'
 import { createUploads } from './shell/uploads.ts'
 import { createSkillsArea } from './skills/skillsArea.ts'
 import { createWorkspaceStorageArea } from './storage/workspaceStorageArea.ts'
@@ -80,13 +84,21 @@ async function start() {
   // One for all areas: it keeps a copy of the file, and a second one would write over its changes.
   const secrets = createSecureStore({ secretsFile: join(userDataPath, 'secrets.json'), encryption: host.encryption, log })
 
+  const updater = createAppUpdater({ version: applicationVersion, userDataPath, publicKey: releaseKey, notifyToWindow, log })
+  // The start script knows what it does. The system, which starts the program for a link, may have kept an old place.
+  const successor = process.send || isKeptByOwner ? undefined : await updater.findSuccessor()
+  if (successor)
+    host.handOver(successor)
+
+  const storage = createWorkspaceStorageArea({ userDataPath, uploads, log, areas: () => areas })
   // Every area plugs in here.
   const areas: DesktopArea[] = [
     createShellArea({ store, log, window, notifyToWindow, openLink, restart, areas: () => areas }),
     createMenuArea({ template: buildMenuTemplate({ isMac, isDev, name: shellName }), window, notifyToWindow, openLink, quit }),
+    createUpdatesArea({ updater, restart, notifyToWindow, log }),
     createNetworkBridgeArea({ uploads, log }),
     createSystemArea({ host, log, notifyToWindow }),
-    createWorkspaceStorageArea({ userDataPath, uploads, log, areas: () => areas }),
+    storage,
     createCaptureArea({ screens: host.screens, isMac, log }),
     createReadingArea({ log }),
     createToolsArea({
@@ -99,8 +111,9 @@ async function start() {
     }),
     createPairingArea({ secrets, createLog: createFileLogger }),
     createSignInArea({ secrets, deepLinks, registerDeepLinks: host.registerDeepLinks, openLink, notifyToWindow, createLog: createFileLogger }),
+    createArtifactsArea({ userDataPath, channels, notifyToWindow, createLog: createFileLogger }),
     createWebdataArea({ openHiddenPage: host.openHiddenPage, log }),
-    createKnowledgeArea({ userDataPath, host, createLog: createFileLogger, notifyToWindow }),
+    createKnowledgeArea({ userDataPath, listDatabases: storage.listDatabases, host, createLog: createFileLogger, notifyToWindow }),
     createEnginesArea({ userDataPath, store, createLog: createFileLogger, notifyToWindow }),
     createGitArea({ log: createFileLogger('git') }),
     createAgentsArea({ userDataPath, log: createFileLogger('acp'), notifyToWindow }),
@@ -131,7 +144,7 @@ async function start() {
     if (process.send && !isServedByDevServer)
       process.send({ key: pages.key, port: pages.port })
     else
-      host.relaunchAfterExit()
+      host.relaunchAfterExit(updater.nextFolder())
     quit()
   }
 

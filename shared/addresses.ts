@@ -11,6 +11,8 @@ const addresses = {
   accountApi: 'https://account.zidezarezi.example/api',
   /** The handbook that the Help menu opens. */
   documentation: 'https://docs.zidezarezi.example',
+  /** What is new in each version. */
+  changelog: 'https://zidezarezi.example/changelog',
   /** The maker's own web site. */
   website: 'https://zidezarezi.example',
   /** The maker in social media; the last part is the handle. */

@@ -12,6 +12,8 @@ export interface DesktopFlags {
   isAppleSilicon: boolean
   isWinArm64: boolean
   isLinuxArm64: boolean
+  /** The program fetches newer versions of itself. */
+  offersUpdates: boolean
   /** Where the outside services are served, if not at their usual place. */
   addresses: AddressOverrides
 }

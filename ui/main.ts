@@ -12,6 +12,7 @@ import { i18n } from './core/i18n/i18n.ts'
 import { useLocalePacks } from './core/i18n/useLocalePacks.ts'
 import { logError } from './core/log/log.ts'
 import { listenForQuit } from './core/onBeforeQuit.ts'
+import { keepComposingKeys } from './core/plugins/composingKeys.ts'
 import { installDialogResize } from './core/plugins/dialogResize.ts'
 import { installGlobalShortcuts } from './core/plugins/globalShortcuts.ts'
 import { listenForMenuRequests } from './core/plugins/menuRequests.ts'
@@ -41,6 +42,7 @@ async function waitUntilAdmitted(): Promise<void> {
 }
 
 async function start(): Promise<void> {
+  keepComposingKeys()
   overrideAddresses(globalThis.desktopApi?.addresses ?? {})
   await waitUntilAdmitted()
   const app = createApp(App).use(createPinia()).use(i18n).use(ui).use(kitPlugin)

@@ -1,5 +1,7 @@
 import { agent } from './agent/room.ts'
 import { chat } from './chat/room.ts'
+import { isAccountOffered } from './cloud/account/isAccountOffered.ts'
+import { cloud } from './cloud/room.ts'
 import { context } from './context/room.ts'
 import { openRoom } from './core/room.ts'
 import { engines } from './engines/room.ts'
@@ -19,6 +21,8 @@ import { webdata } from './webdata/room.ts'
 export function openRooms(): void {
   for (const room of [models, chat, context, webdata, tools, engines, knowledge, prompts, personas, presets, explorer, agent, media, forge, shell])
     openRoom(room)
+  if (isAccountOffered())
+    openRoom(cloud)
   if (import.meta.env.DEV || import.meta.env.VITE_GALLERY)
     openRoom({ name: 'gallery', pages: [{ path: '/gallery/:part?', page: () => import('./kit/gallery/GalleryPage.vue') }] })
 }

@@ -28,15 +28,6 @@ function statusOf(error: unknown): number {
   return error instanceof ACPError && error.type === 'AUTHENTICATION_FAILED' ? 401 : 400
 }
 
-async function answer<T>(work: () => T | Promise<T>): Promise<IpcStatusResult<T>> {
-  try {
-    return { status: 200, data: await work() }
-  }
-  catch (error) {
-    return { status: statusOf(error), message: (error as Error).message }
-  }
-}
-
 /** Coding agents that work in the user's folders. */
 export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAreaOptions): DesktopArea {
   const folder = join(userDataPath, 'agents')
@@ -57,6 +48,18 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
     onPermissionEnd: request => notifyToWindow('agents:permissionEnd', request),
     onSessionEnd: event => notifyToWindow('agents:sessionEnded', event),
   })
+
+  async function answer<T>(work: () => T | Promise<T>): Promise<IpcStatusResult<T>> {
+    try {
+      return { status: 200, data: await work() }
+    }
+    catch (error) {
+      // Agents' own refusals are told to the user; anything else is a fault of the program's.
+      if (!(error instanceof ACPError))
+        log.error('A request for an agent failed:', error)
+      return { status: statusOf(error), message: (error as Error).message }
+    }
+  }
 
   const handlers: Handlers = {
     'agents:detect': request => answer(() => detectAgents(request)),

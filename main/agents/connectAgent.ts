@@ -59,6 +59,9 @@ interface Prompt {
 interface SessionPage { sessions?: unknown, nextCursor?: string | null }
 export interface SessionStart { workspacePath: string, mcpServers?: readonly AgentMcpServer[] }
 
+/** Nobody waits long for an agent that hangs when its session is over. */
+const CLOSE_LIMIT_MS = 5000
+
 /** What belongs to a turn. All else is true of the session now, also when it comes while history is told. */
 const TURN_NEWS: ACPSessionNews['type'][] = ['user_message', 'agent_message', 'thought', 'tool_call', 'plan']
 
@@ -223,10 +226,14 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
 
   /** Lets go of a session; its history stays with the agent. */
   async function closeSession(sessionId: string): Promise<void> {
-    if (sessions.has(sessionId) && agentCapabilities.sessionCapabilities?.close)
-      await connection.request('session/close', { sessionId })
     permissions.cancelAll(sessionId)
-    sessions.delete(sessionId)
+    try {
+      if (sessions.has(sessionId) && agentCapabilities.sessionCapabilities?.close)
+        await connection.request('session/close', { sessionId }, CLOSE_LIMIT_MS)
+    }
+    finally {
+      sessions.delete(sessionId)
+    }
   }
 
   /** With its history. False: this agent forgets nothing. */

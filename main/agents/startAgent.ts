@@ -36,6 +36,9 @@ function localModelEnv({ model, localProvider }: AgentStart): Record<string, str
     ANTHROPIC_BASE_URL: serverAddress(localProvider!.endpointUrl),
     ANTHROPIC_AUTH_TOKEN: 'local',
     ANTHROPIC_API_KEY: 'local',
+    // Either would lead past the server.
+    CLAUDE_CODE_USE_BEDROCK: '',
+    CLAUDE_CODE_USE_VERTEX: '',
     ...model && { ANTHROPIC_MODEL: model },
   }
 }

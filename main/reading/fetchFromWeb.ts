@@ -27,7 +27,13 @@ export async function fetchFromWeb(address: string, { signal, namedBy }: WebRequ
   for (let redirects = 0; redirects <= REDIRECT_LIMIT; redirects++) {
     if (origin && await isOnOwnNetwork(current) && !await isOnOwnNetwork(origin))
       throw new Error(`${origin} leads to an address of your own network: ${current}`)
-    const response = await outsideFetch(current, { headers: { 'User-Agent': USER_AGENT }, redirect: 'manual', signal: limited })
+    const ask = (headers: Record<string, string>) => outsideFetch(current, { headers, redirect: 'manual', signal: limited })
+    let response = await ask({ 'User-Agent': USER_AGENT })
+    if (response.status === 403) {
+      // Some guards notice who only calls itself a browser, and let honest programs in.
+      await response.body?.cancel()
+      response = await ask({})
+    }
     const target = response.headers.get('location')
     if (response.status < 300 || response.status > 399 || !target)
       return { response, address: current }

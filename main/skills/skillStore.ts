@@ -50,7 +50,8 @@ export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, reti
 
   async function addBuiltIn(): Promise<void> {
     for (const { skillId, ...text } of builtInSkills) {
-      if (await exists(skillFileOf(skillId)))
+      // The empty folder of one that the user has deleted keeps it away.
+      if (await exists(pathOf(skillId)))
         continue
       try {
         await mkdir(pathOf(skillId), { recursive: true })
@@ -98,7 +99,7 @@ export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, reti
   return {
     skillsFolder,
     homeFolder,
-    /** All skills. Built-in ones that are missing are written first. */
+    /** All skills. Built-in ones that are new are written first. */
     discover: () => inTurn(discover),
     /** Those in a coding agent's own folder, links included. */
     async discoverNative(agentId: string): Promise<SkillInfo[]> {
@@ -138,7 +139,11 @@ export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, reti
     remove: (given: string): Promise<boolean> => inTurn(async () => {
       const skillId = normalizeSkillId(given)
       await links.remove(skillId)
-      return deleteFolder(skillId).then(() => true, (error: NodeJS.ErrnoException) => {
+      return deleteFolder(skillId).then(async () => {
+        if (builtInSkills.some(skill => skill.skillId === skillId))
+          await mkdir(pathOf(skillId))
+        return true
+      }, (error: NodeJS.ErrnoException) => {
         if (error.code !== 'ENOENT')
           log.warn('A skill could not be deleted:', error)
         return error.code === 'ENOENT'

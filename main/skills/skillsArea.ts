@@ -67,7 +67,7 @@ export function createSkillsArea({ userDataPath, log }: SkillsAreaOptions): Desk
   const folderFor = (slug: string, root = userDataPath) => slug === DEFAULT_WORKSPACE_SLUG ? join(root, SKILLS) : undefined
 
   return {
-    foldersOfWorkspace(slug, root): Record<string, string> {
+    foldersOfWorkspace(slug, _databasePath, root): Record<string, string> {
       const folder = folderFor(slug, root)
       return folder ? { [SKILLS]: folder } : {}
     },

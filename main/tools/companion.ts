@@ -13,7 +13,7 @@ type StoredConnection = Partial<RemoteConnection>
 interface CompanionOptions {
   store: ConfigStore
   encryption: Pick<Host['encryption'], 'encrypt' | 'decrypt'>
-  startServer: (token: string) => ReturnType<typeof startCompanionServer>
+  startServer: (access: { token: string, webPage?: string }) => ReturnType<typeof startCompanionServer>
   openTunnel: (port: number) => Promise<Tunnel>
   /** The servers that browsers have opened end with the companion, the desktop's own stay. */
   endSessions: () => Promise<void>
@@ -43,7 +43,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     await Promise.all([endingTunnel?.stop(), endingServer && endSessions()])
   }
 
-  async function become({ token, rememberToken, enableTunneling }: RemoteConnectorRequest): Promise<RemoteConnectorAnswer> {
+  async function become({ token, rememberToken, enableTunneling, webPage }: RemoteConnectorRequest): Promise<RemoteConnectorAnswer> {
     log.info('Becoming remote connector with...', { rememberToken, enableTunneling })
     const fail = (errorType: 'service' | 'tunneling', error: unknown): RemoteConnectorAnswer => {
       const message = (error as Error).message || 'Failed to start remote connector server'
@@ -56,13 +56,13 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     let kept: StoredConnection
     try {
       await end()
-      kept = { enableTunneling, autoConnect: true, ...rememberToken && { token: Buffer.from(await encryption.encrypt(token)).toString('latin1') } }
+      kept = { enableTunneling, autoConnect: true, ...webPage && { webPage }, ...rememberToken && { token: Buffer.from(await encryption.encrypt(token)).toString('latin1') } }
       // What is stored now is tried again at the next start, should this one fail.
       if (rememberToken)
         store.set(RECORD, kept)
       else
         store.delete(RECORD)
-      server = await startServer(token)
+      server = await startServer({ token, webPage })
     }
     catch (error) {
       return fail('service', error)
@@ -79,7 +79,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     }
     const running = { localUrl, startedAt: new Date().toISOString(), ...tunnel && { tunnelUrl: tunnel.url } }
     store.set(RECORD, { ...kept, ...running })
-    live = { ...running, token, enableTunneling, autoConnect: rememberToken }
+    live = { ...running, token, enableTunneling, autoConnect: rememberToken, webPage }
     return { status: 200, data: { localUrl, port, token, tunnelUrl: tunnel?.url } }
   }
 
@@ -99,9 +99,9 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
       }
     }),
     async init() {
-      const { token, enableTunneling = false } = store.get<StoredConnection>(RECORD, {})
+      const { token, enableTunneling = false, webPage } = store.get<StoredConnection>(RECORD, {})
       if (token)
-        await inOrder(async () => become({ token: await encryption.decrypt(Buffer.from(token, 'latin1')), rememberToken: true, enableTunneling }))
+        await inOrder(async () => become({ token: await encryption.decrypt(Buffer.from(token, 'latin1')), rememberToken: true, enableTunneling, webPage }))
     },
     stop: () => inOrder(end),
   }

@@ -22,10 +22,16 @@ const FIRST_PORT = 11000
 const LAST_PORT = 20000
 const PORTS_TO_TRY = 50
 
-const allowedOrigins = () => [new URL(addressOf('webApp')).origin, ...isDev ? ['http://localhost:3000'] : []]
+function allowedOrigins(webPage: string | undefined): string[] {
+  const pages = [addressOf('webApp'), ...webPage ? [webPage] : [], ...isDev ? ['http://localhost:3000'] : []]
+  // Other schemes have the origin "null", which any page can give itself.
+  return pages.filter(page => /^https?:/i.test(page)).flatMap(page => URL.parse(page)?.origin ?? [])
+}
 
 interface CompanionServerOptions {
   token: string
+  /** The address of a page that may ask, beside the program's own. */
+  webPage?: string
   sessions: Pick<McpSessions, 'listTools' | 'useTool'>
   logins: Logins
   fetchToolDependencies: (commandPaths?: ToolCommandPath[]) => Promise<ToolFeatures>
@@ -36,18 +42,18 @@ interface CompanionServerOptions {
   log: DesktopLogger
 }
 
-interface ToolRequestBody { commandPaths?: ToolCommandPath[], serverConfigs?: SessionServerConfig[], keepsOthers?: boolean, args?: Record<string, unknown> }
+interface ToolRequestBody { commandPaths?: ToolCommandPath[], serverConfigs?: SessionServerConfig[], keepsOthers?: boolean, patience?: number, args?: Record<string, unknown> }
 interface LoginRequestBody { serverConfig: McpServerConfig, code?: string }
 
 /** Lends this machine's tools to the program in a browser. Whoever shows the token may start programs here. */
-export async function startCompanionServer({ token, sessions, logins, fetchToolDependencies, answer, localAIHost, log }: CompanionServerOptions) {
+export async function startCompanionServer({ token, webPage, sessions, logins, fetchToolDependencies, answer, localAIHost, log }: CompanionServerOptions) {
   const app = new Hono()
   app.onError((error, context) => {
     log.error('Error', context.req.path, error.message)
     return context.text(error.message || 'Internal error', 500)
   })
   // First, so that a page can read refusals too.
-  app.use(cors({ origin: allowedOrigins(), allowMethods: ['GET', 'DELETE', 'POST'] }))
+  app.use(cors({ origin: allowedOrigins(webPage), allowMethods: ['GET', 'DELETE', 'POST'] }))
   app.use(async (context, next) => {
     if (!isToken(/^Bearer (.+)$/i.exec(context.req.header('Authorization') ?? '')?.[1])) {
       log.warn('Unauthorized')
@@ -65,10 +71,10 @@ export async function startCompanionServer({ token, sessions, logins, fetchToolD
   app.post('/features', async context => context.json(await fetchToolDependencies((await context.req.json<ToolRequestBody>()).commandPaths)))
 
   app.post('/mcp/tools/list', async (context) => {
-    const { serverConfigs, commandPaths, keepsOthers } = await context.req.json<ToolRequestBody>()
+    const { serverConfigs, commandPaths, keepsOthers, patience } = await context.req.json<ToolRequestBody>()
     if (!Array.isArray(serverConfigs))
       return context.text('serverConfigs is missing', 400)
-    const result = await sessions.listTools({ serverConfigs, commandPaths, keepsOthers, sessionId: context.req.query('sessionId') }, { signal: context.req.raw.signal })
+    const result = await sessions.listTools({ serverConfigs, commandPaths, keepsOthers, patience, sessionId: context.req.query('sessionId') }, { signal: context.req.raw.signal })
     return result.status === 200 ? context.json(result) : context.text(result.message ?? 'Unknown error occurred while listing tools', 500)
   })
   app.post('/mcp/tools/use', async (context) => {
@@ -103,8 +109,8 @@ export async function startCompanionServer({ token, sessions, logins, fetchToolD
     return context.json(isSearch(q) ? await borrow(context, 'tools:search', { q }) as object : { status: 400, body: 'This is not the result page of a search engine.' })
   })
   app.get('/web-content', async (context) => {
-    const { url, contentFormat } = context.req.query()
-    return context.json(await borrow(context, 'tools:getWebContent', { url, contentFormat: contentFormat === 'html' ? 'html' : 'markdown' }) as object)
+    const { url, contentFormat, ...defuddleOptions } = context.req.query()
+    return context.json(await borrow(context, 'tools:getWebContent', { url, contentFormat: contentFormat === 'html' ? 'html' : 'markdown', defuddleOptions }) as object)
   })
   app.get('/yt/:vid', async context => context.json(await borrow(context, 'tools:getYouTubeInfo', { vid: context.req.param('vid') }) as object))
 

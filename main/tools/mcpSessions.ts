@@ -17,6 +17,8 @@ export const sessionTimes = {
   connect: 60_000,
   /** What each later listing gives it. */
   connectLate: 3000,
+  /** So long a server elsewhere that did not answer gets no more from new sessions either. */
+  silence: 5 * 60_000,
   /** A package may be downloaded before its server starts. That goes on without the listing. */
   start: 10 * 60_000,
   call: 10 * 60_000,
@@ -46,6 +48,8 @@ interface StartingServer {
   giveUp: () => void
 }
 
+interface ServerListing { commandPaths?: ToolCommandPath[], patience?: number, signal: AbortSignal }
+
 interface Session {
   servers: Map<string, OpenServer>
   starting: Map<string, StartingServer>
@@ -71,10 +75,12 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
   const sessions = new Map<string, Session>()
   const guard = createProcessGuard()
   const closing = new Set<Promise<void>>()
+  /** Addresses of servers that did not answer, and until when that is remembered. */
+  const silent = new Map<string, number>()
   const idleCheck = setInterval(closeIdle, times.idleCheck)
   idleCheck.unref()
 
-  async function listTools({ serverConfigs, commandPaths, sessionId: given, keepsOthers }: McpListRequest, { signal, owner }: { signal?: AbortSignal, owner?: AbortSignal } = {}): Promise<McpToolsListResult> {
+  async function listTools({ serverConfigs, commandPaths, sessionId: given, keepsOthers, patience }: McpListRequest, { signal, owner }: { signal?: AbortSignal, owner?: AbortSignal } = {}): Promise<McpToolsListResult> {
     const sessionId = given || crypto.randomUUID()
     log.debug('Listing tools', { sessionId, servers: serverConfigs.map(summaryOf) })
     const session = openSession(sessionId, owner)
@@ -86,9 +92,9 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       const isLeftOut = (toolId: string) => !keepsOthers && !configs.some(config => config.toolId === toolId)
       session.servers.forEach((server, toolId) => isLeftOut(toolId) && retire(session, server))
       session.starting.forEach(({ giveUp }, toolId) => isLeftOut(toolId) && giveUp())
-      return Promise.all(configs.map(config => listServer(session, config, commandPaths, ends).then(
+      return Promise.all(configs.map(config => listServer(session, config, { commandPaths, patience, signal: ends }).then(
         catalog => ({ catalog }),
-        (error): { failure: McpServerFailure } => ({ failure: { toolId: config.toolId, message: describeError(error), needsLogin: (error as NeedsLogin).needsLogin } }),
+        (error: ListingError): { failure: McpServerFailure } => ({ failure: { toolId: config.toolId, message: describeError(error), needsLogin: error.needsLogin, isStarting: error.isStarting } }),
       )))
     })
     session.lastListing = listing
@@ -133,7 +139,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     }
   }
 
-  async function listServer(session: Session, config: SessionServerConfig, commandPaths: ToolCommandPath[] | undefined, signal: AbortSignal): Promise<McpServerCatalog> {
+  async function listServer(session: Session, config: SessionServerConfig, { commandPaths, patience = Infinity, signal }: ServerListing): Promise<McpServerCatalog> {
     signal.throwIfAborted()
     const fingerprint = fingerprintOf(config, commandPaths)
     const open = session.servers.get(config.toolId)
@@ -158,15 +164,22 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       start?.giveUp()
       start = startServer(session, config, fingerprint, commandPaths)
     }
-    const limit = AbortSignal.timeout(Math.max(times.connectLate, start.awaitedUntil - Date.now()))
+    const timeLeft = Math.max(times.connectLate, start.awaitedUntil - Date.now())
+    const limit = AbortSignal.timeout(Math.min(patience, timeLeft))
     try {
       return await Promise.race([start.catalog, whenAborted(signal), whenAborted(limit)])
     }
     catch (error) {
       if (signal.aborted || !limit.aborted)
         throw error
-      log.warn('Server %s did not answer in time', config.toolId)
-      throw new Error('The server did not answer in time', { cause: error })
+      const isStarting = patience < timeLeft || undefined
+      if (!isStarting) {
+        log.warn('Server %s did not answer in time', config.toolId)
+        // One that is started here may be loading its package.
+        if (isHttpServer(config))
+          silent.set(config.url!, Date.now() + times.silence)
+      }
+      throw Object.assign(new Error('The server did not answer in time', { cause: error }), { isStarting })
     }
   }
 
@@ -174,7 +187,8 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
   function startServer(session: Session, config: SessionServerConfig, fingerprint: string, commandPaths: ToolCommandPath[] | undefined): StartingServer {
     const end = new AbortController()
     const signal = AbortSignal.any([end.signal, session.end.signal])
-    const start: StartingServer = { fingerprint, catalog: connect(), awaitedUntil: Date.now() + times.connect, giveUp }
+    const isKnownSilent = (silent.get(config.url ?? '') ?? 0) > Date.now()
+    const start: StartingServer = { fingerprint, catalog: connect(), awaitedUntil: Date.now() + (isKnownSilent ? times.connectLate : times.connect), giveUp }
     session.starting.set(config.toolId, start)
     start.catalog.then(forget, forget)
     return start
@@ -197,6 +211,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
         server = { ...connection, config, fingerprint, login, lastCall: Promise.resolve(), callCount: 0 }
         const catalog = await readCatalog(server, signal)
         signal.throwIfAborted()
+        silent.delete(config.url ?? '')
         session.servers.set(config.toolId, server)
         return catalog
       }
@@ -341,7 +356,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
 
 const whenAborted = (signal: AbortSignal) => new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true }))
 
-type NeedsLogin = Error & { needsLogin?: boolean }
+type ListingError = Error & Pick<McpServerFailure, 'needsLogin' | 'isStarting'>
 
 /** An answer of the server, as opposed to a connection that broke. */
 const isServersOwnError = (error: unknown) => error instanceof McpError && ![ErrorCode.ConnectionClosed, ErrorCode.RequestTimeout].includes(error.code)

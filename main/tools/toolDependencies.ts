@@ -17,7 +17,7 @@ const PROBE_LIMIT_MS = 30_000
 export async function fetchToolDependencies(commandPaths: ToolCommandPath[] = [], log: Log): Promise<ToolFeatures> {
   const features: ToolFeatures = {}
   const hasPythonPath = commandPaths.some(({ command }) => command === 'python3' || command === 'python')
-  for (const name of ['npx', 'node', 'npm', PYTHON, 'uv', 'docker', 'uvx']) {
+  for (const name of ['npx', 'node', 'npm', PYTHON, 'uv', 'docker', 'uvx', 'bun', 'bunx']) {
     // Without the developer tools, macOS would ask the user to install them.
     if (name === PYTHON && process.platform === 'darwin' && !hasPythonPath && !(await run('xcode-select -p', process.env)).output)
       continue
@@ -30,10 +30,10 @@ export async function fetchToolDependencies(commandPaths: ToolCommandPath[] = []
   return features
 }
 
-/** An npx at a place of the user's is run by the node beside it, which the search path may not hold. */
+/** An npx at a place of the user's is run by the node beside it, which the search path may not hold. On Windows it finds that itself. */
 function commandWords(name: string, paths: ToolCommandPath[]): string[] {
   const command = fullCommandFinder(name, paths)
-  if (name !== 'npx' || command === name)
+  if (name !== 'npx' || command === name || isWindows)
     return [command]
   const node = fullCommandFinder('node', paths)
   return [node === 'node' ? join(dirname(command), 'node') : node, command]

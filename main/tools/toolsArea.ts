@@ -46,11 +46,11 @@ export function createToolsArea({ store, secrets, encryption, openLink, answer, 
     store,
     encryption,
     log: companionLog,
-    async startServer(token) {
+    async startServer(access) {
       const { startCompanionServer } = await import('./companionServer.ts')
       const { logins, openLentSessions } = await services()
       lentSessions = openLentSessions()
-      return startCompanionServer({ token, sessions: lentSessions, logins, fetchToolDependencies: paths => fetchToolDependencies(paths, log), answer, localAIHost: () => store.get('localAIService.host'), log: companionLog })
+      return startCompanionServer({ ...access, sessions: lentSessions, logins, fetchToolDependencies: paths => fetchToolDependencies(paths, log), answer, localAIHost: () => store.get('localAIService.host'), log: companionLog })
     },
     openTunnel: port => import('./tunnel.ts').then(({ openTunnel }) => openTunnel({ port, guard, log: createLog('tunneling') })),
     endSessions: async () => lentSessions?.stop(),

@@ -4,7 +4,6 @@ import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import { setTimeout as wait } from 'node:timers/promises'
 import { addressOf } from '#shared/addresses.ts'
 
-const USER_AGENT = 'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/91.0.4472.124 Safari/537.36'
 const REFUSED = 'Captcha or too many requests.'
 
 /** There is no answer from a page that has not begun. */
@@ -74,7 +73,7 @@ function findEngine(address: URL): Engine | undefined {
 
 async function readSearchPage(address: string, engine: Engine, { openHiddenPage, log, signal, times }: Required<SearchSurroundings>): Promise<string> {
   signal.throwIfAborted()
-  const page = await openHiddenPage({ userAgent: USER_AGENT, width: 800, height: 600 })
+  const page = await openHiddenPage({ width: 800, height: 600 })
   const close = () => void page.close()
   signal.addEventListener('abort', close, { once: true })
   try {

@@ -1,4 +1,6 @@
 import type { AgentsEvents, AgentsRequests } from './agents.ts'
+import type { AppUpdaterEvents, AppUpdaterMessages } from './appUpdater.ts'
+import type { ArtifactsEvents, ArtifactsMessages, ArtifactsRequests } from './artifacts.ts'
 import type { CaptureRequests } from './capture.ts'
 import type { CLIProxyEvents, CLIProxyMessages, CLIProxyRequests } from './cliProxy.ts'
 import type { EditorsRequests } from './editors.ts'
@@ -23,13 +25,13 @@ import type { WorkspaceGitRequests } from './workspaceGit.ts'
 import type { WorkspaceStorageRequests } from './workspaceStorage.ts'
 
 /** Channels that answer: name → the handler's signature, as the page sees it. */
-export interface Requests extends ShellRequests, AgentsRequests, CaptureRequests, CLIProxyRequests, EditorsRequests, KnowledgeRequests, LlamaCppRequests, LocalAIRequests, MenuRequests, MLXRequests, ModelHubRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceArchiveRequests, WorkspaceFilesRequests, WorkspaceGitRequests, WorkspaceStorageRequests {}
+export interface Requests extends ShellRequests, AgentsRequests, ArtifactsRequests, CaptureRequests, CLIProxyRequests, EditorsRequests, KnowledgeRequests, LlamaCppRequests, LocalAIRequests, MenuRequests, MLXRequests, ModelHubRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceArchiveRequests, WorkspaceFilesRequests, WorkspaceGitRequests, WorkspaceStorageRequests {}
 
 /** One-way messages from the page: name → the listener's signature. */
-export interface Messages extends ShellMessages, CLIProxyMessages, KnowledgeMessages, LlamaCppMessages, LocalAIMessages, MLXMessages, NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
+export interface Messages extends ShellMessages, AppUpdaterMessages, ArtifactsMessages, CLIProxyMessages, KnowledgeMessages, LlamaCppMessages, LocalAIMessages, MLXMessages, NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
 
 /** Events from the desktop process: name → payload. */
-export interface Events extends ShellEvents, AgentsEvents, CLIProxyEvents, KnowledgeEvents, LlamaCppEvents, LocalAIEvents, MenuEvents, MLXEvents, ModelHubEvents, NetworkEvents, SignInEvents {}
+export interface Events extends ShellEvents, AgentsEvents, AppUpdaterEvents, ArtifactsEvents, CLIProxyEvents, KnowledgeEvents, LlamaCppEvents, LocalAIEvents, MenuEvents, MLXEvents, ModelHubEvents, NetworkEvents, SignInEvents {}
 
 export type RequestChannel = keyof Requests & string
 export type MessageChannel = keyof Messages & string

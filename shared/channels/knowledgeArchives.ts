@@ -7,6 +7,8 @@ export interface KnowledgeStackExportRecord {
   originalId?: string
   exportVersion?: string
   extras?: unknown
+  /** In what is read from an archive: the kind of store that the stack has here. */
+  vectorStore?: 'sqlite-vec' | 'pglite'
   vectorInfo?: { dimensions?: number, [field: string]: unknown }
   [field: string]: unknown
 }
@@ -56,7 +58,7 @@ export interface KnowledgeStackImportRequest {
   workspaceSlug?: string
   /**
    * The stacks that the workspace has: their stores stay as they are, and any other one may be replaced.
-   * Without the list no existing store is replaced.
+   * Without the list no existing store is replaced, and one of an older version never is.
    */
   knownStackIds?: string[]
 }

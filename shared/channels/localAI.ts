@@ -26,6 +26,7 @@ export const GGUF_IMPORT_IPC_CHANNELS = {
   GET_FILE_STATS: 'getFileStats',
   CALCULATE_FILE_DIGEST: 'calculateFileDigest',
   UPLOAD_GGUF_BLOB: 'uploadGgufBlob',
+  STOP_UPLOAD: 'ggufImport:stopUpload',
   LIST_DIRECTORY_FILES: 'listDirectoryFiles',
 } as const
 
@@ -36,7 +37,7 @@ export interface GGUFImportRequests {
   [GGUF_IMPORT_IPC_CHANNELS.CREATE_BLOB_SYMLINK]: (request: { sourcePath: string, digest: string }) => SuccessRecord
   [GGUF_IMPORT_IPC_CHANNELS.GET_FILE_STATS]: (path: string) => { size: number }
   [GGUF_IMPORT_IPC_CHANNELS.CALCULATE_FILE_DIGEST]: (path: string) => string
-  [GGUF_IMPORT_IPC_CHANNELS.UPLOAD_GGUF_BLOB]: (request: { filePath: string, digest: string, baseURL: string, token?: string }) => SuccessRecord
+  [GGUF_IMPORT_IPC_CHANNELS.UPLOAD_GGUF_BLOB]: (request: { filePath: string, digest: string, baseURL: string, token?: string, requestId?: string }) => SuccessRecord
   [GGUF_IMPORT_IPC_CHANNELS.LIST_DIRECTORY_FILES]: (path: string) => SuccessRecord & { files?: { name: string, path: string, size: number, isDirectory: boolean }[] }
 }
 
@@ -53,6 +54,8 @@ export interface LocalAIRequests extends GGUFImportRequests {
 }
 
 export interface LocalAIMessages {
+  /** Ends an upload by its `requestId`. */
+  [GGUF_IMPORT_IPC_CHANNELS.STOP_UPLOAD]: (requestId: string) => void
   [LOCAL_AI_IPC_CHANNELS.START_SETUP]: (request?: LocalAIInstallRequest) => void
   [LOCAL_AI_IPC_CHANNELS.FORCE_UPDATE]: (request?: LocalAIInstallRequest) => void
 }

@@ -15,6 +15,8 @@ export interface McpListRequest extends Stoppable {
   sessionId?: string | null
   /** Else the session's servers that are not listed again are ended. */
   keepsOthers?: boolean
+  /** Milliseconds after which it answers without the servers that are not ready. They go on starting. */
+  patience?: number
 }
 
 export interface McpServerCatalog { toolId: string, tools: Tool[], prompts: Prompt[], resources: Resource[] }
@@ -24,6 +26,8 @@ export interface McpServerFailure {
   message: string
   /** The server wants a login first. */
   needsLogin?: boolean
+  /** Only the patience has ended: another listing waits on. */
+  isStarting?: boolean
 }
 
 export interface McpToolsListResult {
@@ -65,7 +69,13 @@ export interface OAuthAnswer { status: number, message: string }
 /** Runtimes that answered, by the command's name. */
 export type ToolFeatures = Record<string, { version: string, path: string }>
 
-export interface RemoteConnectorRequest { token: string, rememberToken: boolean, enableTunneling: boolean }
+export interface RemoteConnectorRequest {
+  token: string
+  rememberToken: boolean
+  enableTunneling: boolean
+  /** Where the program is served for browsers: only pages from there are answered. */
+  webPage?: string
+}
 
 export interface RemoteConnectorStarted { localUrl: string, port: number, token: string, tunnelUrl?: string }
 
@@ -81,6 +91,7 @@ export interface RemoteConnection {
   autoConnect: boolean
   startedAt: string
   tunnelUrl?: string
+  webPage?: string
 }
 
 export interface ToolsRequests {

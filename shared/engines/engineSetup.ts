@@ -10,13 +10,8 @@ export interface LocalArchivePaths {
   cudart?: string
 }
 
-/** "customModelsPath" serves the models of a folder that the user picked. */
-export type EngineSetupType = 'mlx' | 'llamacpp' | 'customModelsPath'
-
 /** How an engine is set up for the first time. */
 export interface EngineSetupRequest {
-  setupType: EngineSetupType
-  customModelsPath?: string
   /** Fetched once the engine runs. */
   modelToPull?: string
   /** Installs also over what is there. */
@@ -24,10 +19,9 @@ export interface EngineSetupRequest {
   localArchivePaths?: LocalArchivePaths
 }
 
-/** Ends each setup, exactly once: 200 set up, 400 impossible, 409 port taken, 499 cancelled, 500 failed. */
+/** Ends each setup, exactly once: 200 set up, 409 port taken, 499 cancelled, 500 failed. */
 export type EngineSetupResult = IpcStatusResult<{
   modelsPath?: string
-  setupType: EngineSetupType
   modelToPull?: string
   modelFile?: string
   host?: string

@@ -29,6 +29,17 @@ it('reads the head of a skill file', () => {
 })
 
 it.each([
+  ['begins in the next line', ['description:', '  Use this when: tests', '  are wanted']],
+  ['goes on in the next line', ['description: "Use this when: tests', '  are wanted"']],
+])('reads a description that %s', (_, lines) => {
+  expect(parseSkillFrontmatter(file('name: a', ...lines, 'license: MIT'))).toEqual({ name: 'a', description: 'Use this when: tests are wanted', license: 'MIT' })
+})
+
+it('reads what is escaped within quotes', () => {
+  expect(parseSkillFrontmatter(file('name: a', 'description: "Says \\"Hello\\""', 'license: \'It\'\'s free\''))).toMatchObject({ description: 'Says "Hello"', license: 'It\'s free' })
+})
+
+it.each([
   ['no head', 'name: a\ndescription: b'],
   ['an empty description', file('name: a', 'description: >', 'license: MIT')],
   ['no name', file('description: b')],

@@ -10,7 +10,22 @@ export interface SkillFrontmatter {
 type Value = string | Map<string, string>
 
 const BLOCK_VALUE = /^[|>](\d*)[+-]?$/
-const unquote = (text: string) => text.replace(/^["']/, '').replace(/["']$/, '')
+
+function unquote(text: string): string {
+  if (/^".*"$/s.test(text))
+    return text.slice(1, -1).replace(/\\(?:([ntr])|(.))/gs, (_, control: string | undefined, sign: string) => control ? { n: '\n', t: '\t', r: '' }[control]! : sign)
+  if (/^'.*'$/s.test(text))
+    return text.slice(1, -1).replaceAll('\'\'', '\'')
+  return text.replace(/^["']/, '').replace(/["']$/, '')
+}
+
+/** A text may go on in indented lines, and may begin there. */
+function takeText(start: string, lines: string[]): string {
+  const parts = [start]
+  while (/^\s+\S/.test(lines[0] ?? ''))
+    parts.push(lines.shift()!.trim())
+  return unquote(parts.join(' ').trim())
+}
 
 function readPair(line: string): [key: string, value: string] | undefined {
   const colon = line.indexOf(':')
@@ -62,7 +77,7 @@ function readEntries(head: string): Entry[] {
     let value: Value | undefined
     if (pair) {
       const block = BLOCK_VALUE.exec(pair[1])
-      value = block ? takeBlockValue(lines, Number(block[1])) : unquote(pair[1]) || takeRecord(lines)
+      value = block ? takeBlockValue(lines, Number(block[1])) : pair[1] || pair[0] === 'description' ? takeText(pair[1], lines) : takeRecord(lines)
     }
     entries.push({ key: pair?.[0], value, lines: all.slice(start, all.length - lines.length) })
   }

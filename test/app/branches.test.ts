@@ -27,7 +27,7 @@ it('compares the branches of a reply, also one that still grows, and switches to
     await explorer.waitFor()
   }
   await openExplorer('1/2')
-  await expect.poll(() => explorer.locator('del, ins').allTextContents()).toEqual(['**400**', '**300**'])
+  await expect.poll(() => explorer.locator('del, ins').allTextContents()).toEqual([' **400**', ' **300**'])
   await explorer.getByText('+1 word', { exact: true }).waitFor()
   await explorer.getByRole('button', { name: 'Side by Side' }).press('Enter')
   await explorer.getByRole('button', { name: 'Branch 2' }).press('Enter')

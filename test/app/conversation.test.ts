@@ -15,6 +15,7 @@ async function openProgram(): Promise<{ page: Page, open: (conversationId: strin
   await fillWorkspace(home, ({ addProvider, addConversation }) => {
     addProvider(`${provider.address}/v1`, ['m-ok'])
     addConversation({ id: 'old', title: 'Old talk', model: 'm-ok', archivedAt: '2026-01-01 10:00:00', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
+    addConversation({ id: 'short', title: 'Short talk', model: 'm-ok', chats: { s: [{ id: 's1', text: 'Hi' }, { id: 's2', parent: 's1', text: 'Hello' }] } })
     addConversation({ id: 'forked', title: 'Forked talk', model: 'm-ok', chats: { b: [
       { id: 'b1', text: long },
       { id: 'b2', parent: 'b1', text: long },
@@ -57,6 +58,19 @@ it('takes a conversation out of the archive when one goes on with it, and leaves
   const place = (await arrow('b2', 'Next branch').boundingBox())!.y
   await arrow('b2', 'Next branch').click()
   await expect.poll(async () => Math.abs((await arrow('b2b', 'Previous branch').boundingBox())!.y - place)).toBeLessThan(2)
+})
+
+it('stays with what one has opened where all messages fit into the window', async () => {
+  const { page, open } = await openProgram()
+  await open('short')
+  const reply = page.locator('#message-s2')
+  await reply.click()
+  // First a line that waits, then all that was asked for.
+  for (const height of [10, 3000]) {
+    await reply.evaluate((element, height) => element.append(Object.assign(document.createElement('div'), { style: `height: ${height}px` })), height)
+    await page.waitForTimeout(300)
+  }
+  expect((await reply.boundingBox())!.y).toBeGreaterThan(0)
 })
 
 it('keeps what was typed while one looks elsewhere, and edits the last prompt with a quick command', async () => {

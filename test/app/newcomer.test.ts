@@ -12,7 +12,8 @@ afterAll(() => provider.stop())
 const promptBox = (page: Page) => page.getByPlaceholder('Write a message')
 
 async function addProvider(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'Configure' }).or(page.getByRole('button', { name: 'Add Provider' })).first().click()
+  await page.getByRole('button', { name: 'For work' }).click()
+  await page.getByRole('button', { name: 'Or connect an AI provider' }).click()
   const form = page.getByRole('dialog')
   await form.getByRole('combobox').first().click()
   await page.getByRole('option', { name: 'OpenAI Compatible' }).click()
@@ -20,7 +21,7 @@ async function addProvider(page: Page): Promise<void> {
   await form.getByRole('button', { name: 'Fetch Models' }).click()
   await form.getByText('Select all').click()
   await form.getByRole('button', { name: 'Save Provider' }).click()
-  await form.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Get to work' }).click()
 }
 
 async function chooseModel(page: Page, name: string): Promise<void> {
@@ -49,7 +50,7 @@ it.each([{ width: 1440, height: 900 }, { width: 700, height: 900 }])('a newcomer
   const home = await makeHome()
   onTestFinished(home.remove)
   async function start(): Promise<RunningProgram> {
-    const program = await startProgram({ home: home.home, viewport })
+    const program = await startProgram({ home: home.home, viewport, isNewcomer: true })
     onTestFinished(program.quit)
     return program
   }

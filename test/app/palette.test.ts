@@ -11,6 +11,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await fillWorkspace(home, ({ addProvider, addConversation }) => {
     addProvider(`${provider.address}/v1`, ['m-ok'])
     addConversation({ id: 'animals', title: 'Animals', model: 'm-ok', chats: { a: [{ id: 'question', text: 'Where do quokkas live?' }, { id: 'answer', parent: 'question', text: 'On Rottnest.' }] } })
+    addConversation({ id: 'diggers', title: 'Diggers', model: 'm-ok', chats: { c: [{ id: 'moles', text: 'Moles dig.' }], d: [{ id: 'wombats', text: 'Wombats dig.' }] } })
     addConversation({ id: 'weather', title: 'Weather', model: 'm-ok', chats: { b: [] } })
   })
   const { page, pageErrors, quit } = await startProgram({ home })
@@ -78,5 +79,12 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await open('font size')
   await palette.getByRole('option', { name: 'Font Size' }).first().click()
   await expect.poll(() => new URL(page.url()).pathname).toBe('/settings/appearance')
+
+  // Where one chat shows at a time, it is that of the message.
+  await page.setViewportSize({ width: 700, height: 900 })
+  await open('wombats')
+  await palette.getByRole('option', { name: 'Diggers' }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.locator('#message-wombats').waitFor()
   expect(pageErrors).toEqual([])
 })

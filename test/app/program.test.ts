@@ -41,7 +41,7 @@ function start(script?: string, env?: Record<string, string>) {
   return program
 }
 
-const composer = (page: Page) => page.getByPlaceholder('Write a message')
+const firstQuestion = (page: Page) => page.getByText('What brings you to Vorn Studio?')
 
 it('serves its window to a browser, keeps settings and ends in order', async () => {
   const program = start()
@@ -50,7 +50,7 @@ it('serves its window to a browser, keeps settings and ends in order', async () 
   page.on('console', message => message.type() === 'error' && errors.push(message.text()))
   const address = await readAddress(program)
   await page.goto(address)
-  await composer(page).waitFor()
+  await firstQuestion(page).waitFor()
   const { name, appData } = await page.evaluate(() => desktopApi!.get('getWhoAmI'))
   expect(name).toBe('ZideZarezi')
   expect(await page.evaluate('crossOriginIsolated')).toBe(true)
@@ -79,11 +79,11 @@ it('is used in one page at a time, and in none without its key', async () => {
 
   const first = await context.newPage()
   await first.goto(address)
-  await composer(first).waitFor()
+  await firstQuestion(first).waitFor()
   // The same browser has the key now.
   await stranger.getByText('The program is open in another window').waitFor()
   await stranger.getByRole('button', { name: 'Use It Here' }).click()
-  await composer(stranger).waitFor()
+  await firstQuestion(stranger).waitFor()
   await first.getByRole('button', { name: 'Use It Here' }).waitFor()
   await context.close()
 })
@@ -92,12 +92,12 @@ it('comes back to its open page after a restart', async () => {
   const context = await browser.newContext()
   const page = await context.newPage()
   await page.goto(await readAddress(start('scripts/start.mjs', { PORT: OWN_PORT })))
-  await composer(page).waitFor()
+  await firstQuestion(page).waitFor()
   await page.evaluate(() => {
     document.body.dataset.age = 'old'
     void desktopApi!.get('restartApp')
   })
   await page.locator('body:not([data-age])').waitFor()
-  await composer(page).waitFor()
+  await firstQuestion(page).waitFor()
   await context.close()
 })

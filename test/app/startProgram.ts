@@ -73,8 +73,24 @@ export async function readAddress({ stdout, stderr }: ChildProcess): Promise<str
   throw new Error(`The program ended without telling its address:\n${output}`)
 }
 
+/** The program asks its first questions in every workspace that has neither a provider nor a conversation. Ends with the page. */
+async function passOverFirstSteps(page: Page): Promise<never> {
+  for (;;) {
+    await page.waitForURL('**/welcome-app', { timeout: 0, waitUntil: 'commit' })
+    const skipped = page.getByRole('button', { name: 'Skip to app' }).click().catch(() => {})
+    // The test may open another page by itself.
+    await Promise.race([skipped, page.waitForURL(url => url.pathname !== '/welcome-app', { timeout: 0, waitUntil: 'commit' })])
+  }
+}
+
+interface ProgramOptions extends ProcessOptions {
+  viewport?: { width: number, height: number }
+  /** Answers the first questions, which others pass over. */
+  isNewcomer?: boolean
+}
+
 /** Starts the program and opens the address that it prints. */
-export async function startProgram({ home, viewport = { width: 1440, height: 900 }, env }: ProcessOptions & { viewport?: { width: number, height: number } }): Promise<RunningProgram> {
+export async function startProgram({ home, viewport = { width: 1440, height: 900 }, env, isNewcomer = false }: ProgramOptions): Promise<RunningProgram> {
   const begin = performance.now()
   const program = spawnProgram({ home, env })
   const address = await readAddress(program)
@@ -87,6 +103,8 @@ export async function startProgram({ home, viewport = { width: 1440, height: 900
   const pageErrors: string[] = []
   page.on('console', message => message.type() === 'error' && pageErrors.push(message.text()))
   page.on('pageerror', error => pageErrors.push(error.message))
+  if (!isNewcomer)
+    void passOverFirstSteps(page).catch(() => {})
   await page.goto(address)
 
   return {

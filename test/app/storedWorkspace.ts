@@ -10,7 +10,7 @@ export interface WorkspaceWriter {
   /** Each tool by its name, with the program or address of its server. */
   addToolset: (name: string, tools: Record<string, object>) => void
   /** Composed as far as its row tells; its chunks lie in a store of their own. */
-  addKnowledgeStack: (stack: { id: string, title: string, chunks: number, querySettings?: object }) => void
+  addKnowledgeStack: (stack: { id: string, title: string, chunks: number, querySettings?: object, embeddingModel?: string, files?: object[], notes?: object[], /** Without the mark "ks2" it is one of an older version. */ extras?: object }) => void
   /** Its name is its id. Without a model it answers with that of the chat. */
   addPersona: (persona: { name: string, text: string, model?: string }) => void
   /** Of personas by their names, in the order of their turns. */
@@ -49,15 +49,17 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
         db.prepare('INSERT INTO toolsToToolsets (id, toolId, toolsetId) VALUES (?, ?, ?)').run(`${name}-${toolId}`, toolId, name)
       }
     },
-    addKnowledgeStack({ id, title, chunks, querySettings = {} }) {
-      db.prepare('INSERT INTO knowledgeStacks (id, title, status, composeSettings, querySettings, vectorInfo, extras) VALUES (?, ?, ?, ?, ?, ?, ?)').run(
+    addKnowledgeStack({ id, title, chunks, querySettings = {}, embeddingModel = 'e', files = [], notes = [], extras = { ks2: {} } }) {
+      db.prepare('INSERT INTO knowledgeStacks (id, title, status, composeSettings, querySettings, vectorInfo, files, notes, extras) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)').run(
         id,
         title,
         'completed',
-        JSON.stringify({ embeddingModel: { id: 'e', providerId: PROVIDER } }),
+        JSON.stringify({ embeddingModel: { id: embeddingModel, providerId: PROVIDER } }),
         JSON.stringify(querySettings),
         JSON.stringify({ source: 'sqlite-vec', path: '', totalChunks: chunks }),
-        JSON.stringify({ ks2: {} }),
+        JSON.stringify(files),
+        JSON.stringify(notes),
+        JSON.stringify(extras),
       )
     },
     addPersona({ name, text, model }) {

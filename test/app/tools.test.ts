@@ -42,7 +42,7 @@ it('lets a model use tools beside one that does not start, stops in the middle o
   await page.getByText('Echo from Samples failed').waitFor()
 
   await send('trigger-long-running-operation {"duration":60,"steps":2}')
-  await page.getByText('Used Trigger Long Running Operation').waitFor()
+  await page.getByText('Using Trigger Long Running Operation').waitFor()
   await page.getByRole('button', { name: 'Stop' }).first().click()
   await page.getByText('Stopped').waitFor()
   await send('get-tiny-image {}')

@@ -32,7 +32,7 @@ const middle = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 
 export default async function (): Promise<BenchRow[]> {
   const userDataPath = mkdtempSync(join(tmpdir(), 'bench-knowledge-'))
   const channels = createChannelRegistry()
-  const area = createKnowledgeArea({ userDataPath, host: { showOpenDialog: () => Promise.reject(new Error('No dialogs')) }, createLog: () => log, notifyToWindow: () => {} })
+  const area = createKnowledgeArea({ userDataPath, listDatabases: async () => [], host: { showOpenDialog: () => Promise.reject(new Error('No dialogs')) }, createLog: () => log, notifyToWindow: () => {} })
   area.register(channels)
   const page = silentPage()
   const call = async <C extends RequestChannel>(channel: C, ...args: RequestArgs<C>): Promise<any> => channels.answer(page, channel, args)

@@ -105,6 +105,21 @@ describe('a pairing that fails leaves nothing open', () => {
     expect(await isListening()).toBe(false)
   })
 
+  it('when the page goes away with the token that it has not saved', async () => {
+    await serve()
+    const gone = new AbortController()
+    const page = { ...silentPage(), gone: gone.signal }
+    for (const isSaved of [true, false]) {
+      const waiting = ask('halyx:finishPairing', await begin(page), page)
+      await server.answerPairing()
+      expect(await waiting).toMatchObject({ ok: true })
+      if (isSaved)
+        await ask('halyx:setAccessToken', { ...scope, token: [...server.tokens][0]! })
+    }
+    gone.abort()
+    await vi.waitFor(() => expect([...server.tokens]).toEqual([...stored.values()]))
+  })
+
   it.each([{ expiresAt: '2020-01-01T00:00:00Z' }, { code: '482917' }, { id: 'pair_short' }])('when the server answers with %o', async (pairingRequest) => {
     await serve({ pairingRequest })
     await expect(begin()).rejects.toThrow('HALYX_INVALID_PAIRING_RESPONSE')

@@ -38,7 +38,7 @@ it('carries a stack to another program, without the paths of this one', async ()
   await pack(folder('one', 'two'))
   expect(await pack(single())).toEqual({ success: true })
   const there = openKnowledge()
-  expect(await unpack(there)).toEqual({ success: true, count: 1, metadata: single(), missing: [] })
+  expect(await unpack(there)).toEqual({ success: true, count: 1, metadata: single({ vectorStore: 'sqlite-vec' }), missing: [] })
   const [hit] = await search(there, 'one-new')
   expect(hit).toMatchObject({ chunkText: 'ferry one', knowledgeStackId: 'one-new', metadata: { documentMetadata: { fileName: 'a.txt' } } })
   expect(hit!.metadata.documentMetadata).not.toHaveProperty('filePath')
@@ -69,7 +69,7 @@ it('never replaces the store of a stack that is there', async () => {
 
 it.each([
   ['a stack that was never composed', () => pack({ ...single(), data: { knowledgeStack: record('never') } } as KnowledgeStackExportMetadata), 'Source sqlite-vec database not found'],
-  ['a classic stack', () => pack(single({ extras: { ks2: { vectorStore: 'pglite' } } })), 'classic stack'],
+  ['an old stack without a store', () => pack(single({ extras: { ks2: { vectorStore: 'pglite' } } })), 'PGLite database not found'],
   ['a cancelled export', () => {
     home.channels.deliver(home.page, 'knowledgeStackV2:cancelExport', [{ exportId: 'e' }])
     return pack(single())

@@ -16,8 +16,8 @@ export function openKnowledge({ userDataPath = mkdtempSync(join(homedir(), 'know
   const events: [channel: string, payload: any][] = []
   const log = { error: vi.fn(), warn: vi.fn(), info: vi.fn(), verbose: vi.fn(), debug: vi.fn(), silly: vi.fn(), log: vi.fn() }
   const send = <C extends EventChannel>(channel: C, payload: Events[C]) => void events.push([channel, payload])
-  const area = createKnowledgeArea({ userDataPath, host: { showOpenDialog: async () => ({ canceled: true, filePaths: [] }) }, createLog: () => log, notifyToWindow: send })
   const storage = createWorkspaceStorageArea({ userDataPath, log, areas: () => [area] })
+  const area = createKnowledgeArea({ userDataPath, listDatabases: storage.listDatabases, host: { showOpenDialog: async () => ({ canceled: true, filePaths: [] }) }, createLog: () => log, notifyToWindow: send })
   area.register(channels)
   storage.register(channels)
   const leaving = new AbortController()

@@ -45,6 +45,7 @@ it('fetches the program\'s models once and answers a vector of length 1 for each
   expect(none).toEqual([])
   expect(rounded(await embed(knowledge, 'flat', 'cat'))).toEqual([[0, 1]])
   expect(rounded(await embed(knowledge, 'tiny', 'cat'))).toEqual([[0.6, 0.8, 0]])
+  await expect(embed(knowledge, 'tiny', 'cat '.repeat(65))).rejects.toThrow('input is too long')
   expect(requests).toEqual(['/app/transformers.zip'])
   expect(knowledge.eventsOf('transformer:downloadProgress').at(-1)).toEqual({ modelId: 'tiny', progress: 100 })
 })

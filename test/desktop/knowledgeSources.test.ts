@@ -86,6 +86,17 @@ describe('copies of source files', () => {
     expect(existsSync(join(knowledge.userDataPath, 'data.ks'))).toBe(false)
   })
 
+  it('have every name that a source may have, and are found after the data folder was moved', async () => {
+    const fileName = `${'渡'.repeat(80)}.txt`
+    const answer = await knowledge.call('knowledgeStackV2:cacheFile', { ...ids, fileName, sourcePath: put(fileName, 'text'), requestId: 'r' })
+    const storagePath = answer.error ? '' : answer.storagePath
+    expect(storagePath).toMatch(/f1_渡+\.txt$/)
+    const earlierPlace = storagePath.replace(knowledge.userDataPath, '/home/ann/before')
+    expect(await knowledge.call('knowledgeStackV2:fetchFileInfo', earlierPlace)).toMatchObject({ size: 4 })
+    expect(await knowledge.call('knowledgeStackV2:deleteCachedFile', { storagePath: earlierPlace })).toEqual({ success: true })
+    expect(existsSync(storagePath)).toBe(false)
+  })
+
   it('leave the earlier copy whole when the source cannot be read', async () => {
     const written = await knowledge.call('knowledgeStackV2:writeCachedFile', { ...ids, fileName: '', content: 'earlier' })
     const storagePath = written.error ? '' : written.storagePath
@@ -187,17 +198,17 @@ describe('watches', () => {
     await vi.waitFor(() => expect(eventsOf('knowledgeStackV2:fileChanged')).toMatchObject([{ changeType: 'returned' }]), { timeout: 10_000 })
   }, 20_000)
 
-  it('tell once of a file that is written or deleted', async () => {
+  it.each(['knowledgeStackV2', 'knowledgeStack'] as const)('tell once of a file that is written or deleted, by the name "%s" by which they were asked for', async (name) => {
     const filePath = put('a.txt', 'old')
     const { call, eventsOf } = knowledge
     for (let time = 0; time < 2; time++)
-      await call('knowledgeStackV2:startFileWatch', { knowledgeStackId: 's', fileId: 'f', filePath })
+      await call(`${name}:startFileWatch`, { knowledgeStackId: 's', fileId: 'f', filePath })
     await sleep(300)
     // Many editors save by putting a new file in the old one's place.
     renameSync(put('a.txt~', 'new text'), filePath)
-    await vi.waitFor(() => expect(eventsOf('knowledgeStackV2:fileChanged')).toHaveLength(1), { timeout: 5000 })
+    await vi.waitFor(() => expect(eventsOf(`${name}:fileChanged`)).toHaveLength(1), { timeout: 5000 })
     await rm(filePath)
-    await vi.waitFor(() => expect(eventsOf('knowledgeStackV2:fileChanged').map(({ changeType }) => changeType)).toEqual(['changed', 'deleted']), { timeout: 5000 })
-    expect(await call('knowledgeStackV2:stopFileWatch', { knowledgeStackId: 's', fileId: 'f' })).toEqual({ success: true })
+    await vi.waitFor(() => expect(eventsOf(`${name}:fileChanged`).map(({ changeType }) => changeType)).toEqual(['changed', 'deleted']), { timeout: 5000 })
+    expect(await call(`${name}:stopFileWatch`, { knowledgeStackId: 's', fileId: 'f' })).toEqual({ success: true })
   })
 })

@@ -55,6 +55,17 @@ describe('search', () => {
     expect((await find('keyword', query)).sort()).toEqual(expected)
   })
 
+  it.each([
+    ['出发', ['a-0']],
+    ['渡轮 noon', ['a-0']],
+    ['フェリー', ['a-1']],
+    ['서울', ['a-2']],
+    ['เรือ', []],
+  ])('finds "%s" inside a sentence without blanks', async (query, expected) => {
+    await compose(knowledge, 'a', [['渡轮九点出发。 noon', [1, 0]], ['フェリーは九時に出発します。', [0, 1]], ['서울에서 출발합니다', [-1, 0]]])
+    expect(await find('keyword', query)).toEqual(expected)
+  })
+
   it('ranks by meaning, and by both in one list', async () => {
     await compose(knowledge, 'a', [['ferry', [0.9, 0]], ['lighthouse keeper', [0, 1]], ['ferry at noon, or never', [1, 0]], ['sand', [0.5, 0]]])
     const near = await store('search', { searchType: 'semantic', queryEmbedding: Float32Array.from([1, 0]), matchCount: 3 })

@@ -268,7 +268,7 @@ describe.runIf(process.platform === 'linux')('an installation of llama.cpp', () 
 })
 
 describe.runIf(process.platform === 'linux')('a setup of llama.cpp', () => {
-  const setup = { setupType: 'llamacpp', modelToPull: 'acme/tiny/tiny-Q4.gguf' }
+  const setup = { modelToPull: 'acme/tiny/tiny-Q4.gguf' }
   const outcomes = (events: [string, unknown][]) => events.filter(([name]) => name === channel.ON_SETUP_COMPLETE).map(([, payload]) => payload)
 
   it('ends with a model that answers, and tells it once', async () => {
@@ -284,7 +284,6 @@ describe.runIf(process.platform === 'linux')('a setup of llama.cpp', () => {
   }, 30_000)
 
   it.each([
-    [{ setupType: 'customModelsPath', customModelsPath: '' }, { status: 400, message: 'No models path provided' }],
     [{ ...setup, modelToPull: 'acme/gone' }, { status: 500 }],
     [{ ...setup, modelToPull: 'acme/called-off' }, { status: 499, data: { cancelled: true } }],
   ])('of %j ends as it must', async (request, outcome) => {

@@ -59,7 +59,7 @@ async function open(userDataPath = mkdtempSync(join(homedir(), 'local-ai-'))) {
   }
   endings.push(releases.stop, stop)
 
-  const ask = async <C extends RequestChannel>(name: C, ...args: RequestArgs<C>) => await channels.answer({} as never, name, args) as Awaited<RequestAnswer<C>>
+  const ask = async <C extends RequestChannel>(name: C, ...args: RequestArgs<C>) => await channels.answer({ gone: new AbortController().signal } as never, name, args) as Awaited<RequestAnswer<C>>
   const pull = async (model: string) => (await fetch(`http://${store.get('localAIService.host')}/api/pull`, { method: 'POST', body: JSON.stringify({ model }) })).text()
   const call = async (path: string, body?: object) => (await fetch(`http://${store.get('localAIService.host')}/api/${path}`, body && { method: 'POST', body: JSON.stringify(body) })).json()
   const eventsOf = (name: string) => events.filter(([channel]) => channel === name).map(([, payload]) => payload)
@@ -77,6 +77,7 @@ async function open(userDataPath = mkdtempSync(join(homedir(), 'local-ai-'))) {
     service: localAI.service,
     info: async () => (await ask(channel.GET_LOCAL_AI_INFO)).data!,
     act: (action: 'start' | 'stop' | 'restart') => ask(channel.PERFORM_SERVICE_ACTION, { action }),
+    stopUpload: (requestId: string) => void channels.deliver({} as never, FILES.STOP_UPLOAD, [requestId]),
     /** Answers with the one event that ends it. */
     async send(name: string, request: unknown, completion: string) {
       const earlier = eventsOf(completion).length
@@ -348,7 +349,7 @@ describe.runIf(process.platform === 'linux')('a model from elsewhere', () => {
   })
 
   it('is a file of the user\'s, which stays where it is', async () => {
-    const { ask, userDataPath } = await open()
+    const { ask, userDataPath, stopUpload } = await open()
     const folder = join(userDataPath, 'mine')
     const sourcePath = join(folder, 'm.gguf')
     mkdirSync(join(folder, 'sub'), { recursive: true })
@@ -368,5 +369,11 @@ describe.runIf(process.platform === 'linux')('a model from elsewhere', () => {
     const server = await startStandIn(({ method }, response) => response.writeHead(method === 'HEAD' ? 404 : 400).end())
     endings.push(server.stop)
     expect(await ask(FILES.UPLOAD_GGUF_BLOB, { filePath: sourcePath, digest, baseURL: server.address })).toEqual({ success: false, error: 'Upload failed with status 400' })
+    const silent = await startStandIn(() => {})
+    endings.push(silent.stop)
+    const upload = ask(FILES.UPLOAD_GGUF_BLOB, { filePath: sourcePath, digest, baseURL: silent.address, requestId: 'one' })
+    await vi.waitUntil(() => silent.requests.length > 0)
+    stopUpload('one')
+    expect(await upload).toMatchObject({ success: false })
   })
 })

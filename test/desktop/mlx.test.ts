@@ -85,7 +85,7 @@ async function open({ userDataPath = mkdtempSync(join(homedir(), 'mlx-')), machi
 describe.runIf(process.platform === 'linux')('the engine MLX', () => {
   it('is set up with a model that answers, survives a crash, and leaves nothing behind', async () => {
     const { send, events, info, models, chat, act, address, userDataPath, stop } = await open()
-    expect(await send(channel.START_SETUP, { setupType: 'mlx', modelToPull: MODEL }, channel.ON_SETUP_COMPLETE)).toMatchObject({ status: 200, data: { host: '127.0.0.1', modelToPull: MODEL } })
+    expect(await send(channel.START_SETUP, { modelToPull: MODEL }, channel.ON_SETUP_COMPLETE)).toMatchObject({ status: 200, data: { host: '127.0.0.1', modelToPull: MODEL } })
     expect(new Set(events.map(([name]) => name))).toEqual(new Set([channel.ON_DOWNLOAD_PROGRESS, channel.ON_INSTALL_COMPLETE, channel.ON_MODEL_DOWNLOAD_PROGRESS, channel.ON_SETUP_COMPLETE]))
     expect(await info()).toMatchObject({ isInstalled: true, serviceStatus: 'running', serviceVersion: '2.1.0', autoRun: true })
     expect(await models()).toEqual([MODEL])
@@ -139,7 +139,7 @@ describe.runIf(process.platform === 'linux')('the engine MLX', () => {
     await service.init()
     expect(await act('start')).toEqual({ status: 500, message: 'MLX Service is only supported on Apple Silicon Macs (M1, M2, M3, etc.)' })
     expect(await ask(channel.DOWNLOAD_MODEL, { modelId: MODEL })).toEqual({ status: 400, message: 'MLX models are only supported on Apple Silicon' })
-    expect(await send(channel.START_SETUP, { setupType: 'mlx', modelToPull: MODEL }, channel.ON_SETUP_COMPLETE)).toMatchObject({ status: 500 })
+    expect(await send(channel.START_SETUP, { modelToPull: MODEL }, channel.ON_SETUP_COMPLETE)).toMatchObject({ status: 500 })
     expect([...server.requests, ...hub.requests]).toEqual([])
   })
 })

@@ -43,7 +43,7 @@ const sync = (enabledSkillIds: string[], skillIds?: string[]) => ask('skills:syn
 const linksNamed = (name: string) => agentFolders.map(folder => lstatSync(join(home, folder, name), { throwIfNoEntry: false })).map(entry => entry && (entry.isSymbolicLink() ? 'link' : 'real'))
 
 describe('skills on the disk', () => {
-  it('begin with the built-in ones, which keep what the user changed and come back when they are deleted', async () => {
+  it('begin with the built-in ones, which keep what the user changed, and stay away when they are deleted', async () => {
     const { skills: first, homeDir } = (await ask('skills:discover')).data!
     expect(first.map(({ skillId }) => skillId).sort()).toEqual(builtInIds)
     expect(homeDir).toBe(home)
@@ -52,7 +52,8 @@ describe('skills on the disk', () => {
     expect(await ask('skills:delete', { skillId: deleted! })).toEqual({ status: 200, data: true })
     const again = (await ask('skills:discover')).data!.skills
     expect(again.find(({ skillId }) => skillId === changed)!.meta.name).toBe('mine')
-    expect(again).toHaveLength(first.length)
+    expect(again.map(({ skillId }) => skillId)).toEqual(first.map(({ skillId }) => skillId).filter(id => id !== deleted))
+    expect((await create(deleted!)).status).toBe(200)
   })
 
   it('are real folders with a valid file; nothing else is listed', async () => {

@@ -1,5 +1,6 @@
 import type { TestFunctions } from './threadTestService.ts'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { createRestingThread } from '#main/threads/restingThread.ts'
 import { createThread } from '#main/threads/thread.ts'
 
 const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
@@ -40,6 +41,14 @@ it('fails what runs when it breaks, and starts anew for the next call', async ()
   await ask('test:break')
   await running
   expect(log.error).toHaveBeenCalled()
+  expect(await ask('test:list')).toEqual(['one'])
+  await stop()
+})
+
+it('may rest while nobody asks, and a call at that moment waits for the next start', async () => {
+  const { ask, stop } = createRestingThread<TestFunctions, typeof options.settings>({ ...options, restsAfterMs: 500 })
+  await Promise.all([ask('test:add', 'two'), ask('test:add', 'three')])
+  await vi.waitFor(() => expect(log.info).toHaveBeenCalledWith('Thread 1 ends with 3 items'), { interval: 5, timeout: 5000 })
   expect(await ask('test:list')).toEqual(['one'])
   await stop()
 })

@@ -68,6 +68,16 @@ describe('the tools area with its companion server', () => {
     expect(await become({ token: ' ' })).toMatchObject({ status: 500, errorType: 'service' })
   })
 
+  it('answers pages from the address that the user has named, also after a restart', async () => {
+    const allowed = async (localUrl: string) => (await fetch(`${localUrl}/whoAmI`, { method: 'OPTIONS', headers: { Origin: 'https://studio.test' } })).headers.get('Access-Control-Allow-Origin')
+    expect(await allowed((await become()).data.localUrl)).toBeNull()
+    expect(await allowed((await become({ webPage: 'https://studio.test/chat/' })).data.localUrl)).toBe('https://studio.test')
+    await area.stop!()
+    open()
+    await area.init!()
+    expect(await allowed((await ask('tools:getRemoteConnectionInfo')).data.localUrl)).toBe('https://studio.test')
+  })
+
   it('lends tools, and leaves the desktop\'s own running when it stops', async () => {
     const own = await ask('tools:listTools', { serverConfigs: [fixture] })
     const { data: { localUrl } } = await become()
@@ -96,6 +106,7 @@ describe('the tools area with its companion server', () => {
   it('lends searches and pages of other areas, and loads nothing but result pages', async () => {
     channels.handle('tools:search', ({ q }) => ({ status: 200, body: atob(q!) }))
     channels.handle('tools:getYouTubeInfo', request => request as never)
+    channels.handle('tools:getWebContent', request => request as never)
     const { data: { localUrl } } = await become()
     const get = async (path: string) => (await fetch(`${localUrl}${path}`, { headers: { Authorization: `Bearer ${token}` } })).json()
     const search = (url: string) => get(`/rtd?q=${encodeURIComponent(btoa(JSON.stringify({ url })))}`)
@@ -103,6 +114,7 @@ describe('the tools area with its companion server', () => {
     expect(await search('http://127.0.0.1:1/')).toMatchObject({ status: 400 })
     expect(await get('/rtd?q=nonsense')).toMatchObject({ status: 400 })
     expect(await get('/yt/abc')).toEqual({ vid: 'abc' })
+    expect(await get('/web-content?url=a&removeImages=1')).toEqual({ url: 'a', contentFormat: 'markdown', defuddleOptions: { removeImages: '1' } })
   })
 
   it('leads to the local engine, wherever that runs by now', async () => {

@@ -12,6 +12,7 @@ import { gzipSync } from 'node:zlib'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { getAvailablePort } from '#main/shell/whoAmI.ts'
 import { createMcpSessions, sessionTimes } from '#main/tools/mcpSessions.ts'
+import { endHttpMcpSession, listHttpMcpTools } from '#ui/tools/servers/httpMcpClient.ts'
 
 const log = Object.fromEntries(['error', 'warn', 'info', 'verbose', 'debug', 'silly', 'log'].map(level => [level, vi.fn()])) as never
 const everything = join(import.meta.dirname, '../../node_modules/@modelcontextprotocol/server-everything/dist/index.js')
@@ -67,12 +68,15 @@ describe('tool servers', () => {
 
     it('are found again after they were started anew', async () => {
       const { sessionId } = await sessions.listTools({ serverConfigs: [atAddress()] })
+      const inBrowser = await listHttpMcpTools({ tools: [atAddress()] })
       web.kill()
       await once(web, 'exit')
       await startWeb()
       expect(await call(sessionId, 'e', 'echo', { message: 'hi' })).toContain('500')
       await sessions.listTools({ sessionId, serverConfigs: [atAddress()] })
       expect(await call(sessionId, 'e', 'echo', { message: 'hi' })).toBe('Echo: hi')
+      expect((await listHttpMcpTools({ sessionId: inBrowser.sessionId, tools: [atAddress()] })).failures).toEqual([])
+      endHttpMcpSession(inBrowser.sessionId)
     })
   })
 
@@ -107,6 +111,21 @@ describe('tool servers', () => {
     expect(Date.now() - start).toBeLessThan(400)
     await vi.waitUntil(async () => (await sessions.listTools({ sessionId, serverConfigs: [slow] })).servers.length > 0, { timeout: 10_000 })
     expect(await call(sessionId, 'slow', 'count')).toBe('1')
+  })
+
+  it('elsewhere that never answer can be named soon, and hold up one session only', async () => {
+    const server = createServer(() => {}).listen(0, '127.0.0.1')
+    await once(server, 'listening')
+    const serverConfigs = [{ toolId: 'silent', transport: 'http', url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`, auth: { type: 'none' as const } }]
+    sessions = open({ connect: 3000, connectLate: 50 })
+    const { sessionId, failures } = await sessions.listTools({ serverConfigs, patience: 50 })
+    expect(failures).toMatchObject([{ toolId: 'silent', isStarting: true }])
+    expect((await sessions.listTools({ sessionId, serverConfigs })).failures).toEqual([{ toolId: 'silent', message: 'The server did not answer in time' }])
+    const start = Date.now()
+    await sessions.listTools({ serverConfigs })
+    expect(Date.now() - start).toBeLessThan(2000)
+    server.close()
+    server.closeAllConnections()
   })
 
   it('stay open between listings, start anew when their settings change, and end when they are left out', async () => {

@@ -56,7 +56,7 @@ describe('the search window', () => {
     const answer = await search('quokka & co')
     expect(answer).toMatchObject({ status: 200, body: expect.stringContaining('The first page on quokka &amp; co') })
     const { path, headers } = engine.requests.findLast(({ path }) => path.startsWith('/search'))!
-    expect([path, headers['user-agent']]).toEqual(['/search?q=quokka+%26+co&num=10', expect.stringContaining('Windows NT 10.0')])
+    expect([path, headers['user-agent']]).toEqual(['/search?q=quokka+%26+co&num=10', expect.not.stringContaining('Headless')])
     expect(await shownPages()).toEqual([])
   })
 

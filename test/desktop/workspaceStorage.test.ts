@@ -336,4 +336,23 @@ describe('a workspace in a folder of its own', () => {
     await call('fileDelete', { path: 'workspaces', recursive: true })
     expect(released).toEqual(['t1 lies there', 't2 lies there', 't2 lies there', 't3 lies there', 't3 is gone'])
   })
+
+  it('goes on with clearing everything when the program was killed in the middle', async () => {
+    const startWith = (clearData: () => Promise<void>) => {
+      const channels = createChannelRegistry()
+      const area = createWorkspaceStorageArea({ userDataPath, log: console, areas: () => [{ register() {}, clearData }] })
+      area.register(channels)
+      return { start: area.init!, clear: () => channels.answer(silentPage(), 'workspaceStorage:fileDelete', [{ path: 'workspaces', recursive: true }]) }
+    }
+    await new Promise<void>((isKilled) => {
+      void startWith(() => {
+        isKilled()
+        return new Promise(() => {})
+      }).clear()
+    })
+    const clearData = vi.fn(async () => {})
+    await startWith(clearData).start()
+    await startWith(clearData).start()
+    expect(clearData).toHaveBeenCalledOnce()
+  })
 })

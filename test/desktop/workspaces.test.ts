@@ -7,7 +7,7 @@ import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { getMasterWorkspaceDb, getWorkspaceDb, MASTER_DB_PATH, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { configureWorkspacePassphrase, isWorkspaceUnlocked } from '#ui/data/lock/workspaceLock.ts'
 import { schemaConversationTexts, schemaLanguageModelsProviders, schemaWorkspaces } from '#ui/data/schema/schema.ts'
-import { fetchActiveWorkspace } from '#ui/data/workspaces/workspaceRows.ts'
+import { fetchActiveWorkspace, fetchWorkspaceById, insertWorkspaces, updateWorkspaceRow } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { openStoragePage } from './storagePage.ts'
 
@@ -129,6 +129,28 @@ describe('workspaces', () => {
     globalThis.desktopApi!.sendAndReceive = sendAndReceive
     expect(store.activeWorkspace).toMatchObject({ name: 'In use' })
     expect(await titles()).toEqual(['still here'])
+  })
+
+  it('leave the list at the next start when the program was killed while they were deleted', async () => {
+    const gone = await open('Gone')
+    const kept = await open('Kept')
+    const { sendAndReceive } = globalThis.desktopApi!
+    let rowAtKill: typeof gone | undefined
+    globalThis.desktopApi!.sendAndReceive = (async (channel: never, ...args: never) => {
+      if (channel === 'workspaceStorage:fileDelete')
+        rowAtKill = await fetchWorkspaceById(gone.id)
+      return sendAndReceive(channel, ...args)
+    }) as unknown as typeof sendAndReceive
+    await useWorkspacesStore().deleteWorkspace(gone.id)
+    globalThis.desktopApi!.sendAndReceive = sendAndReceive
+    await insertWorkspaces([rowAtKill!])
+    await updateWorkspaceRow(kept.id, { extras: rowAtKill!.extras })
+
+    setActivePinia(createPinia())
+    const store = useWorkspacesStore()
+    await store.ensureLoaded()
+    expect(store.workspaces.some(({ id }) => id === gone.id)).toBe(false)
+    expect(store.workspaces.find(({ id }) => id === kept.id)).toMatchObject({ extras: {} })
   })
 
   it('keep their name and data when the folder cannot be moved', async () => {

@@ -2,12 +2,13 @@ import type { ServerResponse } from 'node:http'
 import type { BlockEvent } from './blocks.ts'
 import type { ReplyRequest } from './replies.ts'
 import type { StandIn } from './standIn.ts'
+import { hash } from 'node:crypto'
 import { speakInBlocks } from './blocks.ts'
 import { modelIds, speak, usageOf } from './replies.ts'
 import { startEvents } from './serverSentEvents.ts'
 import { sendJson, startStandIn } from './standIn.ts'
 
-interface Message { role: string, content: string | { type: string, text?: string }[] }
+interface Message { role: string, content: string | { type: string, text?: string, signature?: string }[] }
 
 export function readMessagesRequest(body: { model: string, messages: Message[], tools?: { name: string }[] }): ReplyRequest {
   const content = body.messages.findLast(({ role }) => role === 'user')?.content ?? ''
@@ -20,7 +21,10 @@ export function readMessagesRequest(body: { model: string, messages: Message[], 
   }
 }
 
-function eventsOf({ event, index, piece }: Exclude<BlockEvent, { event: 'error' }>): object[] {
+/** Thinking is bound to all that stands before it. */
+const signatureOf = ({ system, tools, messages }: any, position = messages.length) => hash('sha256', JSON.stringify([system, tools, messages.slice(0, position)]))
+
+function eventsOf({ event, index, piece }: Exclude<BlockEvent, { event: 'error' }>, signature: string): object[] {
   if (event === 'end')
     return [{ type: 'content_block_stop', index }]
   const delta = (value: object) => ({ type: 'content_block_delta', index, delta: value })
@@ -31,7 +35,7 @@ function eventsOf({ event, index, piece }: Exclude<BlockEvent, { event: 'error' 
   }
   if (piece.type === 'reasoning') {
     return event === 'start'
-      ? [{ type: 'content_block_start', index, content_block: { type: 'thinking', thinking: '' } }, delta({ type: 'signature_delta', signature: `signature-${index}` })]
+      ? [{ type: 'content_block_start', index, content_block: { type: 'thinking', thinking: '' } }, delta({ type: 'signature_delta', signature })]
       : [delta({ type: 'thinking_delta', thinking: piece.text })]
   }
   return event === 'start'
@@ -59,7 +63,7 @@ async function answer(body: any, response: ServerResponse): Promise<void> {
       stopReason = 'tool_use'
     else if (block.event === 'piece')
       text += block.piece.text
-    eventsOf(block).forEach(send)
+    eventsOf(block, signatureOf(body)).forEach(send)
   }
   send({ type: 'message_delta', delta: { stop_reason: stopReason }, usage: { output_tokens: usageOf(text).completionTokens } })
   send({ type: 'message_stop' })
@@ -75,11 +79,15 @@ async function complete(body: any, response: ServerResponse): Promise<void> {
 }
 
 /** What the newest models no longer take. */
-function refusalOf({ model, messages, thinking }: any): string | undefined {
+function refusalOf(body: any): string | undefined {
+  const { model, messages, thinking } = body
   if (messages.at(-1).role === 'assistant')
     return 'This model does not support assistant message prefill. The conversation must end with a user message.'
   if (thinking?.type === 'disabled' && /-5-[6-9]$/.test(model))
     return '"thinking.type.disabled" is not supported for this model.'
+  const isBoundElsewhere = ({ content }: Message, position: number) => Array.isArray(content) && content.some(({ type, signature }) => type === 'thinking' && signature !== signatureOf(body, position))
+  if (messages.some(isBoundElsewhere))
+    return 'Invalid `signature` in `thinking` block. The block is bound to a different conversation.'
   return undefined
 }
 

@@ -31,13 +31,17 @@ async function stream(body: { model: string, input: string }, response: ServerRe
   response.end()
 }
 
+const KNOWN_FIELDS = ['model', 'input', 'system_prompt', 'integrations', 'stream', 'temperature', 'top_p', 'top_k', 'min_p', 'repeat_penalty', 'max_output_tokens', 'reasoning', 'context_length', 'store', 'previous_response_id']
+
 /** An LM Studio server with its own chat endpoint and the OpenAI-compatible one beside it. */
 export function startLmStudio({ port }: { port?: number } = {}): Promise<StandIn> {
   return startStandIn(({ path, method, body }, response) => {
     if (method === 'GET' && path === '/api/v1/models')
       return sendJson(response, { models: modelIds.map(key => ({ key, display_name: `Model ${key}`, loaded_instances: [] })) })
-    if (method === 'POST' && path === '/api/v1/chat')
-      return stream(body, response)
+    if (method === 'POST' && path === '/api/v1/chat') {
+      const unknown = Object.keys(body).filter(field => !KNOWN_FIELDS.includes(field))
+      return unknown.length > 0 ? sendJson(response, { error: { message: `Unrecognized key(s) in object: ${unknown.join(', ')}` } }, 400) : stream(body, response)
+    }
     if (method === 'POST' && path === '/v1/chat/completions')
       return answerChatCompletion(body, response)
     sendJson(response, { error: { message: `Unexpected endpoint ${path}` } }, 404)

@@ -82,11 +82,14 @@ async function complete(body: any, response: ServerResponse): Promise<void> {
 export const answerChatCompletion = (body: any, response: ServerResponse): Promise<void> => body.stream ? stream(body, response) : complete(body, response)
 
 /** Texts that share words lie close together. */
-function vectorOf(text: string): number[] {
+export function vectorOf(text: string): number[] {
   const words = text.toLowerCase().match(/\w{4,}/g) ?? ['?']
   const places = words.map(word => [...word].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % 32)
   return Array.from({ length: 32 }, (_, place) => places.filter(other => other === place).length)
 }
+
+/** Servers for embeddings refuse more unless told otherwise. */
+const TEXTS_AT_ONCE = 32
 
 /** A provider that speaks the chat-completions protocol, with further `models` in its list. The key "wrong" is refused, "busy" must wait. */
 export function startOpenAICompatible({ port, models = [] }: { port?: number, models?: string[] } = {}): Promise<StandIn> {
@@ -104,6 +107,8 @@ export function startOpenAICompatible({ port, models = [] }: { port?: number, mo
       return answerChatCompletion(body, response)
     if (method === 'POST' && /^\/v1\/images\/(?:generations|edits)$/.test(path))
       return answerPictures(request, response)
+    if (method === 'POST' && path === '/v1/embeddings' && Array.isArray(body.input) && body.input.length > TEXTS_AT_ONCE)
+      return sendJson(response, { error: { message: `batch size ${body.input.length} > maximum allowed batch size ${TEXTS_AT_ONCE}`, type: 'Validation' } }, 422)
     if (method === 'POST' && path === '/v1/embeddings')
       return sendJson(response, { object: 'list', model: body.model, data: [body.input].flat().map((text: string, index: number) => ({ object: 'embedding', index, embedding: vectorOf(text) })), usage: { prompt_tokens: 1, total_tokens: 1 } })
     sendJson(response, { error: { message: `Unknown path ${path}` } }, 404)

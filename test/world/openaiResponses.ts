@@ -48,6 +48,8 @@ function eventsOf(block: Block, text: string): object[] {
 async function answer(body: any, response: ServerResponse): Promise<void> {
   const send = startEvents(response)
   send({ type: 'response.created', response: { id: 'resp_1', created_at: 1, model: body.model } })
+  // Servers that speak the protocol after a fashion leave out what its adapter expects.
+  send({ type: 'response.in_progress', response: { id: 'resp_1' } })
   let text = ''
   let textOfBlock = ''
   for await (const block of speakInBlocks(readResponsesRequest(body))) {

@@ -10,6 +10,8 @@ interface SearchServiceForm {
   /** The most results in one answer; more are refused. */
   mostAtOnce: number
   results: (found: { title: string, url: string, text: string }[]) => object
+  /** For most an empty list. */
+  nothing?: [status: number, body: object]
   wrongKey: [status: number, body: object]
   usedUp: [status: number, body: object]
 }
@@ -22,6 +24,7 @@ const forms = {
     wantedBy: (_, { pathname, searchParams }) => ({ query: decodeURIComponent(pathname.slice(1)), from: (Number(searchParams.get('page') ?? 1) - 1) * 10, count: 10 }),
     mostAtOnce: 10,
     results: found => ({ code: 200, status: 20000, data: found.map(({ title, url, text }) => ({ title, url, description: '', content: text, usage: { tokens: 9 } })), meta: { usage: { tokens: 90 } } }),
+    nothing: [422, { data: null, code: 422, name: 'AssertionFailureError', status: 42206, message: 'No search results available for query' }],
     wrongKey: [401, { data: null, code: 401, name: 'AuthenticationFailedError', status: 40103, message: 'Invalid API key, please get a new one from https://jina.ai', readableMessage: 'AuthenticationFailedError: Invalid API key' }],
     usedUp: [402, { data: null, code: 402, name: 'InsufficientBalanceError', status: 40203, message: 'Account balance not enough to run this query, please recharge.' }],
   },
@@ -108,6 +111,8 @@ export function startSearchService(name: SearchServiceName, { port }: { port?: n
     const numbers = Array.from({ length: query.includes('nothing') ? 0 : Math.min(count, PAGES_IN_ALL - from) }, (_, index) => from + index + 1)
     const found = numbers.map(number => query.includes('twice') ? Math.ceil(number / 2) : number)
       .map(number => ({ title: `Page ${number} on ${query}`, url: `https://www.site${number}.invalid/${encodeURIComponent(query)}`, text: `What page ${number} says of ${query}.` }))
+    if (found.length === 0 && form.nothing)
+      return sendJson(response, form.nothing[1], form.nothing[0])
     sendJson(response, form.results(found))
   }, port)
 }

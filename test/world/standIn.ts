@@ -9,6 +9,8 @@ export interface RecordedRequest {
   headers: Record<string, string | string[] | undefined>
   /** Parsed when it is JSON, else its text. */
   body: any
+  /** The same as it came. */
+  bytes: Uint8Array
   /** The other side went away before the answer was whole. */
   wasCutOff: boolean
 }
@@ -22,16 +24,17 @@ export interface StandIn {
 
 export type Answer = (request: RecordedRequest, response: ServerResponse) => unknown
 
-async function readBody(request: IncomingMessage): Promise<unknown> {
+async function readBody(request: IncomingMessage): Promise<{ body: unknown, bytes: Uint8Array }> {
   const pieces: Uint8Array[] = []
   for await (const piece of request)
     pieces.push(piece as Uint8Array)
-  const text = Buffer.concat(pieces).toString('utf8')
+  const bytes = Buffer.concat(pieces)
+  const text = bytes.toString('utf8')
   try {
-    return JSON.parse(text)
+    return { body: JSON.parse(text), bytes }
   }
   catch {
-    return text
+    return { body: text, bytes }
   }
 }
 
@@ -51,7 +54,7 @@ export async function startStandIn(answer: Answer, port = 0): Promise<StandIn> {
       response.writeHead(204).end()
       return
     }
-    const recorded: RecordedRequest = { method: request.method ?? '', path: request.url ?? '', headers: request.headers, body: await readBody(request), wasCutOff: false }
+    const recorded: RecordedRequest = { method: request.method ?? '', path: request.url ?? '', headers: request.headers, ...await readBody(request), wasCutOff: false }
     requests.push(recorded)
     response.on('close', () => {
       recorded.wasCutOff = !response.writableFinished

@@ -45,7 +45,7 @@ const standIns = {
   'SearXNG (endpoint: address)': startSearchService('searXng', { port: 18100 }),
   'Ollama library (ZIDEZAREZI_ADDRESS_OLLAMA_LIBRARY)': startOllamaLibrary({ port: 18103 }),
   'Vorn Halyx, which agrees to every pairing after three seconds': startHalyx({ port: 47300, agreesAfterMs: 3000 }),
-  'Account service (ZIDEZAREZI_ADDRESS_ACCOUNT_API: address + /api) and identity provider (issuer: address + /oidc)': startAccountService({ port: 18107 }),
+  'Account service (ZIDEZAREZI_ADDRESS_ACCOUNT_API: address + /api, …_WEB_APP: address + /app). Sign in as ada@northwind.test or mira@northwind.test at address + /oidc': startAccountService({ port: 18107, modelsAddress: 'http://127.0.0.1:18080' }),
   'GitHub (ZIDEZAREZI_ADDRESS_GIT_HUB_API and …_GIT_HUB_FILES)': startGitHub({ port: 18102 }),
 }
 

@@ -1,4 +1,5 @@
 import { ACTIVE_PAGE_CHANNELS, APP_LIFECYCLE_IPC_CHANNELS } from '#shared/channels/shell.ts'
+import { enterInBrowser, giveWayInBrowser } from './browserPage.ts'
 
 /** "elsewhere": another page is in use. "refused": the program was started anew and asks for another key. */
 type Admission = 'active' | 'elsewhere' | 'refused'
@@ -7,7 +8,7 @@ type Admission = 'active' | 'elsewhere' | 'refused'
 export async function enterProgram({ takesOver }: { takesOver: boolean }): Promise<Admission> {
   const { desktopApi } = globalThis
   if (!desktopApi)
-    return 'active'
+    return await enterInBrowser({ takesOver }) ? 'active' : 'elsewhere'
   try {
     return await desktopApi.sendAndReceive(ACTIVE_PAGE_CHANNELS.TAKE, { takesOver }) ? 'active' : 'elsewhere'
   }
@@ -21,10 +22,12 @@ export async function enterProgram({ takesOver }: { takesOver: boolean }): Promi
 /** Begins anew when another page has taken over, and when the program comes back from a restart. */
 export function listenForSuccessors(): void {
   const { desktopApi } = globalThis
+  if (!desktopApi)
+    return giveWayInBrowser()
   let hasRested = false
-  desktopApi?.on(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT, () => { hasRested = true })
-  desktopApi?.on(ACTIVE_PAGE_CHANNELS.LOST, () => location.reload())
-  desktopApi?.on('desktopConnectionChanged', async (_, { isOpen }) => {
+  desktopApi.on(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT, () => { hasRested = true })
+  desktopApi.on(ACTIVE_PAGE_CHANNELS.LOST, () => location.reload())
+  desktopApi.on('desktopConnectionChanged', async (_, { isOpen }) => {
     if (isOpen && (await enterProgram({ takesOver: false }) !== 'active' || hasRested))
       location.reload()
   })

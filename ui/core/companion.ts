@@ -2,6 +2,7 @@ import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
 import { reactive, ref } from 'vue'
 import { useEnvironmentsStore } from './environments/environmentsStore.ts'
 import { t } from './i18n/i18n.ts'
+import { withPermissionHint } from './network/localNetworkPermission.ts'
 
 /**
  * The program that runs beside the page: its own desktop process, or for the web build another copy of
@@ -42,9 +43,9 @@ export async function requestCompanion<T>({ host, token }: { host: string, token
     body: method === 'POST' ? JSON.stringify(body ?? {}) : undefined,
     signal,
     keepalive,
-  }).catch((error: Error) => {
+  }).catch(async (error: Error) => {
     // Browsers say no more than that it failed.
-    throw error instanceof TypeError ? new Error(t('remoteToolsConnector.noAnswer'), { cause: error }) : error
+    throw error instanceof TypeError ? new Error(await withPermissionHint(t('remoteToolsConnector.noAnswer'), address.href), { cause: error }) : error
   })
   if (!response.ok)
     throw new Error(await response.text() || `The companion answered ${response.status}`)

@@ -24,6 +24,10 @@ describe('the word diff', () => {
   })
 })
 
+it('finds a changed word where none are divided by blanks', () => {
+  expect(diffPhrases('今日は天気がいいです。散歩に行きます。', '今日は天気がいいです。公園に行きます。').map(({ type, value }) => MARKS[type] + value)).toEqual(['=今日は天気がいいです。', '-散歩', '+公園', '=に行きます。'])
+})
+
 it.each([
   ['Keep every claim.\n\nPut the news first.', 'Keep every claim and name.\n\nPut the news first.'],
   ['', 'All new'],

@@ -86,8 +86,12 @@ export function diffWords(firstText: string, secondText: string, tokenize = toke
   return segments
 }
 
+const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u
+const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
+const cutWords = (piece: string) => UNSPACED.test(piece) ? Array.from(segmenter.segment(piece), ({ segment }) => segment) : [piece]
+
 /** Words with the space before them; line breaks stand alone, since they are often kept where words are not. */
-const tokenizePhrases = (text: string): string[] => text.match(/\n+|[^\S\n]*\S+|[^\S\n]+/g) ?? []
+export const tokenizePhrases = (text: string): string[] => (text.match(/\n+|[^\S\n]*\S+|[^\S\n]+/g) ?? []).flatMap(cutWords)
 
 /** The same for a text that was rewritten: words that changed in a row stay together, and one that is too different is exchanged whole. */
 export function diffPhrases(before: string, after: string): DiffSegment[] {

@@ -39,6 +39,16 @@ describe('drafts', () => {
     expect((await openPage()).useDraft(() => 'edit:1').value).toBeUndefined()
   })
 
+  it('go with what they belong to', async () => {
+    const { useDraft } = await openPage()
+    const { announceDeletion } = await import('./deletions.ts')
+    for (const key of ['prompt:gone', 'prompt:kept', 'edit:markdown:gone'])
+      useDraft(() => key).value = 'text'
+    await announceDeletion('split', ['gone'])
+    leavePage()
+    expect(Object.keys(localStorage)).toEqual(['draft:prompt:kept'])
+  })
+
   it('stay whatever the clock says', async () => {
     (await openPage()).useDraft(() => 'edit:1').value = 'not lost'
     leavePage()

@@ -2,6 +2,7 @@ import type { Ref } from 'vue'
 import { useEventListener } from '@vueuse/core'
 import { computed, effectScope, shallowRef } from 'vue'
 import { z } from 'zod'
+import { onDeleted } from '#ui/core/deletions.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 
@@ -40,6 +41,14 @@ export function useDraft(key: () => string): Ref<string | undefined> {
   })
 }
 
+/** What was being written about something that is gone. */
+function forgetDraftsOf(ids: readonly string[]): void {
+  writeDrafts()
+  const isOfDeleted = (key: string) => ids.includes(key.slice(key.lastIndexOf(':') + 1))
+  drafts.forEach((draft, key) => isOfDeleted(key) && (draft.value = undefined))
+  Object.keys(localStorage).filter(name => name.startsWith(ownPrefix) && isOfDeleted(name)).forEach(name => localStorage.removeItem(name))
+}
+
 /** For rows that move into another workspace and get new ids there. A draft's key ends with the id of its row. */
 export function takeDraftsAlong(workspaceId: string, newIds: ReadonlyMap<string, string>): void {
   writeDrafts()
@@ -64,7 +73,8 @@ function prepare(): void {
   if (isReady)
     return
   isReady = true
-  forgetOldDrafts()
+  forgetOldDrafts();
+  (['split', 'message', 'project', 'persona', 'crew', 'userPersona', 'splitPreset', 'skill', 'prompt', 'turnstile'] as const).forEach(kind => onDeleted(kind, forgetDraftsOf))
   effectScope(true).run(() => useEventListener(window, 'pagehide', writeDrafts))
 }
 

@@ -22,5 +22,7 @@ export function useOverlayStack() {
     canCloseOnEscape: isTopOverlay,
     hasAnyOverlays: () => open.value.length > 0,
     stackSize: computed(() => open.value.length),
+    /** Those that lie over the page; a panel stands beside it. */
+    coveringCount: computed(() => open.value.filter(({ type }) => type !== 'panel').length),
   }
 }

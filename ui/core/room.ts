@@ -89,6 +89,8 @@ export interface Room {
   footer?: FooterEntry[]
   /** Small buttons at the top of the sidebar. */
   sidebarControls?: Lazy<Component>[]
+  /** Rows at the very end of the sidebar, which keep their place. The rail has room for an icon and says so by "isNarrow". */
+  sidebarFoot?: Lazy<Component>[]
   /** Dialogs and drawers that any page can open; they stand beside the page once. */
   dialogs?: Lazy<Component>[]
   /** What the command palette offers besides pages of settings and new conversations. */

@@ -2,6 +2,7 @@ import type { Ref } from 'vue'
 import { computed } from 'vue'
 import { fetchSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { useKeyedState } from './keyedState.ts'
+import { useOverlayStack } from './overlayStack.ts'
 import { answerOf } from './room.ts'
 import { SETTINGS_KEYS } from './settings/settingKeys.ts'
 import { useSettingsStore } from './settings/settingsStore.ts'
@@ -63,6 +64,7 @@ export function useUiFlags() {
     { id: 'workspaceFormDialog', isNavigable: false, isVisible: computed(() => workspaceFormDialogDetails.value.visibility), close: hideWorkspaceFormDialog },
   ]
   const commandPaletteNavigableSurfaces = commandPaletteSurfaces.filter(({ isNavigable }) => isNavigable)
+  const { coveringCount } = useOverlayStack()
 
   async function setKnowledgeStackUiMode(mode: KnowledgeStackUiMode): Promise<void> {
     knowledgeStackUiMode.value = mode
@@ -136,6 +138,8 @@ export function useUiFlags() {
     },
     loadKnowledgeStackUiMode,
     setKnowledgeStackUiMode,
+    /** Another page would open below a dialog or drawer, and nobody would see it. Surfaces that give way to a page cover nothing. */
+    isPageCovered: computed(() => coveringCount.value > commandPaletteNavigableSurfaces.filter(({ isVisible }) => isVisible.value).length),
     commandPaletteSurfaces,
     commandPaletteNavigableSurfaces,
     closeCommandPaletteSurfaces: () => commandPaletteSurfaces.forEach(({ close }) => close()),

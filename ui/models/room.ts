@@ -1,7 +1,9 @@
 import type { Room } from '#ui/core/room.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useModelPrices } from './assets/useModelPrices.ts'
 import { remoteInstallProgress } from './discovery/installActivity.ts'
+import { findWayPastWelcome } from './firstRun/findWayPastWelcome.ts'
 import { useLanguageModelsRegistryStore } from './registry/languageModelsRegistryStore.ts'
 
 /** Model providers, their models, and which model does which task. */
@@ -11,7 +13,7 @@ export const models: Room = {
     { name: 'openRemoteModels', icon: 'tabler:apps', keywords: ['providers', 'api key', 'connect'], to: '/settings/model-providers', shortcutId: 'navigation.open-remote-models' },
     { name: 'openLocalModels', icon: 'tabler:device-desktop', keywords: ['local', 'download'], to: '/settings/local-models', shortcutId: 'navigation.open-local-models' },
   ],
-  pages: [{ path: '/welcome', name: 'welcome', page: () => import('./firstRun/WelcomePage.vue') }],
+  pages: [{ path: '/welcome', name: 'welcome', page: () => import('./firstRun/WelcomePage.vue'), beforeEnter: async () => await findWayPastWelcome() ?? (isRunningAsApp ? '/welcome-app' : undefined) }],
   settings: [
     { key: 'model-providers', order: 10, label: 'modelHub.languageModelsProviders.title', subtitle: 'modelHub.languageModelsProviders.subtitle', icon: 'tabler:apps', group: 'providersAndEngines', body: () => import('./providerList/ProvidersSettings.vue'), progress: remoteInstallProgress, searchEntries: [{ id: 'model-providers', title: 'studio3.settings.search.entries.modelProviders.title', description: 'studio3.settings.search.entries.modelProviders.description', words: () => [t('modelHub.languageModelsProviders.providerForm.credentials.apiKey')] }] },
     { key: 'model-squad', order: 10, label: 'modelSquad.title', icon: 'tabler:topology-star', group: 'models', body: () => import('./squadSettings/ModelSquadSettings.vue'), searchEntries: ['modelSquad'] },

@@ -59,7 +59,7 @@ export const personas: Room = {
   answers: {
     activePersona: splitId => import('./chat/activePersona.ts').then(m => m.findActivePersona(splitId)),
     activeCrew: splitId => import('./chat/activeCrew.ts').then(m => m.findActiveCrew(splitId)),
-    parseCrewMentions: (...args) => import('#ui/data/personas/crewMentions.ts').then(m => m.parseCrewMentions(...args)),
+    parseCrewMentions: (...args) => import('./chat/calledMembers.ts').then(m => m.findCalledMembers(...args)),
     fetchTagsOfPersonas: fetchPersonaTagNames,
     personaPicker: () => import('./chat/PersonaSelector.vue'),
     findUserPersona: (...args) => import('./users/chat/splitUserPersona.ts').then(m => m.findUserPersona(...args)),

@@ -1,3 +1,4 @@
+import type { DynamicAttachmentSelection } from '#ui/data/schema/selections.ts'
 import type { SplitPresetRow, SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
 import type { NamedParts } from '#ui/data/splitPresets/missingParts.ts'
 import type { IdentifiedTemplate } from '#ui/data/splitPresets/presetTemplates.ts'
@@ -7,12 +8,14 @@ import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { currentChoice } from '#ui/context/selector/choosing.ts'
+import { useDynamicSelection } from '#ui/context/selector/dynamicSelection.ts'
 import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord, isSameContent, tryParseJson } from '#ui/core/json.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { hasDynamicSelection, normalizeDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { findMissingParts, withoutParts } from '#ui/data/splitPresets/missingParts.ts'
 import { cloneSplitPresetTemplate, normalizeSplitPresetTemplates, removeSplitPresetTemplate } from '#ui/data/splitPresets/presetTemplates.ts'
@@ -46,6 +49,11 @@ function mergeContent(stored: Content, typed: Content, before: Content): Content
       ...stored.templates.filter(({ id }) => !find(before, id) && !find(typed, id)),
     ],
   }
+}
+
+function withSelection(extras: SplitPresetTemplate['extras'], selection: DynamicAttachmentSelection): SplitPresetTemplate['extras'] {
+  const { attachmentsStudioDynamicSelection, attachmentsStudioDynamicSelectionOverridesProject, ...others } = extras ?? {}
+  return hasDynamicSelection(selection) ? { ...others, attachmentsStudioDynamicSelection: { ...copyRecord(selection) }, attachmentsStudioDynamicSelectionOverridesProject: true } : others
 }
 
 /** A preset while it is edited. What was not saved is there again when it opens the next time. */
@@ -92,6 +100,15 @@ export const usePresetEditor = defineScopedStore((formId) => {
       watch(() => find(id)?.[field], value => isSame(value, choices.chosen[choice]) || void choices.load(choice, copyRecord(value) as never), { immediate: true, flush: 'sync' })
       watch(() => choices.chosen[choice], value => !find(id) || isSame(value, find(id)![field]) || change(id, { [field]: copyRecord(value), ...choice === 'userPersonaInfo' && { isUserNobody: value === null } }), { flush: 'sync' })
     }))
+    const dynamic = useDynamicSelection(choicesIdOf(id))
+    const storedSelection = () => normalizeDynamicSelection(find(id)?.extras?.attachmentsStudioDynamicSelection)
+    scope.run(() => {
+      watch(storedSelection, selection => isSame(selection, dynamic.selection) || void dynamic.choose(selection), { immediate: true, flush: 'sync' })
+      watch(() => dynamic.selection, (selection) => {
+        if (find(id) && !isSame(selection, storedSelection()))
+          change(id, { extras: withSelection(find(id)!.extras, selection) })
+      }, { flush: 'sync' })
+    })
   }
   // Also for those that nobody opens: they let go of what is deleted meanwhile.
   watch(templates, list => list.forEach(({ id }) => followChoices(id)), { flush: 'sync' })

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { useDynamicSelection } from '#ui/context/selector/dynamicSelection.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import * as toasts from '#ui/core/toast.ts'
 import { addPersona } from '#ui/data/personas/personas.ts'
@@ -130,5 +131,22 @@ describe('a preset', () => {
     expect([last.name, ...last.templates.map(template => [template.id, template.splitSize])]).toEqual(['Trio', ['b', 70], ['a', undefined], ['d', undefined]])
     last.discard()
     expect([last.name, last.isDirty]).toEqual(['Pair', false])
+  })
+
+  it('shows and keeps the folders into which the model may look', async () => {
+    const store = useSplitPresetsStore()
+    const selection = { includeAllAttachments: true, folderIds: [] }
+    const { id } = (await store.saveSplitPreset({ name: 'Reader', templates: [{ id: 'a', modelInfo: { id: 'm-ok', providerId: 'p' }, extras: { attachmentsStudioDynamicSelection: selection } }] })).unwrap()
+    const editor = usePresetEditor(formIdOf(id))
+    await editor.load()
+    const dynamic = useDynamicSelection(editor.choicesIdOf('a'))
+    expect([dynamic.selection, editor.canSave]).toEqual([selection, false])
+    const extrasAfter = async (includeAllAttachments: boolean) => {
+      await dynamic.choose({ includeAllAttachments, folderIds: [] })
+      await editor.save()
+      return store.findSplitPreset(id)!.templates[0]!.extras
+    }
+    expect(await extrasAfter(false)).toEqual({})
+    expect(await extrasAfter(true)).toMatchObject({ attachmentsStudioDynamicSelection: selection })
   })
 })

@@ -2,27 +2,32 @@ import type { Room } from '#ui/core/room.ts'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { showDeferredToasts } from '#ui/core/deferredToast.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { useLocalePacks } from '#ui/core/i18n/useLocalePacks.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { runAutoArchive } from '#ui/data/conversations/autoArchive.ts'
-import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
+import { fetchConversationTextById, hasConversations } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { installActivity } from '#ui/models/discovery/installActivity.ts'
+import { findWayPastWelcome } from '#ui/models/firstRun/findWayPastWelcome.ts'
+import { checkForUpdatesSilently } from './appUpdate/appUpdater.ts'
 import { frameCommands } from './palette/frameCommands.ts'
 import { openCommandPalette } from './palette/openCommandPalette.ts'
 import { appearanceSearchEntries, dataSearchEntries, generalSearchEntries } from './settings/searchEntries.ts'
 import { settingsPages } from './settings/settingsPages.ts'
 import { useSidebarConversationsStore } from './sidebar/sidebarConversationsStore.ts'
 
-/** The conversation that was open last, or a new one. */
+/** The conversation that was open last, or a new one. Newcomers are asked first what they need. */
 async function startingRoute() {
   const sidebar = useSidebarConversationsStore()
   await sidebar.ensureLoaded()
   const { lastOpenedId } = sidebar.lists
   const last = lastOpenedId ? (await fetchConversationTextById(lastOpenedId)).unwrap(row => row, () => undefined) : undefined
   // A vapor conversation is gone with the window that showed it.
-  return conversationRoute({ cid: last && !last.archivedAt && last.type !== CONVERSATION_TEXT_TYPE_VAPOR ? last.id : undefined })
+  if (last && !last.archivedAt && last.type !== CONVERSATION_TEXT_TYPE_VAPOR)
+    return conversationRoute({ cid: last.id })
+  return (await hasConversations()).unwrap(isKnown => isKnown, () => true) ? conversationRoute({}) : '/welcome'
 }
 
 async function fetchPinnedConversationIds(): Promise<string[]> {
@@ -45,6 +50,7 @@ export const shell: Room = {
   get pages() {
     return [
       ...settingsPages(),
+      ...isRunningAsApp ? [{ path: '/welcome-app', layout: 'onboard' as const, page: () => import('./onboarding/OnboardingPage.vue'), beforeEnter: findWayPastWelcome }] : [],
       // Also for addresses of pages that this build lacks. The page itself never shows.
       { path: '/:rest(.*)*', layout: 'shell' as const, meta: { isFallback: true }, page: async () => ({ render: () => null }), beforeEnter: startingRoute },
     ]
@@ -68,6 +74,7 @@ export const shell: Room = {
     findProjectForNewConversation: () => useConversationTextProjectsStore().resolveProjectIdForNewConversation(),
     projectPath: () => import('./projectPath/ProjectPath.vue'),
   },
+  conversationNotices: [() => import('./onboarding/FirstUseNotice.vue')],
   dialogs: [
     () => import('./palette/CommandPalette.vue'),
     () => import('./sidebar/ShellProjectEditorDrawer.vue'),
@@ -86,5 +93,6 @@ export const shell: Room = {
     },
     'auto-archive': runAutoArchive,
     'deferred toasts': showDeferredToasts,
+    'updates': checkForUpdatesSilently,
   },
 }

@@ -19,11 +19,17 @@ const companionPaths: Partial<Record<Channel, (request: Record<string, unknown>)
   'tools:search': () => 'rtd',
 }
 
+/** An address holds only texts, those of a record beside all others. */
+const textsIn = (request: object): [name: string, text: string][] => Object.entries(request).flatMap(([name, value]): [string, string][] => {
+  if (typeof value === 'object')
+    return textsIn(value ?? {})
+  return value === undefined ? [] : [[name, String(value)]]
+})
+
 /** Fails at once when the signal aborts, and ends the work in the desktop process. */
 export function askDesktop<C extends Channel>(channel: C, request: RequestArgs<C>[0], signal?: AbortSignal): Promise<RequestAnswer<C>> {
   const path = companionPaths[channel]
   if (globalThis.desktopApi || !path)
     return requestStoppably(channel, request, stopChannels[channel], signal)
-  const texts = Object.entries(request).filter((entry): entry is [string, string] => typeof entry[1] === 'string')
-  return askCompanion(path(request as Record<string, unknown>), { method: 'GET', query: Object.fromEntries(texts), signal })
+  return askCompanion(path(request as Record<string, unknown>), { method: 'GET', query: Object.fromEntries(textsIn(request)), signal })
 }

@@ -41,6 +41,9 @@ export function createPermissions({ onRequest, onEnd }: PermissionsOptions) {
       const refusal = options.find(({ kind }) => kind.startsWith('reject'))
       return Promise.resolve(refusal ? selected(refusal.optionId) : CANCELLED)
     }
+    // The question was on its way when the user stopped the agent.
+    if (session.turn?.isCancelled)
+      return Promise.resolve(CANCELLED)
     const request: ACPPermissionRequest = {
       sessionId: session.sessionId,
       requestId: id,

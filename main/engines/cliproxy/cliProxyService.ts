@@ -6,10 +6,9 @@ import type { Machine } from './installCLIProxy.ts'
 import { join } from 'node:path'
 import { CODING_SERVICES, findCodingService } from '#shared/engines/cliProxy.ts'
 import { pathExists } from '../../shell/system/files.ts'
-import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
 import { deviceNetworkIp } from '../../shell/whoAmI.ts'
-import { discardUnpacked } from '../install/installEngine.ts'
-import { removePatiently, restoreFolder } from '../install/replaceFolder.ts'
+import { tidyEngine } from '../install/installEngine.ts'
+import { removePatiently } from '../install/replaceFolder.ts'
 import { createEngineProcess } from '../process/engineProcess.ts'
 import { createEngineQueue } from '../process/engineQueue.ts'
 import { changeConfig, createCLIProxySettings } from './cliProxySettings.ts'
@@ -149,13 +148,6 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
     return getInfo()
   }
 
-  /** An earlier run may have ended in the middle of something. */
-  async function tidyUp(): Promise<void> {
-    await cleanupGhostProcesses(programFolder, log)
-    await restoreFolder(programFolder, log)
-    await discardUnpacked(programFolder)
-  }
-
   async function beginSignIn(name: string, service: CodingService): Promise<void> {
     const { begun } = await queue.run(async (signal) => {
       await requireProgram()
@@ -176,7 +168,7 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
 
     init: () => queue.run(async (signal) => {
       try {
-        await tidyUp()
+        await tidyEngine(programFolder, log)
         if (settings.startsWithProgram() && await isInstalled())
           await start(signal)
       }
@@ -234,7 +226,7 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
 
     remove: () => queue.run(async () => {
       await stopAll()
-      await tidyUp()
+      await tidyEngine(programFolder, log)
       if (!await removePatiently(folder, log))
         throw new Error(`Failed to remove Zivu CLI Proxy service files at ${folder}`)
       settings.remove()

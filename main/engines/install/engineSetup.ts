@@ -1,5 +1,5 @@
 import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
-import type { EngineSetupRequest, EngineSetupResult, EngineSetupType } from '#shared/engines/engineSetup.ts'
+import type { EngineSetupRequest, EngineSetupResult } from '#shared/engines/engineSetup.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { EngineDownloads } from '../modelhub/engineDownloads.ts'
 import { createJoinedTasks } from '../process/joinedTasks.ts'
@@ -9,8 +9,6 @@ interface EngineStarted { host: string, port: number }
 interface SetupOptions<Build> {
   /** As users know the engine. */
   name: string
-  /** The kind of setup that may bring a model with the engine. */
-  setupType: EngineSetupType
   installAndStart: (request: Build & { forceInstall?: boolean, onProgress: (percent: number) => void }) => Promise<IpcStatusResult<EngineStarted>>
   settings: { read: () => { modelsPath: string }, update: (changes: { modelsPath?: string }) => void }
   downloads: Pick<EngineDownloads, 'download' | 'wasCancelledEarly'>
@@ -31,7 +29,7 @@ export interface SetupRequest extends EngineSetupRequest {
 const CANCELLED = { status: 499, message: 'Download cancelled' }
 
 /** Installations that the page begins and then only hears of. Each ends with one event, whatever happens. `Build` is what an engine takes beside. */
-export function createEngineSetup<Build extends object>({ name, setupType: ownType, installAndStart, settings, downloads, tell, log }: SetupOptions<Build>) {
+export function createEngineSetup<Build extends object>({ name, installAndStart, settings, downloads, tell, log }: SetupOptions<Build>) {
   const joined = createJoinedTasks()
 
   async function install(build: Build, forceInstall?: boolean): Promise<IpcStatusResult<EngineStarted>> {
@@ -53,20 +51,15 @@ export function createEngineSetup<Build extends object>({ name, setupType: ownTy
     return { status, message: message || `Failed to download ${name} model ${modelId}` }
   }
 
-  async function setUp({ setupType, customModelsPath, modelToPull, forceInstall, projector }: SetupRequest, build: Build): Promise<void> {
-    const modelsPath = setupType === ownType ? settings.read().modelsPath : setupType === 'customModelsPath' ? customModelsPath : undefined
+  async function setUp({ modelToPull, forceInstall, projector }: SetupRequest, build: Build): Promise<void> {
+    const { modelsPath } = settings.read()
 
     async function attempt(): Promise<IpcStatusResult<EngineStarted>> {
-      if (!modelsPath) {
-        log.warn('No models path provided')
-        settings.update({ modelsPath: undefined })
-        return { status: 400, message: 'No models path provided' }
-      }
       settings.update({ modelsPath })
       const started = await install(build, forceInstall)
       if (started.status !== 200)
         return started
-      const model: IpcStatusResult = modelToPull && setupType === ownType ? await bringModel(modelToPull, projector) : { status: 200 }
+      const model: IpcStatusResult = modelToPull ? await bringModel(modelToPull, projector) : { status: 200 }
       const message = model.status === 200 ? `${name} Service setup complete${modelToPull ? ` with model ${modelToPull}` : ''}` : model.message
       return { status: model.status, message, data: started.data }
     }
@@ -76,7 +69,7 @@ export function createEngineSetup<Build extends object>({ name, setupType: ownTy
     tell.setUp({
       status,
       message,
-      data: { modelsPath: modelsPath ?? '', setupType, modelToPull, host: data?.host, port: data?.port, ...status === 499 && { cancelled: true } },
+      data: { modelsPath, modelToPull, host: data?.host, port: data?.port, ...status === 499 && { cancelled: true } },
     })
   }
 

@@ -5,9 +5,10 @@ import { join } from 'node:path'
 import { untar, unzip } from '../../shell/system/archives.ts'
 import { createDownloads } from '../../shell/system/downloads.ts'
 import { pathExists, whenFull } from '../../shell/system/files.ts'
+import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
 import { pruneEmptyDirectories } from '../hfcache/cachedRepository.ts'
 import { whenOffline } from '../whenOffline.ts'
-import { removePatiently, renamePatiently, replaceFolder } from './replaceFolder.ts'
+import { removePatiently, renamePatiently, replaceFolder, restoreFolder } from './replaceFolder.ts'
 
 export interface EngineInstall {
   /** Holds the engine and is replaced as a whole. */
@@ -112,8 +113,15 @@ export async function installEngine({ folder, archives, server = 'GitHub', assem
 }
 
 /** The end of the program may have left some of it. What has been downloaded stays for the next attempt. */
-export async function discardUnpacked(folder: string): Promise<void> {
+async function discardUnpacked(folder: string): Promise<void> {
   await Promise.all(['unpacked', 'next'].map(name => rm(join(workFolder(folder), name), { recursive: true, force: true })))
+}
+
+/** An earlier run may have ended in the middle of something: its processes go, and the engine that it was about to replace comes back. */
+export async function tidyEngine(folder: string, log: DesktopLogger): Promise<void> {
+  await cleanupGhostProcesses(folder, log)
+  await restoreFolder(folder, log)
+  await discardUnpacked(folder)
 }
 
 /** Deletes an engine and what has been downloaded for it. It goes from its place as a whole, so that nobody ever finds half of one. */

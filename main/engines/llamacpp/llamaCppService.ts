@@ -11,8 +11,8 @@ import { join } from 'node:path'
 import { pathExists } from '../../shell/system/files.ts'
 import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
 import { deviceNetworkIp } from '../../shell/whoAmI.ts'
-import { discardUnpacked, removeEngine } from '../install/installEngine.ts'
-import { removePatiently, restoreFolder } from '../install/replaceFolder.ts'
+import { removeEngine, tidyEngine } from '../install/installEngine.ts'
+import { removePatiently } from '../install/replaceFolder.ts'
 import { createEngineProcess, PortTakenError } from '../process/engineProcess.ts'
 import { createEngineQueue } from '../process/engineQueue.ts'
 import { createGGUFMetadataReader } from './ggufMetadata.ts'
@@ -198,11 +198,8 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
   }
   const refreshModels = () => queue.run(renewModels)
 
-  /** Nobody but the server uses these files, and an earlier run may have ended in the middle of something. */
   async function tidyUp(): Promise<void> {
-    await cleanupGhostProcesses(folder, log)
-    await restoreFolder(folder, log)
-    await discardUnpacked(folder)
+    await tidyEngine(folder, log)
     if (await pathExists(retiredFolder)) {
       await cleanupGhostProcesses(retiredFolder, log)
       await removePatiently(retiredFolder, log)

@@ -20,7 +20,6 @@ type Build = NonNullable<Parameters<LlamaCppMessages[typeof LLAMACPP_IPC_CHANNEL
 export function createLlamaCppSetup({ service, settings, downloads, notifyToWindow, log }: SetupOptions) {
   const setup = createEngineSetup<Build>({
     name: 'LLaMA.cpp',
-    setupType: 'llamacpp',
     installAndStart: service.installAndStart,
     settings,
     downloads,

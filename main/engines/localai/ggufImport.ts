@@ -1,16 +1,17 @@
-import type { GGUFImportRequests } from '#shared/channels/localAI.ts'
 import type { SuccessRecord } from '#shared/channels/statusResult.ts'
+import type { ChannelRegistry } from '../../shell/channelRegistry.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { GGUF_IMPORT_IPC_CHANNELS } from '#shared/channels/localAI.ts'
+import { handleAll } from '../../shell/channelRegistry.ts'
+import { createStoppableRequests } from '../../shell/stoppableRequests.ts'
 import { digestOfFile, placeBlob } from './ollamaBlobs.ts'
 import { ollamaServer } from './ollamaServer.ts'
 
-type Handlers = { [C in keyof GGUFImportRequests]: (...args: Parameters<GGUFImportRequests[C]>) => Promise<ReturnType<GGUFImportRequests[C]>> }
-
 /** What the page needs of files that the user has, to make models of them. */
-export function createGGUFImportHandlers({ modelsPath, log }: { modelsPath: () => string, log: DesktopLogger }): Handlers {
+export function registerGGUFImport(channels: ChannelRegistry, { modelsPath, log }: { modelsPath: () => string, log: DesktopLogger }): void {
+  const uploads = createStoppableRequests()
   const attempt = async <T extends object>(work: () => Promise<T | void>): Promise<SuccessRecord & Partial<T>> => {
     try {
       return { success: true, ...await work() } as SuccessRecord & Partial<T>
@@ -21,11 +22,13 @@ export function createGGUFImportHandlers({ modelsPath, log }: { modelsPath: () =
     }
   }
 
-  return {
+  channels.handleFrom(GGUF_IMPORT_IPC_CHANNELS.UPLOAD_GGUF_BLOB, (caller, { filePath, digest, requestId, ...server }) =>
+    uploads.run(caller, requestId, signal => attempt(() => ollamaServer(server).upload(filePath, digest, signal))))
+  channels.listen(GGUF_IMPORT_IPC_CHANNELS.STOP_UPLOAD, uploads.stop)
+  handleAll(channels, {
     [GGUF_IMPORT_IPC_CHANNELS.GET_FILE_STATS]: async path => ({ size: (await stat(path)).size }),
     [GGUF_IMPORT_IPC_CHANNELS.CALCULATE_FILE_DIGEST]: path => digestOfFile(path, { log }),
     [GGUF_IMPORT_IPC_CHANNELS.CREATE_BLOB_SYMLINK]: ({ sourcePath, digest }) => attempt(() => placeBlob(sourcePath, { modelsPath: modelsPath(), digest, log })),
-    [GGUF_IMPORT_IPC_CHANNELS.UPLOAD_GGUF_BLOB]: ({ filePath, digest, ...server }) => attempt(() => ollamaServer(server).upload(filePath, digest)),
     [GGUF_IMPORT_IPC_CHANNELS.LIST_DIRECTORY_FILES]: folder => attempt(async () => ({
       files: await Promise.all((await readdir(folder)).map(async (name) => {
         const path = join(folder, name)
@@ -34,5 +37,5 @@ export function createGGUFImportHandlers({ modelsPath, log }: { modelsPath: () =
         return { name, path, size: isDirectory ? 0 : found?.size ?? 0, isDirectory }
       })),
     })),
-  }
+  })
 }

@@ -10,7 +10,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { LOCAL_AI_IPC_CHANNELS } from '#shared/channels/localAI.ts'
 import { handleAll } from '../../shell/channelRegistry.ts'
-import { createGGUFImportHandlers } from './ggufImport.ts'
+import { registerGGUFImport } from './ggufImport.ts'
 import { createLocalAIDestination } from './localAIDestination.ts'
 import { createLocalAIService } from './localAIService.ts'
 import { createLocalAISettings } from './localAISettings.ts'
@@ -86,7 +86,7 @@ export function createLocalAI({ userDataPath, store, guard, downloader, notifyTo
     modelDestination: createLocalAIDestination({ settings, localAddress: service.address, ensureRunning: setup.ensureRunning, downloader, log }),
     register(channels: ChannelRegistry) {
       handleAll(channels, handlers)
-      handleAll(channels, createGGUFImportHandlers({ modelsPath: () => settings.read().modelsPath, log }))
+      registerGGUFImport(channels, { modelsPath: () => settings.read().modelsPath, log })
       channels.listen(LOCAL_AI_IPC_CHANNELS.START_SETUP, request => void setup.setUp(request))
       channels.listen(LOCAL_AI_IPC_CHANNELS.FORCE_UPDATE, request => void setup.forceUpdate(request))
     },

@@ -9,10 +9,8 @@ import { mkdir } from 'node:fs/promises'
 import { release } from 'node:os'
 import { join } from 'node:path'
 import { pathExists } from '../../shell/system/files.ts'
-import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
 import { deviceNetworkIp } from '../../shell/whoAmI.ts'
-import { discardUnpacked, removeEngine } from '../install/installEngine.ts'
-import { restoreFolder } from '../install/replaceFolder.ts'
+import { removeEngine, tidyEngine } from '../install/installEngine.ts'
 import { createEngineProcess } from '../process/engineProcess.ts'
 import { createEngineQueue } from '../process/engineQueue.ts'
 import { findFreePort } from '../process/freePorts.ts'
@@ -165,11 +163,8 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
   }
   const withInfo = async (message: string) => ({ ...await getInfo(), message })
 
-  /** An earlier run may have ended in the middle of something. */
   async function tidyUp(): Promise<void> {
-    await cleanupGhostProcesses(folder, log)
-    await restoreFolder(folder, log)
-    await discardUnpacked(folder)
+    await tidyEngine(folder, log)
     await removeForgottenModels(incomingFolder(settings))
   }
 

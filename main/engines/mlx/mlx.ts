@@ -54,7 +54,6 @@ export function createMLX({ userDataPath, store, guard, downloader, notifyToWind
   })
   const setup = createEngineSetup({
     name: 'MLX',
-    setupType: 'mlx',
     installAndStart: service.installAndStart,
     settings,
     downloads,

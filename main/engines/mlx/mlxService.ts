@@ -8,10 +8,8 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isMLXOffered } from '#shared/engines/mlx.ts'
 import { pathExists } from '../../shell/system/files.ts'
-import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
 import { deviceNetworkIp } from '../../shell/whoAmI.ts'
-import { discardUnpacked, removeEngine } from '../install/installEngine.ts'
-import { restoreFolder } from '../install/replaceFolder.ts'
+import { removeEngine, tidyEngine } from '../install/installEngine.ts'
 import { createEngineProcess, PortTakenError } from '../process/engineProcess.ts'
 import { createEngineQueue } from '../process/engineQueue.ts'
 import { installedMLXVersion, installMLX, mlxProgram } from './installMLX.ts'
@@ -159,13 +157,6 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
   }
   const withInfo = async (message: string) => ({ ...await getInfo(), message })
 
-  /** An earlier run may have ended in the middle of something. */
-  async function tidyUp(): Promise<void> {
-    await cleanupGhostProcesses(folder, log)
-    await restoreFolder(folder, log)
-    await discardUnpacked(folder)
-  }
-
   return {
     installAndStart: (request: MLXStart = {}) => queue.run(signal => installAndStart(request, signal)),
     getInfo,
@@ -175,7 +166,7 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
         return
       await queue.run(async (signal) => {
         try {
-          await tidyUp()
+          await tidyEngine(folder, log)
           if (settings.read().autoRun === true)
             await installAndStart({}, signal)
         }
@@ -219,7 +210,7 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
     remove: (): Promise<IpcStatusResult> => queue.run(async () => {
       try {
         await engine.stop()
-        await tidyUp()
+        await tidyEngine(folder, log)
         await removeEngine(folder, log)
         settings.remove()
         version = undefined

@@ -6,6 +6,7 @@ import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { endServerProcess } from '../../shell/system/processGuard.ts'
 import { isPortFree } from './freePorts.ts'
+import { withoutSecrets } from './withoutSecrets.ts'
 
 const HEALTH_INTERVAL_MS = 100
 const HEALTH_PATIENCE_MS = 15_000
@@ -53,7 +54,7 @@ export function createEngineProcess({ name, guard, log }: EngineProcessOptions) 
       stream.setEncoding('utf8').on('data', (text: string) => {
         lastWords = (lastWords + text).slice(-LAST_WORDS_LENGTH)
         if (captureLogs && text.trim())
-          log.info(text.trim())
+          log.info(withoutSecrets(text.trim()))
       })
     }
     let ending: string | undefined
@@ -63,7 +64,7 @@ export function createEngineProcess({ name, guard, log }: EngineProcessOptions) 
           return
         // The last words may be where to read on; what went wrong stands before them.
         const said = lastWords.trim().split('\n').filter(line => !/\busage\b|--help/i.test(line)).at(-1)
-        ending = [reason, said].filter(Boolean).join(': ')
+        ending = [reason, said && withoutSecrets(said)].filter(Boolean).join(': ')
         if (running === child) {
           running = undefined
           log.error(`${name} has ended by itself (${ending})`)

@@ -11,6 +11,7 @@ it.each([
   ['a file on Windows', { toolName: 'read', toolArgs: { filePath: 'C:\\work\\notes.txt' } }, 'Read notes.txt'],
   ['a file that is not named', { toolName: 'Read', toolArgs: null }, 'Read file'],
   ['an edit', { toolName: 'Edit', kind: 'edit', toolArgs: {}, diffs: [diff('/a/b.ts'), diff('/a/b.ts')] }, 'Edited b.ts'],
+  ['an edit that waits for permission', { toolName: 'Edit', status: 'pending' as const, diffs: [diff('/a/b.ts')] }, 'Edit b.ts'],
   ['new files', { toolName: 'edit', toolArgs: { changes: { a: { type: 'add' }, b: { type: 'Create' }, c: { type: 'new' } } } }, 'Created 3 files'],
   ['a new file and a deleted one', { toolName: 'edit', toolArgs: { changes: { a: { type: 'add' }, b: { type: 'delete' } } } }, 'Edited 2 files'],
   ['a tool that nobody knows', { toolName: 'web_fetch' }, 'Used Web Fetch Tool'],

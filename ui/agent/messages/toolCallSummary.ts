@@ -9,7 +9,7 @@ const ICONS: Record<string, string> = { read: 'tabler:file-text', edit: 'tabler:
 const CREATED = ['create', 'add', 'new']
 const DELETED = ['delete', 'remove']
 
-type Call = Pick<ACPToolCallInfo, 'toolName' | 'toolArgs' | 'kind' | 'title' | 'diffs'>
+type Call = Pick<ACPToolCallInfo, 'toolName' | 'toolArgs' | 'kind' | 'title' | 'diffs'> & Partial<Pick<ACPToolCallInfo, 'status'>>
 
 const fileName = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path
 
@@ -19,7 +19,10 @@ export function sortOf({ toolName, kind }: Pick<Call, 'toolName' | 'kind'>): str
   return name in ICONS ? name : kind?.toLowerCase() ?? name
 }
 
-function editLabel({ toolArgs, diffs }: Call): string {
+/** A call that waits for permission or still runs has done nothing yet. */
+const isOpen = ({ status }: Pick<Call, 'status'>) => status === 'pending' || status === 'executing'
+
+function editLabel({ toolArgs, diffs }: Call, texts: string): string {
   const { changes } = (toolArgs ?? {}) as { changes?: unknown }
   const types = new Map(typeof changes === 'object' && changes !== null && !Array.isArray(changes)
     ? Object.entries(changes).map(([path, change]) => [path, String((change as { type?: unknown } | null)?.type ?? '').toLowerCase()])
@@ -28,33 +31,34 @@ function editLabel({ toolArgs, diffs }: Call): string {
   const verb = all.length > 0 && all.every(type => CREATED.includes(type)) ? 'created' : all.length > 0 && all.every(type => DELETED.includes(type)) ? 'deleted' : 'edited'
   const paths = new Set(types.size > 0 ? types.keys() : diffs?.map(({ path }) => path) ?? [pathOf(toolArgs) ?? ''].filter(Boolean))
   if (paths.size === 0)
-    return t('agentMode.tool.editedFile')
-  return paths.size === 1 ? t(`agentMode.tool.${verb}`, { file: fileName([...paths][0]!) }) : t(`agentMode.tool.${verb}Files`, { count: paths.size })
+    return t(`${texts}.editedFile`)
+  return paths.size === 1 ? t(`${texts}.${verb}`, { file: fileName([...paths][0]!) }) : t(`${texts}.${verb}Files`, { count: paths.size })
 }
 
-function commandLabel(command: string): string {
+function commandLabel(command: string, texts: string): string {
   const program = programOf(command)
   const git = program === 'git' ? gitLabelOf(command) : undefined
-  return t(HELPERS.has(program) ? 'agentMode.tool.used' : 'agentMode.tool.executed', { program: git ?? program })
+  return t(`${texts}.${HELPERS.has(program) ? 'used' : 'executed'}`, { program: git ?? program })
 }
 
 /** "web_fetch" reads as "Web Fetch". */
 export const readableToolName = (name: string): string => name.trim().replace(/[_-]+/g, ' ').replace(/(?<=^|\s)\p{L}/gu, letter => letter.toUpperCase())
 
-/** What a call did, in a few words. */
+/** What a call did or is to do, in a few words. */
 export function summarizeToolCall(call: Call): string {
+  const texts = isOpen(call) ? 'agentMode.openTool' : 'agentMode.tool'
   const sort = sortOf(call)
   // Without arguments the title is all that an agent tells of a command.
   const command = commandOf(call.toolArgs) ?? (sort === 'execute' ? call.title?.trim() : undefined)
   const path = pathOf(call.toolArgs)
   if (sort === 'read')
-    return path ? t('agentMode.tool.read', { file: fileName(path) }) : t('agentMode.tool.readFile')
+    return path ? t(`${texts}.read`, { file: fileName(path) }) : t(`${texts}.readFile`)
   if (sort === 'edit')
-    return editLabel(call)
+    return editLabel(call, texts)
   if (sort === 'search' || sort === 'execute')
-    return command ? commandLabel(command) : t(`agentMode.tool.${sort === 'search' ? 'searched' : 'executedCommand'}`)
+    return command ? commandLabel(command, texts) : t(`${texts}.${sort === 'search' ? 'searched' : 'executedCommand'}`)
   const name = readableToolName(call.toolName)
-  return !name ? t('agentMode.tool.usedTool') : t(/tool$/i.test(name) ? 'agentMode.tool.used' : 'agentMode.tool.usedNamed', { program: name })
+  return !name ? t(`${texts}.usedTool`) : t(`${texts}.${/tool$/i.test(name) ? 'used' : 'usedNamed'}`, { program: name })
 }
 
 export function toolCallIcon(call: Call): string {
@@ -64,7 +68,7 @@ export function toolCallIcon(call: Call): string {
 
 /** What the agent does while a call runs. */
 export function describeRunningCall(call: ACPToolCallInfo | undefined): string {
-  if (!call || call.status === 'completed' || call.status === 'failed')
+  if (!call || !isOpen(call))
     return t('agentMode.turn.thinking')
   const sort = sortOf(call)
   return ['read', 'edit', 'search', 'execute'].includes(sort) ? t(`agentMode.turn.${sort}`) : t('agentMode.turn.using', { tool: readableToolName(call.toolName) || t('agentMode.turn.aTool') })

@@ -18,6 +18,7 @@ import { toExportedBranches, toExportMessageRecord } from '#ui/data/exchange/exp
 import { titleAsFileName } from '#ui/data/exchange/fileNames.ts'
 import { conversationToMarkdown, exportSplitAsJson } from '#ui/data/exchange/splitDocuments.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { withoutCrewPrompts } from './withoutCrewPrompts.ts'
 
 export type ChatFormat = 'json' | 'md'
 
@@ -36,9 +37,10 @@ export function useSplitChatActions(splitId: string) {
   async function write(format: ChatFormat, messageIds?: readonly string[]): Promise<string> {
     const { activeConversation } = session
     const bundle = await readConversationBundle(getWorkspaceDb(), activeConversation.id, splitId)
+    const messages = withoutCrewPrompts(bundle.messages)
     const records = messageIds
-      ? bundle.messages.filter(({ id }) => messageIds.includes(id)).map(message => toExportMessageRecord(message, bundle))
-      : toExportedBranches(bundle.messages, bundle)
+      ? messages.filter(({ id }) => messageIds.includes(id)).map(message => toExportMessageRecord(message, bundle))
+      : toExportedBranches(messages, bundle)
     const options = {
       conversationTitle: activeConversation.title || t('conversation.untitled'),
       splitCreatedAt: findSplit()?.createdAt,

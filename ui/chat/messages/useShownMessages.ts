@@ -13,8 +13,8 @@ export const showAgain = ({ visibility }: MessageNode): MessageRenderingAction =
 export function useShownMessages(splitId: string) {
   const { messageTree, activeLineagePath, foldingMarkerMessageId } = useMessageTree(splitId)
   const branch = computed(() => messageTree.value ? activeDescendants(messageTree.value, activeLineagePath.value) : [])
-  /** Up to the marker everything is folded away. */
-  const foldedCount = computed(() => branch.value.findIndex(({ id }) => id === foldingMarkerMessageId.value) + 1)
+  /** Above the marker everything is folded away. */
+  const foldedCount = computed(() => Math.max(0, branch.value.findIndex(({ id }) => id === foldingMarkerMessageId.value)))
 
   const messages = computed(() => branch.value.slice(foldedCount.value).filter(node => !isHiddenMessage(node)))
   /** The way back to a hidden message stands on the one behind it. The last has none. */

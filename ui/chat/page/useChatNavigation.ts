@@ -29,11 +29,16 @@ export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLEleme
     isAtTop.value = scrollTop <= 0
     isAtBottom.value = scrollHeight - clientHeight - scrollTop <= END_TOLERANCE
     hasScrollbar.value = scrollHeight > clientHeight
-    if (isAtBottom.value)
-      shouldScrollToBottomOnStream.value = true
-    else if (scrollTop < lastTop - 1)
+    if (!isAtBottom.value && scrollTop < lastTop - 1)
       shouldScrollToBottomOnStream.value = false
     lastTop = scrollTop
+  }
+
+  /** Only scrolling to the end begins the following again: a short list is at its end whatever one has opened in it. */
+  function noteScrolling(): void {
+    measure()
+    if (isAtBottom.value)
+      shouldScrollToBottomOnStream.value = true
   }
 
   function scrollNow(behavior: ScrollBehavior = 'auto'): void {
@@ -103,7 +108,7 @@ export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLEleme
       return
     const leaving = new AbortController()
     const options = { signal: leaving.signal, passive: true }
-    list.addEventListener('scroll', measure, options)
+    list.addEventListener('scroll', noteScrolling, options)
     list.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && stopFollowingBottom(), options)
     // Who opens something at the end wants to read on from there. A click may come from the keyboard.
     for (const press of ['pointerdown', 'click'] as const)

@@ -11,7 +11,50 @@ export function isMarkupTag(name: string): boolean {
   return COLLAPSING_TAG_NAMES.includes(tag) || (MARKUP_TAGS.has(tag) && (name === tag || (name.length > 1 && name === name.toUpperCase())))
 }
 
-/** Markup with all other tags as text. */
-export function escapeOtherTags(markup: string): string {
-  return markup.replace(/<(?=[?!]|\/?([a-z][^\s/>]*))/gi, (sign, name: string | undefined, at: number) => (name ? isMarkupTag(name) : markup.startsWith('<!--', at)) ? sign : '&lt;')
+const TAG = /<(\/?)([a-z][^\s/>]*)((?:[\s/](?:"[^"]*"|'[^']*'|[^"'>])*)?)>/gi
+const VALUE = /[^\s=]+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'>]+)/g
+const BARE_ATTRIBUTES = ['checked', 'compact', 'controls', 'disabled', 'hidden', 'nowrap', 'open', 'reversed']
+const VOID_TAGS = ['br', 'col', 'hr', 'img', 'input', 'source', 'track', 'wbr']
+/** They say something without attributes. */
+const BREAKS = ['br', 'hr', 'wbr']
+/** In a block of markup the next one ends them. */
+const SELF_ENDING = ['colgroup', 'dd', 'dt', 'li', 'p', 'tbody', 'td', 'tfoot', 'th', 'thead', 'tr']
+
+const hasBareWords = (attributes: string) => attributes.replace(VALUE, ' ').match(/[^\s/]+/g)?.some(word => !BARE_ATTRIBUTES.includes(word.toLowerCase())) === true
+
+/** The places of tags that somebody only wrote about: "if a<b and c>d", "an <img> tag", "a <p> that nothing ends". */
+function findMentionedTags(pieces: readonly { value: string }[], isGrowing: boolean): Set<number>[] {
+  const mentioned = pieces.map(() => new Set<number>())
+  const open: { name: string, piece: number, at: number }[] = []
+  pieces.forEach(({ value }, piece) => {
+    const isAlone = /^<[^<>]*>$/.test(value)
+    for (const { index: at, 1: closing, 2: written, 3: attributes } of value.matchAll(TAG)) {
+      const name = written!.toLowerCase()
+      if (COLLAPSING_TAG_NAMES.includes(name))
+        continue
+      const opening = open.findLastIndex(tag => tag.name === name)
+      if (closing)
+        open.splice(opening, opening < 0 ? 0 : 1)
+      else if (hasBareWords(attributes!) || (VOID_TAGS.includes(name) && !BREAKS.includes(name) && !attributes!.trim()))
+        mentioned[piece]!.add(at)
+      else if (!VOID_TAGS.includes(name) && (isAlone || !SELF_ENDING.includes(name)))
+        open.push({ name, piece, at })
+    }
+  })
+  // What is still being written may end yet.
+  if (!isGrowing)
+    open.forEach(({ piece, at }) => mentioned[piece]!.add(at))
+  return mentioned
+}
+
+/** Leaves markup in the pieces of one text and turns all other tags into words. */
+export function escapeOtherTags(pieces: readonly { value: string }[], isGrowing: boolean): void {
+  const mentioned = findMentionedTags(pieces, isGrowing)
+  pieces.forEach((piece, index) => {
+    const markup = piece.value
+    piece.value = markup.replace(/<(?=[?!]|\/?([a-z][^\s/>]*))/gi, (sign, name: string | undefined, at: number) => {
+      const isMarkup = name ? isMarkupTag(name) && !mentioned[index]!.has(at) : markup.startsWith('<!--', at)
+      return isMarkup ? sign : '&lt;'
+    })
+  })
 }

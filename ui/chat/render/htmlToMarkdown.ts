@@ -45,11 +45,14 @@ const button: Handle = (state, node: Element) => hasClass(node, 'remote-picture'
   ? { type: 'image', url: String(node.properties.dataPicture), alt: String(node.properties.dataAlt ?? '') }
   : state.all({ ...node, children: node.children as ElementContent[] })
 
+/** Markdown has no sign for them. */
+const asMarkup: Handle = (state, node: Element) => [{ type: 'html', value: `<${node.tagName}>` }, ...state.all(node), { type: 'html', value: `</${node.tagName}>` }] as never
+
 // Without the extensions a table or a formula in an edited message could not be written, and so not saved.
 const converter = unified()
   .use(rehypeParse, { fragment: true })
   .use(withoutAdditions)
-  .use(rehypeRemark, { handlers: { span, button } })
+  .use(rehypeRemark, { handlers: { span, button, sub: asMarkup, sup: asMarkup } })
   .use(remarkGfm)
   .use(remarkMath)
   .use(remarkStringify)

@@ -17,23 +17,23 @@ import { diagramStep } from './diagramStep.ts'
 import { directionStep } from './directionStep.ts'
 import { fileLinksStep } from './fileLinks.ts'
 import { escapeOtherTags } from './htmlTags.ts'
+import { itemNumbersStep } from './itemNumbersStep.ts'
 import { linkToggleStep, tableScrollStep } from './links.ts'
 import { mathStep } from './mathStep.ts'
 import { picturesStep } from './picturesStep.ts'
 import { promptStep, promptSyntax, resolveStandIns } from './promptStep.ts'
 import { MARKDOWN_SANITIZE_SCHEMA } from './sanitizeSchema.ts'
 import { taskNamesStep } from './taskNamesStep.ts'
+import { bareAddressesStep } from './unspacedScripts.ts'
 
 /** Parsing raw HTML rebuilds the whole tree: only where there is some. */
 function rawHtmlStep() {
   const parse = rehypeRaw({ tagfilter: true })
   return (tree: Root, file: VFile): Root => {
-    let hasRaw = false
-    visit(tree, 'raw', (node) => {
-      hasRaw = true
-      node.value = escapeOtherTags(node.value)
-    })
-    return hasRaw ? parse(tree, file) : tree
+    const found: { value: string }[] = []
+    visit(tree, 'raw', node => void found.push(node))
+    escapeOtherTags(found, file.data.render!.isStreaming === true)
+    return found.length > 0 ? parse(tree, file) : tree
   }
 }
 
@@ -48,7 +48,9 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>, isPrompt =
     .use(step('math', remarkMath))
     // One tilde means "about".
     .use(step('gfm', remarkGfm), { singleTilde: false })
+    .use(step('gfm', bareAddressesStep))
     .use(isPrompt ? promptStep : definitionsStep)
+    .use(itemNumbersStep)
     .use(step('citations', citationMarkersStep))
     .use(step('collapse', collapsingTagsStep))
     // The sanitiser gives ids their prefix.

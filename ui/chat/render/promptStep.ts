@@ -16,11 +16,13 @@ const FENCE = /^[\s>*+\-\d.)]*(`{3,}|~{3,})/
 const STRUCTURED = /^\s*(?:[*+>|-]|\d{1,9}[.)])(?:\s|$)/
 
 /** Signs that no text holds stand for what the markdown parser would take away, until the text is HTML. */
-const STAND_INS: Record<string, string> = { '\uFDD0': '$', '\uFDD1': ' ', '\uFDD2': '\t' }
+const STAND_INS: Record<string, string> = { '\uFDD0': '$', '\uFDD1': ' ', '\uFDD2': '\t', '\uFDD3': '' }
 export const DOLLAR = '\uFDD0'
+/** Counts as a letter and is none. */
+export const JOINT = '\uFDD3'
 const standInFor = (spaces: string) => spaces.replaceAll(' ', '\uFDD1').replaceAll('\t', '\uFDD2')
 
-export const resolveStandIns = (html: string): string => html.replace(/[\uFDD0-\uFDD2]/g, sign => STAND_INS[sign]!)
+export const resolveStandIns = (html: string): string => html.replace(/[\uFDD0-\uFDD3]/g, sign => STAND_INS[sign]!)
 
 /** Keeps the spaces at both ends of each line outside code. */
 export function keepSpaces(prompt: string): string {

@@ -6,6 +6,7 @@ import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
 import { countElements, plainTextHtml } from './plainText.ts'
 import { keepSpaces } from './promptStep.ts'
 import { setRenderingTexts } from './renderingTexts.ts'
+import { joinEmphasis } from './unspacedScripts.ts'
 
 /** A model that repeats "1. 1. 1." nests lists without end; 20 KB of that took 15 s to read, and each level makes the page slower. */
 const DEEP_NESTING = /^((?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){12})/gm
@@ -38,7 +39,7 @@ export async function renderMarkdown({ markdown, modules, isDollarText, texts, .
   let text = normalizeWindowsLinkTargets(markdown).replace(DEEP_NESTING, `$1${ZERO_WIDTH_SPACE}`)
   if (isTooDense(text))
     return { html: plainTextHtml(markdown), brokenDiagrams }
-  text = isPrompt ? keepSpaces(text) : showUnclosedComments(text)
+  text = joinEmphasis(isPrompt ? keepSpaces(text) : showUnclosedComments(text), isPrompt)
   if (modules.includes('math'))
     text = normalizeMathDelimiters(text, { isDollarText, isPrompt })
   const html = String(await processorFor(modules, isPrompt).process({ value: text, data: { render, brokenDiagrams } }))

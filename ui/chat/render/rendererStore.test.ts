@@ -167,7 +167,7 @@ describe('edited messages', () => {
   })
 
   it('go back to markdown with formulas, pictures and the code that the page has dressed', async () => {
-    const markdown = 'Let $x_1^2$ be ![it](https://a.example/b.png)\n\n$$\ny\n$$\n\n```python\na = 1\n\n\nb = 2\n```\n'
+    const markdown = 'Let $x_1^2$ m<sup>2</sup> be ![it](https://a.example/b.png)\n\n$$\ny\n$$\n\n```python\na = 1\n\n\nb = 2\n```\n'
     expect(await renderer.renderHtmlAsMarkdown(await renderer.renderMarkdownAsHtml(markdown))).toBe(markdown)
   })
 })
@@ -187,12 +187,34 @@ describe('what is written stays', () => {
     ['lines of a dialogue', '[Anna]: Yes\n[Anna]: Did you bring it?\n\n[Bob]: No', '[Anna]: Yes [Anna]: Did you bring it? [Bob]: No'],
     ['what somebody says in one word', '[Anna]: Yes.\n\n[INFO]: Done.\n\n[10:15]: started.\n\n[Q1]: 3.5\n\n[Note]: https://a.example', '[Anna]: Yes. [INFO]: Done. [10:15]: started. [Q1]: 3.5'],
     ['prices', 'Plan A costs 100$/month, plan B 200$/month', 'Plan A costs 100$/month, plan B 200$/month'],
+    ['a comparison', 'If a<b and c>d then **stop**.', 'If a<b and c>d then stop.'],
+    ['tags that one writes about', 'A <p> and an <img> tag are not <b>bold</b><br>, or are they?', 'A <p> and an <img> tag are not bold, or are they?'],
     ['a price before code', '$10 a month; set `$GITHUB_TOKEN` first', '$10 a month; set $GITHUB_TOKEN first'],
   ])('%s', async (_, markdown, text) => {
     const block = await render(markdown)
     block.querySelectorAll('.vorn-code-collapsed-bar, .shiki-pre-topbar').forEach(bar => bar.remove())
     expect(block.textContent.replace(/\s+/g, ' ').trim()).toContain(text)
     expect(block.querySelector('del, .katex')).toBeNull()
+  })
+
+  it('bold text without blanks around it', async () => {
+    const block = await render('これは**重要です。**次に**「大事」**なこと。**주의(중요)**는 `a。**b` です')
+    expect([...block.querySelectorAll('strong')].map(({ textContent }) => textContent)).toEqual(['重要です。', '「大事」', '주의(중요)'])
+    expect(block.textContent.trim()).toBe('これは重要です。次に「大事」なこと。주의(중요)는 a。**b です')
+  })
+
+  it('the sentence behind an address', async () => {
+    const block = await render('詳しくはhttps://a.example/wiki/東京をご覧ください。 www.b.example参照。')
+    expect([...block.querySelectorAll('a')].map(link => link.getAttribute('href') && decodeURI(link.getAttribute('href')!))).toEqual(['https://a.example/wiki/東京', 'http://www.b.example'])
+    expect(block.textContent.trim()).toBe('詳しくはhttps://a.example/wiki/東京をご覧ください。 www.b.example参照。')
+  })
+
+  it.each([
+    ['1. a\n2. b\n4. c\n7. d', ['1', '2', '4', '7']],
+    ['1. a\n1. b\n1. c', [null, null, null]],
+  ])('the numbers of answers: %j', async (markdown, values) => {
+    for (const isPrompt of [true, false])
+      expect([...(await show(renderer.renderMarkdownAsHtml(markdown, false, { isPrompt }))).querySelectorAll('li')].map(item => item.getAttribute('value'))).toEqual(values)
   })
 
   it('the targets of links too', async () => {

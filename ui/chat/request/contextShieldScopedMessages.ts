@@ -20,14 +20,15 @@ interface LineageMessages extends Pick<ExtraContext, 'nodeIdsToIgnore' | 'prompt
   signal?: AbortSignal
 }
 
-async function userMessage(node: MessageNode, reply: MessageNode | undefined, { combinedEnvVars = [], attachmentsContext, streamingNode, signal }: LineageMessages): Promise<UserModelMessage | undefined> {
-  // In dynamic mode the model reads them by tools.
-  const attachments = attachmentsContext?.mode === 'dynamic' ? [] : node.attachments?.filter(({ isSelected }) => isSelected !== false) ?? []
+async function userMessage(node: MessageNode, reply: MessageNode | undefined, once: (id: string | null | undefined) => string | undefined, { combinedEnvVars = [], attachmentsContext, streamingNode, signal }: LineageMessages): Promise<UserModelMessage | undefined> {
+  const attachments = node.attachments?.filter(({ isSelected }) => isSelected !== false) ?? []
+  // All else the model reads by tools in this mode.
+  const onlyPictures = attachmentsContext?.mode === 'dynamic'
   const attachmentsPath = attachmentsContext?.attachmentsPath
   const [attached, ...texts] = await Promise.all([
-    attachments.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(attachments, attachmentsPath, signal) : undefined,
-    makeRTDSourcesPayload(node.rtdId ?? reply?.rtdId, reply !== undefined && reply.id !== streamingNode?.id),
-    makeKnowledgeStackChunksPayload(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId),
+    attachments.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(attachments, attachmentsPath, signal, { onlyPictures }) : undefined,
+    makeRTDSourcesPayload(once(node.rtdId ?? reply?.rtdId), reply !== undefined && reply.id !== streamingNode?.id),
+    makeKnowledgeStackChunksPayload(once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId)),
     ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
   ])
   const text = [...texts, attached?.filePart, attached?.webpagePart, attached?.youTubeLinkPart, substituteEnvVars(getMessageContentText(node.content), combinedEnvVars)].filter(part => part?.trim()).join('\n\n')
@@ -80,12 +81,15 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
   const collected = messages.filter(({ role }) => role === 'system').map(({ content }) => content as string)
   const system = [substituteEnvVars(systemText, combinedEnvVars), ...collected].map(text => text.trim()).filter(Boolean).join('\n\n')
 
+  // The prompts of a crew's members rest on one search: it stands at the first of them.
+  const told = new Set<string>()
+  const once = (id: string | null | undefined) => id && !told.has(id) && told.add(id) ? id : undefined
   const conversation = await Promise.all(scoped.map(async (node, index): Promise<ModelMessage[]> => {
     if (node.role === ASSISTANT_ROLE)
       return assistantMessages(node)
     // Another prompt may follow where a reply was deleted.
     const next = scoped[index + 1] ?? streamingNode
-    const message = await userMessage(node, next?.role === USER_ROLE ? undefined : next, request)
+    const message = await userMessage(node, next?.role === USER_ROLE ? undefined : next, once, request)
     return message ? [message] : []
   }))
   return {

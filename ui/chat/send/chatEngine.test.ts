@@ -234,13 +234,17 @@ it('shows how a reply grows in a tree that was built anew meanwhile', async () =
   await world.untilIdle(split)
 })
 
-it('leaves a title alone that the user has given while the first reply came', async () => {
-  const { session, split } = await world.openNewChat('m-slow')
+it('asks for no title after Stop but with the next prompt, and leaves one alone that the user has given', async () => {
+  const { session, split, splitId } = await world.openNewChat('m-slow')
   await split.submitAndSync({ prompt: 'Count' })
   await vi.waitFor(() => expect(split.isStreaming).toBe(true))
   await updateConversationText(session.activeConversation.id, { title: 'Mine' })
   split.stopStreaming()
+  await world.untilIdle(split)
+  await world.openSplit(splitId, 'm-ok')
+  await split.submitAndSync({ prompt: 'Hello' })
   await vi.waitFor(() => expect(world.titleRequests()).toHaveLength(1))
+  expect(JSON.stringify(world.titleRequests())).toContain('INPUT:\\n\\nHello')
   await new Promise(resolve => setTimeout(resolve, 300))
   expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toMatchObject([{ title: 'Mine' }])
 })

@@ -52,7 +52,7 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const isHeldBack = registry.findUnansweredProviders().some(({ id }) => id === given?.providerId)
   const resolved = findGiven() ?? (isHeldBack ? undefined : own.findCallable())
   if (!resolved && wanted)
-    return Result.err(new Error(t('message.modelGone', { model: wanted.id })))
+    return Result.err(new Error(t(registry.savedLanguageModelsProviders.some(({ id }) => id === wanted.providerId) ? 'message.modelGone' : 'message.providerGone', { model: wanted.id })))
   if (!slug || !resolved)
     return missing()
   const { model } = resolved

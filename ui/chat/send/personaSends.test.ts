@@ -224,9 +224,11 @@ it('silences a crew when one of its answers is stopped, and goes on with that on
   expect(world.chatRequests()[1].messages).toMatchObject([{ content: expect.stringMatching(/^You are Ada\./) }, { role: 'user', content: 'Hello' }, { role: 'assistant' }])
 })
 
-it('writes nothing for a persona that has nothing to say', async () => {
+it('lets a persona without a text of its own answer, but begin nothing', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { sendAsPersona, splitId } = await openChat()
-  expect(await sendAsPersona({ persona: persona('Mute', { systemPrompt: { text: '' } }), prompt: 'Hello' })).toBe(false)
+  const mute = persona('Mute', { systemPrompt: { text: '' } })
+  expect(await sendAsPersona({ persona: mute, prompt: '' })).toBe(false)
   expect(await fetchChatSplitMessages(splitId)).toEqual([])
+  expect(await sendAsPersona({ persona: mute, prompt: 'Hello' })).toBe(true)
 })

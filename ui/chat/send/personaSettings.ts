@@ -34,7 +34,8 @@ export function applyPersonaSendSettings(persona: PersonaRow, extras: ExtraConte
   const selection = dynamicSelectionOf(persona)
   return {
     ...extras,
-    ...partialRTDInfo && { rtdContext: { ...extras.rtdContext, rtdInfo: partialRTDInfo } },
+    // Its form keeps a search that was switched off again.
+    ...partialRTDInfo?.isEnabled && { rtdContext: { ...extras.rtdContext, rtdInfo: partialRTDInfo } },
     ...partialToolsetsInfo && { toolsContext: { ...extras.toolsContext, toolsetsInfo: partialToolsetsInfo } },
     ...partialKnowledgeStacksInfo && { knowledgeStacksContext: { ...extras.knowledgeStacksContext, knowledgeStacksInfo: partialKnowledgeStacksInfo } },
     ...partialLiveContextsInfo && { liveContextsContext: { ...extras.liveContextsContext, liveContextsInfo: partialLiveContextsInfo } },
@@ -55,7 +56,7 @@ export function extrasOfPersona(persona: PersonaRow, ownPrompt: string, extras: 
     ...extras,
     attachmentsContext: { ...extras.attachmentsContext, attachments: mergeAttachments(extras.attachmentsContext?.attachments, partialSelectableAttachments) },
     // An earlier answer of the persona has left its text in the split's own.
-    promptContext: { systemPrompt: systemPrompt.mode !== 'replace' && ownPrompt.includes(systemPrompt.text) ? undefined : { mode: 'append', ...systemPrompt }, existingSystemPromptText: ownPrompt },
+    promptContext: { systemPrompt: !systemPrompt?.text || (systemPrompt.mode !== 'replace' && ownPrompt.includes(systemPrompt.text)) ? undefined : { mode: 'append', ...systemPrompt }, existingSystemPromptText: ownPrompt },
   })
 }
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { toolCallRecords } from './replyWriter.ts'
+import { endingOf, toolCallRecords } from './replyWriter.ts'
 
 it('stores each call with the use of the same tool that belongs to it', () => {
   const call = (toolCallId: string, toolName: string) => ({ type: 'tool-call' as const, toolCallId, toolName, input: {}, output: toolCallId })
@@ -10,4 +10,9 @@ it('stores each call with the use of the same tool that belongs to it', () => {
     { toolCallId: 'c', toolsetName: 'Files' },
     { toolCallId: 'd', toolUsed: 'own', toolsetName: undefined },
   ])
+})
+
+it('says that a reply ended with a call, where an answer would have followed', () => {
+  const call = { type: 'tool-call' as const, toolCallId: 'a', toolName: 'search', input: {}, output: 'found' }
+  expect([[call], [call, { type: 'text' as const, text: 'Done' }]].map(parts => endingOf({ finishReason: 'tool-calls' }, parts).endReason)).toEqual(['steps', null])
 })

@@ -62,6 +62,9 @@ export function toolCallRecords(parts: readonly MessagePart[], used: readonly Us
 function endReasonOf(finishReason: string | undefined, parts: readonly MessagePart[]): MessageExtras['endReason'] {
   if (finishReason === 'length' || finishReason === 'content-filter')
     return finishReason
+  // Its answer would have come after the next call, but there is a limit to them.
+  if (finishReason === 'tool-calls' && parts.at(-1)?.type === 'tool-call')
+    return 'steps'
   return finishReason !== 'aborted' && !parts.some(part => part.type !== 'reasoning' && (part.type !== 'text' || part.text.trim())) ? 'empty' : null
 }
 

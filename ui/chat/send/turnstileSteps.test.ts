@@ -71,6 +71,22 @@ it('lets who has failed try it again, with the model that is to help out', async
   expect(shown()).toEqual(['one', 'You said: one', 'two', 'You said: two'])
 })
 
+it.each([
+  ['one member', ['m-ok', 'm-gone'], ['one', 'one', 'You said: one', 'one', 'You said: one']],
+  ['all', ['m-gone'], ['one', 'one', 'You said: one']],
+])('lets another model help out where that of %s of a crew is gone', async (_, models, expected) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { run, shown, splitId } = await openChat()
+  await useChatSplitOptions(splitId).updateLanguageModel(null)
+  useActiveTextConversationSession().activeConversation.isCrewSession = true
+  const personas = models.map(model => ({ personaId: model, shouldRespond: true, persona: persona(model, { partialModelInfo: modelOf(model) }) }))
+  onTestFinished(openRoomForTest({ answers: { activeCrew: () => ({ id: 'crew', responseMode: 'auto', contextMode: 'independent', personas }) as unknown as Crew } }))
+  const snapshotArgs = { prompt: 'one', partialModelInfo: modelOf('m-ok') }
+  await expect(run({ snapshotArgs })).rejects.toThrow()
+  await run({ snapshotArgs, usesFallbackModel: true })
+  expect(shown()).toEqual(expected)
+})
+
 it('goes on where the page was closed in the middle of a crew\'s answers', async () => {
   const { run, split } = await openChat('m-slow')
   useActiveTextConversationSession().activeConversation.isCrewSession = true

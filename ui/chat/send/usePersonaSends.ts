@@ -2,6 +2,7 @@ import type { CrewContext, ExtraContext } from '#ui/chat/request/requestContext.
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { Crew, PersonaAnswers, SplitPersona, Writer } from './personaAnswers.ts'
 import type { SplitSending, SubmissionRequest } from './splitSending.ts'
@@ -16,6 +17,7 @@ import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { findMissingAnswers } from './crewRound.ts'
+import { mergeAttachments } from './mergeAttachments.ts'
 import { applyPersonaSendSettings, buildCrewSystemPrompt, extrasOfPersona, messageWindowOf, personaContextOf } from './personaSettings.ts'
 import { usePromptBeforePersona } from './promptBeforePersona.ts'
 import { isAborted, reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
@@ -80,13 +82,13 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   async function sendAsPersona({ persona, prompt, extras = {}, modelInfo, runAsAutoRespondingPersona = false, turnstileLifecycle, findWritten }: PersonaSendRequest): Promise<boolean> {
     const model = ownModel(persona) ?? modelInfo
     const metadata = { personaName: persona.name, autoResponder: runAsAutoRespondingPersona }
-    const systemPrompt = persona.systemPrompt
-    if (!systemPrompt?.text)
+    const isEmpty = !prompt.trim()
+    const systemPrompt = persona.systemPrompt ?? { text: '' }
+    if (isEmpty && !systemPrompt.text)
       return fail('Missing system prompt', 'Attempt to send persona with missing system prompt', metadata)
     if (!(model ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo))
       return fail('Missing model info', 'Attempt to send persona failed because model info is missing', metadata)
 
-    const isEmpty = !prompt.trim()
     const ownPrompt = promptBeforePersona.ownPromptFor(systemPrompt)
     const personaContext = personaContextOf(persona, {
       runAsAutoResponder: runAsAutoRespondingPersona,
@@ -96,7 +98,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     if (collected.isErr)
       return fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', metadata, collected.error)
     // Who answers one step of a turnstile, or comments on what the split's own model says, leaves the split as it was.
-    if (!extras.crewContext && !turnstileLifecycle && !persona.isAutoResponder)
+    if (systemPrompt.text && !extras.crewContext && !turnstileLifecycle && !persona.isAutoResponder)
       promptBeforePersona.join(systemPrompt)
 
     const parentMessageNode = findWritten?.(collected.value.prompt)
@@ -115,8 +117,8 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   const modelOfCrew = ({ personas }: Crew) => personas.map(({ persona }) => ownModel(persona)).find(Boolean)
 
   /** The user's message to a crew, written once. */
-  async function addCrewUserMessage({ prompt, extras }: SubmissionRequest, crew: Crew, crewTargetPersonaIds?: string[]): Promise<MessageNode | undefined> {
-    const collected = await split.collect(prompt, extras, useLanguageModelInfoStore(splitId).findCallable() ? undefined : modelOfCrew(crew))
+  async function addCrewUserMessage({ prompt, extras, modelInfo, replacesOwnModel }: SubmissionRequest, crew: Crew, crewTargetPersonaIds?: string[]): Promise<MessageNode | undefined> {
+    const collected = await split.collect(prompt, extras, useLanguageModelInfoStore(splitId).findCallable() ? undefined : replacesOwnModel ? modelInfo : modelOfCrew(crew))
     if (collected.isErr) {
       fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', { prompt: prompt.slice(0, 100) }, collected.error)
       return undefined
@@ -140,31 +142,31 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   }
 
   /** Answers false when the user has stopped it: whoever stops one answer does not wait for the next. */
-  async function triggerCrewPersonaResponse(persona: PersonaRow, crew: Crew, crewContext: CrewContext): Promise<boolean> {
+  async function triggerCrewPersonaResponse(persona: SplitPersona, crew: Crew, crewContext: CrewContext): Promise<boolean> {
     const leaf = split.leafNode
     if (!leaf) {
       logWarn('No leaf node available for crew trigger response', { chatSplitId: splitId, personaId: persona.id })
       return true
     }
     const question = split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
-    const attachments = (question?.attachments ?? []).filter(({ isSelected }) => isSelected !== false)
+    const attachments = mergeAttachments(question?.attachments, persona.partialSelectableAttachments).filter(({ isSelected }) => isSelected !== false)
     const extras = applyPersonaSendSettings(persona, {
       ...await crewTurnExtras(persona, crew, crewContext),
       ...attachments.length > 0 && { attachmentsContext: { attachments } },
     })
     const names = { personaId: persona.id, personaName: persona.name }
     const collected = await split.collect(undefined, extras, ownModel(persona))
-    if (collected.isErr) {
-      fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', names, collected.error)
-      return !isAborted(collected.error)
-    }
-    const answer = await split.replies.streamCrewResponse({ ...collected.value, parentMessageNode: leaf })
+    if (collected.isErr && isAborted(collected.error))
+      return false
+    const modelInfo = ownModel(persona) ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo
+    const request = collected.isOk ? collected.value : { prompt: '', extras, modelInfo: modelInfo!, failure: collected.error }
+    const answer = await split.replies.streamCrewResponse({ ...request, parentMessageNode: leaf })
     if (answer.isErr)
       fail('Failed to trigger crew response', 'Failed to trigger crew response', { ...names, error: answer.error }, answer.error)
     return answer.isErr || !split.replies.wasStopped()
   }
 
-  async function runCrewResponses(crew: Crew, initialPersonaIds: string[] = []): Promise<void> {
+  async function runCrewResponses(crew: Crew, initialPersonaIds: string[] = [], modelInfoOverride?: ModelInfo | null): Promise<void> {
     const isSequential = initialPersonaIds.length > 0 || crew.executionMode !== 'parallel'
     const ids = initialPersonaIds.length > 0 ? initialPersonaIds : crew.personas.filter(({ shouldRespond }) => shouldRespond).map(({ personaId }) => personaId)
     if (!isSequential && ids.length > 1)
@@ -177,7 +179,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
         const now = await findCrew()
         const current = now?.id === crew.id ? now : crew
         const member = current.personas.find(other => other.personaId === personaId)
-        const isGoingOn = !member || await triggerCrewPersonaResponse(member.persona, current, { crewId: crew.id, personaId, executionMode: isSequential ? 'sequential' : 'parallel', contextMode: contextModeOf(crew) })
+        const isGoingOn = !member || await triggerCrewPersonaResponse({ ...member.persona, modelInfoOverride }, current, { crewId: crew.id, personaId, executionMode: isSequential ? 'sequential' : 'parallel', contextMode: contextModeOf(crew) })
         if (!isGoingOn || signal.aborted)
           return
       }
@@ -226,7 +228,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const [crew, persona] = await Promise.all([findCrew(), findPersona()])
     if (crew)
       return { hasText: false, hasModel: Boolean(modelOfCrew(crew)) }
-    return { hasText: Boolean(persona && !persona.isAutoResponder), hasModel: Boolean(persona && !persona.isAutoResponder && ownModel(persona)) }
+    return { hasText: Boolean(persona?.systemPrompt?.text && !persona.isAutoResponder), hasModel: Boolean(persona && !persona.isAutoResponder && ownModel(persona)) }
   }
 
   /** Answers whether a persona or a crew has taken the prompt. */
@@ -236,7 +238,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     if (crew && (mentioned.length > 0 || crew.responseMode === 'auto' || crew.responseMode === 'manual')) {
       const isWritten = await addCrewUserMessage(request, crew, mentioned.length > 0 ? mentioned : undefined)
       if (isWritten && (mentioned.length > 0 || crew.responseMode === 'auto'))
-        await runCrewResponses(crew, mentioned)
+        await runCrewResponses(crew, mentioned, request.replacesOwnModel ? request.modelInfo : undefined)
       return true
     }
     const persona = await findPersona()

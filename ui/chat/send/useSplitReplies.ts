@@ -21,6 +21,7 @@ import { generateConversationTitle } from './conversationTitle.ts'
 import { ensureChatSplitRow, restoreRows } from './ensureRows.ts'
 import { buildModelContext, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
 import { useReplyRun } from './replyRun.ts'
+import { markAsTold } from './reportSendError.ts'
 
 export interface SendContext {
   extras: ExtraContext
@@ -49,6 +50,9 @@ export function useSplitReplies(ids: { chatSplitId: string, conversationId: stri
   const tree = useMessageTree(ids.chatSplitId)
   const modelStore = useLanguageModelInfoStore(ids.chatSplitId)
   const runs = useReplyRun(ids, turn)
+
+  /** Who is to name the conversation after its first whole reply, and what it is called until then. */
+  let untitled: { modelInfo: ModelInfo, provisionalTitle?: string } | undefined
 
   const isRoot = ({ id }: MessageNode) => id === tree.messageTree.value?.id
   const findUserMessage = (id: string | null | undefined) => {
@@ -134,11 +138,14 @@ export function useSplitReplies(ids: { chatSplitId: string, conversationId: stri
     if (done.isErr)
       return Result.ok({ userMessageNode, assistantMessageNode: reply.value, error: done.error })
     const titleModel = extras.titleGenerationContext?.modelInfo
-    if (titleModel) {
+    untitled = titleModel ? { modelInfo: titleModel, provisionalTitle } : untitled
+    // What was stopped says too little; the next prompt asks for the title.
+    if (untitled && !runs.wasStopped()) {
       const answer = tree.findNodeInTree(reply.value.id) ?? reply.value
       const messages = [userMessageNode, answer].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))
       // Nobody waits for it: the next prompt may go out.
-      void generateConversationTitle({ ...ids, messages, modelInfo: titleModel, provisionalTitle })
+      void generateConversationTitle({ ...ids, messages, ...untitled })
+      untitled = undefined
     }
     return done.map(replied(userMessageNode, reply.value))
   }
@@ -159,7 +166,11 @@ export function useSplitReplies(ids: { chatSplitId: string, conversationId: stri
   }
 
   /** One persona of a crew answers after the given message; what it is asked is written for it and not shown. */
-  async function streamCrewResponse({ parentMessageNode, prompt, ...request }: SendRequest & { parentMessageNode: MessageNode }): Promise<Result<Reply>> {
+  async function streamCrewResponse({ parentMessageNode, prompt, failure: cause, ...request }: SendRequest & {
+    parentMessageNode: MessageNode
+    /** Why its model cannot be asked at all. The reply says so, and somebody can answer in its place. */
+    failure?: Error
+  }): Promise<Result<Reply>> {
     const { extras, modelInfo } = request
     if (!parentMessageNode || !modelInfo)
       return failure('Invalid parent message or model options for crew response')
@@ -188,6 +199,11 @@ export function useSplitReplies(ids: { chatSplitId: string, conversationId: stri
     if (reply.isErr)
       return Result.err(reply.error)
     tree.setActiveLineagePathForNodeToLast(hidden.value.id)
+    if (cause) {
+      await tree.updateMessageNode(reply.value.id, { extras: { isStreaming: false, status: 'error', errorMessage: cause.message } })
+      markAsTold(cause)
+      return Result.err(cause)
+    }
     const done = await runs.run({
       answeredNodeId: hidden.value.id,
       context: { ...modelContext(crewRequest, reply.value, hidden.value), originNodeId: follows ? hidden.value.id : undefined },

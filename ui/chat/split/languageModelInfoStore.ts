@@ -52,7 +52,7 @@ export const useLanguageModelInfoStore = defineScopedStore((scopeId) => {
     if (!info)
       return clear()
     const load = ++loads
-    const { model } = registry.findVisibleModelAndProvider({ modelId: info.id, providerId: info.providerId })
+    const { model } = registry.findModelAndProvider({ modelId: info.id, providerId: info.providerId })
     const descriptiveProviderId = vendorOf(info.providerId)
     let modelInfo = info
     if (model && descriptiveProviderId === 'llamacpp') {

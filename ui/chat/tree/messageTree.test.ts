@@ -52,6 +52,17 @@ it('comes back from the database with its branches in order and the choices that
   expect(tree.collectLineageMessageNodesInTree(b1.id).map(({ id }) => id)).toEqual([ROOT, b.id, b1.id])
 })
 
+it('opens with the message that was looked for, also when it was folded away', async () => {
+  const first = await add('first')
+  const second = await add('second', first)
+  tree.markMessageNodeAsFoldingNode(second.id)
+  await vi.waitFor(async () => expect((await findConversationTextChatSplitWithMessagesById('s')).unwrap()!.extras?.foldingMarkerMessageId).toBe(second.id))
+  await reload(second.id)
+  expect(tree.foldingMarkerMessageId.value).toBe(second.id)
+  await reload(first.id)
+  expect(tree.foldingMarkerMessageId.value).toBeNull()
+})
+
 it('closes the gap that a deleted message leaves', async () => {
   const a = await add('a')
   const gone = await add('gone', a)

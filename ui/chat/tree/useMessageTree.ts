@@ -90,6 +90,8 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     if (path)
       savePath(path)
     treeState().value = newRoot
+    if (activeMessageId)
+      unfoldFor(lineageOf(activeMessageId, newRoot))
     return root()!
   }
 
@@ -173,7 +175,11 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     const forks = lineage.flatMap((node, index) => node.children.length > 1 && lineage[index + 1] ? [[node.id, node.children.indexOf(lineage[index + 1]!)]] : [])
     if (forks.some(([forkId, index]) => pathState().value?.[forkId!] !== index))
       savePath({ ...pathState().value, ...Object.fromEntries(forks) })
-    if (lineage.length > 0 && foldState().value && !lineage.slice(0, -1).some(node => node.id === foldState().value))
+    unfoldFor(lineage)
+  }
+
+  function unfoldFor(lineage: readonly MessageNode[]): void {
+    if (lineage.length > 0 && foldState().value && !lineage.some(node => node.id === foldState().value))
       markMessageNodeAsFoldingNode(null)
   }
 

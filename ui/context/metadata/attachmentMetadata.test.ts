@@ -5,7 +5,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
 import { stopAllJobs } from '#ui/core/jobs.ts'
-import { fetchAttachmentsByIds, saveAttachments } from '#ui/data/attachments/attachments.ts'
+import { fetchAttachmentsByIds, saveAttachments, updateAttachmentMetadata } from '#ui/data/attachments/attachments.ts'
 import { deleteAttachments } from '#ui/data/attachments/deleteAttachments.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { processAttachmentMetadataBatch } from './attachmentMetadata.ts'
@@ -60,6 +60,16 @@ describe('attachments are described by a model', () => {
     expect(asked[1]).toMatchObject({ systemPrompt: 'Return strict JSON only.', temperature: 0.2, maxOutputTokens: 800, userImageDataUrls: ['data:image/png;base64,iVBORw0KGgo='] })
   })
 
+  it('which leaves alone what somebody writes meanwhile', async () => {
+    tasks.add('attachmentsDocumentMetadataProcessing')
+    answer = async () => {
+      await updateAttachmentMetadata({ attachmentId: 'a', shortDescription: 'My own words' })
+      return good
+    }
+    await processAttachmentMetadataBatch([await add('a')])
+    expect(await find('a')).toMatchObject({ processingStatus: 'processed', shortDescription: 'My own words', longDescription: SENTENCE.repeat(4).trim() })
+  })
+
   it('but by none that was chosen for others, when their own is away', async () => {
     gone.add('attachmentsDocumentMetadataProcessing')
     tasks.add('attachmentsImageMetadataProcessing')
@@ -104,7 +114,9 @@ describe('what a model answers', () => {
     const merge = (modelMetadata: Parameters<typeof mergeModelAndDerivedMetadata>[0]['modelMetadata']) => mergeModelAndDerivedMetadata({ attachment: { name: 'r.txt' }, modelMetadata, derivedMetadata })
     expect(merge({ shortDescription: 'r.txt', longDescription: 'r.txt', tags: ['document'] }).shortDescription).toBe(derivedMetadata.shortDescription)
     const sound = JSON.parse(good) as Parameters<typeof merge>[0]
-    expect(merge(sound).longDescription).toBe(sound.longDescription)
+    const japanese = { shortDescription: '京都の旅館との宿泊契約書です。', longDescription: '京都の旅館との宿泊契約書です。料金と取り消しの条件、支払いの期限、食事の内容、そして宿泊する人の名前と人数が書かれています。最後のページには双方の署名と日付があります。', tags: ['契約', '旅館'] }
+    for (const answered of [sound, japanese])
+      expect(merge(answered).longDescription).toBe(answered.longDescription)
   })
 })
 

@@ -1,6 +1,7 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { ModelSquadTask } from '#ui/models/squad/modelSquadStore.ts'
+import type { AttachmentMetadataDraft } from './derivedMetadata.ts'
 import { computed, readonly, ref, watch } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
@@ -68,12 +69,19 @@ export async function resolveAttachmentProcessingModel(attachment: Pick<Attachme
   return undefined
 }
 
+/** What somebody has written while the model was thinking stays as it was written. */
+function withoutWritten(description: AttachmentMetadataDraft, before: AttachmentRow | undefined, now: AttachmentRow | undefined): Partial<AttachmentMetadataDraft> {
+  const isWritten = (field: keyof AttachmentMetadataDraft) => before && now && JSON.stringify(before[field]) !== JSON.stringify(now[field])
+  return Object.fromEntries(Object.entries(description).filter(([field]) => !isWritten(field as keyof AttachmentMetadataDraft)))
+}
+
 /** Answers whether the attachment was described; a stopped run leaves it as it was. */
 async function processAttachment(attachment: AttachmentRow, modelInfo: ModelInfo, maxTags: number, signal: AbortSignal): Promise<'processed' | 'failed' | 'skipped'> {
   const { id: attachmentId, processingStatus, processedAt } = attachment
   const setState = async (state: Omit<Parameters<typeof updateAttachmentProcessingState>[0], 'attachmentId'>) => (await updateAttachmentProcessingState({ attachmentId, ...state })).unwrap()
-  const isDeleted = async () => (await fetchAttachmentsByIds([attachmentId])).unwrap(({ length }) => length === 0, () => false)
-  if (await isDeleted())
+  const findRow = async () => (await fetchAttachmentsByIds([attachmentId])).unwrap(([row]) => row ?? 'deleted', () => undefined)
+  const before = await findRow()
+  if (before === 'deleted')
     return 'skipped'
   await setState({ processingStatus: 'processing' })
   try {
@@ -82,12 +90,15 @@ async function processAttachment(attachment: AttachmentRow, modelInfo: ModelInfo
       throw new Error('No active workspace')
     const description = await describeAttachment({ attachment, slug, maxTags, signal, ask: { modelInfo } })
     signal.throwIfAborted()
-    await setState({ processingStatus: 'processed', ...description, extras: { processingErrorMessage: undefined } })
+    const now = await findRow()
+    if (now === 'deleted')
+      return 'skipped'
+    await setState({ processingStatus: 'processed', ...withoutWritten(description, before, now), extras: { processingErrorMessage: undefined } })
     return 'processed'
   }
   catch (error) {
     // The others of the batch go on.
-    if (await isDeleted())
+    if (await findRow() === 'deleted')
       return 'skipped'
     if (signal.aborted) {
       await setState({ processingStatus: processingStatus === 'processing' ? 'notProcessed' : processingStatus, processedAt: processingStatus === 'processed' ? processedAt : null })

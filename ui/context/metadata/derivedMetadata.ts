@@ -13,6 +13,12 @@ const MAX_SENTENCE = 300
 const KEY_SENTENCES = 4
 const MAX_PAIR = 42
 
+/** Japanese and Chinese put no blank behind their signs. */
+export const SENTENCE_END = /(?<=[.!?])\s+|(?<=[。！？])\s*/
+
+/** As many letters as a text of the same content has in English. */
+export const sizeOf = (text: string): number => text.length + 2 * (text.match(/[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/gu)?.length ?? 0)
+
 export const collapse = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
 export function normalizeTags(tags: unknown): string[] {
@@ -28,7 +34,7 @@ const isNoise = (line: string) => !line || /^(?:<[^>]*>|[-=*_#|`~\s]+|https?:\S+
 
 export function splitIntoSentences(text: string): string[] {
   const lines = text.split('\n').map(line => line.trim()).filter(line => !isNoise(line))
-  const sentences = lines.flatMap(line => line.split(/(?<=[.!?])\s+/)).map(collapse).filter(sentence => sentence.length >= MIN_SENTENCE)
+  const sentences = lines.flatMap(line => line.split(SENTENCE_END)).map(collapse).filter(sentence => sizeOf(sentence) >= MIN_SENTENCE)
   return sentences.flatMap((sentence) => {
     const parts = sentence.length > MAX_SENTENCE ? sentence.split(/(?<=;)\s+| - /).filter(part => part.length >= MIN_SENTENCE) : []
     return parts.length > 0 ? parts : [sentence]
@@ -110,14 +116,14 @@ export function deriveYouTubeMetadata({ attachment, rawContent, maxTags = DEFAUL
 }
 
 const isSame = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase()
-const sentenceCount = (text: string) => text.split(/(?<=[.!?])\s+/).filter(Boolean).length
+const sentenceCount = (text: string) => text.split(SENTENCE_END).filter(Boolean).length
 
 /** Too thin to be of use, or only the file's name again. */
 export function isWeakModelMetadata({ attachmentName, shortDescription, longDescription, tags }: AttachmentMetadataDraft & { attachmentName: string }): boolean {
-  return shortDescription.length < 26
+  return sizeOf(shortDescription) < 26
     || /^(?:attachment|document|youtube|webpage|video):/i.test(shortDescription)
     || isSame(shortDescription, attachmentName)
-    || longDescription.length < 120
+    || sizeOf(longDescription) < 120
     || isSame(longDescription, shortDescription)
     || sentenceCount(longDescription) < 2
     || withoutGeneric(normalizeTags(tags)).length < 2
@@ -138,8 +144,8 @@ export function mergeModelAndDerivedMetadata({ attachment, modelMetadata, derive
     const shortDescription = derived.shortDescription || model.shortDescription
     return { shortDescription, longDescription: derived.longDescription || model.longDescription || shortDescription, tags: [combined, derived.tags, model.tags].find(tags => tags.length > 0) ?? [] }
   }
-  const shortDescription = model.shortDescription.length < 40 && derived.shortDescription.length > model.shortDescription.length ? derived.shortDescription : model.shortDescription
-  const isThin = model.longDescription.length < 180 || sentenceCount(model.longDescription) < 2 || isSame(model.longDescription, shortDescription)
+  const shortDescription = sizeOf(model.shortDescription) < 40 && derived.shortDescription.length > model.shortDescription.length ? derived.shortDescription : model.shortDescription
+  const isThin = sizeOf(model.longDescription) < 180 || sentenceCount(model.longDescription) < 2 || isSame(model.longDescription, shortDescription)
   return {
     shortDescription,
     longDescription: isThin && derived.longDescription.length > model.longDescription.length ? derived.longDescription : model.longDescription,

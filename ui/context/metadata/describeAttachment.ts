@@ -8,8 +8,8 @@ import { generateTextOnce } from '#ui/models/oneShot/generateTextOnce.ts'
 import { buildDocumentAnalysisPrompt, buildImageAnalysisPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { readAttachmentText } from '../reading/readAttachmentText.ts'
 import { toDataUrl, toModelPicture } from '../request/modelPictures.ts'
-import { deriveDocumentMetadata, deriveYouTubeMetadata, isReadableText, mergeModelAndDerivedMetadata, readYouTubeAttachmentFacts } from './derivedMetadata.ts'
-import { parseModelMetadataAnswer } from './modelAnswer.ts'
+import { deriveDocumentMetadata, deriveYouTubeMetadata, isReadableText, mergeModelAndDerivedMetadata, readYouTubeAttachmentFacts, sizeOf } from './derivedMetadata.ts'
+import { noDescription, parseModelMetadataAnswer } from './modelAnswer.ts'
 import { sampleVideoFrames } from './videoFrames.ts'
 
 const TIME_LIMIT_MS = 90_000
@@ -64,7 +64,7 @@ async function describePictures(description: Description): Promise<AttachmentMet
     ...isVideo(attachment) ? ['Analyze sampled frames from the beginning, middle, and end of this video. Summarize scene progression and notable visual details.'] : [],
   ].join('\n')
   const answer = parseModelMetadataAnswer({ responseText: await askModel(description, await buildImageAnalysisPrompt(context), pictures), fallbackName: name, maxTags })
-  if (answer.longDescription.length < MIN_VISION_ANSWER)
+  if (answer.longDescription === noDescription(name) || sizeOf(answer.longDescription) < MIN_VISION_ANSWER)
     throw new Error(t('attachments.metadataProcessing.visionResultNotDescriptive'))
   return { ...answer, tags: answer.tags.length > 0 ? answer.tags : [isVideo(attachment) ? 'video' : 'image'] }
 }

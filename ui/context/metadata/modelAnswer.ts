@@ -1,6 +1,6 @@
 import type { AttachmentMetadataDraft } from './derivedMetadata.ts'
 import { extractJsonFromModelText } from '#ui/models/oneShot/extractJson.ts'
-import { collapse, DEFAULT_TAG_COUNT, MAX_SHORT, normalizeTags } from './derivedMetadata.ts'
+import { collapse, DEFAULT_TAG_COUNT, MAX_SHORT, normalizeTags, SENTENCE_END } from './derivedMetadata.ts'
 
 const KEYS = ['shortDescription', 'longDescription', 'tags'] as const
 const MAX_PLAIN = 2000
@@ -15,9 +15,12 @@ const scoreOf = (answer: Answer) => KEYS.filter(key => typeof answer[key] === 's
 
 const textIn = (value: unknown) => typeof value === 'string' && !looksLikeJson(value) ? collapse(value) : ''
 
+/** What stands in the place of an answer without a word. */
+export const noDescription = (name: string): string => `Attachment: ${name}`
+
 /** The first sentence, or as many words as fit. */
 function shorten(text: string): string {
-  const sentence = /^.*?[.!?](?=\s|$)/.exec(text)?.[0] ?? text
+  const [sentence = text] = text.split(SENTENCE_END)
   return sentence.length <= MAX_SHORT ? sentence : `${sentence.slice(0, MAX_SHORT - 1).replace(/\s\S*$/, '')}…`
 }
 
@@ -27,7 +30,7 @@ export function parseModelMetadataAnswer({ responseText, fallbackName, maxTags =
   const inner = [outer?.shortDescription, outer?.longDescription].filter(value => typeof value === 'string' && looksLikeJson(value)).map(value => readAnswer(value as string))
   const [best] = [outer, ...inner].filter(answer => typeof answer === 'object' && answer !== null).sort((a, b) => scoreOf(b!) - scoreOf(a!))
   const plain = best ? '' : collapse(responseText.replace(/```\w*/g, '')).slice(0, MAX_PLAIN)
-  const nothing = `Attachment: ${fallbackName}`
+  const nothing = noDescription(fallbackName)
   const short = textIn(best?.shortDescription)
   const long = textIn(best?.longDescription) || short || textIn(plain)
   return {

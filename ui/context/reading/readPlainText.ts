@@ -1,3 +1,4 @@
+import { analyse } from 'chardet'
 import { UnreadableFile } from './unreadableFile.ts'
 
 const HEAD = 8000
@@ -15,8 +16,24 @@ function isUtf8(bytes: Uint8Array): boolean {
   }
 }
 
+const FOREIGN = ['Shift_JIS', 'EUC-JP', 'GB18030', 'Big5', 'EUC-KR', 'windows-1251', 'KOI8-R', 'ISO-8859-5', 'ISO-8859-7']
+const SAMPLE = 64 * 1024
+const SURE = 50
+const LIKELY = 25
+
+/** Old encodings look alike in short texts, so one of another script is believed only when it is sure, or when hardly a plain letter is there. */
+function oldEncodingOf(bytes: Uint8Array): string {
+  const sample = bytes.subarray(0, SAMPLE)
+  const [guess] = analyse(sample)
+  if (!guess || !FOREIGN.includes(guess.name))
+    return 'windows-1252'
+  const letters = sample.filter(byte => byte >= 0x80 || ((byte | 0x20) >= 0x61 && (byte | 0x20) <= 0x7A))
+  const isForeign = letters.filter(byte => byte >= 0x80).length > letters.length / 2
+  return guess.confidence >= SURE || (isForeign && guess.confidence >= LIKELY) ? guess.name : 'windows-1252'
+}
+
 /** How a text is written. A part will do that has letters beyond the plain ones. */
-export const encodingOf = (bytes: Uint8Array): string => markedEncoding(bytes) ?? (isUtf8(bytes) ? 'utf-8' : 'windows-1252')
+export const encodingOf = (bytes: Uint8Array): string => markedEncoding(bytes) ?? (isUtf8(bytes) ? 'utf-8' : oldEncodingOf(bytes))
 
 /** Text in whatever way it was written: many spreadsheets still export their tables in the encoding of old Windows. */
 export function decodeText(bytes: Uint8Array): string {

@@ -3,10 +3,11 @@ import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { FolderMetadataRow } from './folderMetadataRows.ts'
 import { tool } from 'ai'
 import { z } from 'zod'
+import { toToolResultOutput } from '#ui/chat/request/assistantParts.ts'
 import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { isPictureType } from '../reading/fileKind.ts'
 import { readAttachmentText } from '../reading/readAttachmentText.ts'
-import { toDataUrl, toModelPicture } from './modelPictures.ts'
+import { toModelPicture } from './modelPictures.ts'
 
 const DEFAULT_MAX_CHARS = 20_000
 
@@ -57,13 +58,16 @@ export function createDynamicAttachmentsTools({ attachments, attachmentsPath, fo
     const { mimeType } = attachment
     if (attachment.isImage) {
       onMediaRead?.(row.id)
+      if (!includeDataUrl)
+        return { attachment, contentType: 'image', mimeType, includeDataUrl, dataUrl: null, note: 'Image dataUrl omitted by default to reduce context usage. Re-call with includeDataUrl=true only when needed.' }
+      // Within a text the picture would be a million letters that no model can look at.
+      const { image, mediaType } = await toModelPicture(file, row.metadata?.type)
       return {
-        attachment,
-        contentType: 'image',
-        mimeType,
-        includeDataUrl,
-        dataUrl: includeDataUrl ? toDataUrl(await toModelPicture(file, row.metadata?.type)) : null,
-        note: includeDataUrl ? 'Image dataUrl included for detailed visual inspection.' : 'Image dataUrl omitted by default to reduce context usage. Re-call with includeDataUrl=true only when needed.',
+        type: 'content',
+        value: [
+          { type: 'text', text: JSON.stringify({ attachment, contentType: 'image', mimeType, note: 'The image itself is included.' }) },
+          { type: 'file', mediaType, data: { type: 'data', data: image.toBase64() } },
+        ],
       }
     }
     if (attachment.isVideo) {
@@ -113,6 +117,7 @@ export function createDynamicAttachmentsTools({ attachments, attachmentsPath, fo
           return { error: (error instanceof Error && error.message) || 'Failed to read attachment', attachmentId: row.id }
         }
       },
+      toModelOutput: ({ output }) => toToolResultOutput(output),
     }),
   }
 }

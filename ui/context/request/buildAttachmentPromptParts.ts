@@ -70,10 +70,12 @@ export async function buildImagePromptParts(attachmentsPath: string | undefined,
 }
 
 /** The selected attachments as the model gets them with a message. */
-export async function buildAttachmentPromptParts(attachments: readonly AttachmentReference[] | undefined, attachmentsPath: string | undefined, signal?: AbortSignal): Promise<AttachmentPromptParts> {
+export async function buildAttachmentPromptParts(attachments: readonly AttachmentReference[] | undefined, attachmentsPath: string | undefined, signal?: AbortSignal, { onlyPictures = false } = {}): Promise<AttachmentPromptParts> {
   const rows = (await fetchAttachmentsByIds((attachments ?? []).filter(({ isSelected }) => isSelected !== false).map(({ id }) => id))).unwrap(found => found, () => [])
   if (rows.length === 0 || !attachmentsPath)
     return {}
+  if (onlyPictures)
+    return { imageParts: await buildImagePromptParts(attachmentsPath, rows.filter(isPicture)) }
   const [filePart, webpagePart, youTubeLinkPart, imageParts] = await Promise.all([
     buildFilesPromptBlock(attachmentsPath, rows.filter(isDocument), signal),
     buildWebpagePart(rows.filter(({ type }) => type === 'webpage'), attachmentsPath, signal),

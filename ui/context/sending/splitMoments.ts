@@ -14,8 +14,9 @@ export async function afterPrompt({ chatSplitId, attachments }: SentPrompt): Pro
 
 export const attachFiles = (splitId: string, files: File[]): Promise<unknown> => useSplitAttachmentsStore(splitId).attachmentsStore.addAttachmentFiles(files)
 
-/** A link that is dragged out of a browser can come with a file of its own, which is only its shortcut. */
+/** A link that is dragged out of a browser can come with a file of its own, which is only its shortcut; a picture comes with its address. */
 export function attachDropped(splitId: string, { files, links }: { files: File[], links: string[] }): Promise<unknown> {
   const { attachmentsStore } = useSplitAttachmentsStore(splitId)
-  return links.length > 0 ? attachmentsStore.attachLinks(links) : attachmentsStore.addAttachmentFiles(files)
+  const isPicture = files.length > 0 && files.every(({ type }) => type.startsWith('image/'))
+  return links.length > 0 && !isPicture ? attachmentsStore.attachLinks(links) : attachmentsStore.addAttachmentFiles(files)
 }

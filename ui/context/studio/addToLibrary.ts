@@ -1,6 +1,7 @@
 import type { WebReaderKind } from '#ui/data/attachments/webReaders.ts'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { FailedItem } from '../store/attachmentErrors.ts'
+import { findAddresses } from '#ui/core/findAddresses.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
@@ -62,8 +63,7 @@ export async function addFilesToLibrary(files: readonly File[], { slug, folderId
 
 /** The addresses in a pasted text, each once; of videos those that name one. */
 export function parseAddresses(text: string, kind: WebReaderKind): string[] {
-  const found = text.split(/[\s,]+/).map(part => /^[\w-]+(?:\.[\w-]+)+(?:[/:?#]|$)/.test(part) ? `https://${part}` : part).filter(part => /^https?:$/.test(URL.parse(part)?.protocol ?? ''))
-  return [...new Set(kind === 'youTubeLink' ? found.filter(address => parseYouTubeVideoId(address)) : found)]
+  return findAddresses(text, { isField: true }).filter(address => kind === 'webpage' || parseYouTubeVideoId(address))
 }
 
 /** Adds pages or videos; when one cannot be read, none is added and it throws. */

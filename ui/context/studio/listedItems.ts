@@ -34,7 +34,7 @@ export function sortItems(rows: readonly AttachmentRow[], { sortBy, direction }:
 }
 
 function matches({ name, shortDescription, longDescription, tags, metadata }: AttachmentRow, words: string[]): boolean {
-  const text = [name, shortDescription, longDescription, tags?.join(' '), metadata?.url].join('\n').toLocaleLowerCase()
+  const text = [name, shortDescription, longDescription, tags?.join(' '), metadata?.url].join('\n').normalize('NFC').toLocaleLowerCase()
   return words.every(word => text.includes(word))
 }
 
@@ -52,7 +52,7 @@ interface ListQuery {
 
 /** What the list shows, in its order. */
 export function listItems({ items, inFolder, section, search, settings, offered }: ListQuery): AttachmentRow[] {
-  const words = search.toLocaleLowerCase().split(/\s+/).filter(Boolean)
+  const words = search.normalize('NFC').toLocaleLowerCase().split(/\s+/).filter(Boolean)
   const isAsked = (row: AttachmentRow) => (settings.type === 'all' || row.type === settings.type)
     && (!offered || offered.includes(row.type))
     && (settings.metadata === 'all' || (row.processingStatus === 'processed') === (settings.metadata === 'generated'))

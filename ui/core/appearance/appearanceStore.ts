@@ -1,4 +1,5 @@
 import type { AccentId, BaseId } from './palettes.ts'
+import type { Result } from '#ui/core/result.ts'
 import { usePreferredDark } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, reactive, shallowRef, watch } from 'vue'
@@ -134,49 +135,49 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
 
   const save = (name: keyof typeof KEYS, value: string | null) => settings.setSetting(KEYS[name], value, false)
 
-  async function setPreferredTheme(theme: AppTheme): Promise<void> {
+  async function setPreferredTheme(theme: AppTheme): Promise<Result<unknown>> {
     chosen.appTheme = theme
-    await save('appTheme', theme)
+    return save('appTheme', theme)
   }
 
-  async function setPreferredMode(mode: WorkspaceMode): Promise<void> {
+  async function setPreferredMode(mode: WorkspaceMode): Promise<Result<unknown>> {
     chosen.mode = mode
-    await save('mode', mode)
+    return save('mode', mode)
   }
 
   /** For both colours, or for one alone; null gives that one the shared choice back. */
-  async function setAccent(next: AccentId | null, scope: ThemeColor | 'both' = 'both'): Promise<void> {
+  async function setAccent(next: AccentId | null, scope: ThemeColor | 'both' = 'both'): Promise<Result<unknown>> {
     if (scope === 'both' && next)
       chosen.accentUniversal = next
     else if (scope !== 'both')
       chosen.accentOverrides[scope] = next
-    await save(scope === 'both' ? 'accentUniversal' : scope === 'light' ? 'accentLight' : 'accentDark', next)
+    return save(scope === 'both' ? 'accentUniversal' : scope === 'light' ? 'accentLight' : 'accentDark', next)
   }
 
-  async function setBase(next: BaseId | null, scope: ThemeColor | 'both' = 'both'): Promise<void> {
+  async function setBase(next: BaseId | null, scope: ThemeColor | 'both' = 'both'): Promise<Result<unknown>> {
     if (scope === 'both' && next)
       chosen.baseUniversal = next
     else if (scope !== 'both')
       chosen.baseOverrides[scope] = next
-    await save(scope === 'both' ? 'baseUniversal' : scope === 'light' ? 'baseLight' : 'baseDark', next)
+    return save(scope === 'both' ? 'baseUniversal' : scope === 'light' ? 'baseLight' : 'baseDark', next)
   }
 
-  async function setFontSize(size: number): Promise<void> {
+  async function setFontSize(size: number): Promise<Result<unknown>> {
     chosen.fontSize = toFontSize(size)
-    await save('fontSize', String(chosen.fontSize))
+    return save('fontSize', String(chosen.fontSize))
   }
 
-  async function setFontStyle(style: FontStyle): Promise<void> {
+  async function setFontStyle(style: FontStyle): Promise<Result<unknown>> {
     chosen.fontStyle = style
-    await save('fontStyle', style)
+    return save('fontStyle', style)
   }
 
-  async function setCodeTheme(theme: string, color: ThemeColor = activeThemeColor.value): Promise<void> {
+  async function setCodeTheme(theme: string, color: ThemeColor = activeThemeColor.value): Promise<Result<unknown>> {
     chosen[color === 'dark' ? 'codeThemeDark' : 'codeThemeLight'] = theme
-    await save(color === 'dark' ? 'codeThemeDark' : 'codeThemeLight', theme)
+    return save(color === 'dark' ? 'codeThemeDark' : 'codeThemeLight', theme)
   }
 
-  function cycleCodeTheme(): Promise<void> {
+  function cycleCodeTheme(): Promise<Result<unknown>> {
     const ids = codeThemeList.filter(({ mode }) => mode === activeThemeColor.value).map(({ id }) => id)
     return setCodeTheme(following(ids, appearance.value.activeCodeTheme))
   }

@@ -43,7 +43,8 @@ export const RTD_SEARCH_PROVIDERS: SearchProvider[] = [
   { ...api, id: 'tavily', provider: 'tavily', label: 'rtd.tavily.title', icon: 'IconTavily', supportedAdvancedOptions: ['limitByDomain'] },
   { ...api, id: 'exa', provider: 'exa', label: 'rtd.exa.title', icon: 'IconExa' },
   { ...api, id: 'ollama', provider: 'ollama', label: 'rtd.ollama.title', icon: 'IconOllama' },
-  { ...api, id: 'google-api', provider: 'google', label: 'rtd.settings.google', icon: 'tabler:brand-google' },
+  // The service takes nobody new, and ends in January 2027.
+  { ...api, id: 'google-api', provider: 'google', label: 'rtd.settings.google', icon: 'tabler:brand-google', hide: true },
   { ...api, id: 'brave-api', provider: 'brave', label: 'rtd.settings.brave', icon: 'IconBrave', hide: !isRunningAsApp },
 ]
 

@@ -1,4 +1,5 @@
 import type { Router } from 'vue-router'
+import type { Result } from '#ui/core/result.ts'
 import { useEventBus } from '@vueuse/core'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { codeThemeList } from '#ui/core/appearance/codeThemes.ts'
@@ -42,7 +43,7 @@ export function installGlobalShortcuts(router: Router): void {
   const isZen = () => store.appearance.mode === 'zen'
   const choice = (name: string) => t(`studio3.settings.appearance.${name}`)
   const fontSize = () => `${store.appearance.fontSize} px`
-  const appearanceActions: Record<string, [change: () => Promise<void>, value: () => string]> = {
+  const appearanceActions: Record<string, [change: () => Promise<Result<unknown>>, value: () => string]> = {
     'toggle-theme': [store.cycleTheme, () => choice(`themes.${store.appearance.appTheme}`)],
     'cycle-accent-color': [store.cycleAccentColor, () => t(`settings.${store.appearance.accent}`)],
     'cycle-mode': [store.cycleMode, () => choice(`modes.${store.appearance.mode}`)],
@@ -55,8 +56,8 @@ export function installGlobalShortcuts(router: Router): void {
   }
   for (const [action, [change, value]] of Object.entries(appearanceActions)) {
     onTrigger(`appearance.${action}`, async () => {
-      await change()
-      tell(t(`keyboardShortcuts.changed.${action}`, { value: value() }))
+      if ((await change()).isOk)
+        tell(t(`keyboardShortcuts.changed.${action}`, { value: value() }))
     })
   }
 
@@ -67,6 +68,8 @@ export function installGlobalShortcuts(router: Router): void {
       continue
     }
     onTrigger(id, () => {
+      if (flags.isPageCovered.value)
+        return
       flags.closeCommandPaletteNavigableSurfaces()
       void router.push(path)
     })

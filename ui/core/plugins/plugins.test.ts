@@ -19,11 +19,16 @@ it.each([
   ['Alt alone', ['keydown Alt', 'keyup Alt'], 1],
   ['Alt with a letter', ['keydown Alt', 'keydown f', 'keyup f', 'keyup Alt'], 0],
   ['Alt+Tab to another window', ['keydown Alt', 'blur', 'keyup Alt'], 0],
+  ['Alt while the mouse moves the window', ['keydown Alt', 'move', 'keyup Alt'], 0],
 ])('%s opens the menu %s: %i', (_, events, times) => {
   const run = vi.fn()
   const stop = onAltTap(run)
-  for (const [type, key] of events.map(event => event.split(' ')))
+  vi.stubGlobal('screenX', 0)
+  for (const [type, key] of events.map(event => event.split(' '))) {
+    if (type === 'move')
+      vi.stubGlobal('screenX', 40)
     window.dispatchEvent(key ? new KeyboardEvent(type!, { key }) : new Event(type!))
+  }
   stop()
   expect(run).toHaveBeenCalledTimes(times)
 })

@@ -43,6 +43,9 @@ export const SETTINGS_KEYS = {
   SIDEBAR_COLLAPSED: (sidebarId: string) => `sidebar.${sidebarId}.isCollapsed`,
   SHORTCUT_BINDINGS: 'keyboardShortcuts.bindings',
   ENVIRONMENTS: 'environments.configuration',
+  /** Where the organization signs in, and as whom the user did last. */
+  SIGN_IN: 'account.signIn',
+  ORGANIZATION_BRANDING: 'organizationBrandingCache',
 
   CONVERSATION: {
     RESPONSE_METRICS_DISPLAY_TYPE: 'conversation.responseMetricsDisplayType',
@@ -156,7 +159,7 @@ export const ENCRYPTABLE_SETTING_KEYS: ReadonlySet<string> = new Set([
 export const PROMPT_OVERRIDE_KEY_PREFIX = 'customPrompts.'
 
 /** Further rows that belong to the whole device. They lie in the default workspace's file, among its own settings. */
-export const MASTER_SETTING_KEYS: readonly string[] = [SETTINGS_KEYS.EASY_ACCESS_ITEMS]
+export const MASTER_SETTING_KEYS: readonly string[] = [SETTINGS_KEYS.EASY_ACCESS_ITEMS, SETTINGS_KEYS.SIGN_IN, SETTINGS_KEYS.ORGANIZATION_BRANDING]
 
 /** Whether a row belongs to the whole device, whatever workspace is open. */
 export const isMasterSetting = (key: string): boolean => MASTER_SETTING_KEYS.includes(key) || key.startsWith(PROMPT_OVERRIDE_KEY_PREFIX)

@@ -6,7 +6,9 @@ import type { DataBackupDetails, MirroredSettings } from './mirroredSettings.ts'
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { deleteAllSettingRows, fetchAllSettingRows, fetchSettingAsJson, fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { mirroredSettings } from './mirroredSettings.ts'
 import { SETTINGS_KEYS } from './settingKeys.ts'
@@ -64,10 +66,13 @@ export const useSettingsStore = defineStore('settingsStore', () => {
     return (stored.isOk ? stored.value as T : null) ?? byDefault
   }
 
+  /** Tells the user when it fails. Who has better words for that shows them in place of these. */
   async function setSetting(key: string, value: string | null, shouldRefresh = true): Promise<Result<unknown>> {
     const saved = await saveSettingValueByKey(key, value)
     const field = mirroredFields.find(name => mirroredSettings[name].key === key)
-    if (saved.isOk && shouldRefresh && field)
+    if (saved.isErr)
+      useAppToast().add({ severity: 'error', summary: t('settings.saveError'), detail: saved.error.message, life: 5000 })
+    else if (shouldRefresh && field)
       mirror(field, value)
     return saved
   }

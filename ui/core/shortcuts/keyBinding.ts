@@ -44,10 +44,10 @@ export function latinKey({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): st
 
 type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
 
-/** The combination that was pressed. With Alt the physical key counts, since Alt types other characters. */
+/** The combination that was pressed. Where Alt types another character, the physical key counts. */
 export function normalizeKeyEvent({ key, code, metaKey, ctrlKey, altKey, shiftKey }: KeyEvent): KeyBinding {
   const isNamed = key.startsWith('Arrow') || key === 'Enter' || key === 'Tab'
-  const usesCode = code && (altKey || (key.length > 1 && !isNamed))
+  const usesCode = code && ((altKey && !/^[a-z]$/i.test(key)) || (key.length > 1 && !isNamed))
   const pressed = (usesCode && keyOfCode(code)) || key
   const held = { meta: metaKey, ctrl: ctrlKey && !metaKey, alt: altKey, shift: shiftKey }
   return { key: KEY_NAMES[pressed] ?? pressed, modifiers: MODIFIERS.filter(modifier => held[modifier]) }

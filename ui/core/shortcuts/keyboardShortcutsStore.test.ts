@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
+import { sql } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { createPlatformBinding } from './keyBinding.ts'
 import { useKeyboardShortcutsStore } from './keyboardShortcutsStore.ts'
@@ -47,4 +49,15 @@ it('finds the keys of a keyboard that types no Latin letters, after those that t
   for (const [key, code] of keys)
     document.dispatchEvent(new KeyboardEvent('keydown', { key, code, ctrlKey: true }))
   expect(fired).toEqual(['general.command-palette', 'general.toggle-workspace'])
+})
+
+it('gives a shortcut its keys back when new ones cannot be stored', async () => {
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  const store = useKeyboardShortcutsStore()
+  await store.initialize()
+  const before = store.getShortcut('general.settings')?.binding
+  await getWorkspaceDb().run(sql`PRAGMA query_only = ON`)
+  expect((await store.updateBinding('general.settings', createPlatformBinding('j'))).isErr).toBe(true)
+  expect(store.getShortcut('general.settings')?.binding).toEqual(before)
 })

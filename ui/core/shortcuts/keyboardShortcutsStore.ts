@@ -61,10 +61,13 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
 
   const refresh = () => triggerRef(registered)
 
-  async function save(): Promise<void> {
+  async function save(): Promise<Result<unknown>> {
     const current = Object.entries(registry.exportBindings()).map(([id, binding]) => [id, binding ?? null])
-    storedBindings = { ...storedBindings, ...Object.fromEntries(current) }
-    await settings.saveShortcutBindings(storedBindings)
+    const next = { ...storedBindings, ...Object.fromEntries(current) }
+    const saved = await settings.saveShortcutBindings(next)
+    if (saved.isOk)
+      storedBindings = next
+    return saved
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -111,14 +114,16 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
     if (updated.isErr)
       return updated
 
-    let outcome: Result<unknown> = updated
-    if (isRunningAsApp && id === GLOBAL_TOGGLE) {
-      outcome = await updateGlobalToggle(binding)
-      if (outcome.isErr)
-        registry.updateBinding(id, previous)
+    const isSystemWide = isRunningAsApp && id === GLOBAL_TOGGLE
+    let outcome: Result<unknown> = isSystemWide ? await updateGlobalToggle(binding) : updated
+    if (outcome.isOk) {
+      outcome = await save()
+      if (outcome.isErr && isSystemWide)
+        await updateGlobalToggle(previous)
     }
+    if (outcome.isErr)
+      registry.updateBinding(id, previous)
     refresh()
-    await save()
     return outcome
   }
 
@@ -127,10 +132,16 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
     return shortcut ? updateBinding(id, shortcut.defaultBinding) : Result.err(new Error('Shortcut not found'))
   }
 
-  async function resetAllBindings(): Promise<void> {
+  async function resetAllBindings(): Promise<Result<unknown>> {
+    const before = registry.exportBindings()
     registry.resetToDefaults()
+    const saved = await save()
+    if (saved.isErr)
+      registry.importBindings(before)
+    else if (isRunningAsApp)
+      await updateGlobalToggle(registry.getShortcut(GLOBAL_TOGGLE)?.binding)
     refresh()
-    await save()
+    return saved
   }
 
   function register(definition: ShortcutDefinition): Result<KeyboardShortcut> {

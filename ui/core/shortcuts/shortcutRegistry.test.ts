@@ -11,7 +11,8 @@ function press(key: string, code: string, held: Partial<KeyboardEvent> = {}) {
 describe('key combinations', () => {
   it.each([
     ['Meta and Control together are Meta', press('k', 'KeyK', { metaKey: true, ctrlKey: true }), 'meta+k'],
-    ['Alt counts the physical key', press('˚', 'KeyK', { altKey: true }), 'alt+k'],
+    ['Alt counts the physical key when it types a sign', press('˚', 'KeyK', { altKey: true }), 'alt+k'],
+    ['Alt leaves the letters of a German keyboard where they are', press('z', 'KeyY', { altKey: true, ctrlKey: true }), 'alt+ctrl+z'],
     ['a dead key still gives its letter', press('Dead', 'KeyE', { ctrlKey: true }), 'ctrl+e'],
     ['Shift keeps the typed character', press('!', 'Digit1', { shiftKey: true }), 'shift+!'],
     ['arrows have short names', press('ArrowUp', 'ArrowUp'), 'up'],
@@ -51,6 +52,14 @@ describe('shortcut registry', () => {
     expect(refused.isErr && refused.error.message).toBe('Conflict with: a')
     registry.importBindings({ a: null, b: binding('a', 'ctrl'), gone: binding('x', 'ctrl') })
     expect(registry.exportBindings()).toEqual({ a: undefined, b: binding('a', 'ctrl') })
+  })
+
+  it('lets a new shortcut take no keys that the user has chosen for another one', () => {
+    const registry = new ShortcutRegistry()
+    for (const id of ['new', 'old'])
+      registry.register({ id, name: id, defaultBinding: binding(id[0]!, 'ctrl') })
+    registry.importBindings({ old: binding('n', 'ctrl') })
+    expect(registry.exportBindings()).toEqual({ new: undefined, old: binding('n', 'ctrl') })
   })
 
   it.each([

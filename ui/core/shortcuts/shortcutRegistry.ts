@@ -130,6 +130,9 @@ export class ShortcutRegistry {
     const before = this.exportBindings()
     for (const [id] of entries)
       this.setBinding(id, undefined)
+    // What still holds a chosen combination has it only by default.
+    for (const { shortcutId } of entries.flatMap(([id, binding]) => binding ? this.conflictDetector.findConflicts(binding, id) : []))
+      this.setBinding(shortcutId, undefined)
     for (const [id] of entries.filter(([id, binding]) => this.updateBinding(id, binding).isErr))
       this.updateBinding(id, before[id])
   }

@@ -1,7 +1,8 @@
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import { useEventBus } from '@vueuse/core'
-import { desc, eq, inArray, isNotNull, like, sql } from 'drizzle-orm'
+import { desc, eq, inArray, isNotNull, sql } from 'drizzle-orm'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { keepStorage } from '#ui/core/keepStorage.ts'
 import { logDebug, logError, logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -23,6 +24,8 @@ export function announceConversation({ id, projectId = null, archivedAt = null, 
 }
 
 export const fetchConversationTextById = (id: string): Promise<Result<ConversationTextRow | undefined>> => Result.from(() => byId(id))
+
+export const hasConversations = (): Promise<Result<boolean>> => Result.from(async () => await getWorkspaceDb().query.schemaConversationTexts.findFirst({ columns: { id: true } }) !== undefined)
 
 /** A taken id answers the stored conversation: replacing it would lose its messages. */
 async function insertConversationTextResolvingConflict(conversation: NewConversationText): Promise<ConversationTextRow> {
@@ -62,8 +65,10 @@ export async function createNewConversationText(input: NewConversationText): Pro
     await repairInvalidJsonConversationColumns(conversation.id)
     saved = await insert()
   }
-  if (saved.isOk)
+  if (saved.isOk) {
+    void keepStorage()
     announceConversation(saved.value)
+  }
   return saved
 }
 
@@ -135,11 +140,19 @@ export async function unarchiveConversationTexts(ids: string[]): Promise<Result<
   })
 }
 
+/** A pattern for GLOB that ignores case in every script; LIKE does so only from A to Z. */
+function containing(text: string): string {
+  const either = [...text].map((character) => {
+    const forms = new Set([character, character.toLowerCase(), character.toUpperCase()].filter(form => [...form].length === 1))
+    return forms.size > 1 || '*?['.includes(character) ? `[${[...forms].join('')}]` : character
+  })
+  return `*${either.join('')}*`
+}
+
 /** Titles that contain the text, the last used first. */
 export function searchConversationTexts(text: string, limit: number) {
   return Result.from(() => {
     const { id, title, archivedAt, lastActivityAt, createdAt } = schemaConversationTexts
-    const pattern = `%${text.replace(/[\\%_]/g, character => `\\${character}`)}%`
-    return getWorkspaceDb().select({ id, title, archivedAt, lastActivityAt, createdAt }).from(schemaConversationTexts).where(sql`${like(title, pattern)} ESCAPE '\\'`).orderBy(desc(lastActivityAt)).limit(limit)
+    return getWorkspaceDb().select({ id, title, archivedAt, lastActivityAt, createdAt }).from(schemaConversationTexts).where(sql`${title} GLOB ${containing(text)}`).orderBy(desc(lastActivityAt)).limit(limit)
   })
 }

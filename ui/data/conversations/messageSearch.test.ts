@@ -2,6 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTexts as conversations, schemaConversationTextMessages as messages, schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
+import { searchConversationTexts } from './conversationTexts.ts'
 import { searchMessages } from './messageSearch.ts'
 
 beforeEach(openTestWorkspaceDb)
@@ -17,5 +18,16 @@ it('finds messages by beginnings of words, whatever signs one types', async () =
   expect(await find('quok')).toEqual(['a', 'b'])
   expect(await find('eat "quokka" (AND')).toEqual(['a'])
   expect(await find('*" -()')).toEqual([])
+  await db.insert(messages).values({ id: 'd', chatSplitId: 's', role: 'user', content: { text: '吾輩は猫である。Its name is Mike.' } })
+  expect(await find('猫で')).toEqual(['d'])
+  expect(await find('猫 mik')).toEqual(['d'])
+  expect(await find('猫 dog')).toEqual([])
   expect((await searchMessages('sleeps', 10)).unwrap()).toMatchObject([{ conversationId: 'c', conversationTitle: 'Zoo', chatSplitId: 's', role: 'user', snippet: 'A quokka sleeps.' }])
+})
+
+it('finds titles in capitals or not, also beyond A to Z', async () => {
+  await getWorkspaceDb().insert(conversations).values([{ id: 'a', title: 'ÜBERSETZUNG [1*]' }, { id: 'b', title: 'Übersetzung 1' }])
+  const find = async (text: string) => (await searchConversationTexts(text, 10)).unwrap().map(({ id }) => id).sort()
+  expect(await find('übers')).toEqual(['a', 'b'])
+  expect(await find('G [1*')).toEqual(['a'])
 })

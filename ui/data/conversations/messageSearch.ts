@@ -1,4 +1,4 @@
-import { desc, eq, sql } from 'drizzle-orm'
+import { and, desc, eq, sql } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
@@ -6,21 +6,33 @@ import { schemaConversationTextChatSplits, schemaConversationTextMessages, schem
 /** Ranking reads every hit, and "the" has hundreds of thousands: only the newest are ranked. */
 const RANKED_HITS = 1000
 
-/** Every word that begins like one of the text, whatever signs stand between them. */
-export const toMatchText = (text: string): string => (text.match(/[\p{L}\p{N}\p{M}]+/gu) ?? []).map(word => `"${word}"*`).join(' ')
+/** Scripts without blanks: between two signs the index has one word there, however long. */
+const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
+/** Characters before a hit that the index did not find, and all that are shown. */
+const [BEFORE_HIT, EXCERPT] = [20, 80]
 
-/** Messages that hold all words of the text, the best first, each with the piece around its hits. */
+/** Messages that hold all words of the text, or others that begin like them. The best come first, each with the piece around its hits. */
 export async function searchMessages(text: string, limit: number) {
-  const match = toMatchText(text)
+  const words = text.match(/[\p{L}\p{N}\p{M}]+/gu) ?? []
+  const inside = words.filter(word => UNSPACED.test(word))
+  const match = words.filter(word => !UNSPACED.test(word)).map(word => `"${word}"*`).join(' ')
   return Result.from(async () => {
-    if (!match)
+    if (words.length === 0)
       return []
     const db = getWorkspaceDb()
+    const conditions = [
+      sql`entity = 'conversationTextMessages'`,
+      ...match ? [sql`search MATCH ${match}`] : [],
+      ...inside.map(word => sql`content LIKE ${`%${word}%`}`),
+    ]
+    const excerpt = inside.length > 0
+      ? sql<string>`substr(content, max(1, instr(content, ${inside[0]}) - ${BEFORE_HIT}), ${EXCERPT})`
+      : sql<string>`snippet(search, 2, '', '', '…', 24)`
     const hits = db.select({
       messageId: sql<string>`entityId`.as('hitId'),
-      snippet: sql<string>`snippet(search, 2, '', '', '…', 24)`.as('snippet'),
+      snippet: excerpt.as('snippet'),
       rank: sql<number>`rank`.as('hitRank'),
-    }).from(sql`search`).where(sql`search MATCH ${match} AND entity = 'conversationTextMessages'`).orderBy(sql`rowid DESC`).limit(RANKED_HITS).as('hits')
+    }).from(sql`search`).where(and(...conditions)).orderBy(sql`rowid DESC`).limit(RANKED_HITS).as('hits')
     return db.select({
       messageId: hits.messageId,
       chatSplitId: schemaConversationTextMessages.chatSplitId,

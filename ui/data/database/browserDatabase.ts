@@ -1,6 +1,7 @@
 import type { DatabaseWorkerAnswer, DatabaseWorkerOperation, DatabaseWorkerOperations } from '#workers/databaseWorkerMessages.ts'
 import type { DatabaseBackend } from './databaseBackend.ts'
 import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 
 type Answer<O extends DatabaseWorkerOperation> = Promise<Awaited<ReturnType<DatabaseWorkerOperations[O]>>>
 type Ask = <O extends DatabaseWorkerOperation>(operation: O, ...args: Parameters<DatabaseWorkerOperations[O]>) => Answer<O>
@@ -26,7 +27,7 @@ function startWorker(): Promise<Ask> {
         const request = waiting.get(data.id)
         waiting.delete(data.id)
         if ('error' in data)
-          request?.reject(new Error(data.error))
+          request?.reject(new Error(data.isFull ? t('manageData.browserStorageFull') : data.error))
         else
           request?.resolve(data.value as never)
       }

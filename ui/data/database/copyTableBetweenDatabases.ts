@@ -1,6 +1,8 @@
 import type { WorkspaceDatabaseClient } from './workspaceDatabaseClient.ts'
-import { sql } from 'drizzle-orm'
+import { inArray, sql } from 'drizzle-orm'
 import { logWarn } from '#ui/core/log/log.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { schemaSettings } from '../schema/schema.ts'
 
 const quote = (name: string): string => `"${name.replaceAll('"', '""')}"`
 
@@ -26,6 +28,8 @@ export async function copyTableBetweenDatabases(
   const statements = [
     ...clearDestination ? [destination.run(sql.raw(`DELETE FROM ${quote(table)}`))] : [],
     ...rows.map(row => destination.run(sql`${target}(${sql.join(row.map(value => sql`${value}`), sql`, `)})`)),
+    // They tell what a first start has put into the library, which is not copied.
+    ...table === 'settings' ? [destination.delete(schemaSettings).where(inArray(schemaSettings.key, Object.values(SETTINGS_KEYS.ONBOARDING)))] : [],
   ]
   const [first, ...others] = statements
   if (first)

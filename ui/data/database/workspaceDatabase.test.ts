@@ -3,6 +3,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { eq } from 'drizzle-orm'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestClient } from '#test/testWorkspaceDb.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { runWorkspaceMigrations } from '../migrations/runWorkspaceMigrations.ts'
 import { schemaConversationTextChatSplits, schemaConversationTexts, schemaSettings } from '../schema/schema.ts'
 import { copyTableBetweenDatabases } from './copyTableBetweenDatabases.ts'
@@ -112,7 +113,7 @@ describe('whole files', () => {
   })
 
   it('take over a table, cleared first where its rows would collide', async () => {
-    await client.getDatabase().insert(schemaSettings).values([setting('a'), setting('b')])
+    await client.getDatabase().insert(schemaSettings).values([setting('a'), setting('b'), setting(SETTINGS_KEYS.ONBOARDING.SEEDED_ITEMS)])
     const target = new DatabaseSync(':memory:')
     const targetClient = openTestClient(target)
     await targetClient.runMigration()

@@ -158,7 +158,7 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
       liveContextResultsIds: message.liveContextResultsIds?.flatMap(id => resultIds.get(id) ?? []) ?? null,
       content: adaptStoredMessageContent(message.content),
       // A reply that is still being written is copied as far as it has come.
-      extras: extras && { ...extras, isStreaming: false },
+      extras: extras && { ...extras, isStreaming: false, ...extras.isStreaming === true && { status: 'aborted' } },
     })),
     plans: bundle.plans.map(plan => ({ ...plan, id: generateId(), chatSplitId: splitIds.get(plan.chatSplitId)! })),
     toolCalls: bundle.toolCalls.map(calls => ({ ...calls, id: generateId(), messageId: messageIds.get(calls.messageId)! })),

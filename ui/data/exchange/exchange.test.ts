@@ -11,7 +11,7 @@ import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 import { insertAgentModePlans } from '#ui/data/conversations/agentModePlans.ts'
 import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
-import { saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
+import { saveNewConversationTextMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { getWorkspaceDb, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaShadowPersonas, schemaSplitPresets } from '#ui/data/schema/schema.ts'
@@ -21,7 +21,7 @@ import { readConversationBundle } from './conversationBundle.ts'
 import { exportConversationAsJson, exportConversationAsZip } from './conversationExport.ts'
 import { importConversationFile } from './conversationImport.ts'
 import { cloneConversation, copyConversationToWorkspace, copySplitToNewConversation, moveSplitToNewConversation } from './copyConversation.ts'
-import { toExportedBranches } from './exportRecords.ts'
+import { toExportedBranches, toExportMessageRecord } from './exportRecords.ts'
 import { saveToWorkspaces } from './saveToWorkspaces.ts'
 import { conversationToMarkdown } from './splitDocuments.ts'
 
@@ -273,6 +273,14 @@ it.each<[string, string, string]>([
   expect(await importConversationFile(new File([content], name), {})).toMatchObject({ error: { message: expect.stringContaining(message) } })
   expect(await count()).toBe(1)
   expect(await getWorkspaceDb().select().from(schemaConversationTextMessages)).toHaveLength(3)
+})
+
+it('says of a reply whose it is, and that its copy was cut off', async () => {
+  await updateConversationTextMessage('3', { extras: { isStreaming: true, personaContext: { id: 'ada', name: 'Ada' } } })
+  const { id } = (await cloneConversation('c')).unwrap()
+  const { messages, ...rows } = await readConversationBundle(getWorkspaceDb(), id)
+  expect(messages.at(-1)!.extras).toMatchObject({ isStreaming: false, status: 'aborted' })
+  expect(conversationToMarkdown([toExportMessageRecord(messages.at(-1)!, rows)], { conversationTitle: 'Plan' })).toContain('**:Ada:**')
 })
 
 it('writes a chat to read', async () => {

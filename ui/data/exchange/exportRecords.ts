@@ -19,6 +19,8 @@ export type ExportedAttachment = AttachmentRow & { isSelected: boolean }
 export interface ExportedMessage {
   role: string
   modelName: string
+  /** Who has spoken through the model. */
+  personaName?: string
   content: MessagePart[] | StoredTextContent | null
   attachments?: AttachmentGroups
   responseMetricsInfo?: ResponseMetricsInfo
@@ -43,6 +45,7 @@ type SideRows = Pick<ConversationBundle, 'toolCalls' | 'knowledgeStackChunks' | 
 
 export function toExportMessageRecord(message: ConversationTextMessageRow, rows: SideRows): ExportedMessage {
   const { role, modelInfo, content, attachments, responseMetricsInfo, rtdId, knowledgeStackChunksId, extras } = message
+  const personaName = (extras?.personaContext as { name?: string } | undefined)?.name
   // Each call of a coding agent has a row of its own.
   const toolCalls = rows.toolCalls.filter(({ messageId }) => messageId === message.id)
   const rtd = rows.realTimeData.find(({ id }) => id === rtdId)
@@ -51,6 +54,7 @@ export function toExportMessageRecord(message: ConversationTextMessageRow, rows:
   return {
     role,
     modelName: modelInfo?.id ?? '',
+    ...personaName && { personaName },
     content,
     ...attached.length > 0 && { attachments: groupAttachments(attached, attachments) },
     ...responseMetricsInfo && { responseMetricsInfo },

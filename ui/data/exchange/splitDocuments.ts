@@ -16,10 +16,10 @@ export function exportSplitAsJson(branches: ExportedMessage[], { conversationTit
   return stringifyBranched(document)
 }
 
-function speakerOf({ role, modelName }: ExportedMessage): string {
+function speakerOf({ role, modelName, personaName }: ExportedMessage): string {
   if (role === 'user')
     return 'You'
-  return role === 'assistant' ? modelName.trim() || 'Assistant' : 'Unknown'
+  return role === 'assistant' ? personaName?.trim() || modelName.trim() || 'Assistant' : 'Unknown'
 }
 
 /** One chat to read. */

@@ -9,8 +9,9 @@ const CHECKSUMS = Uint32Array.from({ length: 256 }, (_, byte) => {
   return sum
 })
 
-function checksumOf(bytes: Uint8Array): number {
-  let sum = -1
+/** Goes on from the sum of what stood before. */
+export function checksumOf(bytes: Uint8Array, before = 0): number {
+  let sum = ~before
   for (const byte of bytes)
     sum = CHECKSUMS[(sum ^ byte) & 255]! ^ sum >>> 8
   return ~sum >>> 0

@@ -1,7 +1,7 @@
 interface Mentionable { personaId: string, persona: { name: string } }
 
-const BEFORE = /[\s([{'"`,.;:!?-]/
-const AFTER = /[\s)\]}'"`,.;:!?-]/
+const BEFORE = /[\s([{'"`,.;:!?、。！？「（-]/
+const AFTER = /[\s)\]}'"`,.;:!?、。！？」）-]/
 
 const fold = (text: string) => text.toLocaleLowerCase()
 

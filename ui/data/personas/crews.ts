@@ -1,5 +1,6 @@
 import type { CrewPersonaRow, CrewRow } from '#ui/data/schema/schema.ts'
 import { asc, eq, inArray, isNull, notInArray, or, sql } from 'drizzle-orm'
+import { compareNames } from '#ui/core/compareNames.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -25,10 +26,11 @@ async function adoptCrewsWithoutFolder(): Promise<void> {
 export function fetchCrews(): Promise<Result<CrewRecord[]>> {
   return Result.from(async () => {
     await adoptCrewsWithoutFolder()
-    return getWorkspaceDb().query.schemaCrews.findMany({
-      orderBy: [asc(sql`lower(${crews.name})`), asc(crews.id)],
+    const rows = await getWorkspaceDb().query.schemaCrews.findMany({
+      orderBy: asc(crews.id),
       with: { personas: { orderBy: [asc(members.stackRank), asc(members.createdAt)] } },
     })
+    return rows.sort(compareNames)
   })
 }
 

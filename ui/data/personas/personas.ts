@@ -1,7 +1,8 @@
 import type { RegistryPersona } from '#registries/personas.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
-import { asc, eq, inArray, isNull, notInArray, or, sql } from 'drizzle-orm'
+import { asc, eq, inArray, isNull, notInArray, or } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
+import { compareNames } from '#ui/core/compareNames.ts'
 import { DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -31,7 +32,7 @@ async function adoptPersonasWithoutFolder(): Promise<void> {
 export function listPersonas(): Promise<Result<PersonaRow[]>> {
   return Result.from(async () => {
     await adoptPersonasWithoutFolder()
-    return getWorkspaceDb().select().from(personas).orderBy(asc(sql`lower(${personas.name})`), asc(personas.id))
+    return (await getWorkspaceDb().select().from(personas).orderBy(asc(personas.id))).sort(compareNames)
   })
 }
 
@@ -112,7 +113,7 @@ export function clonePersonaRecord({ id, name, createdAt, activeVersionId, ...co
 export function installRegistryPersonas(entries: readonly RegistryPersona[]): Promise<Result<PersonaRow[]>> {
   return Result.from(async () => {
     const installed: PersonaRow[] = []
-    for (const { name, icon = 'tabler:user-scan', color, description, systemPrompt, systemPromptMode = 'append', contextShieldInfo = null, fewShotPrompts = null, extras = null, partialRTDInfo = null } of entries) {
+    for (const { name, icon = 'tabler:user-scan', color, description, systemPrompt, systemPromptMode = 'append', contextShieldInfo = null, fewShotPrompts = null, extras = null, partialRTDInfo = null, partialKnowledgeStacksInfo = null } of entries) {
       installed.push((await upsertPersonaRecordByName({
         name,
         colorIcon: { name: icon, ...color && { color } },
@@ -122,6 +123,7 @@ export function installRegistryPersonas(entries: readonly RegistryPersona[]): Pr
         fewShotPrompts,
         extras,
         partialRTDInfo,
+        partialKnowledgeStacksInfo,
         folderId: DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID,
       })).unwrap())
     }

@@ -2,6 +2,7 @@ import type { UserPersonaMemory } from '#ui/data/schema/personaRecords.ts'
 import type { UserPersonaRow, UserPersonaVersionRow } from '#ui/data/schema/schema.ts'
 import { asc, eq, getTableColumns, inArray, isNull, notInArray, or, sql } from 'drizzle-orm'
 import { createInsertSchema } from 'drizzle-zod'
+import { compareNames } from '#ui/core/compareNames.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -38,8 +39,8 @@ export function listUserPersonas(): Promise<Result<UserPersonaRow[]>> {
   return Result.from(async () => {
     await adoptWithoutFolder()
     const { name, description, avatarImageDataUrl, avatarIconName, memories } = getTableColumns(versions)
-    const rows = await getWorkspaceDb().select({ persona: personas, version: { name, description, avatarImageDataUrl, avatarIconName, memories } }).from(personas).leftJoin(versions, eq(versions.id, versionInForce)).orderBy(asc(sql`lower(coalesce(${versions.name}, ${personas.name}))`), asc(personas.id))
-    return rows.map(({ persona, version }) => ({ ...persona, ...version }))
+    const rows = await getWorkspaceDb().select({ persona: personas, version: { name, description, avatarImageDataUrl, avatarIconName, memories } }).from(personas).leftJoin(versions, eq(versions.id, versionInForce)).orderBy(asc(personas.id))
+    return rows.map(({ persona, version }) => ({ ...persona, ...version })).sort(compareNames)
   })
 }
 

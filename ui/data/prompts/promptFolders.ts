@@ -1,5 +1,5 @@
 import type { PromptsLibraryFolderRow } from '#ui/data/schema/schema.ts'
-import { eq, inArray } from 'drizzle-orm'
+import { desc, eq, inArray, sql } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { DEFAULT_OOTB_FOLDER_ID, DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
@@ -25,7 +25,8 @@ export async function ensureBuiltInPromptFolder(id: string): Promise<void> {
     await getWorkspaceDb().insert(folders).values(builtInFolders[id]).onConflictDoNothing()
 }
 
-export const fetchPromptFolderRows = (): Promise<PromptsLibraryFolderRow[]> => getWorkspaceDb().select().from(folders).orderBy(folders.createdAt, folders.id).execute()
+/** New ones stand first, where they are seen. */
+export const fetchPromptFolderRows = (): Promise<PromptsLibraryFolderRow[]> => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), sql`rowid DESC`).execute()
 
 /** Folders in folders. One whose parent is missing or lies inside of itself stands at the top. */
 export function buildPromptFolderTree(rows: readonly PromptsLibraryFolderRow[]): PromptFolderNode[] {

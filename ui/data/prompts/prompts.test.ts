@@ -31,7 +31,7 @@ describe('folders', () => {
   it('all show, also those that lie in each other', async () => {
     await getWorkspaceDb().update(folders).set({ folderParentId: 'b' })
     const tree = (await fetchPromptsLibraryFolders()).unwrap()
-    expect(tree.map(({ id, childrenFolders }) => [id, childrenFolders.length])).toEqual([['a', 0], ['b', 0], ['c', 0]])
+    expect(tree.map(({ id, childrenFolders }) => [id, childrenFolders.length])).toEqual([['c', 0], ['b', 0], ['a', 0]])
   })
 
   it('go with all that lies in them', async () => {

@@ -103,6 +103,8 @@ export interface KnowledgeStackVectorInfo {
   embeddingModel?: string
   embeddingProviderId?: string
   dimensions?: number
+  /** The model was told which texts are questions and which come from documents. */
+  hasMarkedTexts?: boolean
 }
 
 export interface KnowledgeStackComposeStats {

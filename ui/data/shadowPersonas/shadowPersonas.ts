@@ -1,6 +1,7 @@
 import type { ShadowPersonaSettings } from '#ui/data/schema/personaRecords.ts'
 import type { ShadowPersonaOutputRow, ShadowPersonaQueueRow, ShadowPersonaRow } from '#ui/data/schema/schema.ts'
 import { and, asc, desc, eq, inArray, lt, sql } from 'drizzle-orm'
+import { compareNames } from '#ui/core/compareNames.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
@@ -10,7 +11,7 @@ export type NewShadowPersona = typeof shadowPersonas.$inferInsert
 export type NewShadowPersonaOutput = Omit<typeof outputs.$inferInsert, 'id' | 'version' | 'createdAt'>
 
 export function listShadowPersonas(): Promise<Result<ShadowPersonaRow[]>> {
-  return Result.from(() => getWorkspaceDb().select().from(shadowPersonas).orderBy(asc(sql`lower(${shadowPersonas.name})`)))
+  return Result.from(async () => (await getWorkspaceDb().select().from(shadowPersonas)).sort(compareNames))
 }
 
 export function createShadowPersonaRecord(shadowPersona: NewShadowPersona): Promise<Result<ShadowPersonaRow>> {

@@ -24,18 +24,25 @@ const payload = z.object({
   attachments: z.looseObject({ id: z.string(), fileId: z.string() }).array().optional(),
 })
 
-/** Steps keep naming attachments that were deleted since; these must not travel. */
-async function withoutDeadSteps(presets: readonly SplitPresetRow[]): Promise<SplitPresetRow[]> {
+/** A preset may name attachments that were deleted since, or that only another workspace has; these must not travel. */
+async function withoutMissingAttachments(presets: readonly SplitPresetRow[]): Promise<SplitPresetRow[]> {
   const known = new Set((await fetchAttachmentsByIds(collectSplitPresetAttachmentIds(presets))).unwrap().map(({ id }) => id))
   const living = (entry: TurnstileEntry): TurnstileEntry => 'partialSelectableAttachments' in entry && entry.partialSelectableAttachments
     ? { ...entry, partialSelectableAttachments: entry.partialSelectableAttachments.filter(({ id }) => known.has(id)) }
     : entry
-  return presets.map(preset => ({ ...preset, templates: preset.templates.map(template => template.turnstileEntries ? { ...template, turnstileEntries: template.turnstileEntries.map(living) } : template) }))
+  return presets.map(preset => ({
+    ...preset,
+    templates: preset.templates.map(template => ({
+      ...template,
+      ...template.selectableAttachments && { selectableAttachments: template.selectableAttachments.filter(({ id }) => known.has(id)) },
+      ...template.turnstileEntries && { turnstileEntries: template.turnstileEntries.map(living) },
+    })),
+  }))
 }
 
 export function exportSplitPresets(presets: readonly SplitPresetRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<Blob>> {
   return Result.from(async () => {
-    const travelling = await withoutDeadSteps(presets)
+    const travelling = await withoutMissingAttachments(presets)
     return exportZippedItemsFile({
       folder: FOLDER,
       payloadFileName: PAYLOAD,

@@ -86,8 +86,8 @@ describe('archives', () => {
   it('carry presets with their files into another workspace, beside one of the same name', async () => {
     await saveAttachments([{ id: 'a', type: 'document', name: 'Guide', fileId: 'guide.txt' }])
     storedFiles.set('workspaces/w/attachments/guide.txt', new File(['text'], 'guide.txt'))
-    // One of the files of its steps was deleted since.
-    await save('Review', [{ selectableAttachments: refs('a'), turnstileEntries: [{ prompt: 'Go', partialSelectableAttachments: refs('a', 'gone') }] }])
+    // One of its files was deleted since.
+    await save('Review', [{ selectableAttachments: refs('a', 'gone'), turnstileEntries: [{ prompt: 'Go', partialSelectableAttachments: refs('a', 'gone') }] }])
     const archive = (await exportSplitPresets(await stored(), workspace)).unwrap()
 
     await openTestWorkspaceDb()
@@ -97,6 +97,7 @@ describe('archives', () => {
     expect(imported!.name).toMatch(/^Review-\d+$/)
     const [template] = imported!.templates
     const id = template!.selectableAttachments![0]!.id
+    expect(template!.selectableAttachments).toEqual(refs(id))
     expect(id).not.toBe('a')
     expect(template!.turnstileEntries).toEqual([{ prompt: 'Go', partialSelectableAttachments: refs(id) }])
     expect(storedFiles.size).toBe(1)

@@ -24,7 +24,7 @@ export const useLlamaCppSetupStore = defineStore('llamaCppSetup', () => {
     controlsOfModel: models.controlsOfDownload,
     begun: useBegunInstallsStore(),
     checkModels: models.checkModels,
-    sendSetup: (request, build) => requireDesktopApi().send(LLAMACPP_IPC_CHANNELS.START_SETUP, { setupType: 'llamacpp', forceInstall: false, ...request, ...build }),
+    sendSetup: (request, build) => requireDesktopApi().send(LLAMACPP_IPC_CHANNELS.START_SETUP, { forceInstall: false, ...request, ...build }),
     sendUpdate: build => requireDesktopApi().send(LLAMACPP_IPC_CHANNELS.FORCE_UPDATE, build),
     successMessage: 'onboard.desktop.setupLlamaCpp.successMessage',
   })

@@ -19,7 +19,7 @@ export const useMLXSetupStore = defineStore('mlxSetup', () => {
     controlsOfModel: models.controlsOfDownload,
     begun: useBegunMLXInstallsStore(),
     checkModels: models.checkModels,
-    sendSetup: ({ modelToPull }, build) => requireDesktopApi().send(MLX_IPC_CHANNELS.START_SETUP, { setupType: 'mlx', modelToPull, ...build }),
+    sendSetup: ({ modelToPull }, build) => requireDesktopApi().send(MLX_IPC_CHANNELS.START_SETUP, { modelToPull, ...build }),
     sendUpdate: build => requireDesktopApi().send(MLX_IPC_CHANNELS.FORCE_UPDATE, build),
     successMessage: 'onboard.desktop.setupMLX.successMessage',
   })

@@ -6,6 +6,7 @@ import { ollamaNameOfPath } from '#shared/engines/ollamaName.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
+import { requestStoppably } from '#ui/core/stoppableRequest.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { hashFile } from './hashFile.ts'
 import { ollamaAddressOf, ollamaServerOf } from './ollamaServer.ts'
@@ -58,7 +59,7 @@ async function bringFile(file: ModelFile, { provider, isHere, signal }: OllamaIm
   signal.throwIfAborted()
   requireDone(isHere
     ? await desktop.sendAndReceive(FILES.CREATE_BLOB_SYMLINK, { sourcePath: file.path, digest })
-    : await desktop.sendAndReceive(FILES.UPLOAD_GGUF_BLOB, { filePath: file.path, digest, ...ollamaAddressOf(provider) }), `Failed to upload ${file.name}`)
+    : await requestStoppably(FILES.UPLOAD_GGUF_BLOB, { filePath: file.path, digest, ...ollamaAddressOf(provider) }, FILES.STOP_UPLOAD, signal), `Failed to upload ${file.name}`)
   return digest
 }
 

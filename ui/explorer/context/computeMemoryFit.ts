@@ -3,7 +3,7 @@ import type { ModelSizePreset, Quantization } from './tables/models.ts'
 import { EXPLORER_ENGINES } from './tables/engines.ts'
 import { EXPLORER_DEFAULT_CONTEXT_LENGTH, EXPLORER_KV_CACHE_DTYPES, findModel } from './tables/models.ts'
 
-export type FitStatus = 'comfortable' | 'tight' | 'no-fit'
+export type FitStatus = 'no-model' | 'comfortable' | 'tight' | 'no-fit'
 
 /** Sizes are gigabytes of 10^9 bytes. */
 export interface MemoryFitResult {
@@ -73,7 +73,7 @@ export function computeMemoryFit(state: ContextExplorerState): MemoryFitResult {
     availableMemoryGB: available,
     memoryUtilizationPercent: percent,
     maxConcurrentUsers: model && leftForUsers > 0 ? maxUsers : 0,
-    fitStatus: percent > 100 ? 'no-fit' : percent > TIGHT_FROM_PERCENT ? 'tight' : 'comfortable',
+    fitStatus: !model ? 'no-model' : percent > 100 ? 'no-fit' : percent > TIGHT_FROM_PERCENT ? 'tight' : 'comfortable',
     memoryBreakdown: { modelWeights: weights, kvCache, overhead, free: Math.max(0, available - total) },
   }
 }

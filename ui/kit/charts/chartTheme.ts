@@ -1,5 +1,6 @@
 import { createSharedComposable, useMutationObserver } from '@vueuse/core'
 import { shallowRef } from 'vue'
+import { DEFAULT_FONT_SIZE } from '#ui/core/appearance/appearanceStore.ts'
 
 const COLORS = {
   accent: 'var(--ui-primary)',
@@ -13,7 +14,11 @@ const COLORS = {
   floating: 'var(--ui-bg-elevated)',
 } as const
 type ColorName = keyof typeof COLORS
-export type ChartTheme = Record<ColorName, string> & { font: string }
+export type ChartTheme = Record<ColorName, string> & {
+  font: string
+  /** The user's text size, as a multiple of the usual one. */
+  scale: number
+}
 
 function readTheme(): ChartTheme {
   // Charts know only plain colours: one pixel tells what a token comes to.
@@ -28,7 +33,7 @@ function readTheme(): ChartTheme {
     return `rgb(${pixel.getImageData(0, 0, 1, 1).data.slice(0, 3).join()})`
   }
   const colors = Object.entries(COLORS).map(([name, color]) => [name, toPlainColor(color)])
-  return { ...Object.fromEntries(colors) as Record<ColorName, string>, font: getComputedStyle(document.body).fontFamily }
+  return { ...Object.fromEntries(colors) as Record<ColorName, string>, font: getComputedStyle(document.body).fontFamily, scale: Number.parseFloat(getComputedStyle(document.documentElement).fontSize) / DEFAULT_FONT_SIZE }
 }
 
 /** The program's colours as charts need them. They follow theme, accent, mood and font. */

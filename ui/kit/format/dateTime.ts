@@ -72,9 +72,12 @@ export function formatDurationSeconds(seconds: number): string {
   return seconds < 1 ? `${Math.round(seconds * 1000)}ms` : `${Number(seconds.toFixed(1))}s`
 }
 
+/** Made once: charts name thousands of days. */
+const shortDay = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', year: 'numeric' })
+
 export function useDateFormats() {
   return {
     /** "Jan 5, 2025" */
-    getShortMonthDayAndYear: (date: Date): string => date.toLocaleDateString('en-US', { month: 'short', day: 'numeric', year: 'numeric' }),
+    getShortMonthDayAndYear: (date: Date): string => shortDay.format(date),
   }
 }

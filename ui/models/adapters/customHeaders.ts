@@ -21,7 +21,7 @@ export function validateCustomHeaderRows(rows: CustomHeaderRow[]): CustomHeaderR
       return refuse('incomplete')
     if (!HEADER_NAME.test(key))
       return refuse('invalidName')
-    if (/[\r\n]/.test(row.value))
+    if (/[^\t\x20-\x7E\xA0-\xFF]/.test(row.value))
       return refuse('invalidValue')
     if (seen.has(key.toLowerCase()))
       return refuse('duplicateName')

@@ -34,6 +34,7 @@ describe('chat requests to LM Studio', () => {
     ['plain chat goes to the native endpoint under the model\'s own key', { messages: [{ role: 'user', content: 'x' }] }, '/api/v1/chat', { native: 'big-7b' }],
     ['tools need the compatible endpoint', { tools: [{}] }, '/v1/chat/completions', { model: 'big-7b', tools: [{}] }],
     ['pictures too', { messages: [{ content: [{ type: 'image_url' }] }] }, '/v1/chat/completions', { model: 'big-7b', messages: [{ content: [{ type: 'image_url' }] }] }],
+    ['and what the native one would refuse', { stop: 'x' }, '/v1/chat/completions', { model: 'big-7b', stop: 'x' }],
   ])('%s', async (_, body, path, sentBody) => {
     const { post, sent } = connect('{}')
     await post({ model: 'Big Model', ...body })

@@ -1,4 +1,5 @@
 import type { NativeResponseConverter } from './lmStudioStream.ts'
+import { hasExtraParameters } from '../providers/vendorFetch.ts'
 import { resolveLmStudioModelAlias } from './lmStudioModelAlias.ts'
 import { convertNativeStream, isJsonRecord } from './lmStudioStream.ts'
 
@@ -30,9 +31,14 @@ async function readJsonBody(input: RequestInfo | URL, init: RequestInit | undefi
 
 const hasImage = ({ content }: JsonRecord) => Array.isArray(content) && content.some(part => isJsonRecord(part) && /image/.test(String(part.type)))
 
-/** The native endpoint takes neither our tools nor pictures nor a form for the answer. */
-function needsCompatibleEndpoint({ tools, messages, response_format: format }: JsonRecord) {
-  return (Array.isArray(tools) && tools.length > 0) || format !== undefined || (Array.isArray(messages) && messages.filter(isJsonRecord).some(hasImage))
+const NATIVE_FIELDS = ['model', 'messages', 'stream', 'stream_options', 'max_tokens', 'max_completion_tokens', 'temperature', 'top_p']
+
+/** The native endpoint takes neither our tools nor pictures, and refuses a request with any field that it does not know. */
+function needsCompatibleEndpoint({ tools, tool_choice, messages, ...body }: JsonRecord, headers: Headers) {
+  return hasExtraParameters(headers)
+    || Object.keys(body).some(field => !NATIVE_FIELDS.includes(field))
+    || (Array.isArray(tools) && tools.length > 0)
+    || (Array.isArray(messages) && messages.filter(isJsonRecord).some(hasImage))
 }
 
 function withPath(url: URL, change: (path: string) => string): string {
@@ -79,9 +85,11 @@ export function createLmStudioChatFetch({
     const compatibleBody = { ...body, model: modelId }
     const askCompatibleEndpoint = () => post(withPath(url, path => path.replace(/\/api\/v1\/chat\/completions$/, '/v1/chat/completions')), compatibleBody)
 
-    if (needsCompatibleEndpoint(body))
+    if (needsCompatibleEndpoint(body, headers))
       return askCompatibleEndpoint()
-    const response = await post(withPath(url, path => path.replace(COMPLETIONS, '/chat')), convertRequest(compatibleBody))
+    const nativeBody = convertRequest(compatibleBody)
+    const convertAnswer: NativeResponseConverter = answer => convertResponse({ ...answer, maxOutputTokens: nativeBody.max_output_tokens })
+    const response = await post(withPath(url, path => path.replace(COMPLETIONS, '/chat')), nativeBody)
     // Older servers, and addresses without "/api", have no endpoint of that kind.
     if (response.status === 404 || response.status === 405)
       return askCompatibleEndpoint()
@@ -92,7 +100,7 @@ export function createLmStudioChatFetch({
         return response
       const stream = response.body
         .pipeThrough(new TextDecoderStream() as TransformStream<Uint8Array<ArrayBuffer>, string>)
-        .pipeThrough(convertNativeStream({ modelId, convertResponse }))
+        .pipeThrough(convertNativeStream({ modelId, convertResponse: convertAnswer }))
         .pipeThrough(new TextEncoderStream())
       return new Response(stream, { status, statusText, headers: headersWith(response.headers, { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-cache', 'Connection': 'keep-alive' }) })
     }
@@ -110,6 +118,6 @@ export function createLmStudioChatFetch({
     }
     if (!isJsonRecord(native))
       return asItCame()
-    return new Response(JSON.stringify(convertResponse({ responseBody: native, fallbackModelId: modelId })), { status, statusText, headers: headersWith(response.headers, { 'Content-Type': 'application/json' }) })
+    return new Response(JSON.stringify(convertAnswer({ responseBody: native, fallbackModelId: modelId })), { status, statusText, headers: headersWith(response.headers, { 'Content-Type': 'application/json' }) })
   }
 }

@@ -1,6 +1,6 @@
 type JsonRecord = Record<string, unknown>
 
-export type NativeResponseConverter = (response: { responseBody: JsonRecord, fallbackModelId: string }) => JsonRecord
+export type NativeResponseConverter = (response: { responseBody: JsonRecord, fallbackModelId: string, maxOutputTokens?: unknown }) => JsonRecord
 
 export const isJsonRecord = (value: unknown): value is JsonRecord => typeof value === 'object' && value !== null && !Array.isArray(value)
 

@@ -102,7 +102,7 @@ it('sends the conversation, pictures and parameters in the server\'s words', asy
     messages: [
       { role: 'user', content: 'a', images: ['AQI='] },
       { role: 'assistant', content: '', thinking: 'hm', tool_calls: [{ id: '1', type: 'function', function: { name: 'find', arguments: { a: 1 } } }] },
-      { role: 'tool', content: '{"b":2}', tool_call_id: '1' },
+      { role: 'tool', content: '{"b":2}', tool_call_id: '1', tool_name: 'find' },
     ],
   })
 })

@@ -40,7 +40,9 @@ const chunkSchema = z.discriminatedUnion('done', [
 type Chunk = z.infer<typeof chunkSchema>
 type ToolCalls = z.infer<typeof toolCallsSchema>
 
-export function mapOllamaFinishReason({ finishReason, hasToolCalls }: { finishReason: string | null | undefined, hasToolCalls: boolean }): 'tool-calls' | 'stop' | 'other' {
+export function mapOllamaFinishReason({ finishReason, hasToolCalls }: { finishReason: string | null | undefined, hasToolCalls: boolean }): 'tool-calls' | 'stop' | 'length' | 'other' {
+  if (finishReason === 'length')
+    return 'length'
   if (finishReason !== 'stop')
     return 'other'
   return hasToolCalls ? 'tool-calls' : 'stop'

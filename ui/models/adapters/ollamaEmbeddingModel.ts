@@ -28,7 +28,8 @@ export function createOllamaEmbeddingModel(modelId: string, params: Record<strin
         const { value } = await postJsonToApi({
           url: `${baseURL}/embed`,
           headers: combineHeaders(headers, callHeaders),
-          body: { input, model: modelId, options: toServerOptions(params) },
+          // Else the end of a long text would count for nothing, and nobody would know.
+          body: { input, model: modelId, truncate: false, options: toServerOptions(params) },
           abortSignal,
           fetch,
           failedResponseHandler: ollamaFailedResponseHandler,

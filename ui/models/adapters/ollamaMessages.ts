@@ -11,6 +11,7 @@ export interface OllamaMessage {
   thinking?: string
   tool_calls?: OllamaToolCall[]
   tool_call_id?: string
+  tool_name?: string
 }
 
 type Parts = Exclude<LanguageModelV4Message['content'], string>
@@ -53,7 +54,7 @@ function convertMessage(message: LanguageModelV4Message): OllamaMessage[] {
     }
     case 'tool':
       return message.content.flatMap((part): OllamaMessage[] => part.type === 'tool-result'
-        ? [{ role: 'tool', content: textOfOutput(part.output), tool_call_id: part.toolCallId }]
+        ? [{ role: 'tool', content: textOfOutput(part.output), tool_call_id: part.toolCallId, tool_name: part.toolName }]
         : [])
     default:
       throw new Error(`Unsupported role: ${(message as { role: string }).role}`)

@@ -1,4 +1,4 @@
-import type { ModelMessage } from 'ai'
+import type { AssistantContent, ModelMessage } from 'ai'
 import type { StandIn } from '#test/world/standIn.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
@@ -62,7 +62,7 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
   })
   afterAll(() => server.stop())
 
-  async function talk(modelId: string, options: { stopAfter?: 'abort' | 'stop', prompt?: string } = {}) {
+  async function talk(modelId: string, options: { stopAfter?: 'abort' | 'stop' | 'step', prompt?: string } = {}) {
     const updates: StreamingMessageUpdate[] = []
     const canceller = new AbortController()
     const { start, isStreamingMessage } = useMessageStreaming()
@@ -73,8 +73,8 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
       extras: { toolsContext: { tools: modelId === 'm-tool' ? tools : {} } },
       onGenerate(update) {
         updates.push(update)
-        if (update.partDelta && options.stopAfter)
-          options.stopAfter === 'stop' ? update.stop!() : canceller.abort()
+        if (options.stopAfter === 'step' ? update.status === 'finishedStep' : update.partDelta && options.stopAfter)
+          options.stopAfter !== 'abort' ? update.stop!() : canceller.abort()
       },
     })
     expect(isStreamingMessage.value).toBe(false)
@@ -94,6 +94,14 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
   it('tells the reasoning from the answer', async () => {
     const { last } = await talk('m-reason')
     expect(partsOf(last)).toEqual([['reasoning', 'First I look at the question.'], ['text', 'Here is the answer.']])
+  })
+
+  it('goes on after reasoning when the system prompt has changed', async () => {
+    const { last } = await talk('m-reason')
+    const reply = last.parts as Exclude<AssistantContent, string>
+    const { start, streamingMessage } = useMessageStreaming()
+    await start([{ role: 'system', content: 'Be kind' }, { role: 'user', content: 'Hello' }, { role: 'assistant', content: reply }, { role: 'user', content: 'And now?' }], { modelInfo: { id: 'm-reason', providerId: 'record' } })
+    expect(streamingMessage.value).toMatchObject({ status: 'finishedStreaming' })
   })
 
   it.runIf(['openaiCompatible', 'ollamaRemote'].includes(vendorId))('takes for reasoning what only ends with a think tag', async () => {
@@ -118,6 +126,12 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
     const { updates, last } = await talk('m-tool')
     expect(partsOf(last)).toEqual([['text', 'Let me look.'], ['look_up', 'It is sunny (weather)'], ['text', 'The tool has answered.']])
     expect(updates.filter(({ status }) => status === 'finishedStep')).toHaveLength(1)
+  })
+
+  it('books the steps that were done before the user stopped', async () => {
+    saved.length = 0
+    await talk('m-tool', { stopAfter: 'step' })
+    expect(saved).toMatchObject([{ promptTokens: 11 }])
   })
 
   it('reports an error in the middle of the answer and keeps what came before', async () => {

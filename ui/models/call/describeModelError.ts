@@ -1,4 +1,5 @@
 import { APICallError } from '@ai-sdk/provider'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { normalizeError } from '#ui/core/log/normalizeError.ts'
@@ -23,6 +24,13 @@ export function secondsToWait(header: string | undefined): number | undefined {
   return wait > 0 ? Math.ceil(wait) : undefined
 }
 
+/** In a unit that every language writes alike. */
+function formatWait(seconds: number): string {
+  if (seconds < 120)
+    return `${seconds} s`
+  return seconds < 7200 ? `${Math.ceil(seconds / 60)} min` : `${Math.ceil(seconds / 3600)} h`
+}
+
 const isNamed = (error: unknown, ...names: string[]) => error instanceof Error && names.includes(error.name)
 const isFormatError = (error: unknown) => isNamed(error, 'AI_JSONParseError', 'AI_TypeValidationError')
 
@@ -45,18 +53,24 @@ export function findExplanation(answer: unknown): string | undefined {
 /** A short answer in plain words says more than the name of its status. */
 const plainTextOf = (body: string | undefined) => body && body.length <= 300 && !/^\s*[<{[]/.test(body) ? textIn(body) : undefined
 
+/** Some servers answer everything that they cannot do in this way. */
+const IS_GONE = /not[_ ]found|not exist|no such|no longer|deprecated|decommissioned|retired/i
+
 function describeRefusal({ statusCode, responseBody, responseHeaders, message: ownMessage, cause }: APICallError): string {
   // Without a word of the provider the adapters repeat the name of the status.
   const message = cause ? ownMessage : findExplanation(tryParseJson(responseBody)) ?? plainTextOf(responseBody) ?? ownMessage
   const said = withFullStop(message)
-  if (statusCode === 401 || statusCode === 403)
+  // One vendor refuses a wrong key like any mistake.
+  if (statusCode === 401 || statusCode === 403 || (statusCode === 400 && /\bapi key\b/i.test(message)))
     return t('modelCall.refused', { said })
   if (statusCode === 429) {
     const seconds = secondsToWait(responseHeaders?.['retry-after'])
-    return seconds ? t('modelCall.busyFor', { said, seconds }) : t('modelCall.busy', { said })
+    return seconds ? t('modelCall.busyFor', { said, time: formatWait(seconds) }) : t('modelCall.busy', { said })
   }
   if (looksLikeWebPage(responseBody))
     return statusCode && statusCode >= 500 ? t('modelCall.unavailable', { status: statusCode }) : t('modelCall.webPage')
+  if (statusCode === 404 && /\bmodel/i.test(message) && IS_GONE.test(`${message} ${responseBody}`))
+    return t('modelCall.retired', { said })
   if (statusCode === undefined)
     return t('modelCall.unreachable', { said })
   if (statusCode < 300 && cause)
@@ -68,14 +82,22 @@ function describeRefusal({ statusCode, responseBody, responseHeaders, message: o
 const IS_TOO_LONG = /exceeds the (?:available )?context (?:length|size)/i
 const withAdvice = (message: string) => IS_TOO_LONG.test(message) ? t('modelCall.tooLong', { said: withFullStop(message), setting: t('modelParams.numCtx') }) : message
 
+/** What the network calls a connection that was lost on the way. */
+const IS_LOST = /^(?:other side closed|terminated|socket hang up|network error)$/i
+
+/** All that a browser tells a page about a request that did not come through. */
+const IS_HELD_BACK = /^(?:failed to fetch|load failed|networkerror when attempting)/i
+
 function messageOf(error: unknown): string {
   if (APICallError.isInstance(error))
     return describeRefusal(error)
+  if (!isRunningAsApp && error instanceof TypeError && IS_HELD_BACK.test(error.message))
+    return t('modelList.unreachableFromPage')
   if (isNamed(error, 'AI_LoadAPIKeyError', 'AI_LoadSettingError'))
     return t('modelCall.notSetUp')
   if (isFormatError(error))
     return findExplanation((error as { value?: unknown }).value) ?? t('modelCall.unreadable')
-  if (isNamed(error, 'AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError'))
+  if (isNamed(error, 'AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError') || (error instanceof Error && IS_LOST.test(error.message)))
     return t('modelCall.brokenOff')
   return normalizeError({ error, fallbackMessage: t('modelCall.failed') }).message
 }

@@ -7,13 +7,27 @@ import { findExplanation } from './describeModelError.ts'
 const isUnknownPiece = (part: LanguageModelV4StreamPart) => part.type === 'error' && TypeValidationError.isInstance(part.error) && !findExplanation(part.error.value)
 
 /** Vendors add new kinds of events to their streams. One that its adapter does not know must not end the reply. */
+function withoutUnknownPieces(): TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart> {
+  const seen = { unknown: false, error: false, call: false }
+  return new TransformStream({
+    transform(part, controller) {
+      if (isUnknownPiece(part)) {
+        seen.unknown = true
+        return logWarn('The provider sent a piece that is not known')
+      }
+      seen.error ||= part.type === 'error'
+      seen.call ||= part.type === 'tool-call'
+      // Some adapters call the whole reply an error then. Only one that came to its end has told what it used.
+      const isWhole = part.type === 'finish' && part.finishReason.unified === 'error' && part.usage.outputTokens.total !== undefined
+      controller.enqueue(isWhole && seen.unknown && !seen.error ? { ...part, finishReason: { unified: seen.call ? 'tool-calls' : 'stop', raw: undefined } } : part)
+    },
+  })
+}
+
 export const ignoreUnknownPiecesMiddleware: LanguageModelMiddleware = {
   specificationVersion: 'v4',
   async wrapStream({ doStream }) {
     const result = await doStream()
-    const withoutUnknown = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
-      transform: (part, controller) => isUnknownPiece(part) ? logWarn('The provider sent a piece that is not known') : controller.enqueue(part),
-    })
-    return { ...result, stream: result.stream.pipeThrough(withoutUnknown) }
+    return { ...result, stream: result.stream.pipeThrough(withoutUnknownPieces()) }
   },
 }

@@ -1,5 +1,6 @@
 import type { TokenUsage } from '#ui/data/schema/messageRecords.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { TokenCost } from '../usage/useTokenCost.ts'
 import type { PreparedModelCall } from './prepareModelCall.ts'
 import type { ReplyParts } from './replyParts.ts'
 import type { ResponseTiming, StreamingMessageUpdate, StreamStatus } from './streamingMessageUpdate.ts'
@@ -40,12 +41,22 @@ export function startResponseClock() {
   }
 }
 
+interface RunOutcome {
+  usage?: TokenUsage
+  /** What each request has used, where there were several: a vendor's price may depend on the length of each. */
+  steps?: readonly TokenUsage[]
+  timing: ResponseTiming
+  modelIdInResponse?: string
+}
+
 /** Books what the run has cost; nobody waits for it. */
-export function saveRunUsage({ call, modelInfo, usageSource }: ModelRun, { usage, timing, modelIdInResponse }: { usage?: TokenUsage, timing: ResponseTiming, modelIdInResponse?: string }): void {
+export function saveRunUsage({ call, modelInfo, usageSource }: ModelRun, { usage, steps = [], timing, modelIdInResponse }: RunOutcome): void {
   if (!usage)
     return
-  const { promptTokens, completionTokens, totalTokens, cacheReadInputTokens, cacheCreationInputTokens } = usage
+  const { promptTokens, completionTokens, totalTokens } = usage
   const providerType = call.provider.metadata.providerId
+  const costs = (steps.length > 0 ? steps : [usage]).map(step => useTokenCost().calculateCostFromTokens({ providerType, modelId: modelInfo.id, modelIdInResponse, ...step }))
+  const sumOf = (part: keyof TokenCost) => costs.reduce((sum, cost) => sum + cost[part], 0)
   void useInsightsLanguageModelUsageStore().saveInsightsLanguageModelUsage({
     providerId: modelInfo.providerId,
     modelId: modelInfo.id,
@@ -53,7 +64,9 @@ export function saveRunUsage({ call, modelInfo, usageSource }: ModelRun, { usage
     promptTokens,
     completionTokens,
     totalTokens,
-    ...useTokenCost().calculateCostFromTokens({ providerType, modelId: modelInfo.id, modelIdInResponse, promptTokens, completionTokens, cacheReadInputTokens, cacheCreationInputTokens }),
+    inputCostInUSD: sumOf('inputCostInUSD'),
+    outputCostInUSD: sumOf('outputCostInUSD'),
+    totalCostInUSD: sumOf('totalCostInUSD'),
     ...timing,
     ...usageSource,
   })

@@ -4,6 +4,11 @@ type Counts = Record<string, unknown>
 
 const firstFinite = (...values: unknown[]) => values.find((value): value is number => Number.isFinite(value))
 
+export function addTokenUsage(one: TokenUsage, other: TokenUsage): TokenUsage {
+  const keys = Object.keys({ ...one, ...other }) as (keyof TokenUsage)[]
+  return Object.fromEntries(keys.map(key => [key, (one[key] ?? 0) + (other[key] ?? 0)])) as unknown as TokenUsage
+}
+
 /** One form for what the client library and the providers report under several names. */
 export function normalizeTokenUsage(usage: object | null | undefined): TokenUsage | undefined {
   if (!usage)

@@ -10,6 +10,7 @@ import { localEngines } from '../discovery/localEngines.ts'
 import { applyNativeProviderTools } from '../providers/nativeProviderTools.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { addGeminiSearchTool } from '../thinking/geminiSearchTool.ts'
+import { withoutEarlierThinking } from '../thinking/withoutEarlierThinking.ts'
 import { askToGoOn } from './askToGoOn.ts'
 import { buildCallParams, findRegistryModel, mergeModelParams } from './buildCallParams.ts'
 import { toClientSettings } from './clientSettings.ts'
@@ -80,7 +81,7 @@ export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}
   const allTools = applyNativeProviderTools({ languageModelProvider: provider, nativeToolsConfig: modelParams.nativeTools, tools: withSearch })
   const hasTools = Object.keys(allTools).length > 0
   const call = await provider.transformHook({
-    messages: isContinued ? askToGoOn(messages, provider) : messages,
+    messages: withoutEarlierThinking(isContinued ? askToGoOn(messages, provider) : messages),
     model: coreLanguageModel,
     params: await buildCallParams({ modelInfo, provider, hasTools }),
     providerId: vendorId,

@@ -1,4 +1,5 @@
 import type { GeneratedFile, ProviderMetadata, TextStreamPart, ToolSet } from 'ai'
+import type { TokenUsage } from '#ui/data/schema/messageRecords.ts'
 import type { ModelRun } from './modelRun.ts'
 import type { ResponseSource } from './streamingMessageUpdate.ts'
 import { NoOutputGeneratedError, experimental_streamTextLowMemory as streamText } from 'ai'
@@ -7,7 +8,7 @@ import { toResponseSources } from '../adapters/citations.ts'
 import { attachReasoningProviderOptions } from '../thinking/reasoningReplayData.ts'
 import { describeModelError } from './describeModelError.ts'
 import { saveRunUsage, startResponseClock } from './modelRun.ts'
-import { normalizeTokenUsage } from './normalizeTokenUsage.ts'
+import { addTokenUsage, normalizeTokenUsage } from './normalizeTokenUsage.ts'
 
 /** Reads a reply piece by piece and reports each piece at once. */
 export async function readModelStream(run: ModelRun): Promise<void> {
@@ -17,6 +18,8 @@ export async function readModelStream(run: ModelRun): Promise<void> {
   let hasText = false
   let providerMetadata: ProviderMetadata | undefined
   let modelIdInResponse: string | undefined
+  /** What the steps have used, until it is booked. */
+  let steps: TokenUsage[] = []
   const sources: ResponseSource[] = []
   const files: GeneratedFile[] = []
 
@@ -88,15 +91,16 @@ export async function readModelStream(run: ModelRun): Promise<void> {
         // Paid for: whoever asked for it keeps it, however the reply ends.
         report('streaming', { files: [...files] })
         return false
-      case 'finish-step':
+      case 'finish-step': {
         providerMetadata = event.providerMetadata
         modelIdInResponse = event.response.modelId
-        if (event.finishReason === 'tool-calls') {
-          const usage = normalizeTokenUsage(event.usage)!
+        const usage = normalizeTokenUsage(event.usage)!
+        steps.push(usage)
+        if (event.finishReason === 'tool-calls')
           report('finishedStep', { stepUsage: { ...usage, timeToFirstResponseInSec: stepClock.read().timeToFirstResponseInSec } })
-        }
         stepClock = startResponseClock()
         return false
+      }
       case 'finish': {
         // An adapter that never heard why the reply ended says "other" without the provider's word for it.
         if (['interrupted', 'error'].includes(event.finishReason) || (event.finishReason === 'other' && !event.rawFinishReason)) {
@@ -114,7 +118,8 @@ export async function readModelStream(run: ModelRun): Promise<void> {
           files,
           finishReason: event.finishReason,
         })
-        saveRunUsage(run, { usage, timing, modelIdInResponse })
+        saveRunUsage(run, { usage, steps, timing, modelIdInResponse })
+        steps = []
         return true
       }
       case 'error':
@@ -127,10 +132,19 @@ export async function readModelStream(run: ModelRun): Promise<void> {
 
   // Errors come as events too; without a listener the library prints them.
   const { stream } = streamText({ ...call.options, abortSignal: signal, onError: () => {} })
-  for await (const event of stream) {
-    if (signal.aborted || handle(event))
-      return
+  try {
+    for await (const event of stream) {
+      if (signal.aborted || handle(event))
+        return
+    }
+    if (!signal.aborted)
+      fail(new NoOutputGeneratedError())
   }
-  if (!signal.aborted)
-    fail(new NoOutputGeneratedError())
+  finally {
+    // Steps are paid for, also when the run was stopped or failed later.
+    if (steps.some(({ totalTokens }) => totalTokens > 0)) {
+      const usage = steps.reduce(addTokenUsage)
+      saveRunUsage(run, { usage, steps, timing: runClock.read(usage.completionTokens), modelIdInResponse })
+    }
+  }
 }

@@ -3,6 +3,7 @@ import type { LocalEngines, ModelServer } from '../discovery/localEngines.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
 import type { MessageStreamingOptions } from './useMessageStreaming.ts'
+import { createGoogle } from '@ai-sdk/google'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { createOpenRouter } from '@openrouter/ai-sdk-provider'
 import { tool } from 'ai'
@@ -70,6 +71,7 @@ describe('answers that are none', () => {
     ['a reason in an unusual form', (_, response) => sendJson(response, { detail: 'No such model' }, 400), /No such model/],
     ['a busy provider, without waiting for it', (_, response) => sendJson(response.setHeader('Retry-After', '40'), { error: { message: 'Slow down' } }, 429), /Slow down.*40 s/],
     ['reasons in a list', (_, response) => sendJson(response, { detail: [{ loc: ['body', 'messages'], msg: 'Field required' }, { msg: 'No key' }] }, 422), /messages: Field required; No key/],
+    ['a model that was retired', (_, response) => sendJson(response, { error: { type: 'not_found_error', message: 'model: m-old' } }, 404), /model: m-old. The provider does not offer this model any more/],
     ['a web page of a gateway', (_, response) => response.writeHead(503, { 'Content-Type': 'text/html' }).end('<html>Sorry'), /not available.*503/],
     ['an error in the middle of the stream', stream(`${begun}data: {"error":"CUDA out of memory"}\n\n`), /CUDA out of memory/],
     ['half a line of JSON', stream(`${begun}data: {"id":"1","cho\n\n`), /cannot be read/],
@@ -145,6 +147,14 @@ it('can be stopped while it still asks what the model is able to do', async () =
   await start([{ role: 'user', content: 'Hello' }], { modelInfo: { id: 'thinker', providerId: 'record' } })
   expect(streamingMessage.value).toMatchObject({ status: 'finishedStreaming', finishReason: 'aborted' })
   expect(performance.now() - begin).toBeLessThan(2000)
+})
+
+it('keeps a large picture that came before the user stopped', async () => {
+  const picture = Buffer.alloc(1_000_000, 7).toString('base64')
+  const piece = { candidates: [{ content: { parts: [{ inlineData: { mimeType: 'image/png', data: picture } }] } }] }
+  await connect(startStandIn((_, response) => response.writeHead(200, { 'Content-Type': 'text/event-stream' }).write(`data: ${JSON.stringify(piece)}\n\n`)), 'key', createGoogle as never)
+  const updates = await run('m-ok', { onGenerate: ({ files, stop }) => files && stop?.() })
+  expect(updates.at(-1)).toMatchObject({ finishReason: 'aborted', files: [{ base64: picture }] })
 })
 
 describe('a continued reply', () => {

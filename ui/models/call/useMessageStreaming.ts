@@ -43,11 +43,13 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
     const signal = abortSignal ? AbortSignal.any([abortSignal, stopper.signal]) : stopper.signal
     const replyParts = createReplyParts(doContinue ? partsOf(extras?.streamingNode?.content) : [])
     const stop = () => stopper.abort()
+    let files: StreamingMessageUpdate['files']
     let hasEnded = false
 
     const report: Report = (status, details) => {
       if (hasEnded)
         return
+      files = details?.files ?? files
       hasEnded = isFinalStreamStatus(status)
       if (hasEnded)
         isStreamingMessage.value = false
@@ -73,7 +75,7 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
       // Whatever still reads from the provider ends with the run.
       stopper.abort()
       if (wasStopped)
-        report('finishedStreaming', { finishReason: 'aborted' })
+        report('finishedStreaming', { finishReason: 'aborted', files })
       else if (!hasEnded)
         streamingMessage.value = { ...streamingMessage.value, stop: undefined }
     }

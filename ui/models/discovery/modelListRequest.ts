@@ -1,7 +1,9 @@
 import type { ProviderCredentials, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { withPermissionHint } from '#ui/core/network/localNetworkPermission.ts'
 
 export interface ModelListRequest {
   /** The vendor's base address. */
@@ -74,7 +76,7 @@ export async function requestJson(address: string, { headers, signal, fetchFn = 
   }
   catch (cause) {
     signal?.throwIfAborted()
-    throw new ModelListError(t('modelList.unreachable'), { cause })
+    throw new ModelListError(await withPermissionHint(t(isRunningAsApp ? 'modelList.unreachable' : 'modelList.unreachableFromPage'), address), { cause })
   }
   if (!response.ok)
     throw new ModelListError(describeStatus(response.status), { status: response.status })

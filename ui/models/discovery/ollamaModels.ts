@@ -3,7 +3,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { Result } from '#ui/core/result.ts'
 import { LOCAL_LIST_TIMEOUT_MS } from '../modelConstants.ts'
-import { splitInferenceEndpoint } from '../providers/splitInferenceEndpoint.ts'
+import { splitInferenceEndpoint, withoutOpenAIPath } from '../providers/splitInferenceEndpoint.ts'
 import { listIn } from './listedModel.ts'
 import { bearer, ModelListError, requestJson, resolveListAddress } from './modelListRequest.ts'
 
@@ -14,7 +14,8 @@ const reported = new Set<string>()
 
 /** What a server of the Ollama family has installed. */
 export async function fetchOllamaModels(endpoint: string, apiKey?: string | null): Promise<Result<OllamaModels>> {
-  const { baseURL = '', token } = splitInferenceEndpoint(endpoint)
+  const { baseURL: given = '', token } = splitInferenceEndpoint(endpoint)
+  const baseURL = withoutOpenAIPath(given)
   let failure: unknown
   let address = baseURL
   for (const path of ['api/tags', 'tags']) {

@@ -5,7 +5,7 @@ import { Result } from '#ui/core/result.ts'
 import { useLanguageModelEditing } from './useLanguageModelEditing.ts'
 
 const registry = vi.hoisted(() => ({
-  visibleLanguageModelInferenceProviders: [] as { id: string, models: RegistryModel[], metadata: { providerId: string, extras: object } }[],
+  availableLanguageModelInferenceProviders: [] as { id: string, models: RegistryModel[], metadata: { providerId: string, extras: object } }[],
   savedLanguageModelsProviders: [] as { id: string, models: ProviderModelEntry[] }[],
   written: [] as ProviderModelEntry[][],
 }))
@@ -25,7 +25,7 @@ function model(id: string, metadata: Partial<RegistryModel['metadata']> = {}): R
 const models = [model('one', { useResponsesApi: 'yes' as never }), model('two', { isCustom: true, maxContextSize: 8192 })]
 
 beforeEach(() => {
-  registry.visibleLanguageModelInferenceProviders = [{ id: 'lab', models, metadata: { providerId: 'azure', extras: {} } }]
+  registry.availableLanguageModelInferenceProviders = [{ id: 'lab', models, metadata: { providerId: 'azure', extras: {} } }]
   registry.savedLanguageModelsProviders = [{ id: 'lab', models: [{ id: 'one', label: 'one', chatTemplate: 'own' } as ProviderModelEntry] }]
   registry.written = []
 })
@@ -47,7 +47,7 @@ it('changes one model and keeps the others as they are', async () => {
 it('writes nothing when the provider is no longer there, for its list would end up empty', async () => {
   const { handleEditModel, saveModelChanges, isModelEditDialogVisible } = useLanguageModelEditing()
   handleEditModel(models[0]!)
-  registry.visibleLanguageModelInferenceProviders.length = 0
+  registry.availableLanguageModelInferenceProviders.length = 0
   await saveModelChanges()
   expect(registry.written).toEqual([])
   expect(isModelEditDialogVisible.value).toBe(true)

@@ -22,7 +22,7 @@ export function useLanguageModelEditing() {
   const isModelEditDialogVisible = ref(false)
   const modelToEditInFlight = ref(nothing())
 
-  const findProvider = () => registry.visibleLanguageModelInferenceProviders.find(({ id }) => id === modelToEditInFlight.value.providerId)
+  const findProvider = () => registry.availableLanguageModelInferenceProviders.find(({ id }) => id === modelToEditInFlight.value.providerId)
   const isAzureModel = computed(() => findProvider()?.metadata.providerId === 'azure')
   const isReadOnly = computed(() => findProvider()?.metadata.extras.readOnly === true)
 

@@ -32,7 +32,7 @@ export const isTransientModelError = (error: unknown): boolean => /\b(?:500|502|
 export interface ModelErrorPresentation { message: string, severity: 'error' | 'warn', skipNotification: boolean }
 
 /** How a failed run in the background is told to the user. */
-export function formatModelErrorMessage({ errorMessage, contextLimitMessage, fallbackMessage }: { errorMessage: unknown, contextLimitMessage: string, fallbackMessage: string }): ModelErrorPresentation {
+export function formatModelErrorMessage({ errorMessage, contextLimitMessage, tooSlowMessage, fallbackMessage }: { errorMessage: unknown, contextLimitMessage: string, tooSlowMessage: string, fallbackMessage: string }): ModelErrorPresentation {
   const text = extractModelErrorText(errorMessage) ?? ''
   const shown = (message: string, severity: 'error' | 'warn' = 'error') => ({ message, severity, skipNotification: false })
   if (isCancelled(text))
@@ -46,6 +46,6 @@ export function formatModelErrorMessage({ errorMessage, contextLimitMessage, fal
   if (isRefused(text))
     return shown(formatModelAccessErrorMessage(''))
   if (isTimeout(text))
-    return shown(t('oneShot.shadowPersonaTooSlow'))
+    return shown(tooSlowMessage)
   return shown(isTransientModelError(text) ? t('oneShot.tryAgain') : text || fallbackMessage)
 }

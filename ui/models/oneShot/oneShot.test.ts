@@ -47,5 +47,5 @@ it.each([
   ['Something odd', { message: 'Something odd', severity: 'error' }],
   [{}, { message: 'It failed' }],
 ])('words a failure in the background: %#', (errorMessage, expected) => {
-  expect(formatModelErrorMessage({ errorMessage, contextLimitMessage: 'Too long', fallbackMessage: 'It failed' })).toMatchObject(expected)
+  expect(formatModelErrorMessage({ errorMessage, contextLimitMessage: 'Too long', tooSlowMessage: 'Too slow', fallbackMessage: 'It failed' })).toMatchObject(expected)
 })

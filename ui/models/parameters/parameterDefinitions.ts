@@ -110,14 +110,20 @@ const IGNORED: Record<string, string[]> = {
   xai: PENALTIES,
 }
 
-/** The parameters that a vendor heeds: those always in sight, and the rest. */
-export function parametersOf(vendorId: string | undefined): { common: Record<string, ParameterDefinition>, others: Record<string, ParameterDefinition> } {
+function ignoredBy(vendorId: string | undefined, modelId: string): string[] {
+  // From 3.6 on these models choose their words by themselves.
+  return vendorId === 'googleGenerative' && /gemini-(?:3\.[6-9]|[4-9])/.test(modelId) ? ['temperature', 'topP', 'topK'] : IGNORED[vendorId ?? ''] ?? []
+}
+
+/** The parameters that a vendor's model heeds: those always in sight, and the rest. */
+export function parametersOf(vendorId: string | undefined, modelId = ''): { common: Record<string, ParameterDefinition>, others: Record<string, ParameterDefinition> } {
   const isLlamaCpp = vendorId === 'llamacpp'
   const isOllama = isOllamaCompatibleProvider(vendorId)
   const { numCtx, truncationStrategy } = context as { numCtx: ParameterDefinition, truncationStrategy: ParameterDefinition }
-  const heeded = Object.fromEntries(Object.entries(sampling).filter(([key]) => !IGNORED[vendorId ?? '']?.includes(key)))
+  const ignored = ignoredBy(vendorId, modelId)
+  const heeded = (parameters: Record<string, ParameterDefinition>) => Object.fromEntries(Object.entries(parameters).filter(([key]) => !ignored.includes(key)))
   return {
-    common: { ...common, ...(isOllama && { numCtx }), ...(isLlamaCpp && { numCtx: { ...numCtx, helperText: 'modelParams.helpers.numCtxLlamaCpp' } }) },
-    others: { ...(isLlamaCpp && { truncationStrategy }), ...heeded, ...((isLlamaCpp || isOllama) && localSampling), ...(isOllama && ollama) },
+    common: { ...heeded(common), ...(isOllama && { numCtx }), ...(isLlamaCpp && { numCtx: { ...numCtx, helperText: 'modelParams.helpers.numCtxLlamaCpp' } }) },
+    others: { ...(isLlamaCpp && { truncationStrategy }), ...heeded(sampling), ...((isLlamaCpp || isOllama) && localSampling), ...(isOllama && ollama) },
   }
 }

@@ -46,6 +46,9 @@ function groqChoices({ modelId }: ThinkingModel): ThinkingEffort[] {
 
 const mustThink = ({ vendorId, advertisedEfforts }: ThinkingModel) => vendorId === 'openRouter' && Boolean(advertisedEfforts?.length) && !advertisedEfforts!.includes('none')
 
+/** They think whatever they are told. */
+const ALWAYS_THINKING = /claude-(?:opus-5-5|fable-5)(?:-\d{8})?$|gpt-oss/i
+
 /** The efforts that reach the model of a vendor; "default" stands at the end unless said otherwise. */
 export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
   const { vendorId, modelId, advertisedEfforts, isAdaptive } = model
@@ -59,13 +62,13 @@ export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
   if (['openai', 'azure', 'openaiCompatible'].includes(vendorId) || isZivuCliProxyProvider(vendorId))
     choices = openAIChoices(model)
   else if (isOllamaCompatibleProvider(vendorId))
-    choices = ['no-thinking']
+    choices = ALWAYS_THINKING.test(modelId) ? [] : ['no-thinking']
   else if (vendorId === 'amazonBedrock')
     choices = modelId.includes('claude-3-7') ? ['no-thinking', ...GRADES] : []
   else if (vendorId === 'googleGenerative')
     choices = geminiChoices(model)
   else if (vendorId === 'anthropic')
-    choices = ['no-thinking', ...GRADES, ...(isAdaptive ? ['very-deep-thinking'] as const : [])]
+    choices = [...(ALWAYS_THINKING.test(modelId) ? [] : ['no-thinking'] as const), ...GRADES, ...(isAdaptive ? ['very-deep-thinking'] as const : [])]
   else if (vendorId === 'deepseek')
     choices = ['no-thinking', ...(advertisedEfforts ?? ['low', 'high', 'max']).filter(effort => ['low', 'high', 'max'].includes(effort)).map(effort => BY_EFFORT[effort as ReasoningEffort])]
   else if (vendorId === 'groq')

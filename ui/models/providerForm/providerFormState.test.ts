@@ -15,7 +15,9 @@ it.each<[string, string, Partial<ProviderFormState>, string]>([
   ['a vendor without key and models', 'openai', { credentials: { apiKey: ' ' } }, 'apiKey models'],
   ['a vendor with both', 'openai', { credentials: { apiKey: 'key' }, models: [model] }, ''],
   ['a name too long for any list', 'openai', { name: 'n'.repeat(300), credentials: { apiKey: 'key' }, models: [model] }, 'name'],
+  ['a key that was copied while it was masked', 'openaiCompatible', { credentials: { apiKey: 'sk-••••abcd' }, extras: { inferenceEndpoint: 'https://a.example/v1' } }, 'apiKey'],
   ['an API key without region', 'amazonBedrock', { credentials: { authMode: 'apiKey', apiKey: 'key' }, models: [model] }, 'region'],
+  ['the name of a region in place of its code', 'amazonBedrock', { credentials: { authMode: 'apiKey', apiKey: 'key', region: 'US East (N. Virginia)' }, models: [model] }, 'region'],
   ['half of the access keys', 'amazonBedrock', { credentials: { region: 'eu-central-1', accessKeyId: 'id' }, models: [model] }, 'secretAccessKey'],
 ])('says of %s what is missing', (_, vendorId, state, expected) => {
   const problems = findProviderFormProblems({

@@ -27,7 +27,12 @@ export type ProviderFormProblems = Partial<Record<keyof ProviderCredentials | 'n
 export const PROVIDER_NAME_LIMIT = 200
 
 const TEXTS = 'modelHub.languageModelsProviders.providerForm.problem'
+/** Wrong from the start, while others are only missing yet. */
+export const ODD_CHARACTER = `${TEXTS}.oddCharacter`
 const isBlank = (value: unknown): boolean => typeof value !== 'string' || value.trim() === ''
+
+/** Amazon's pages show the names of its regions beside their codes. */
+export const isRegionCode = (text: string): boolean => /^[a-z]{2}(?:-[a-z]+)+-\d+$/.test(text.trim())
 
 /** Whether a text is an address that requests can go to. */
 export const isWebAddress = (text: string): boolean => /^https?:$/.test(URL.parse(text.trim())?.protocol ?? '')
@@ -45,6 +50,10 @@ function missingCredentials({ definition, state: { credentials }, headers }: Pro
   return needed.filter(key => isBlank(credentials[key]))
 }
 
+/** A key that was copied while it was masked, or that a text program has prettified, cannot be sent at all. */
+const SECRETS = ['apiKey', 'token', 'accessKeyId', 'secretAccessKey', 'sessionToken'] as const
+const hasOddCharacter = (secret: string) => /[^\x21-\x7E]/.test(secret.trim())
+
 /** What keeps a provider from being saved; nothing when it can be. */
 export function findProviderFormProblems(check: ProviderFormCheck): ProviderFormProblems {
   const { definition, state, headers, isEditing, substitute } = check
@@ -54,6 +63,11 @@ export function findProviderFormProblems(check: ProviderFormCheck): ProviderForm
 
   if (!headers.valid)
     problems.customHeaders = `${TEXTS}.headers`
+
+  for (const key of SECRETS) {
+    if (hasOddCharacter(substitute(state.credentials[key] ?? '')))
+      problems[key] = ODD_CHARACTER
+  }
 
   // A server that is reached by its own address may need neither key nor a list of models.
   const { inferenceEndpoint } = state.extras
@@ -65,6 +79,8 @@ export function findProviderFormProblems(check: ProviderFormCheck): ProviderForm
   }
   for (const key of missingCredentials(check))
     problems[key] = `${TEXTS}.required`
+  if (definition.id === 'amazonBedrock' && !problems.region && !isRegionCode(substitute(state.credentials.region ?? '')))
+    problems.region = `${TEXTS}.region`
   if (!isEditing && !state.models.length)
     problems.models = `${TEXTS}.models`
   return problems

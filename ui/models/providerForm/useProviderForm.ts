@@ -9,11 +9,12 @@ import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
+import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { memoizedFindModelItemByProviderId, PROVIDER_GROUPS } from '../providers/providerDefinitions.ts'
 import { PROVIDER_SOURCES } from '../records/providerRecord.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { teamProviders } from '../registry/teamProviders.ts'
-import { findProviderFormProblems } from './providerFormState.ts'
+import { findProviderFormProblems, ODD_CHARACTER } from './providerFormState.ts'
 
 /** Without an id it is a preset for a new provider, of which kind and name count. */
 export type ProviderInFlight = Pick<LanguageModelProvider, 'id' | 'name'> & Partial<Pick<LanguageModelProvider, 'models'>> & { metadata: Pick<LanguageModelProvider['metadata'], 'providerId'> & Partial<LanguageModelProvider['metadata']> }
@@ -103,7 +104,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
   }))
   /** What is missing is said once the user wants to save, not while they fill in the form. */
   const isChecked = ref(false)
-  const shownProblems = computed<ProviderFormProblems>(() => isChecked.value ? problems.value : {})
+  const shownProblems = computed<ProviderFormProblems>(() => isChecked.value ? problems.value : Object.fromEntries(Object.entries(problems.value).filter(([, text]) => text === ODD_CHARACTER)))
   const isValid = () => Object.keys(problems.value).length === 0
   const isDirty = (): boolean => fingerprint() !== opened
 
@@ -136,7 +137,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
     try {
       const { name, credentials, models, extras } = structuredClone(toPlain(state.value))
       const record = {
-        name: name.trim() || definition.value.label,
+        name: name.trim() || makeUniqueName(definition.value.label, registry.savedLanguageModelsProviders.flatMap(other => other.id === provider?.id ? [] : other.name)),
         credentials: trimmed(credentials),
         models,
         extras: { ...extras, ...(hasChosenModels !== undefined && { hasChosenModels }), ...(!isEditing && { openaiCompatible: definition.value.openaiCompatible ?? false }) },

@@ -10,7 +10,7 @@ import { inferModelPurposes } from '../discovery/inferModelPurposes.ts'
 import { mergeProviderModels } from '../discovery/mergeProviderModels.ts'
 import { findCatalogueModels } from '../discovery/modelCatalogue.ts'
 import { liveModelsFetchFns } from './liveModelsFetchFns.ts'
-import { isWebAddress } from './providerFormState.ts'
+import { isRegionCode, isWebAddress } from './providerFormState.ts'
 
 interface ProviderModelListOptions {
   definition: ProviderDefinition
@@ -49,7 +49,7 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
     if (!fetchModels)
       return false
     const { region, authMode, apiKey, accessKeyId, secretAccessKey } = filled.value
-    return isBedrock ? Boolean(region && (authMode === 'apiKey' ? apiKey : accessKeyId && secretAccessKey)) : isWebAddress(endpoint.value) && Boolean(apiKey || !needsKey)
+    return isBedrock ? Boolean(isRegionCode(region) && (authMode === 'apiKey' ? apiKey : accessKeyId && secretAccessKey)) : isWebAddress(endpoint.value) && Boolean(apiKey || !needsKey)
   })
 
   /** Only the newest request may change anything. */
@@ -129,7 +129,12 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
     }, { immediate: true })
   }
   else {
-    watch(endpoint, fetchSoon, { immediate: true })
+    watch(endpoint, (_, before) => {
+      // What another server had is not offered any more.
+      if (before !== undefined)
+        available.value = customModels()
+      fetchSoon()
+    }, { immediate: true })
     // A request that waits because the address has changed goes out without the key that was just taken away.
     watch(() => filled.value.apiKey, apiKey => apiKey || definition.id === 'openRouter' || (timer && canAsk.value) ? fetchSoon() : stop())
     watch(() => JSON.stringify(headers.value), fetchSoon)

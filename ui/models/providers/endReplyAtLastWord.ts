@@ -6,7 +6,33 @@ const BINARY_END_REASON = ':event-type\u0007\0\u000BmessageStop'
 /** How long they may take. */
 const AFTERWORD_MS = 2000
 
-const EVENT = /[\s\S]*?(?:\r\n\r\n|\n\n|\r\r)/g
+const EVENT_END = /\r\n\r\n|\n\n|\r\r/g
+
+/** Puts events together. What has come is not searched again: a picture is one event in very many pieces. */
+function createEventReader() {
+  const begun: string[] = []
+  /** Here the mark of the end may be torn apart. */
+  let tail = ''
+  const takeBegun = () => begun.splice(0).join('')
+  return {
+    /** The events that are complete with this piece. */
+    add(piece: string): string[] {
+      const events: string[] = []
+      const text = tail + piece
+      let start = 0
+      for (const { index, 0: mark } of text.matchAll(EVENT_END)) {
+        const end = index + mark.length
+        events.push(takeBegun() + text.slice(start, end))
+        start = end
+      }
+      const tailStart = Math.max(start, text.length - 3)
+      begun.push(text.slice(start, tailStart))
+      tail = text.slice(tailStart)
+      return events
+    },
+    takeRest: () => takeBegun() + tail,
+  }
+}
 
 /** A piece of a chat completion that brings no choices would count as a mistake; an empty one does not. */
 function withChoices(event: string): string {
@@ -40,12 +66,10 @@ type Cancellable<I, O> = Transformer<I, O> & { cancel: () => void }
 
 function endEvents(isChatCompletion: boolean): TransformStream<string, string> {
   const afterword = createAfterword()
-  let rest = ''
+  const events = createEventReader()
   const transformer: Cancellable<string, string> = {
     transform(text, controller) {
-      rest += text
-      for (const event of rest.match(EVENT) ?? []) {
-        rest = rest.slice(event.length)
+      for (const event of events.add(text)) {
         controller.enqueue(isChatCompletion ? withChoices(event) : event)
         if (LAST_WORD.test(event)) {
           afterword.stop()
@@ -56,7 +80,7 @@ function endEvents(isChatCompletion: boolean): TransformStream<string, string> {
     },
     flush(controller) {
       afterword.stop()
-      controller.enqueue(rest)
+      controller.enqueue(events.takeRest())
     },
     cancel: afterword.stop,
   }

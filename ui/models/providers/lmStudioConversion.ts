@@ -62,7 +62,6 @@ function transcriptOf(message: JsonRecord): string[] {
 export function convertOpenAICompatibleChatRequestToLmStudioRequest(body: JsonRecord): JsonRecord {
   const messages = Array.isArray(body.messages) ? body.messages.filter(isRecord) : []
   const systemLines = messages.filter(({ role }) => role === 'system').map(({ content }) => flattenContent(content)).filter(Boolean)
-  const stops = [body.stop].flat().filter(isText)
   return withoutMissing({
     model: body.model,
     input: messages.flatMap(transcriptOf).join('\n\n'),
@@ -70,7 +69,6 @@ export function convertOpenAICompatibleChatRequestToLmStudioRequest(body: JsonRe
     max_output_tokens: body.max_tokens ?? body.max_completion_tokens,
     temperature: body.temperature,
     top_p: body.top_p,
-    stop_strings: stops.length > 0 ? stops : undefined,
     stream: body.stream === true ? true : undefined,
     // Else the server keeps a copy of every conversation.
     store: false,
@@ -80,7 +78,7 @@ export function convertOpenAICompatibleChatRequestToLmStudioRequest(body: JsonRe
 const FINISH_REASONS: Record<string, string> = { maxPredictedTokensReached: 'length', max_tokens: 'length', length: 'length', toolCalls: 'tool_calls', tool_calls: 'tool_calls', content_filter: 'content_filter' }
 
 /** An answer of LM Studio's own chat endpoint as a chat completion. */
-export function convertLmStudioNativeChatResponseToOpenAICompatibleResponse({ responseBody: body, fallbackModelId }: { responseBody: JsonRecord, fallbackModelId: string }): JsonRecord {
+export function convertLmStudioNativeChatResponseToOpenAICompatibleResponse({ responseBody: body, fallbackModelId, maxOutputTokens }: { responseBody: JsonRecord, fallbackModelId: string, maxOutputTokens?: unknown }): JsonRecord {
   const texts: string[] = []
   const reasonings: string[] = []
   const add = (text: unknown, type?: unknown) => {
@@ -102,6 +100,8 @@ export function convertLmStudioNativeChatResponseToOpenAICompatibleResponse({ re
   const usage = [body.usage, body.stats].find(isRecord)
   const prompt = usage?.prompt_tokens ?? usage?.input_tokens
   const completion = usage?.completion_tokens ?? usage?.output_tokens ?? usage?.total_output_tokens
+  // The server does not say why a reply ends.
+  const isCutOff = maxOutputTokens !== undefined && Number(completion) >= Number(maxOutputTokens)
   const created = typeof body.created === 'number' ? body.created : Math.floor(Date.now() / 1000)
   const modelInfo = isRecord(body.model_info) ? body.model_info : {}
   return withoutMissing({
@@ -112,7 +112,7 @@ export function convertLmStudioNativeChatResponseToOpenAICompatibleResponse({ re
     choices: [{
       index: 0,
       message: withoutMissing({ role: 'assistant', content: texts.join(''), reasoning: reasonings.join('') || undefined }),
-      finish_reason: FINISH_REASONS[String(body.finish_reason)] ?? 'stop',
+      finish_reason: FINISH_REASONS[String(body.finish_reason)] ?? (isCutOff ? 'length' : 'stop'),
     }],
     usage: usage && withoutMissing({
       prompt_tokens: prompt,

@@ -7,7 +7,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest'
 import { z } from 'zod'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { startStandIn } from '#test/world/standIn.ts'
+import { sendJson, startStandIn } from '#test/world/standIn.ts'
 import { buildLanguageModelProvider } from './buildLanguageModelProvider.ts'
 import { convertOpenAICompatibleChatRequestToLmStudioRequest as convertRequest, convertLmStudioNativeChatResponseToOpenAICompatibleResponse as convertResponse } from './lmStudioConversion.ts'
 import { mergeRegistryModels } from './mergeRegistryModels.ts'
@@ -40,7 +40,7 @@ describe('a provider made of its record', () => {
 
   it.each([
     ['openaiCompatible', '/v1/chat/completions?region=eu'],
-    ['ollamaRemote', '/v1/api/chat?region=eu'],
+    ['ollamaRemote', '/api/chat?region=eu'],
   ])('sends the query of its endpoint along to %s, but not the token', async (providerId, path) => {
     server = await startStandIn((_, response) => response.writeHead(400).end())
     const provider = (await buildLanguageModelProvider(record({ providerId, extras: { inferenceEndpoint: `${server.address}/v1/?region=eu&token=t` } }))).unwrap()
@@ -62,6 +62,24 @@ describe('a provider made of its record', () => {
     for (const { id } of models)
       await expect(generateText({ model: azure.metadata.coreLanguageModel(id), prompt: 'Hi', maxRetries: 0 })).rejects.toThrow()
     expect(server.requests.map(({ path }) => path)).toEqual(['/openai/responses', '/openai/chat/completions'])
+  })
+
+  it('asks Azure again through the interface that it names, and remembers it', async () => {
+    server = await startStandIn(({ path }, response) => path.includes('/chat/') ? sendJson(response, { error: { message: 'Use the Responses API instead.' } }, 400) : response.writeHead(500).end())
+    const azure = (await buildLanguageModelProvider(record({ providerId: 'azure', credentials: { apiKey: 'k' }, extras: { baseURL: `${server.address}/openai` } }))).unwrap()
+    for (const id of ['mine', 'mine', 'gpt-5.4-mini'])
+      await expect(generateText({ model: azure.metadata.coreLanguageModel(id), prompt: 'Hi', maxRetries: 0 })).rejects.toThrow()
+    expect(server.requests.map(({ path, body }) => [path, body.store])).toEqual([['/openai/chat/completions', undefined], ...Array.from({ length: 3 }, () => ['/openai/responses', false])])
+  })
+
+  it('does without the summary of the reasoning where the account gets none', async () => {
+    const refusal = { error: { message: 'Your organization must be verified to generate reasoning summaries.', param: 'reasoning.summary' } }
+    server = await startStandIn(({ body }, response) => sendJson(response, body.reasoning.summary ? refusal : { error: { message: 'Other' } }, 400))
+    const provider = (await buildLanguageModelProvider(record({ providerId: 'openai', credentials: { apiKey: 'k' }, extras: { inferenceEndpoint: server.address } }))).unwrap()
+    const providerOptions = { openai: { reasoningSummary: 'auto', reasoningEffort: 'low' } }
+    for (let attempt = 0; attempt < 2; attempt++)
+      await expect(generateText({ model: provider.metadata.coreLanguageModel('gpt-5'), prompt: 'Hi', maxRetries: 0, providerOptions })).rejects.toThrow('Other')
+    expect(server.requests.map(({ body }) => body.reasoning)).toEqual([{ effort: 'low', summary: 'auto' }, { effort: 'low' }, { effort: 'low' }])
   })
 
   it('completes the address that Azure shows', async () => {
@@ -123,7 +141,6 @@ describe('the translation for LM Studio', () => {
       model: 'm',
       stream: true,
       max_tokens: 5,
-      stop: 'x',
       messages: [
         { role: 'system', content: 'Be brief' },
         { role: 'user', content: [{ type: 'text', text: 'Look' }, { type: 'image_url' }] },
@@ -135,7 +152,6 @@ describe('the translation for LM Studio', () => {
       stream: true,
       store: false,
       max_output_tokens: 5,
-      stop_strings: ['x'],
       system_prompt: 'Be brief',
       input: 'User: Look\n[Image]\n\nAssistant: [Tool Call] find id=1 args={"a":1}\n\nTool(1): [No Content]',
     })

@@ -4,6 +4,9 @@ export interface InferenceEndpoint {
   token?: string
 }
 
+/** Other programs want the "/v1" of the interface that Ollama has beside its own. */
+export const withoutOpenAIPath = (address: string): string => address.replace(/\/v1$/, '')
+
 /** Takes the access token out of an endpoint that carries one. */
 export function splitInferenceEndpoint(endpoint: string): InferenceEndpoint {
   const url = URL.parse(endpoint.trim())

@@ -36,6 +36,8 @@ const EXTRA_PARAMETERS = 'x-extra-parameters'
 /** What a call has to send along as a header for the vendor to get these parameters as they are. */
 export const extraParameterHeaders = (parameters: Record<string, unknown>): Record<string, string> => ({ [EXTRA_PARAMETERS]: encodeURIComponent(JSON.stringify(parameters)) })
 
+export const hasExtraParameters = (headers: Headers) => headers.has(EXTRA_PARAMETERS)
+
 function unpackExtraParameters(init: RequestInit | undefined): RequestInit | undefined {
   const headers = new Headers(init?.headers)
   const packed = headers.get(EXTRA_PARAMETERS)

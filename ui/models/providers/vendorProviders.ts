@@ -1,9 +1,11 @@
 import type { Experimental_VideoModelV4, LanguageModelV4, ProviderV4 } from '@ai-sdk/provider'
 import type { ProviderCredentials } from '#ui/data/schema/modelInfo.ts'
 import type { VendorId } from '../discovery/vendorLooks.ts'
+import { withResponsesWhereAsked } from './azureInterfaces.ts'
 import { isZivuCliProxyProvider } from './providerKinds.ts'
-import { splitInferenceEndpoint } from './splitInferenceEndpoint.ts'
+import { splitInferenceEndpoint, withoutOpenAIPath } from './splitInferenceEndpoint.ts'
 import { createVendorFetch } from './vendorFetch.ts'
+import { withoutRefusedSummary } from './withoutRefusedSummary.ts'
 
 /** For interfaces of a vendor that the client library does not know: where they are, and the headers that open them. */
 export interface DirectAccess { baseURL: string, headers: Record<string, string> }
@@ -105,7 +107,7 @@ async function lmStudio(connection: Connection): Promise<VendorProvider> {
 async function ollama(connection: Connection): Promise<VendorProvider> {
   const { createOllamaProvider } = await import('../adapters/ollamaProvider.ts')
   const { apiKey, headers, fetch } = connection
-  const address = requireEndpoint(connection)
+  const address = withoutOpenAIPath(requireEndpoint(connection))
   return withThinkTags(createOllamaProvider({
     baseURL: address.endsWith('/api') ? address : `${address}/api`,
     headers: { ...apiKey ? { Authorization: `Bearer ${apiKey}` } : {}, ...headers },
@@ -135,11 +137,16 @@ async function azure({ baseURL, apiKey, headers, fetch, extras }: Connection): P
   const isDated = /^\d{4}-/.test(apiVersion ?? '')
   const chat = createAzure({ ...settings, apiVersion, useDeploymentBasedUrls: isDated })
   const current = isDated ? createAzure(settings) : chat
-  return { ...chat, languageModel: modelId => chat.chat(modelId), responses: modelId => current.responses(modelId) }
+  const asked = new Set<string>()
+  return {
+    ...chat,
+    languageModel: modelId => isDated ? chat.chat(modelId) : withResponsesWhereAsked(chat.chat(modelId), current.responses(modelId), asked),
+    responses: modelId => current.responses(modelId),
+  }
 }
 
 const vendors: Record<VendorId, (connection: Connection) => Promise<VendorProvider>> = {
-  openai: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/openai')).createOpenAI({ baseURL, apiKey, headers, fetch }),
+  openai: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/openai')).createOpenAI({ baseURL, apiKey, headers, fetch: withoutRefusedSummary(fetch) }),
   azure,
   anthropic: async ({ baseURL, apiKey, headers, fetch }) => {
     const { createAnthropic } = await import('@ai-sdk/anthropic')

@@ -1,10 +1,19 @@
+import { Result } from '#ui/core/result.ts'
+import { hasConversations } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchLanguageModelProviders } from '../records/languageModelProviders.ts'
 import { teamProviders } from './teamProviders.ts'
 
-/** Whether the user can reach any model, of their own or of their team. What cannot be found out counts as no. */
-export async function hasAnyModelProvider(): Promise<boolean> {
-  const own = await fetchLanguageModelProviders()
-  if (own.isOk && own.value.length > 0)
+/** Their rows are there as soon as the engine is installed, also before its first model has come. */
+const ENGINE_VENDORS = ['vornLocal', 'mlx', 'llamacpp', 'zivuCliProxy']
+
+async function hasOwnProvider(): Promise<boolean> {
+  const records = (await fetchLanguageModelProviders()).unwrap()
+  return records.some(({ providerId, models }) => !ENGINE_VENDORS.includes(providerId) || models?.length) || (records.length > 0 && (await hasConversations()).unwrap())
+}
+
+/** Whether the user can reach any model, of their own or of their team. `whenUnreadable` is the answer where their own providers cannot be read. */
+export async function hasAnyModelProvider({ whenUnreadable = false } = {}): Promise<boolean> {
+  if ((await Result.from(hasOwnProvider)).unwrap(isThere => isThere, () => whenUnreadable))
     return true
   const source = teamProviders()
   try {

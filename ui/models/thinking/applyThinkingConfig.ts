@@ -103,7 +103,7 @@ function anthropic({ modelId, effort, display, supportsAdaptiveThinking }: Choic
     return thinking ? { thinking } : {}
   }
   if (effort === 'default-thinking')
-    return display ? { thinking: { type: 'adaptive', display }, effort: 'high' } : {}
+    return display ? { thinking: { type: 'adaptive', display } } : {}
   return {
     thinking: { type: 'adaptive', ...display ? { display } : {} },
     ...ADAPTIVE_EFFORTS[effort] ? { effort: ADAPTIVE_EFFORTS[effort] } : {},

@@ -31,7 +31,7 @@ describe('a thinking level in the words of the vendor', () => {
     ['googleGenerative', 'gemini-3.5-flash', 'no-thinking', { google: { thinkingConfig: { thinkingLevel: 'minimal' } } }],
     ['anthropic', 'claude', 'deep-thinking', { anthropic: { thinking: { type: 'enabled', budgetTokens: 32000 } } }],
     ['anthropic', 'claude', 'deep-thinking', { anthropic: { thinking: { type: 'adaptive' }, effort: 'high' } }, { isAdaptive: true }],
-    ['anthropic', 'claude', 'default-thinking', { anthropic: { thinking: { type: 'adaptive', display: 'summarized' }, effort: 'high' } }, { isAdaptive: true, display: 'summarized' }],
+    ['anthropic', 'claude', 'default-thinking', { anthropic: { thinking: { type: 'adaptive', display: 'summarized' } } }, { isAdaptive: true, display: 'summarized' }],
     ['anthropic', 'claude-sonnet-5-20260212', 'no-thinking', { anthropic: { thinking: { type: 'disabled' } } }],
     ['anthropic', 'claude-sonnet-5-6', 'no-thinking', { anthropic: { effort: 'low' } }],
     ['anthropic', 'claude', 'default-thinking', undefined, { display: 'summarized' }],

@@ -1,4 +1,4 @@
-import type { PriceLine } from '#registries/modelPrices.ts'
+import type { PriceLine, PriceStep } from '#registries/modelPrices.ts'
 
 /** US dollars for a token. */
 export interface TokenPrice { input: number, output: number, cacheRead?: number, cacheWrite?: number }
@@ -29,11 +29,20 @@ function findLine(list: Record<string, PriceLine>, modelId: string): PriceLine |
   return Object.hasOwn(list, modelId) ? list[modelId] : Object.values(list).find(([pattern]) => typeof pattern === 'string' && new RegExp(pattern, 'i').test(modelId))
 }
 
+const isStep = (part: PriceLine[number]): part is PriceStep => typeof part === 'object' && part !== null
+
+/** What counts today for a prompt of this length. */
+function amountsOf(line: PriceLine, promptTokens: number): PriceLine {
+  const today = new Date().toISOString().slice(0, 10)
+  const step = line.filter(isStep).findLast(({ from = '', above = 0 }) => from <= today && promptTokens >= above)
+  return step?.amounts ?? line.filter(part => !isStep(part) && typeof part !== 'string')
+}
+
 /** What a vendor takes for a model; nothing when that is not known. */
-export function findListPrice(vendorId: string, modelId: string): TokenPrice | undefined {
+export function findListPrice(vendorId: string, modelId: string, promptTokens = 0): TokenPrice | undefined {
   const line = LISTS[vendorId]?.map(name => findLine(lists?.[name] ?? {}, modelId)).find(found => found !== undefined)
   if (!line)
     return undefined
-  const [input, output, cacheRead, cacheWrite] = (typeof line[0] === 'string' ? line.slice(1) : line).map(price => price === null ? undefined : Number(price) / 1e6)
+  const [input, output, cacheRead, cacheWrite] = amountsOf(line, promptTokens).map(price => price === null ? undefined : Number(price) / 1e6)
   return { input: input ?? 0, output: output ?? 0, cacheRead, cacheWrite }
 }

@@ -1,5 +1,5 @@
 import { createPinia, setActivePinia } from 'pinia'
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
@@ -79,6 +79,14 @@ describe('prices', () => {
     ['openai', 'gpt-imaginary', undefined, false],
   ])('of %s are known by the names that it uses: %s', (providerType, modelId, modelIdInResponse, isKnown) => {
     expect(costOf({ providerType, modelId, modelIdInResponse }) > 0).toBe(isKnown)
+  })
+
+  it('rise for long prompts, and on the day on which their vendor raises them', () => {
+    const costs = (modelId: string, providerType: string, promptTokens: number) => useTokenCost().calculateCostFromTokens({ providerType, modelId, promptTokens, completionTokens: 0 }).totalCostInUSD.toFixed(3)
+    expect([50_000, 200_000].map(count => costs('claude-haiku-5-5', 'anthropic', count))).toEqual(['0.005', '0.100'])
+    vi.useFakeTimers({ toFake: ['Date'] })
+    onTestFinished(() => void vi.useRealTimers())
+    expect(['2026-12-31', '2027-01-01'].map(day => vi.setSystemTime(day) && costs('gemini-3.8-flash', 'googleGenerative', 1_000_000))).toEqual(['0.750', '1.500'])
   })
 
   it('take less for what comes out of the prompt cache', () => {

@@ -39,13 +39,13 @@ export function useTokenCost() {
   const prices = useModelPrices()
 
   /** Newer prices count before those that the program brought along. */
-  function findPrice(providerType: string, modelId: string | undefined): TokenPrice | undefined {
+  function findPrice(providerType: string, modelId: string | undefined, promptTokens: number): TokenPrice | undefined {
     if (!modelId)
       return undefined
     const current = prices.getModelPrice(priceKeyOf(providerType, modelId))
     return current
       ? { input: current.input_cost_per_token ?? 0, output: current.output_cost_per_token ?? 0, cacheRead: current.cache_read_input_token_cost, cacheWrite: current.cache_creation_input_token_cost }
-      : findListPrice(providerType, modelId)
+      : findListPrice(providerType, modelId, promptTokens)
   }
 
   function calculateCostFromTokens({ providerType, modelId, modelIdInResponse, promptTokens, completionTokens, cacheReadInputTokens = 0, cacheCreationInputTokens = 0 }: TokenCostRequest): TokenCost {
@@ -59,7 +59,7 @@ export function useTokenCost() {
     }
     logInfo(`Calculating token cost for model ${modelId} from ${providerType}`)
     // The prices do not list every dated version that a vendor answers with.
-    const price = (providerType === 'openRouter' ? undefined : findPrice(providerType, modelIdInResponse)) ?? findPrice(providerType, modelId)
+    const price = (providerType === 'openRouter' ? undefined : findPrice(providerType, modelIdInResponse, promptTokens)) ?? findPrice(providerType, modelId, promptTokens)
     if (!price?.input || !price.output)
       return { ...FREE }
     const { input, output, cacheRead = input, cacheWrite = input } = price

@@ -47,8 +47,12 @@ export const ROOT: SidebarNode = { key: 'studio-root', type: 'root' }
 
 const toItem = ({ id, name, icon, color }: SidebarItem): SidebarNode => ({ key: id, type: 'item', label: name, data: { icon, color } })
 
-export function findItems(items: readonly SidebarItem[], query: string): SidebarNode[] {
-  return items.filter(({ name, description }) => `${name} ${description ?? ''}`.toLowerCase().includes(query)).map(toItem)
+/** Folders with such a name, with all that they hold, and the items that fit elsewhere. */
+export function findItems(folders: readonly SidebarFolder[], items: readonly SidebarItem[], query: string): SidebarNode[] {
+  const isFound = ({ name, folderParentId }: SidebarFolder): boolean => name.toLowerCase().includes(query) || folders.some(folder => folder.id === folderParentId && isFound(folder))
+  const found = folders.filter(isFound)
+  const others = items.filter(({ folderId, name, description }) => !found.some(({ id }) => id === folderId) && `${name} ${description ?? ''}`.toLowerCase().includes(query))
+  return [...toFolderTree(found, items), ...others.map(toItem)]
 }
 
 export function toFolderTree(folders: readonly SidebarFolder[], items: readonly SidebarItem[]): SidebarNode[] {

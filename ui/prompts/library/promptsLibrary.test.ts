@@ -6,7 +6,7 @@ import { DEFAULT_OOTB_FOLDER_ID, DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/co
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { createPromptVersion, fetchPromptVersions, setActiveVersion } from '#ui/data/prompts/promptVersions.ts'
 import { schemaPromptsLibraryPrompts } from '#ui/data/schema/schema.ts'
-import { fetchPromptTagsMap } from '#ui/data/tags/tags.ts'
+import { fetchPromptTagsMap, setPromptTags } from '#ui/data/tags/tags.ts'
 import { extractPromptVariables } from '../steps/promptVariables.ts'
 import { fetchPromptsRegistry, importOOTBPrompts, installRegistryPrompts } from './defaultPrompts.ts'
 import { deriveTitle } from './deriveTitle.ts'
@@ -29,8 +29,9 @@ describe('the library', () => {
     await store.setDefaultFolder(folder.id)
     await store.upsertPromptByName({ title: 'Quick', text: '1' })
     await store.upsertPromptByName({ title: 'Quick', text: '2' })
-    expect(shape()).toEqual([['Misc', 'b 9', 'B 10'], ['Mine', 'Quick']])
+    expect(shape()).toEqual([['Mine', 'Quick'], ['Misc', 'b 9', 'B 10']])
     await store.reload()
+    expect(shape().map(([name]) => name)).toEqual(['Mine', 'Misc'])
     expect(store.defaultFolderId).toBe(folder.id)
     await store.deleteFolder(folder.id)
     expect([shape(), store.defaultFolderId]).toEqual([[['Misc', 'b 9', 'B 10']], null])
@@ -68,7 +69,10 @@ describe('the library', () => {
     const imported = (await store.importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, store.promptsAsJson([source!.id]))).unwrap()
     expect(imported).toMatchObject({ folder: 'Misc', prompts: [{ title: 'A', text: 'a', source: 'custom', activeVersionId: null, extras: { colorIcon: { name: 'x' } } }] })
     expect(imported.prompts[0]!.id).not.toBe(source!.id)
-    expect((await store.clonePrompt(source!.id)).unwrap()).toMatchObject({ activeVersionId: null, source: 'custom' })
+    await setPromptTags(source!.id, ['work'])
+    const clone = (await store.clonePrompt(source!.id)).unwrap()
+    expect(clone).toMatchObject({ title: 'A (Copy)', activeVersionId: null, source: 'custom' })
+    expect((await fetchPromptTagsMap()).unwrap().get(clone.id)).toEqual(['work'])
   })
 
   it('names an imported prompt without a title after its text, and leaves out an icon that is none', async () => {

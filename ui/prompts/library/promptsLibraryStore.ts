@@ -12,6 +12,7 @@ import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { buildPromptFolderTree, deletePromptsLibraryFolder, ensureBuiltInPromptFolder, fetchPromptFolderRows, savePromptsLibraryFolder, updatePromptsLibraryFolder } from '#ui/data/prompts/promptFolders.ts'
 import { deletePromptsLibraryPrompts, fetchPromptsLibraryPrompts, PROMPT_SOURCES, saveNewPromptsLibraryPrompt, updatePromptsLibraryPrompt, upsertPromptByTitle } from '#ui/data/prompts/prompts.ts'
+import { fetchPromptTagsMap, setPromptTags } from '#ui/data/tags/tags.ts'
 import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { readPromptsJson, writePromptsJson } from './promptsJson.ts'
 
@@ -88,7 +89,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
 
   function putFolder(row: PromptsLibraryFolderRow): void {
     const isKnown = folders.value.some(({ id }) => id === row.id)
-    folders.value = isKnown ? folders.value.map(folder => folder.id === row.id ? row : folder) : [...folders.value, row]
+    folders.value = isKnown ? folders.value.map(folder => folder.id === row.id ? row : folder) : [row, ...folders.value]
   }
 
   async function thenPut(written: Promise<Result<PromptsLibraryPromptRow>>): Promise<Result<PromptsLibraryPromptRow>> {
@@ -174,7 +175,11 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
         if (!source)
           throw new Error('Failed to find prompt library prompt')
         const { title, text, folderId, extras } = source
-        return (await savePrompts([{ title, text, folderId, extras, source: PROMPT_SOURCES.CUSTOM }])).unwrap()[0]!
+        const copy = (await savePrompts([{ title: `${title} (Copy)`, text, folderId, extras, source: PROMPT_SOURCES.CUSTOM }])).unwrap()[0]!
+        const tags = (await fetchPromptTagsMap()).unwrap().get(id) ?? []
+        if (tags.length > 0)
+          (await setPromptTags(copy.id, tags)).unwrap()
+        return copy
       })
     },
     async deletePrompts(ids: string[]): Promise<Result<PromptsLibraryPromptRow[]>> {

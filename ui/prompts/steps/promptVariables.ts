@@ -85,10 +85,20 @@ function isCode(inner: string, isAssigned: boolean): boolean {
 export interface PromptPiece { text: string, variable?: PromptVariable }
 
 export function splitAtPlaceholders(text: string): PromptPiece[] {
+  const unnamed: Record<string, string[]> = { selection: [], number: [] }
+  /** Choices and numbers without a name of their own share one as long as they ask the same. */
+  function named(variable: PromptVariable | undefined): PromptVariable | undefined {
+    const known = variable && variable.type !== 'text' ? unnamed[variable.name] : undefined
+    if (!variable || !known)
+      return variable
+    const asked = JSON.stringify([variable.options, variable.min, variable.max])
+    const place = known.includes(asked) ? known.indexOf(asked) : known.push(asked) - 1
+    return place === 0 ? variable : { ...variable, name: `${variable.name}_${place + 1}` }
+  }
   return text.split(placeholder).map((piece, index, pieces) => {
     if (index % 2 === 0)
       return { text: piece }
-    return { text: `{{${piece}}}`, variable: isCode(piece, pieces[index - 1]!.endsWith('=')) ? undefined : parsePromptVariable(piece) }
+    return { text: `{{${piece}}}`, variable: isCode(piece, pieces[index - 1]!.endsWith('=')) ? undefined : named(parsePromptVariable(piece)) }
   })
 }
 
@@ -108,18 +118,19 @@ export function extractPromptVariables(text: string): PromptVariable[] {
 /** Those that a person is asked for. */
 export const askedPromptVariables = (text: string): PromptVariable[] => extractPromptVariables(text).filter(variable => !isLoopCounter(variable))
 
-const isFilled = (value: string | undefined): value is string => Boolean(value?.trim())
+/** The steps of a turnstile share their values by name: what is none of a field's choices was meant for another. */
+function valueOf({ name, options }: PromptVariable, values: Readonly<PromptVariableValues>): string | undefined {
+  const value = Object.hasOwn(values, name) ? values[name] : undefined
+  return value?.trim() && (!options?.length || options.includes(value.trim())) ? value : undefined
+}
 
 /** Puts in the values. Without one a placeholder becomes its default, else it stays as written. */
 export function substitutePromptVariables(text: string, values: Readonly<PromptVariableValues>): string {
-  return splitAtPlaceholders(text).map(({ text: piece, variable }) => {
-    const value = variable && Object.hasOwn(values, variable.name) ? values[variable.name] : undefined
-    return isFilled(value) ? value : variable?.defaultValue ?? piece
-  }).join('')
+  return splitAtPlaceholders(text).map(({ text: piece, variable }) => variable ? valueOf(variable, values) ?? variable.defaultValue ?? piece : piece).join('')
 }
 
 export function validatePromptVariableValues(variables: readonly PromptVariable[], values: Readonly<PromptVariableValues>): { valid: boolean, missing: string[] } {
-  const missing = variables.filter(({ name, required }) => required && !isFilled(values[name])).map(({ name }) => name)
+  const missing = variables.filter(variable => variable.required && valueOf(variable, values) === undefined).map(({ name }) => name)
   return { valid: missing.length === 0, missing }
 }
 

@@ -32,11 +32,21 @@ export function useBookmarkActions() {
   const toast = useAppToast()
   const nameOf = (kind: BookmarkKind) => t(KIND_NAMES[kind], { count: 1 })
 
-  const find: Record<BookmarkKind, (id: string) => Promise<Result<unknown>>> = {
-    conversation: fetchConversationTextById,
-    conversationTextChatSplit: fetchConversationTextChatSplitById,
-    conversationTextMessage: fetchConversationTextMessageById,
+  /** Where it stands now: its chat may have moved to another conversation since. None: it is deleted. */
+  const find: Record<BookmarkKind, (id: string) => Promise<Result<BookmarkPlace | undefined>>> = {
+    conversation: async id => (await fetchConversationTextById(id)).map(row => row && { conversationId: id }),
+    conversationTextChatSplit: async id => (await fetchConversationTextChatSplitById(id)).map(row => row && { conversationId: row.conversationId, chatSplitId: id }),
+    async conversationTextMessage(id) {
+      const message = await fetchConversationTextMessageById(id)
+      return message.isOk && message.value ? find.conversationTextChatSplit(message.value.chatSplitId) : message.map(() => undefined)
+    },
   }
+
+  const isOpen = (chatSplitId?: string) => session.availableSplits.some(({ id }) => id === chatSplitId)
+
+  const showSplit = (id: string) => isOpen(id)
+    ? session.setChatSplitAttributesByKey(id, 'extras', { ...session.availableSplits.find(split => split.id === id)?.extras, isHidden: false })
+    : updateConversationTextChatSplit(id, { extras: { isHidden: false } })
 
   const unmark: Record<BookmarkKind, (id: string, place: BookmarkPlace) => Promise<unknown>> = {
     conversation(id) {
@@ -45,11 +55,11 @@ export function useBookmarkActions() {
       projects.updateConversationNodeBookmarkedStatus(id, false)
       return updateConversationText(id, { extras: { isBookmarked: false } })
     },
-    conversationTextChatSplit: id => session.availableSplits.some(split => split.id === id)
+    conversationTextChatSplit: id => isOpen(id)
       ? session.updateBookmarkedStatusForSplit(id, false)
       : updateConversationTextChatSplit(id, { extras: { isBookmarked: false } }),
-    conversationTextMessage(id, { conversationId, chatSplitId }) {
-      const node = chatSplitId && conversationId === session.activeConversation.id ? findNode(id, useMessageTree(chatSplitId).messageTree.value) : null
+    conversationTextMessage(id, { chatSplitId }) {
+      const node = chatSplitId && isOpen(chatSplitId) ? findNode(id, useMessageTree(chatSplitId).messageTree.value) : null
       if (node)
         node.extras = { ...node.extras, isBookmarked: false }
       return updateConversationTextMessage(id, { extras: { isBookmarked: false } })
@@ -60,24 +70,25 @@ export function useBookmarkActions() {
     /** Answers whether it led anywhere. */
     async jumpTo(row: BookmarkedEntityRow): Promise<boolean> {
       const kind = row.entity as BookmarkKind
-      const { conversationId } = placeOf(row)
       const found = await find[kind](row.entityId)
       if (found.isErr)
         return false
+      const { conversationId, chatSplitId } = found.value ?? placeOf(row)
       if (!found.value) {
         toast.add({ severity: 'info', summary: t('done'), detail: t('bookmarkItem.deletedInfoMessage.detail', { item: nameOf(kind) }), life: 5000 })
         // The conversation of a deleted message is still worth a look, unless it is gone as well.
         if (kind !== 'conversationTextMessage' || !conversationId || !(await fetchConversationTextById(conversationId)).unwrap(Boolean, () => false))
           return false
       }
-      const cid = kind === 'conversation' ? row.entityId : conversationId
-      if (!cid)
+      if (!conversationId)
         return false
-      if (kind === 'conversationTextMessage')
-        setChatNavigation({ chatMessageToScrollTo: row.entityId })
+      if (found.value && kind === 'conversationTextMessage')
+        setChatNavigation({ chatMessageToScrollTo: row.entityId, chatSplitId })
       else
         clearChatNavigation()
-      await router.push(conversationRoute({ cid }))
+      if (kind === 'conversationTextChatSplit')
+        await showSplit(row.entityId)
+      await router.push(conversationRoute({ cid: conversationId }))
       return true
     },
     /** Answers whether the bookmark is gone. */

@@ -3,10 +3,16 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { useVaporModeStore } from '#ui/chat/session/vaporModeStore.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
+import { checkForUpdates, offersUpdates } from '../appUpdate/appUpdater.ts'
 import { useProjectExpansion } from '../sidebar/useProjectExpansion.ts'
+import { isPageFree } from './commandContext.ts'
 
-const isFree = ({ hasBlockingOverlay }: CommandContext): boolean => !hasBlockingOverlay
-const inConversation = (context: CommandContext): boolean => context.isConversationRoute && isFree(context)
+const inConversation = (context: CommandContext): boolean => context.isConversationRoute && isPageFree(context)
+/** What it does would not be seen below Insights or the log. */
+const onPage = (act: () => unknown) => () => {
+  useUiFlags().closeCommandPaletteNavigableSurfaces()
+  return act()
+}
 
 /** What the palette does to the open conversation, the sidebar and the frame's own pages. */
 export const frameCommands: RoomCommand[] = [
@@ -17,11 +23,11 @@ export const frameCommands: RoomCommand[] = [
     keywords: ['split', 'parallel', 'column', 'chat split'],
     shortcutId: 'general.new-split',
     isVisible: context => inConversation(context) && context.mayAddSplit,
-    execute: () => useActiveTextConversationSession().addNewSplit(),
+    execute: onPage(() => useActiveTextConversationSession().addNewSplit()),
   },
-  { name: 'enterVaporMode', section: 'create', icon: 'tabler:droplet', keywords: ['vapor', 'quick', 'ephemeral', 'temporary'], isVisible: context => !context.isVaporMode && isFree(context), execute: () => useVaporModeStore().enterVaporMode() },
-  { name: 'exitVaporMode', section: 'create', icon: 'tabler:droplet-minus', keywords: ['vapor', 'exit', 'leave', 'ephemeral'], isVisible: context => context.isVaporMode && isFree(context), execute: () => useVaporModeStore().exitVaporMode() },
-  { name: 'createWorkspace', section: 'create', icon: 'tabler:home-2', keywords: ['workspace', 'create', 'new'], isVisible: isFree, execute: () => useUiFlags().showWorkspaceFormDialog() },
+  { name: 'enterVaporMode', section: 'create', icon: 'tabler:droplet', keywords: ['vapor', 'quick', 'ephemeral', 'temporary'], isVisible: context => !context.isVaporMode && isPageFree(context), execute: onPage(() => useVaporModeStore().enterVaporMode()) },
+  { name: 'exitVaporMode', section: 'create', icon: 'tabler:droplet-minus', keywords: ['vapor', 'exit', 'leave', 'ephemeral'], isVisible: context => context.isVaporMode && isPageFree(context), execute: onPage(() => useVaporModeStore().exitVaporMode()) },
+  { name: 'createWorkspace', section: 'create', icon: 'tabler:home-2', keywords: ['workspace', 'create', 'new'], isVisible: isPageFree, execute: () => useUiFlags().showWorkspaceFormDialog() },
   { name: 'expandAllProjects', icon: 'tabler:arrows-maximize', keywords: ['expand', 'projects', 'unfold', 'open all'], isVisible: inConversation, execute: () => useProjectExpansion().setAllFoldersExpanded(true) },
   { name: 'collapseAllProjects', icon: 'tabler:arrows-minimize', keywords: ['collapse', 'projects', 'fold', 'close all'], isVisible: inConversation, execute: () => useProjectExpansion().setAllFoldersExpanded(false) },
   {
@@ -29,7 +35,7 @@ export const frameCommands: RoomCommand[] = [
     icon: 'tabler:edit',
     keywords: ['rename', 'title', 'edit', 'conversation name'],
     isVisible: context => inConversation(context) && !context.isTransientConversation && context.activeConversationId !== undefined,
-    execute: () => void useUiFlags().requestEditConversationTitleTick.value++,
+    execute: onPage(() => void useUiFlags().requestEditConversationTitleTick.value++),
   },
   { name: 'toggleSidebar', icon: 'tabler:layout-sidebar', keywords: ['sidebar', 'panel'], shortcutId: 'general.toggle-sidebar', isVisible: ({ isConversationRoute }) => isConversationRoute, execute: () => useShellSidebar().toggleSidebar() },
   { name: 'quickSelectEnvironment', icon: 'tabler:trees', keywords: ['environment', 'variables'], shortcutId: 'general.quick-select-environment', execute: () => void (useUiFlags().isEnvironmentVariableQuickSelectorVisible.value = true) },
@@ -37,6 +43,7 @@ export const frameCommands: RoomCommand[] = [
   { name: 'openLogViewer', icon: 'tabler:file-text', keywords: ['log', 'debug', 'output'], isDesktopOnly: true, execute: () => void (useUiFlags().isLogViewerVisible.value = true) },
   { name: 'openInsights', icon: 'tabler:chart-histogram', keywords: ['usage', 'tokens', 'cost', 'statistics', 'charts'], execute: () => void (useUiFlags().isInsightsDialogVisible.value = true) },
   { name: 'openKeyboardShortcutsHelp', icon: 'tabler:keyboard', keywords: ['keys', 'shortcuts', 'help'], shortcutId: 'general.show-keyboard-shortcuts-help', execute: () => void (useUiFlags().isKeyboardShortcutsHelpVisible.value = true) },
+  { name: 'checkForAppUpdates', icon: 'tabler:refresh', keywords: ['updates', 'app update', 'application update'], isVisible: () => offersUpdates, execute: checkForUpdates },
   { name: 'openSettings', section: 'settings', icon: 'tabler:settings', keywords: ['preferences', 'options'], shortcutId: 'general.settings', to: '/settings/general' },
   { name: 'openEnvironments', section: 'settings', icon: 'tabler:trees', keywords: ['environment', 'variables'], shortcutId: 'general.open-environments', to: '/settings/environments' },
   { name: 'openKeyboardShortcuts', section: 'settings', icon: 'tabler:keyboard', keywords: ['keys', 'bindings'], shortcutId: 'general.show-keyboard-shortcuts', to: '/settings/keyboard-shortcuts' },

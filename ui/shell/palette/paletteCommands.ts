@@ -1,3 +1,4 @@
+import type { RouteLocationRaw } from 'vue-router'
 import type { CommandPaletteCommand, RoomCommand } from '#ui/core/commands.ts'
 import { computed } from 'vue'
 import { useRouter } from 'vue-router'
@@ -11,6 +12,7 @@ import { settingsSearchItems } from '../settings/settingsSections.ts'
 import { useNewItemMenu } from '../sidebar/useNewItemMenu.ts'
 import { useWorkspaceSwitch } from '../sidebar/useWorkspaceSwitch.ts'
 import { appearanceCommands } from './appearanceCommands.ts'
+import { isPageFree } from './commandContext.ts'
 
 /** The names of the texts for each kind of conversation. */
 const KIND_TEXTS: Record<string, string> = {
@@ -30,6 +32,11 @@ export function usePaletteCommands() {
   const { switchToWorkspace } = useWorkspaceSwitch()
   const { kinds, startConversation } = useNewItemMenu()
 
+  const openPage = (to: RouteLocationRaw) => {
+    flags.closeCommandPaletteNavigableSurfaces()
+    return router.push(to)
+  }
+
   function ofRoom({ name, section = 'navigation', to, execute, choices, isDesktopOnly, ...command }: RoomCommand): CommandPaletteCommand[] {
     const path = typeof to === 'string' ? to : to?.path
     const children = choices?.().map((choice): CommandPaletteCommand => ({ ...choice, id: `command-palette.${name}.${choice.id}`, description: '', icon: command.icon, section, keywords: [] }))
@@ -38,15 +45,13 @@ export function usePaletteCommands() {
     const text = `commandPalette.commands.${name}`
     return [{
       ...command,
+      isVisible: context => (!to || isPageFree(context)) && command.isVisible?.(context) !== false,
       id: `command-palette.${name}`,
       label: t(`${text}.label`),
       description: t(`${text}.description`),
       section,
       children,
-      execute: execute ?? (() => {
-        flags.closeCommandPaletteNavigableSurfaces()
-        return router.push(to!)
-      }),
+      execute: execute ?? (() => openPage(to!)),
     }]
   }
 
@@ -58,7 +63,7 @@ export function usePaletteCommands() {
     section: 'create',
     keywords: t(`commandPalette.commands.${KIND_TEXTS[id] ?? id}.keywords`).split(', '),
     shortcutId: id === 'conversation' ? 'general.new-conversation' : undefined,
-    isVisible: ({ hasBlockingOverlay }) => !hasBlockingOverlay,
+    isVisible: isPageFree,
     execute() {
       flags.closeCommandPaletteNavigableSurfaces()
       return startConversation(id)
@@ -73,7 +78,8 @@ export function usePaletteCommands() {
     section: 'settings',
     keywords: [words].filter(word => word !== undefined),
     requiresQuery: true,
-    execute: () => router.push(to),
+    isVisible: isPageFree,
+    execute: () => openPage(to),
   }))
 
   function workspaceSwitch(): CommandPaletteCommand[] {

@@ -1,6 +1,7 @@
 import type { useCommandPaletteStore } from './commandPaletteStore.ts'
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
+import { isMacPlatform } from '#ui/core/desktop.ts'
 
 /** The keys that opened the palette may still be held for so long. */
 const HELD_MS = 250
@@ -13,7 +14,7 @@ export function useCommandPaletteKeyboard({ palette, drillOut }: PaletteKeysOpti
   watch(() => palette.isOpen, (isOpen) => { openedAt = isOpen ? performance.now() : 0 }, { immediate: true })
 
   function actionOf({ key, ctrlKey, metaKey, shiftKey, altKey, isComposing }: KeyboardEvent): (() => unknown) | undefined {
-    if ((ctrlKey || metaKey) && !shiftKey && !altKey && key.toLowerCase() === 'k')
+    if ((isMacPlatform ? metaKey : ctrlKey) && !shiftKey && !altKey && key.toLowerCase() === 'k')
       return () => performance.now() - openedAt > HELD_MS && palette.close()
     switch (key) {
       case 'Escape':

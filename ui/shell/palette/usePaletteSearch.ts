@@ -5,10 +5,12 @@ import { useRouter } from 'vue-router'
 import { setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { searchConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { searchMessages } from '#ui/data/conversations/messageSearch.ts'
 import { parseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { formatChatTimestamp } from '#ui/kit/format/dateTime.ts'
+import { isPageFree } from './commandContext.ts'
 
 const PAUSE_MS = 80
 const SHORTEST_QUERY = 2
@@ -22,9 +24,16 @@ const atFirst = (): Record<Kind, number> => ({ conversations: SHOWN_AT_FIRST, me
 /** Conversations and messages that hold what is typed, as commands that open them. */
 export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<Ref<boolean>>) {
   const router = useRouter()
+  const { closeCommandPaletteNavigableSurfaces } = useUiFlags()
   const hits = shallowRef<Record<Kind, CommandPaletteCommand[]>>()
   const shown = ref(atFirst())
   let timer: ReturnType<typeof setTimeout> | undefined
+  let isSearching = false
+
+  function open(conversationId: string) {
+    closeCommandPaletteNavigableSurfaces()
+    return router.push(conversationRoute({ cid: conversationId }))
+  }
 
   async function findConversations(text: string): Promise<CommandPaletteCommand[]> {
     const rows = await searchConversationTexts(text, MOST)
@@ -38,7 +47,8 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
         section: 'conversations',
         keywords: [kind],
         foundFor: text,
-        execute: () => router.push(conversationRoute({ cid: id })),
+        isVisible: isPageFree,
+        execute: () => open(id),
       }
     }), () => [])
   }
@@ -53,26 +63,41 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
       section: 'messages',
       keywords: [t(conversationArchivedAt ? 'commandPalette.hits.archivedMessage' : 'commandPalette.hits.message')],
       foundFor: text,
+      isVisible: isPageFree,
       execute() {
         setChatNavigation({ chatMessageToScrollTo: messageId, chatSplitId })
-        return router.push(conversationRoute({ cid: conversationId }))
+        return open(conversationId)
       },
     })), () => [])
   }
 
-  watch([() => query.value.trim(), isOpen], ([text, isVisible]) => {
+  /** What is asked for now: nothing in a closed palette. A sign of Chinese or Japanese is a word already. */
+  function wanted(): string | undefined {
+    const text = query.value.trim()
+    return isOpen.value && (text.length >= SHORTEST_QUERY || /\p{Script=Han}/u.test(text)) ? text : undefined
+  }
+
+  /** One search at a time: what is written to the database waits for each, also for those that nobody needs any more. */
+  async function search(): Promise<void> {
+    if (isSearching)
+      return
+    isSearching = true
+    for (let text = wanted(), done; text && text !== done; text = wanted()) {
+      const [conversations, messages] = await Promise.all([findConversations(text), findMessages(text)])
+      done = text
+      if (wanted() === text)
+        hits.value = { conversations, messages }
+    }
+    isSearching = false
+  }
+
+  watch([() => query.value.trim(), isOpen], () => {
     clearTimeout(timer)
     shown.value = atFirst()
-    if (!isVisible || text.length < SHORTEST_QUERY) {
+    if (wanted())
+      timer = setTimeout(() => void search(), PAUSE_MS)
+    else
       hits.value = undefined
-      return
-    }
-    timer = setTimeout(async () => {
-      const [conversations, messages] = await Promise.all([findConversations(text), findMessages(text)])
-      // Another letter may have come meanwhile.
-      if (isOpen.value && query.value.trim() === text)
-        hits.value = { conversations, messages }
-    }, PAUSE_MS)
   })
 
   function showMore(kind: Kind, count: number): CommandPaletteCommand {

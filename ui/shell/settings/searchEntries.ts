@@ -4,6 +4,7 @@ import { codeThemeList } from '#ui/core/appearance/codeThemes.ts'
 import { ACCENT_IDS, BASE_IDS } from '#ui/core/appearance/palettes.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { DEFAULT_RENDERING_MODULES } from '#ui/core/settings/mirroredSettings.ts'
+import { offersUpdates } from '../appUpdate/appUpdater.ts'
 
 function general(id: string, name: string, more?: Partial<SettingsSearchEntry>): SettingsSearchEntry {
   return { id, title: `studio3.settings.general.${name}Title`, description: `studio3.settings.general.${name}Description`, ...more }
@@ -28,6 +29,7 @@ export const generalSearchEntries: (string | SettingsSearchEntry)[] = [
   { id: 'rendering-modules', title: 'studio3.settings.search.entries.renderingModules.title', description: 'studio3.settings.search.entries.renderingModules.description', words: choices(DEFAULT_RENDERING_MODULES, 'studio3.settings.renderingModules') },
   general('shown-add-ons', 'shownAddOns', { words: () => [t('studio3.settings.general.addOnsTitle')] }),
   'workspaceLock',
+  ...offersUpdates ? [general('update-channel', 'updateChannel'), general('automatic-updates', 'automaticUpdates')] : [],
   general('web-security', 'webSecurity', { isDesktopOnly: true }),
   { id: 'app-data', title: 'studio3.settings.general.appDataTitle', isDesktopOnly: true },
   general('logs', 'logs', { isDesktopOnly: true }),
@@ -47,6 +49,7 @@ export const appearanceSearchEntries: (string | SettingsSearchEntry)[] = [
 export const dataSearchEntries: SettingsSearchEntry[] = [
   { id: 'backup', title: 'manageData.backupTitle', description: 'manageData.backupDescription' },
   { id: 'restore', title: 'manageData.restoreTitle', description: 'manageData.restoreDataWarning' },
+  { id: 'studio-migration', title: 'settings.dataMigrate.title', description: 'settings.dataMigrate.description' },
   { id: 'lost-and-found', title: 'setting.lostAndFound.title', description: 'setting.lostAndFound.description' },
   { id: 'clear-local-data', title: 'manageData.clearTitle', description: 'manageData.clearDescription' },
 ]

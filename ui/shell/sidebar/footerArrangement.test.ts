@@ -8,7 +8,7 @@ describe('the arrangement of the footer', () => {
     ['gets new areas before the settings', ['settings', 'toolbox'], ['persona'], 'knowledge-stack prompts-studio settings toolbox | persona'],
     ['gets them at the end when the settings are folded away', ['toolbox'], ['settings'], 'toolbox knowledge-stack prompts-studio persona | settings'],
     ['keeps an area that is in both wells folded away', ids, ['toolbox'], 'knowledge-stack prompts-studio persona settings | toolbox'],
-    ['drops what it does not know, and repetitions', ['foo', 7, 'persona', 'persona'], [], 'persona knowledge-stack prompts-studio toolbox settings | '],
+    ['drops what is no area, and repetitions, but not those of another version', ['foo', 7, 'persona', 'persona'], [], 'foo persona knowledge-stack prompts-studio toolbox settings | '],
     ['reads something else than a list as an empty one', { 0: 'toolbox' }, null, 'knowledge-stack prompts-studio persona toolbox settings | '],
   ])('%s', (_, visible, hidden, expected) => {
     const fitted = fitArrangement({ visible, hidden }, ids)

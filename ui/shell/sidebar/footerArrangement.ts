@@ -1,15 +1,15 @@
 /** The two wells of the footer: ids in order. */
 export interface FooterArrangement { visible: string[], hidden: string[] }
 
-function sanitize(stored: unknown, knownIds: readonly string[]): string[] {
-  const ids = Array.isArray(stored) ? stored.filter(id => knownIds.includes(id)) as string[] : []
-  return [...new Set(ids)]
+/** Also areas that only another version has: they keep their place for it. */
+function idsIn(stored: unknown): string[] {
+  return Array.isArray(stored) ? [...new Set(stored.filter(id => typeof id === 'string'))] : []
 }
 
 /** A stored arrangement, fitted to the entries that there are now: new ones land before "settings". */
 export function fitArrangement(stored: { visible: unknown, hidden: unknown }, knownIds: readonly string[]): FooterArrangement {
-  const hidden = sanitize(stored.hidden, knownIds)
-  const visible = sanitize(stored.visible, knownIds).filter(id => !hidden.includes(id))
+  const hidden = idsIn(stored.hidden)
+  const visible = idsIn(stored.visible).filter(id => !hidden.includes(id))
   for (const id of knownIds) {
     if (hidden.includes(id) || visible.includes(id))
       continue

@@ -10,9 +10,8 @@ export function showEmptyProjectsAction(): ToastMessage['action'] {
     label: t('project.emptyProjectVisibilityToast.showButton'),
     async run() {
       const saved = await useSettingsStore().setSetting(SETTINGS_KEYS.CONVERSATION.TREE.SHOW_EMPTY_FOLDERS, '1')
-      useAppToast().add(saved.isOk
-        ? { severity: 'success', summary: t('success'), detail: t('project.emptyProjectVisibilityToast.enabled'), life: 2000 }
-        : { severity: 'error', summary: t('settings.saveError'), detail: saved.error.message, life: 5000 })
+      if (saved.isOk)
+        useAppToast().add({ severity: 'success', summary: t('success'), detail: t('project.emptyProjectVisibilityToast.enabled'), life: 2000 })
     },
   }
 }

@@ -3,7 +3,7 @@ import { shallowRef } from 'vue'
 import { z } from 'zod'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { fetchSettingAsJson } from '#ui/data/settings/settingRows.ts'
+import { fetchSettingAsJson, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 
 const SETTING_KEY = SETTINGS_KEYS.SIDEBAR_CONVERSATIONS
 /** More than are shown: some are archived later, and a new chat that stayed empty has none. */
@@ -32,12 +32,14 @@ export const useSidebarConversationsStore = defineStore('sidebarConversationsSto
 
   const ensureLoaded = (): Promise<void> => loading ??= load()
 
-  async function change(changes: (current: Lists) => Partial<Lists>): Promise<void> {
+  async function change(changes: (current: Lists) => Partial<Lists>, isChosen = false): Promise<void> {
     await ensureLoaded()
     lists.value = { ...lists.value, ...changes(lists.value) }
     // What could not be read is asked for again next time, and not replaced.
-    if (loading)
-      await settings.setSettingAsJson(SETTING_KEY, lists.value, false)
+    if (!loading)
+      return
+    // Only what the user has chosen is worth a word when it cannot be stored.
+    await (isChosen ? settings.setSettingAsJson(SETTING_KEY, lists.value, false) : saveSettingValueByKey(SETTING_KEY, JSON.stringify(lists.value)))
   }
 
   return {
@@ -46,7 +48,7 @@ export const useSidebarConversationsStore = defineStore('sidebarConversationsSto
     isPinned: (id: string) => lists.value.pinnedIds.includes(id),
     togglePinned: (id: string) => change(({ pinnedIds }) => ({
       pinnedIds: pinnedIds.includes(id) ? pinnedIds.filter(other => other !== id) : [...pinnedIds, id],
-    })),
+    }), true),
     noteOpened: (id: string) => change(({ recentIds }) => ({
       lastOpenedId: id,
       recentIds: [id, ...recentIds.filter(other => other !== id)].slice(0, MAX_REMEMBERED),

@@ -17,8 +17,8 @@ beforeEach(async () => {
 
 describe('the footer of the sidebar', () => {
   it.each([
-    ['starts with all areas in view', [null, null, null], ['["persona","toolbox","settings"]', '[]', '1']],
-    ['starts anew when a list cannot be read', ['["toolbox"', '[]', '0'], ['["persona","toolbox","settings"]', '[]', '1']],
+    ['starts with all areas in view', [null, null, null], ['["persona","toolbox","settings"]', '[]', '0']],
+    ['starts anew when a list cannot be read', ['["toolbox"', '[]', '0'], ['["persona","toolbox","settings"]', '[]', '0']],
     ['opens as it was left', ['["settings","toolbox"]', '["persona"]', '0'], ['["settings","toolbox"]', '["persona"]', '0']],
   ])('%s', async (_, before, after) => {
     for (const [index, value] of before.entries()) {
@@ -38,6 +38,6 @@ describe('the footer of the sidebar', () => {
     const [persona, toolbox, settings] = nav.visibleItems.value
     nav.hiddenItems.value = [toolbox!]
     nav.visibleItems.value = [settings!, persona!]
-    await vi.waitFor(async () => expect(await stored()).toEqual(['["settings","persona"]', '["toolbox"]', '1']))
+    await vi.waitFor(async () => expect(await stored()).toEqual(['["settings","persona"]', '["toolbox"]', '0']))
   })
 })

@@ -24,7 +24,7 @@ export function useShellFooterNav(entries: FooterEntry[] = allEntries()) {
   const knownIds = entries.map(({ id }) => id)
   const shownIds = entries.filter(isEntryShown).map(({ id }) => id)
   const wells = ref<Record<Well, string[]>>({ visible: [], hidden: [] })
-  const isHiddenExpanded = ref(true)
+  const isHiddenExpanded = ref(false)
   const isReady = ref(false)
   let lastSave: Promise<unknown> = Promise.resolve()
 
@@ -45,7 +45,7 @@ export function useShellFooterNav(entries: FooterEntry[] = allEntries()) {
     try {
       if (visible && hidden) {
         wells.value = fitArrangement({ visible: JSON.parse(visible), hidden: JSON.parse(hidden) }, knownIds)
-        isHiddenExpanded.value = flag ? flag === '1' : isHiddenExpanded.value
+        isHiddenExpanded.value = flag === '1'
         isReady.value = true
         await saveWells()
         return
@@ -55,7 +55,7 @@ export function useShellFooterNav(entries: FooterEntry[] = allEntries()) {
       logWarn('Failed to parse shell footer nav state, using defaults', error)
     }
     wells.value = { visible: knownIds, hidden: [] }
-    isHiddenExpanded.value = true
+    isHiddenExpanded.value = false
     isReady.value = true
     await Promise.all([saveWells(), saveFlag()])
   }

@@ -3,6 +3,7 @@ import { readonly, ref } from 'vue'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { mayLeavePage } from '#ui/core/jobs.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
@@ -13,12 +14,12 @@ export function announceActiveWorkspace({ name }: WorkspaceRow): void {
   deferToast({ severity: 'success', summary: t('success'), detail: t('workspaces.switchAction.successMessage.detail', { workspaceName: name }), life: 3000 })
 }
 
-/** Opens another workspace and starts all screens anew on it. Answers whether it did. */
+/** Opens another workspace and starts all screens anew on it. Answers whether it did, and tells the user when it cannot be opened. */
 export function useWorkspaceSwitch() {
   const workspaces = useWorkspacesStore()
   const { refresh } = useAppRefresh()
 
-  async function switchToWorkspace({ id }: WorkspaceRow): Promise<boolean> {
+  async function switchToWorkspace({ id, name }: WorkspaceRow): Promise<boolean> {
     if (id === workspaces.activeWorkspace?.id || isSwitching.value)
       return false
     isSwitching.value = true
@@ -32,6 +33,10 @@ export function useWorkspaceSwitch() {
       // The open conversation belongs to the workspace that was left.
       refresh('/')
       return true
+    }
+    catch (error) {
+      useAppToast().add({ severity: 'error', summary: t('workspaces.switchAction.errorMessage.detail', { workspaceName: name }), detail: (error as Error).message, life: 5000 })
+      return false
     }
     finally {
       isSwitching.value = false

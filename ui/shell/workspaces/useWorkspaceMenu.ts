@@ -2,7 +2,6 @@ import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
@@ -22,17 +21,8 @@ export function useWorkspaceMenu() {
 
   const isActive = ({ id }: WorkspaceRow): boolean => id === workspaces.activeWorkspace?.id
 
-  async function open(workspace: WorkspaceRow): Promise<void> {
-    try {
-      await switchToWorkspace(workspace)
-    }
-    catch (error) {
-      useAppToast().add({ severity: 'error', summary: t('workspaces.switchAction.errorMessage.detail', { workspaceName: workspace.name }), detail: (error as Error).message, life: 5000 })
-    }
-  }
-
   const actionsOf = (workspace: WorkspaceRow): MenuItem[] => [
-    { label: t('workspaces.switchWorkspace'), icon: 'tabler:status-change', disabled: isActive(workspace), command: () => void open(workspace) },
+    { label: t('workspaces.switchWorkspace'), icon: 'tabler:status-change', disabled: isActive(workspace), command: () => void switchToWorkspace(workspace) },
     { separator: true },
     { label: `${t('edit')}...`, icon: 'tabler:edit', command: () => showWorkspaceFormDialog(workspace) },
     { label: t('workspaces.exportWorkspace.title'), icon: 'tabler:package-export', disabled: isActive(workspace) && lockStore.isWorkspaceLocked, command: () => void downloadWorkspace(workspace) },
@@ -48,5 +38,5 @@ export function useWorkspaceMenu() {
     { label: `${t('workspaces.importWorkspace.title')}...`, icon: 'tabler:package-import', disabled: lockStore.isWorkspaceLocked, command: () => void (isWorkspaceImportVisible.value = true) },
   ]
 
-  return { lock, isActive, open, actionsOf, newItems }
+  return { lock, isActive, open: switchToWorkspace, actionsOf, newItems }
 }

@@ -53,7 +53,7 @@ export async function connectByLink({ host, token, inferenceEndpoint }: LinkedCo
   const connected = await pellore.tryConnect({ host, token })
   await pellore.saveConnectionInfo({ host, token })
   if (connected.isErr) {
-    toast.add({ severity: 'error', summary: t('remoteToolsConnector.link.failed.summary'), detail: t('remoteToolsConnector.link.failed.detail'), life: 8000 })
+    toast.add({ severity: 'error', summary: t('remoteToolsConnector.link.failed.summary'), detail: t('remoteToolsConnector.link.failed.detail', { origin: location.origin }), life: 8000 })
     return
   }
   const hasModels = inferenceEndpoint ? await autoAddPelloreHostAsVornRemoteProvider(inferenceEndpoint, token) : false

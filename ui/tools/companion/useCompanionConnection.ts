@@ -16,7 +16,7 @@ export function useCompanionConnection() {
     if (result.isOk)
       toast.add({ severity: 'success', summary: t('success'), detail: t(`${texts}.successMessage.detail`, { url: result.value.endpoint }), life: 5000 })
     else
-      fail(t(`${texts}.errorMessage.detail`))
+      fail(t(`${texts}.errorMessage.detail`, { origin: location.origin }))
     return result.isOk
   }
 

@@ -15,10 +15,13 @@ import { fetchToolsetByIdsWithToolsToToolSets } from '#ui/data/tools/toolsets.ts
 import { listMcpTools, ToolCallError, useMcpTool, withVariables } from '../servers/mcpCalls.ts'
 import { linkedTools } from './linkedTools.ts'
 import { endSessionOfRequest, sessionOfRequest } from './splitSessions.ts'
-import { tellMissingTools } from './tellMissingTools.ts'
+import { nameOfServer, tellMissingTools } from './tellMissingTools.ts'
 import { toToolAnswer } from './toolAnswer.ts'
 import { createToolNamer } from './toolNames.ts'
 import { WRAPPING_PROPERTY, wrapToolInputSchema } from './wrapToolInputSchema.ts'
+
+/** After this the reply names the servers that it waits for. */
+const PATIENCE_MS = 3000
 
 /** The servers of the chosen toolsets, as far as they can be started. */
 async function findLinkedTools({ extraContext: { toolsContext, combinedEnvVars = [] } }: MiddlewareContext): Promise<LinkedTool[]> {
@@ -48,7 +51,13 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
       setWaitingMessage(streamingNode.id, 'waitingMessage.startingTools')
     const serverConfigs = ready.map(({ serverConfig }) => serverConfig)
     const { id, keepsOthers } = sessionOfRequest(context)
-    const listed = await listMcpTools(serverConfigs, id, signal, { keepsOthers })
+    let listed = await listMcpTools(serverConfigs, id, signal, { keepsOthers, patience: PATIENCE_MS })
+    const late = listed.isOk ? (listed.value.failures ?? []).filter(({ isStarting }) => isStarting) : []
+    if (listed.isOk && late.length > 0) {
+      if (streamingNode)
+        setWaitingMessage(streamingNode.id, 'waitingMessage.awaitedTools', { names: late.map(({ toolId }) => nameOfServer(linked, toolId)).join(', ') })
+      listed = await listMcpTools(serverConfigs, listed.value.sessionId, signal, { keepsOthers })
+    }
     signal.throwIfAborted()
     if (listed.isErr) {
       // The web build tells with its toolsets button that nothing can run them.

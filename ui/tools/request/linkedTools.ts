@@ -21,7 +21,7 @@ export interface LinkedTool {
 const filledOnly = (values?: Record<string, string> | null) => Object.fromEntries(Object.entries(values ?? {}).filter(([, value]) => value !== ''))
 
 /** What a toolset says of a tool counts; what it leaves open comes from the tool's own parameters. */
-function mergeParameters(own?: ToolParameters | null, ofLink?: ToolParameters | null): ToolParameters {
+export function mergeParameters(own?: ToolParameters | null, ofLink?: ToolParameters | null): ToolParameters {
   return {
     args: { ...own?.args, ...filledOnly(ofLink?.args) },
     env: { ...own?.env, ...filledOnly(ofLink?.env) },

@@ -3,11 +3,13 @@ import type { LinkedTool } from './linkedTools.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellTroubles } from './tellTroubles.ts'
 
+export const nameOfServer = (linked: readonly LinkedTool[], toolId: string): string => linked.find(({ wireId }) => wireId === toolId)?.tool.name ?? toolId
+
 /** Names the tools that this reply has to do without, and why. */
 export function tellMissingTools(linked: readonly LinkedTool[], failures: readonly McpServerFailure[]): void {
   const troubles = failures.map(({ toolId, message, needsLogin }) => ({
     id: toolId,
-    name: linked.find(({ wireId }) => wireId === toolId)?.tool.name ?? toolId,
+    name: nameOfServer(linked, toolId),
     reason: message,
     isToldAgain: needsLogin,
   }))

@@ -48,6 +48,24 @@ async function readCatalog(toolId: string, { client }: Connection, signal?: Abor
   return { toolId, tools, prompts, resources }
 }
 
+async function openServer(connections: Map<string, Connection>, config: NamedServerConfig, signal?: AbortSignal): Promise<McpServerCatalog> {
+  const known = connections.get(config.toolId)
+  const connection = await connect(config, known, signal)
+  connections.set(config.toolId, connection)
+  try {
+    return await readCatalog(config.toolId, connection, signal)
+  }
+  catch (error) {
+    signal?.throwIfAborted()
+    connections.delete(config.toolId)
+    void close(connection)
+    if (connection !== known)
+      throw error
+    // The server was started anew or has forgotten us.
+    return openServer(connections, config, signal)
+  }
+}
+
 /** A server that does not answer stands in `failures`; the others work. */
 export async function listHttpMcpTools({ tools, sessionId = generateId(), signal, keepsOthers }: { tools: NamedServerConfig[], sessionId?: string, signal?: AbortSignal, keepsOthers?: boolean }): Promise<McpToolsListResult> {
   const connections = sessions.get(sessionId) ?? new Map<string, Connection>()
@@ -55,16 +73,11 @@ export async function listHttpMcpTools({ tools, sessionId = generateId(), signal
   const failures: NonNullable<McpToolsListResult['failures']> = []
   const servers = await Promise.all(tools.map(async (config) => {
     try {
-      const connection = await connect(config, connections.get(config.toolId), signal)
-      connections.set(config.toolId, connection)
-      return await readCatalog(config.toolId, connection, signal)
+      return await openServer(connections, config, signal)
     }
     catch (error) {
       signal?.throwIfAborted()
-      const broken = connections.get(config.toolId)
       connections.delete(config.toolId)
-      if (broken)
-        void close(broken)
       failures.push({ toolId: config.toolId, message: error instanceof Error ? error.message : String(error) })
       return []
     }

@@ -1,4 +1,4 @@
-import type { McpToolsListResult, McpToolUseResult } from '#shared/channels/tools.ts'
+import type { McpListRequest, McpToolsListResult, McpToolUseResult } from '#shared/channels/tools.ts'
 import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { NamedServerConfig } from './serverConfig.ts'
 import { askCompanion, companion } from '#ui/core/companion.ts'
@@ -43,18 +43,20 @@ export function currentCommandPaths() {
 
 const limited = (signal?: AbortSignal) => AbortSignal.any([AbortSignal.timeout(DEFAULT_TIMEOUT_MS), ...signal ? [signal] : []])
 
-async function listOnTheRoad(serverConfigs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal, keepsOthers?: boolean): Promise<McpToolsListResult> {
-  const request = { serverConfigs, commandPaths: currentCommandPaths(), sessionId, keepsOthers }
+type ListingOptions = Pick<McpListRequest, 'keepsOthers' | 'patience'>
+
+async function listOnTheRoad(serverConfigs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal, options: ListingOptions = {}): Promise<McpToolsListResult> {
+  const request = { serverConfigs, commandPaths: currentCommandPaths(), sessionId, ...options }
   if (isRunningAsApp)
     return requestStoppably('tools:listTools', request, 'tools:stopRequest', signal)
   const { endHttpMcpSession, listHttpMcpTools } = await import('./httpMcpClient.ts')
   if (serverConfigs.every(isHttpTool))
-    return listHttpMcpTools({ tools: serverConfigs, sessionId: sessionId ?? undefined, signal, keepsOthers })
+    return listHttpMcpTools({ tools: serverConfigs, sessionId: sessionId ?? undefined, signal, keepsOthers: options.keepsOthers })
   // From now on its calls go to the companion, which has all of its servers.
   const id = sessionId ?? generateId()
   endHttpMcpSession(id)
   lentSessions.add(id)
-  return askCompanion('mcp/tools/list', { query: { sessionId: id }, body: { serverConfigs, commandPaths: request.commandPaths, keepsOthers }, signal: limited(signal) })
+  return askCompanion('mcp/tools/list', { query: { sessionId: id }, body: { serverConfigs, commandPaths: request.commandPaths, ...options }, signal: limited(signal) })
 }
 
 /** Sessions that the companion holds for this page. It does not see when the page goes. */
@@ -69,13 +71,13 @@ if (!isRunningAsApp)
   globalThis.addEventListener?.('pagehide', () => lentSessions.forEach(endLentSession))
 
 /** Starts or finds the servers and tells what they offer. Those that are no longer listed are ended, unless it `keepsOthers`. */
-export function listMcpTools(configs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal, { keepsOthers }: { keepsOthers?: boolean } = {}): Promise<Result<McpToolsListResult>> {
+export function listMcpTools(configs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal, options?: ListingOptions): Promise<Result<McpToolsListResult>> {
   return Result.from(async () => {
     if (configs.length === 0)
       throw new Error('No tools to prepare')
     const environments = useEnvironmentsStore()
     await environments.ensureLoaded()
-    const listed = await listOnTheRoad(configs.map(config => withVariables(config, environments.substituteEnvVars)), sessionId, signal, keepsOthers)
+    const listed = await listOnTheRoad(configs.map(config => withVariables(config, environments.substituteEnvVars)), sessionId, signal, options)
     if (listed.status !== 200) {
       logError('Failed to list local tools', listed.message)
       throw new Error(listed.message || 'Failed to list local tools')

@@ -104,10 +104,18 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
     return Result.ok(null)
   }
 
+  /** Tools and their keys go nowhere before it is known who answers there. */
+  function pointTo(info: ConnectionInfo): void {
+    const host = withoutSlash(info.host)
+    if (companion.isConnected && (companion.host !== host || companion.token !== info.token))
+      disconnect()
+    Object.assign(companion, { host, token: info.token })
+  }
+
   async function saveConnectionInfo({ host, token }: ConnectionInfo): Promise<Result<string>> {
     if (!host || !token)
       return Result.err(new Error('Invalid endpoint info'))
-    Object.assign(companion, { host: withoutSlash(host), token })
+    pointTo({ host, token })
     const saved = Result.all([await settings.setSetting(HOST, host), await settings.setSetting(TOKEN, token)])
     return saved.map(() => withoutSlash(host))
   }
@@ -126,7 +134,7 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
   async function importAndApplyPelloreInfo(file: Blob): Promise<void> {
     const { host, token, toolCommandPaths } = connectionFile.parse(JSON.parse(await readFileAsText(file)))
     if (host && token)
-      Object.assign(companion, { host: withoutSlash(host), token })
+      pointTo({ host, token })
     if (toolCommandPaths)
       await saveCommandPaths(toolCommandPaths)
   }

@@ -4,7 +4,9 @@ import { reactive } from 'vue'
 import { askCompanion, companion } from '#ui/core/companion.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { fetchToolsElsewhere } from '#ui/data/tools/fetchToolsElsewhere.ts'
 import { withVariables } from './mcpCalls.ts'
 import { buildHttpServerConfig, isHttpTool } from './serverConfig.ts'
 
@@ -81,13 +83,18 @@ export function oauthReset(config: NamedServerConfig): Promise<Result<OAuthAnswe
   })
 }
 
-/** For deleted tools. A login belongs to the address, which another tool may still use. */
+/** For deleted tools. A login belongs to the address, which another tool may still use, also one of another workspace. */
 export async function forgetLogins(deleted: readonly ToolServer[], remaining: readonly ToolServer[]): Promise<void> {
-  await Promise.all(deleted.map(async (tool) => {
-    if (isRunningAsApp && isHttpTool(tool.config) && !remaining.some(({ config }) => config?.url === tool.config.url))
-      await oauthReset(buildHttpServerConfig(tool))
-    delete oauthStates[tool.toolId]
-  }))
+  const areUnusedIn = (tools: readonly ToolServer[]) => (tool: ToolServer) => !tools.some(({ config }) => config?.url === tool.config?.url)
+  const unused = isRunningAsApp ? deleted.filter(({ config }) => isHttpTool(config)).filter(areUnusedIn(remaining)) : []
+  if (unused.length > 0) {
+    const elsewhere = await Result.from(fetchToolsElsewhere)
+    if (elsewhere.isErr)
+      logWarn('The logins of deleted tools stay, since other workspaces may use them', elsewhere.error)
+    else
+      await Promise.all(unused.filter(areUnusedIn(elsewhere.value)).map(tool => oauthReset(buildHttpServerConfig(tool))))
+  }
+  deleted.forEach(({ toolId }) => delete oauthStates[toolId])
 }
 
 export function oauthStatus(config: NamedServerConfig): Promise<Result<Pick<OAuthCheck, 'lastAuthUrl' | 'hasVerifier'>>> {

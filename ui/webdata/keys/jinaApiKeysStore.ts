@@ -51,7 +51,7 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
     return valid[Math.floor(Math.random() * valid.length)]?.value
   }
 
-  /** Reads pages side by side; those that Jina cannot read are left out. */
+  /** Reads pages side by side; those that Jina cannot read are left out. With a budget only their texts count. */
   function fetchWebpages(addresses: string[], key = getValidKey(), signal?: AbortSignal, tokenBudget?: number): Promise<Result<{ status: 200, webpageResponses: WebContentResponse[] }>> {
     return Result.from(async () => {
       if (!key)
@@ -60,7 +60,7 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
         const { code, data } = await requestJson<ReaderAnswer>({
           service: 'Jina',
           address: `${addressOf('jinaReader')}/${address}`,
-          headers: { 'Accept': 'application/json', 'Authorization': `Bearer ${key}`, 'X-With-Links-Summary': 'true', ...tokenBudget && { 'X-Token-Budget': String(tokenBudget) } },
+          headers: { 'Accept': 'application/json', 'Authorization': `Bearer ${key}`, 'X-With-Links-Summary': 'true', ...tokenBudget !== undefined && { 'X-Retain-Images': 'none', 'X-Return-Format': 'markdown' }, ...tokenBudget && { 'X-Token-Budget': String(tokenBudget) } },
           signal,
         })
         const { title = '', description = '', url = address, content = '', links = {} } = data ?? {}

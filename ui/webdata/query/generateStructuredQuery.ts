@@ -31,6 +31,8 @@ export interface StructuredSynthesisRequest extends SynthesisRequest {
 /** Models of OpenRouter that have refused an answer in a given form; they are not asked again until the next start. */
 const refusing = new Set<string>()
 
+const TIMEOUT_MS = 30_000
+
 const isRefusal = (error: unknown) => (error as { statusCode?: number }).statusCode === 400
 
 /** Asks for a query together with what to look for and how much of it. */
@@ -53,8 +55,9 @@ export function generateStructuredQuery(request: StructuredSynthesisRequest): Pr
       modelInfo: { ...modelInfo, thinkingConfig: { thinkingEffort: 'no-thinking' } },
     })
     const clock = startResponseClock()
+    const abortSignal = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)])
     try {
-      const { output, usage: counted, response } = await generateText({ ...call.options, output: Output.object({ schema: structuredQuery }), ...isOpenRouter && { maxRetries: 0 }, abortSignal: signal })
+      const { output, usage: counted, response } = await generateText({ ...call.options, output: Output.object({ schema: structuredQuery }), ...isOpenRouter && { maxRetries: 0 }, abortSignal })
       const usage = normalizeTokenUsage(counted)
       saveRunUsage({ call, signal, modelInfo, usageSource: { conversationId, chatSplitId }, replyParts: createReplyParts([]), report: () => {} }, { usage, timing: clock.read(usage?.completionTokens), modelIdInResponse: response.modelId })
       return output

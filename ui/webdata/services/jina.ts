@@ -1,3 +1,4 @@
+import type { ServiceError } from './requestJson.ts'
 import type { SearchService } from './searchService.ts'
 import { addressOf } from '#shared/addresses.ts'
 import { useJinaApiKeysStore } from '../keys/jinaApiKeysStore.ts'
@@ -8,6 +9,8 @@ import { collectPagedResults, listOf, normaliseRTDResults } from './searchServic
 
 const PAGE_SIZE = 10
 const MAX_PAGES = 5
+/** How the service says that there is nothing more. */
+const NOTHING_FOUND = 42206
 /** For all that is found together; whole pages would overflow most models. */
 const DEFAULT_TOKEN_BUDGET = 25_000
 
@@ -29,6 +32,10 @@ export const searchJina: SearchService = async (query, { maxResults, tokenBudget
         'X-Max-Tokens': String(Math.ceil((tokenBudget || DEFAULT_TOKEN_BUDGET) / count)),
       },
       signal,
+    }).catch((error: ServiceError) => {
+      if ((error.answer as { status?: unknown } | undefined)?.status === NOTHING_FOUND)
+        return { data: [] }
+      throw error
     })
     return listOf(data).map(({ title, url, content }) => ({ title, url, snippet: content }))
   })

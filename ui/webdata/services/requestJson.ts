@@ -15,10 +15,12 @@ interface ServiceRequest {
 
 export class ServiceError extends Error {
   status?: number
+  answer?: unknown
 
-  constructor(message: string, status?: number) {
+  constructor(message: string, { status, answer }: { status?: number, answer?: unknown } = {}) {
     super(message)
     this.status = status
+    this.answer = answer
   }
 }
 
@@ -41,9 +43,9 @@ export async function requestJson<T>({ service, address, headers, body, signal }
     })
     const answer = tryParseJson(await response.text())
     if (!response.ok)
-      throw new ServiceError(reasonIn(answer) ?? `${service} error: HTTP ${response.status}`, response.status)
+      throw new ServiceError(reasonIn(answer) ?? `${service} error: HTTP ${response.status}`, { status: response.status, answer })
     if (answer === null)
-      throw new ServiceError(`${service} error: the answer is not JSON`, response.status)
+      throw new ServiceError(`${service} error: the answer is not JSON`, { status: response.status })
     return answer as T
   }
   catch (error) {

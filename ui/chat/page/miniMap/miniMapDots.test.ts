@@ -15,7 +15,7 @@ const idsOf = (...args: Parameters<typeof miniMapDots>) => miniMapDots(...args).
 it('shows what stands on the page, and where one can choose', () => {
   expect(idsOf(root, { u1: 1 }, null)).toBe('u1 a2* u3 a4')
   expect(idsOf(root, null, null)).toBe('u1 a1*')
-  expect(idsOf(root, { u1: 1 }, 'a2')).toBe('u3 a4')
+  expect(idsOf(root, { u1: 1 }, 'a2')).toBe('a2* u3 a4')
   third.visibility = 'hidden'
   expect(idsOf(root, { u1: 1 }, null)).toBe('u1 a2* a4')
   expect(idsOf(null, null, null)).toBe('')
@@ -25,4 +25,5 @@ it('tells a message and its branches in a few words', () => {
   other.extras = { branchLabel: 'Short' }
   expect(branchLabels(first)).toEqual(['Short', 'A2'])
   expect(excerptOf(end)).toBe('Text of a4')
+  expect(excerptOf(message('a', [], { content: [{ type: 'text', text: '## Offers\n**One** [supplier](https://a.example) with 2 * 3 `parts`' }] }))).toBe('Offers One supplier with 2 3 parts')
 })

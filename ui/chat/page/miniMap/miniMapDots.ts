@@ -13,18 +13,21 @@ export interface MiniMapDot {
   fork?: MessageNode
 }
 
-/** What stands on the page: nothing that is hidden, and nothing up to the folding marker. */
+/** What stands on the page: nothing that is hidden, and nothing above the folding marker. */
 export function miniMapDots(root: MessageNode | null, path: ActiveLineagePath | null, foldingMarkerId: string | null): MiniMapDot[] {
   const branch = root ? [root, ...activeDescendants(root, path)] : []
-  const lastFolded = Math.max(0, branch.findIndex(({ id }) => id === foldingMarkerId))
+  const firstShown = Math.max(1, branch.findIndex(({ id }) => id === foldingMarkerId))
   return branch.flatMap((node, index) => {
     const parent = branch[index - 1]
-    return index <= lastFolded || isHiddenMessage(node) ? [] : [{ node, fork: parent && parent.children.length > 1 ? parent : undefined }]
+    return index < firstShown || isHiddenMessage(node) ? [] : [{ node, fork: parent && parent.children.length > 1 ? parent : undefined }]
   })
 }
 
+/** Signs that only dress words, and the targets of links. */
+const MARKS = /^ {0,3}#{1,6} |[*`]{1,3}|~~|!?\[([^\]]*)\]\([^)]*\)/gm
+
 /** The beginning of a message on one line. */
-export const excerptOf = (node: MessageNode): string => readableMarkdown(node).slice(0, 4 * EXCERPT_LENGTH).replace(/\s+/g, ' ').trim().slice(0, EXCERPT_LENGTH)
+export const excerptOf = (node: MessageNode): string => readableMarkdown(node).slice(0, 4 * EXCERPT_LENGTH).replace(MARKS, '$1').replace(/\s+/g, ' ').trim().slice(0, EXCERPT_LENGTH)
 
 /** What the branches that begin at one message are called: by their own names, else U1, A2 and the like. */
 export const branchLabels = ({ children }: MessageNode): string[] => children.map(({ role, extras }, index) => extras?.branchLabel || `${role === USER_ROLE ? 'U' : 'A'}${index + 1}`)

@@ -23,6 +23,7 @@ export function useTokenSimulation(state: ContextExplorerState, promptRecipe: Pr
   /** The oldest first. */
   const tokens = ref<TokenChip[]>([])
   const isSimulating = ref(false)
+  const isTurnRunning = ref(false)
   const simulationSpeed = ref(1)
   /** How the engine met the limit in the latest turn. */
   const overflow = ref<OverflowBehavior>()
@@ -30,7 +31,6 @@ export function useTokenSimulation(state: ContextExplorerState, promptRecipe: Pr
   /** Every reset begins a new one. A turn that finds another than its own ends without a trace. */
   let epoch = 0
   let nextId = 1
-  let isBusy = false
   let timer: ReturnType<typeof setInterval> | undefined
 
   const chipLimit = () => toChips(state.contextLengthOverride)
@@ -105,10 +105,13 @@ export function useTokenSimulation(state: ContextExplorerState, promptRecipe: Pr
 
   /** One turn at a time. */
   async function simulateTurn(): Promise<void> {
-    if (isBusy)
+    if (isTurnRunning.value)
       return
-    isBusy = true
-    await runTurn(epoch).finally(() => isBusy = false)
+    const turn = epoch
+    isTurnRunning.value = true
+    await runTurn(turn)
+    if (turn === epoch)
+      isTurnRunning.value = false
   }
 
   function pause(): void {
@@ -133,6 +136,7 @@ export function useTokenSimulation(state: ContextExplorerState, promptRecipe: Pr
   function reset(): void {
     pause()
     epoch++
+    isTurnRunning.value = false
     nextId = 1
     tokens.value = []
     overflow.value = undefined
@@ -146,5 +150,5 @@ export function useTokenSimulation(state: ContextExplorerState, promptRecipe: Pr
   })
   onScopeDispose(reset)
 
-  return { tokens, isSimulating, simulationSpeed, overflow, play, pause, step, reset }
+  return { tokens, isSimulating, isTurnRunning, simulationSpeed, overflow, play, pause, step, reset }
 }

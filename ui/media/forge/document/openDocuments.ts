@@ -1,4 +1,7 @@
-type Commit = () => Promise<unknown>
+import { t } from '#ui/core/i18n/i18n.ts'
+
+/** Answers whether the document is saved. */
+type Commit = () => Promise<boolean>
 
 const open = new Map<string, Set<Commit>>()
 
@@ -13,7 +16,9 @@ export function addOpenDocument(splitId: string, commit: Commit): () => void {
   }
 }
 
-/** Saves what was changed in the canvas of a split. */
+/** Saves what was changed in the canvas of a split. The next prompt must not go out with the text of before. */
 export async function commitOpenDocuments(splitId: string): Promise<void> {
-  await Promise.all([...open.get(splitId) ?? []].map(commit => commit()))
+  const areSaved = await Promise.all([...open.get(splitId) ?? []].map(commit => commit()))
+  if (areSaved.includes(false))
+    throw new Error(t('forge.saveChanges.failure'))
 }

@@ -1,6 +1,6 @@
 import { computed, reactive, ref, watch } from 'vue'
 import { z } from 'zod'
-import { readSkillInstructions } from '#shared/skills/skillMd.ts'
+import { parseSkillFrontmatter, readSkillInstructions } from '#shared/skills/skillMd.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
@@ -61,7 +61,7 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
     if (skill.value) {
       const [content, paths] = await Promise.all([askSkills('skills:readContent', { skillId: skillId! }).catch(() => undefined), askSkills('skills:readFiles', { skillId: skillId! }).catch(() => ['SKILL.md'])])
       isReadable.value = content !== undefined
-      Object.assign(draft, { description: skill.value.meta.description, instructions: readSkillInstructions(content ?? ''), tags: [...skill.value.tags] })
+      Object.assign(draft, { description: parseSkillFrontmatter(content ?? '')?.description ?? skill.value.meta.description, instructions: readSkillInstructions(content ?? ''), tags: [...skill.value.tags] })
       stored.value = copyOf(draft)
       files.value = paths
     }

@@ -5,6 +5,8 @@ describe('a generated prompt', () => {
   it.each([
     ['as asked for', JSON.stringify({ title: 'T', text: 'Hi {{name!}}', variables: [{ name: 'name', description: 'Who' }], suggestedTags: 'a, A; b' }), { title: 'T', text: 'Hi {{name!}}', variables: [{ name: 'name', required: true, description: 'Who' }], suggestedTags: ['a', 'b'] }],
     ['in a container, in sections', '{"result":{"sections":[{"heading":"TASK","content":"Do it"},"Then stop"]}}', { text: 'TASK:\nDo it\n\nThen stop', title: 'a greeting' }],
+    ['in sections with names', '{"IDENTITY":"You are X","TASK":"Do it"}', { text: 'IDENTITY:\nYou are X\n\nTASK:\nDo it' }],
+    ['not taken for a scrap of JSON in it', 'Name the capital of Italy. Answer as {"city": "Rome"}', undefined],
     ['in a fence', 'Here is your prompt:\n```\nHi {{name}}\n```\nEnjoy!', { text: 'Hi {{name}}' }],
     ['with an end that is missing', '{"title": "T", "text": "Say "hello"\nnow', { title: 'T', text: 'Say "hello"\nnow' }],
     ['a list', '[1]', undefined],

@@ -56,7 +56,16 @@ export function extractTextFromValue(value: unknown, depth = 0): string | undefi
     if (text)
       return text
   }
-  return Object.entries(value).filter(([key]) => !OTHER_KEYS.has(key.toLowerCase())).map(([, inner]) => inside(inner)).find(Boolean)
+  const sections = Object.entries(value).filter(([key]) => !OTHER_KEYS.has(key.toLowerCase())).flatMap(([key, inner]) => {
+    const text = inside(inner)
+    return text ? [{ key, text }] : []
+  })
+  return sections.length === 1 ? sections[0]!.text : sections.map(({ key, text }) => `${key}:\n${text}`).join('\n\n') || undefined
+}
+
+/** A prompt in words may speak of JSON itself. Only what is the whole reply, or has a field for the text, counts as the answer. */
+function isAnswer(reply: string, value: FoundRecord): boolean {
+  return /^\s*(?:```\w*\s*)?\{/.test(reply) || [...TEXT_KEYS, ...CONTENT_KEYS, ...CONTAINER_KEYS].some(key => key in value)
 }
 
 const LEAD_IN = 160
@@ -134,7 +143,7 @@ export function readGeneratedPrompt(reply: string, description: string): Generat
   const value = extractJsonFromModelText(reply, ['text', 'title', 'description', 'variables', 'suggestedTags'], { recoverStringKeys: ['text', 'title', 'description'] })
   if (value !== undefined && !isRecord(value))
     return undefined
-  const text = extractTextFromValue(value) ?? extractPromptFromFence(reply)
+  const text = (value && isAnswer(reply, value) ? extractTextFromValue(value) : undefined) ?? extractPromptFromFence(reply)
   if (!text)
     return undefined
   const described = new Map([value?.variables].flat().filter(isRecord).flatMap(({ name, description }) => textOf(name) && textOf(description) ? [[textOf(name)!, textOf(description)!]] : []))

@@ -9,6 +9,7 @@ import { invalidateTagFilters } from '#ui/kit/search/tagSource.ts'
 import { deriveTitle } from '../../library/deriveTitle.ts'
 import { usePromptsLibraryStore } from '../../library/promptsLibraryStore.ts'
 import { usePromptStudioNotifications } from '../../notifications.ts'
+import { usePromptTestRunStore } from '../runs/testRunStore.ts'
 import { fetchTagNamesOfPrompt } from './promptTagRows.ts'
 import { usePromptVersionStore } from './promptVersionStore.ts'
 
@@ -200,6 +201,9 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
       return notify.versionCannotDeleteLast()
     if ((await versionStore.removeVersion(deletedId)).isErr)
       return notify.versionDeleteError()
+    // Its runs have no version any more.
+    if (id.value)
+      void usePromptTestRunStore().loadTestRuns(id.value)
     if (prompt.value?.activeVersionId === deletedId)
       await markActive(null)
     else

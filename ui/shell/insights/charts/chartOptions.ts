@@ -10,10 +10,10 @@ const MANY_DAYS = 200
 
 export const formatDay = useDateFormats().getShortMonthDayAndYear
 
-export const textStyle = ({ label, font }: ChartTheme) => ({ color: label, fontFamily: font, fontSize: 11 })
+export const textStyle = ({ label, font, scale }: ChartTheme) => ({ color: label, fontFamily: font, fontSize: 11 * scale })
 
 export function tooltipLook(theme: ChartTheme) {
-  return { backgroundColor: theme.floating, borderColor: theme.line, padding: [6, 10], textStyle: { ...textStyle(theme), fontSize: 12, color: theme.ink }, confine: true }
+  return { backgroundColor: theme.floating, borderColor: theme.line, padding: [6, 10], textStyle: { ...textStyle(theme), fontSize: 12 * theme.scale, color: theme.ink }, confine: true }
 }
 
 /** The first day that there is of each month, or of each quarter when there are many. */
@@ -28,7 +28,7 @@ export function dayChart(theme: ChartTheme, days: Date[], series: object[], form
   const { axis, tooltip = axis } = formats
   return {
     animation: false,
-    grid: { top: 8, right: 8, bottom: 24, left: 48 },
+    grid: { top: 8, right: 8, bottom: 24 * theme.scale, left: 48 * theme.scale },
     tooltip: { ...tooltipLook(theme), trigger: 'axis', axisPointer: { lineStyle: { color: theme.label, width: 1 } }, valueFormatter: (value: unknown) => tooltip(Number(value)) },
     xAxis: {
       type: 'category',

@@ -62,8 +62,8 @@ export function useShortcutEditor() {
   }
 
   async function resetAll(): Promise<void> {
-    await store.resetAllBindings()
-    toast.add({ severity: 'info', summary: text('allReset'), life: 2000 })
+    if ((await store.resetAllBindings()).isOk)
+      toast.add({ severity: 'info', summary: text('allReset'), life: 2000 })
   }
 
   onScopeDispose(stop)

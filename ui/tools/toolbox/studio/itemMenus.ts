@@ -95,11 +95,11 @@ export function useItemMenus(shell: ToolboxShell) {
         label: t('toolbox.export.action'),
         icon: 'tabler:file-export',
         items: [
-          { label: t('copyToClipboard'), icon: 'tabler:clipboard', command: () => void exportItems(section, [item], 'clipboard') },
+          { label: t('copyToClipboard'), icon: 'tabler:copy', command: () => void exportItems(section, [item], 'clipboard') },
           { label: t('toolbox.export.download'), icon: 'tabler:download', command: () => void exportItems(section, [item], 'file') },
-          { label: t('toolbox.export.share'), icon: 'tabler:cloud-share', visible: findTeamSharing() !== undefined, command: () => void exportItems(section, [item], 'team') },
         ],
       },
+      { label: t('toolbox.export.share'), icon: 'tabler:cloud-share', visible: findTeamSharing() !== undefined, command: () => void exportItems(section, [item], 'team') },
       { separator: true },
       { label: t('delete', { item: '' }).trim(), icon: 'tabler:trash', color: 'error', command: () => void deleteItems(section, [item.id]) },
     ]

@@ -6,7 +6,7 @@ import { downloadTextAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { findTeamSharing } from '#ui/core/teamSharing.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { liveContextScrubEntries, liveContextsDocument, toolScrubEntries, toolsDocument, toolsetScrubEntries, toolsetsDocument } from './exportDocuments.ts'
 
 export type ExportTarget = 'clipboard' | 'file' | 'team'
@@ -63,8 +63,12 @@ export async function finishExport({ item, fileName, build }: ExportRequest, tar
   const toast = useAppToast()
   const document = build(entries, hasTools)
   if (target === 'team') {
-    findTeamSharing()?.share({ ...item, document })
-    return true
+    const sharing = findTeamSharing()
+    if (sharing)
+      void sharing.share({ ...item, document })
+    else
+      tellError(t('cloud.sharing.noTeam'), 3000)
+    return sharing !== undefined
   }
   const text = JSON.stringify(document, null, 2)
   try {

@@ -1,0 +1,40 @@
+import type { Root, Text } from 'mdast'
+import type { VFile } from 'vfile'
+import { visit } from 'unist-util-visit'
+import { findCodeRanges } from './codeRanges.ts'
+import { JOINT } from './promptStep.ts'
+
+const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\u3000-\u303F\uFF00-\uFFEF]/u
+/** Asterisks between a sign and a letter: without a blank on either side the parser takes them for text. */
+const BEHIND_SIGN = /(?<=([\p{P}\p{S}])(?<!\*))\*+(?=([\p{L}\p{N}]))/gu
+const BEFORE_SIGN = /(?<=([\p{L}\p{N}]))\*+(?=(?!\*)([\p{P}\p{S}]))/gu
+
+/** Lets bold text begin and end between words that no blank divides, as in Japanese, Chinese and Korean. */
+export function joinEmphasis(markdown: string, isPrompt: boolean): string {
+  if (!UNSPACED.test(markdown) || !markdown.includes('*'))
+    return markdown
+  let codeRanges: ReturnType<typeof findCodeRanges> | undefined
+  const isCode = (at: number) => (codeRanges ??= findCodeRanges(markdown, isPrompt)).some(({ start, end }) => start <= at && at < end)
+  const inserted = [BEHIND_SIGN, BEFORE_SIGN].flatMap(pattern => markdown.matchAll(pattern).flatMap(({ 0: stars, 1: before, 2: after, index }) =>
+    UNSPACED.test(before! + after!) && !isCode(index) ? [pattern === BEHIND_SIGN ? index : index + stars.length] : []).toArray()).sort((a, b) => a - b)
+  return [0, ...inserted].map((at, index) => markdown.slice(at, inserted[index])).join(JOINT)
+}
+
+/** Where a sentence goes on behind an address: at one of its signs or endings, or at a letter right behind a Latin one. */
+const SENTENCE = /[\p{sc=Hiragana}\u3000-\u303F\uFF00-\uFFEF]|(?<=[a-z\d])[\p{sc=Han}\p{sc=Katakana}\p{sc=Hangul}]/iu
+
+/** An address that stands in the text as it is ends where its letters end. */
+export function bareAddressesStep() {
+  return (tree: Root, file: VFile): void => visit(tree, 'link', (link, index, parent) => {
+    const [label] = link.children
+    const end = label?.type === 'text' ? label.value.search(SENTENCE) : -1
+    const isBare = end > 0 && /^(?:https?:|www\.)/i.test(String(file.value).slice(link.position?.start.offset))
+    if (!isBare || !parent || index === undefined)
+      return
+    const rest: Text = { type: 'text', value: (label as Text).value.slice(end) }
+    link.url = link.url.slice(0, link.url.length - rest.value.length)
+    link.children = [{ type: 'text', value: (label as Text).value.slice(0, end) }]
+    parent.children.splice(index + 1, 0, rest)
+    return index + 2
+  })
+}

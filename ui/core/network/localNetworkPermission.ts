@@ -1,0 +1,18 @@
+import { isRunningAsApp } from '../desktop.ts'
+import { t } from '../i18n/i18n.ts'
+
+/** What a browser asks its user before a page may reach this address; nothing for one of the web. */
+function permissionFor(address: string): string | undefined {
+  const hostname = URL.parse(address)?.hostname ?? ''
+  if (/^(?:.*\.)?localhost$|^127\.|^\[::1\]$/.test(hostname))
+    return 'loopback-network'
+  return /^(?:10|192\.168|169\.254|172\.(?:1[6-9]|2\d|3[01]))\.|^\[f[cde]|\.local$/.test(hostname) ? 'local-network' : undefined
+}
+
+/** A request that the browser held back looks like any failed one. Where it may have done so, the message says it. */
+export async function withPermissionHint(message: string, address: string): Promise<string> {
+  const name = isRunningAsApp ? undefined : permissionFor(address)
+  // Browsers that do not ask do not know the name either.
+  const state = name && await navigator.permissions?.query({ name: name as PermissionName }).then(status => status.state, () => undefined)
+  return !state || state === 'granted' ? message : `${message.replace(/\.$/, '')}. ${t('connection.browserAsks')}`
+}

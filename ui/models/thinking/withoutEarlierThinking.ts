@@ -1,0 +1,15 @@
+import type { AssistantContent, ModelMessage } from 'ai'
+
+/** Claude signs its thinking together with everything that stands before it. */
+const isSigned = (part: Exclude<AssistantContent, string>[number]) => part.type === 'reasoning' && Boolean(part.providerOptions?.anthropic ?? part.providerOptions?.bedrock)
+
+/** Since then a prompt, a tool or a message may have changed, and the vendor would refuse the conversation. Only the turn that is still open needs its thinking. */
+export function withoutEarlierThinking(messages: ModelMessage[]): ModelMessage[] {
+  const lastPrompt = messages.findLastIndex(({ role }) => role === 'user')
+  return messages.flatMap((message, index) => {
+    if (message.role !== 'assistant' || typeof message.content === 'string' || index > lastPrompt)
+      return [message]
+    const content = message.content.filter(part => !isSigned(part))
+    return content.length > 0 ? [{ ...message, content }] : []
+  })
+}
