@@ -37,7 +37,7 @@ export function startBridge({ flags, origin, key, hasSpellCheck, isOwnWindow }: 
     openDialog: (method, options) => api.sendAndReceive('openDialog', method, options),
     // Other browsers tell nobody where a file lies.
     getPathForFile: async file => isOwnWindow ? askForPath(file, reference => api.sendAndReceive('window:pathOfFile', reference)) : '',
-    getKnowledgeStackDbPath: stackId => request('knowledgeStack:getDbPath', [stackId]) as Promise<string>,
+    getKnowledgeStackDbPath: stackId => api.sendAndReceive('knowledgeStack:getDbPath', stackId),
     isDirectory: path => api.sendAndReceive('isDirectory', path),
     halyx: createPairing(request),
     doSsoLogin: payload => api.sendAndReceive('sso/login', payload),

@@ -112,12 +112,39 @@ const operations: DatabaseWorkerOperations = {
   close,
 }
 
+/** More than any small write needs. */
+const PROBE = new Uint8Array(65_536)
+const PROBE_NAME = 'room-probe'
+
+async function hasRoom(): Promise<boolean> {
+  const folder = await navigator.storage.getDirectory()
+  try {
+    const writer = await (await folder.getFileHandle(PROBE_NAME, { create: true })).createWritable()
+    await writer.write(PROBE)
+    await writer.close()
+    return true
+  }
+  catch (error) {
+    return (error as Error).name !== 'QuotaExceededError'
+  }
+  finally {
+    await folder.removeEntry(PROBE_NAME).catch(() => {})
+  }
+}
+
+/** SQLite often knows only that something went wrong with its files. */
+async function isFull(error: unknown): Promise<boolean> {
+  const { resultCode = 0, name } = error as { resultCode?: number, name?: string }
+  const { SQLITE_FULL, SQLITE_IOERR, SQLITE_IOERR_WRITE } = sqlite.capi
+  return name === 'QuotaExceededError' || resultCode === SQLITE_FULL || resultCode === SQLITE_IOERR_WRITE || (resultCode === SQLITE_IOERR && !await hasRoom())
+}
+
 async function answer({ id, operation, args }: DatabaseWorkerRequest): Promise<DatabaseWorkerAnswer> {
   try {
     return { id, value: await (operations[operation] as (...args: unknown[]) => unknown)(...args) }
   }
   catch (error) {
-    return { id, error: error instanceof Error ? error.message : String(error) }
+    return { id, error: error instanceof Error ? error.message : String(error), isFull: await isFull(error) }
   }
 }
 

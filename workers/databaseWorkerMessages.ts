@@ -21,4 +21,5 @@ export interface DatabaseWorkerRequest {
   args: unknown[]
 }
 
-export type DatabaseWorkerAnswer = { id: number, value: unknown } | { id: number, error: string }
+/** `isFull`: the browser gives the page no more room. */
+export type DatabaseWorkerAnswer = { id: number, value: unknown } | { id: number, error: string, isFull?: boolean }

@@ -24,7 +24,7 @@ async function exchangeCode(payload: SsoExchangePayload, signal: AbortSignal): P
     body: JSON.stringify(payload),
     signal: AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT_MS)]),
   }).catch((cause) => {
-    throw new Error('The account service does not answer. Please try again later.', { cause })
+    throw new Error('The account service does not answer.', { cause })
   })
   const body: unknown = await response.json().catch(() => undefined)
   if (!response.ok) {

@@ -13,8 +13,10 @@ export function createArchivedFolders({ userDataPath, log }: { userDataPath: str
   /** Their stores lie in one folder for all workspaces; only the database tells whose they are. */
   function classicStores(databasePath: string, root: string): [name: string, folder: string][] {
     const { classicStores, classicStore } = knowledgeFolders(root)
+    // One that is here already is never mixed with that of another installation.
+    const isMissing = (id: string) => root === userDataPath || !existsSync(folders.classicStore(id))
     try {
-      return existsSync(classicStores) ? listClassicStacks(databasePath).map(id => [`${CLASSIC}.${id}`, classicStore(id)]) : []
+      return existsSync(classicStores) ? listClassicStacks(databasePath).filter(isMissing).map(id => [`${CLASSIC}.${id}`, classicStore(id)]) : []
     }
     catch (error) {
       log.warn(`The stacks of older versions in ${databasePath} are not known:`, error)
@@ -39,8 +41,7 @@ export function createArchivedFolders({ userDataPath, log }: { userDataPath: str
         return isPlainName(owner) && isPlainName(stackId) ? folders.filesOf(owner, stackId) : undefined
       if (kind === CLASSIC) {
         const classicId = name.slice(CLASSIC.length + 1)
-        // A store that is there may be another workspace's, too, and is never mixed with one that arrives.
-        return isPlainName(classicId) && !existsSync(folders.classicStore(classicId)) ? folders.classicStore(classicId) : undefined
+        return isPlainName(classicId) ? folders.classicStore(classicId) : undefined
       }
       return name === STORES ? folders.stores(slug) : name === MANIFESTS ? folders.manifests(slug) : undefined
     },

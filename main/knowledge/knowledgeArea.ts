@@ -14,6 +14,7 @@ import { createThread } from '../threads/thread.ts'
 import { createArchivedFolders } from './archivedFolders.ts'
 import { createClassicStacks } from './classic/classicStacks.ts'
 import { createOlderNames } from './classic/olderNames.ts'
+import { createCopiesOfWorkspaces } from './copiesOfWorkspaces.ts'
 import { modelFolder } from './embeddingModels.ts'
 import { createFileCache } from './fileCache.ts'
 import { createCopyFinder } from './movedCopies.ts'
@@ -81,6 +82,7 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
   const findCopy = createCopyFinder(userDataPath)
   const files = createSourceFiles({ log, findCopy })
   const cache = createFileCache({ userDataPath, log, findCopy })
+  const copies = createCopiesOfWorkspaces({ userDataPath, listDatabases, log })
   const classic = createClassicStacks({ userDataPath, listDatabases, log })
   const archives = createStoreArchives({ askStores: stores.ask, classic, notifyToWindow, log: createLog('KnowledgeStackExportV2') })
 
@@ -165,11 +167,11 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
     },
     ...createArchivedFolders({ userDataPath, log }),
     async releaseWorkspace(slug) {
-      await Promise.all([stores.ask('releaseWorkspace', slug), classic.noteStacks(slug)])
+      await Promise.all([stores.ask('releaseWorkspace', slug), classic.stop(), classic.noteStacks(slug), copies.noteStacks(slug)])
     },
     renameWorkspace: (slug, newSlug) => stores.ask('renameWorkspace', slug, newSlug),
     async forgetWorkspace(slug) {
-      await Promise.all([stores.ask('forgetWorkspace', slug), classic.forgetWorkspace(slug)])
+      await Promise.all([stores.ask('forgetWorkspace', slug), classic.forgetWorkspace(slug), copies.forgetWorkspace(slug)])
     },
     async clearData() {
       await classic.stop()

@@ -3,6 +3,7 @@ import type { KnowledgeStoreRequests, StoreFileResult, StoreRequest } from '#sha
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import { accessSync, constants, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, sep } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { v7 as newId } from 'uuid'
 import { createConnectionPool } from '../storage/connectionPool.ts'
 import { knowledgeFolders } from './knowledgeFolders.ts'
@@ -129,9 +130,16 @@ export function createService({ settings, log }: ThreadSurroundings<{ userDataPa
         request.pageNumber,
       ))
     },
-    'knowledgeStackV2SqliteVec:batchDeleteChunksByItemIds': request => request.itemIds.length === 0
-      ? 0
-      : deleteDocuments(storeOf(request), 'knowledgeStackId = ? AND itemId IN (SELECT value FROM json_each(?))', request.knowledgeStackId, JSON.stringify(request.itemIds)),
+    'knowledgeStackV2SqliteVec:batchDeleteChunksByItemIds': async function (request) {
+      const documents = request.itemIds.length === 0 ? [] : findDocumentsOfItems(storeOf(request), request.knowledgeStackId, request.itemIds).keys()
+      let count = 0
+      for (const itemId of documents) {
+        count += deleteDocuments(storeOf(request), 'knowledgeStackId = ? AND itemId = ?', request.knowledgeStackId, itemId)
+        // All stacks share this thread: who searches meanwhile waits for one document, not for a folder.
+        await setImmediate()
+      }
+      return count
+    },
     'knowledgeStackV2SqliteVec:batchDeleteChunksByChunkIds': function (request) {
       if (request.chunkIds.length === 0)
         return 0

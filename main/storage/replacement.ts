@@ -60,8 +60,8 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
       if (await holdsWorkspace(folder))
         moves.push({ from: folder, to: unfinishedPath(dirname(folder), slug) })
     }
-    // An older archive holds nothing of theirs, and what they have stays.
-    const arriving = incoming.flatMap(({ elsewhere }) => elsewhere)
+    // An older archive holds nothing of theirs, and what they have stays. What several workspaces share comes once: a start that goes on with the plan would take it for the old one.
+    const arriving = [...new Map(incoming.flatMap(({ elsewhere }) => elsewhere).map(move => [move.to, move])).values()]
     moves.push(...arriving.filter(({ to }) => existsSync(to)).map(({ to }) => ({ from: to, to: aside() })))
     const remains = moves.map(({ to }) => to)
     moves.push(...arriving)

@@ -43,6 +43,16 @@ it('keeps a workspace in the browser\'s private files', async () => {
   })
   expect(written).toEqual(['Greek', 1])
 
+  const limits = await page.context().newCDPSession(page)
+  const { origin } = new URL(page.url())
+  await limits.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1 })
+  const refused = await page.evaluate(async () => {
+    const { getWorkspaceDb, schemaConversationTexts } = globalThis as unknown as DatabasePage
+    return getWorkspaceDb().insert(schemaConversationTexts).values({ title: 'too much' }).then(() => '', (error: Error) => String(error.cause ?? error))
+  })
+  expect(refused).toContain('The browser\'s storage is full')
+  await limits.send('Storage.overrideQuotaForOrigin', { origin })
+
   await page.reload()
   await page.waitForFunction(() => 'getWorkspaceDb' in globalThis)
   const files = await page.evaluate(async () => {

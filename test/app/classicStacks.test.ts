@@ -24,16 +24,21 @@ it('answers from a stack of an older version as it is, and from its sources once
       embeddingModel: 'text-embed-1',
       querySettings: { similarityThreshold: 0 },
       // The workspace has got another name since.
-      files: [{ id: 'times', name: 'times.txt', path: '/away/times.txt', opfsPath: 'workspaces/earlier/knowledge-stack-items/times', processingStatus: 'completed' }],
+      files: [
+        { id: 'times', name: 'times.txt', path: '/away/times.txt', opfsPath: 'workspaces/earlier/knowledge-stack-items/times', processingStatus: 'completed' },
+        { id: 'gone', name: 'gone.txt', path: join(home, 'gone.txt'), loadMode: 'dynamic', opfsPath: 'workspaces/earlier/knowledge-stack-items/gone', processingStatus: 'completed' },
+      ],
       notes: [{ id: 'cat', type: 'note', title: 'Cat', content: CAT, processingStatus: 'lockedTemporary' }],
       extras: {},
     })
+    addKnowledgeStack({ id: 'copy', title: 'Copy', chunks: 1, files: [{ id: 'times', name: 'times.txt', path: '/away/times.txt', opfsPath: 'workspaces/default/knowledge-stack-items/times', processingStatus: 'completed' }], extras: {} })
   })
   const workspace = dirname(database)
   const dataPath = join(workspace, '..', '..', '..')
   await makeClassicStore(dataPath, 'harbour', [{ id: 'times', chunks: [[FERRY, vectorOf(FERRY)]] }, { id: 'cat', documentType: 'note', metadata: { noteTitle: 'Cat' }, chunks: [[CAT, vectorOf(CAT)]] }])
   await mkdir(join(workspace, 'knowledge-stack-items'))
   await writeFile(join(workspace, 'knowledge-stack-items', 'times'), 'The ferry leaves at 07:15 now.')
+  await writeFile(join(workspace, 'knowledge-stack-items', 'gone'), 'The pier has gone.')
   const { page, quit, pageErrors } = await startProgram({ home })
   onTestFinished(quit)
   const origin = new URL(page.url()).origin
@@ -57,13 +62,13 @@ it('answers from a stack of an older version as it is, and from its sources once
   await page.getByText('Chats can search 2 chunks').waitFor()
   await page.getByRole('button', { name: 'Migrate to Next Gen...' }).click()
   await page.getByRole('button', { name: 'Migrate', exact: true }).click()
-  await page.getByText('Compose its 2 sources').waitFor()
+  await page.getByText('Compose its 3 sources').waitFor()
   expect(await readdir(join(dataPath, 'data.vectors'))).toEqual(['harbour'])
   await page.getByRole('button', { name: 'Compose', exact: true }).click()
   await page.getByText('Up to date').waitFor()
-  // Only now nothing needs them any more.
+  // Only now nothing needs them any more, but for the file of the other stack.
   expect(await readdir(join(dataPath, 'data.vectors'))).toEqual([])
-  expect(await readdir(join(workspace, 'knowledge-stack-items'))).toEqual([])
+  expect(await readdir(join(workspace, 'knowledge-stack-items'))).toEqual(['times'])
 
   await page.goto(`${origin}/c/t/talk`)
   await ask('And the ferry now?')

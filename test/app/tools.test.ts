@@ -44,7 +44,7 @@ it('lets a model use tools beside one that does not start, stops in the middle o
   await send('trigger-long-running-operation {"duration":60,"steps":2}')
   await page.getByText('Using Trigger Long Running Operation').waitFor()
   await page.getByRole('button', { name: 'Stop' }).first().click()
-  await page.getByText('Stopped').waitFor()
+  await page.getByText('Trigger Long Running Operation was stopped').waitFor()
   await send('get-tiny-image {}')
   await page.getByAltText('Picture from Get Tiny Image').waitFor()
 })

@@ -163,6 +163,13 @@ it('takes the stores of a workspace into its archives, and brings them back wher
   await call('knowledgeStack:deleteChunksByItemId', { knowledgeStackId: 'old', itemId: 'harbour' })
   await place('copy')
   expect(await search(knowledge, 'old')).toEqual([])
+
+  // A backup brings everything as it was.
+  await call('workspaceArchives:discard', { id: 'in' })
+  cpSync(join(userDataPath, 'data/archives/out/archive.zip'), join(userDataPath, 'data/archives/in/archive.zip'))
+  await call('workspaceArchives:unpack', { id: 'in' })
+  await call('workspaceArchives:replaceAll', { id: 'in', folders: ['one'], keepsLocations: false })
+  expect(await search(knowledge, 'old')).toHaveLength(2)
 })
 
 it('brings old stores along with a database that is found on an older disk', async () => {

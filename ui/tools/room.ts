@@ -27,6 +27,7 @@ export const tools: Room = {
     searchEntries: [
       { id: 'enable', title: 'settings.remoteToolsConnector.allowRemoteToolsConnection', description: 'settings.remoteToolsConnector.description' },
       { id: 'token', title: 'settings.remoteToolsConnector.connectionToken.title', description: 'settings.remoteToolsConnector.connectionToken.description' },
+      { id: 'web-page', title: 'settings.remoteToolsConnector.webPage.title', description: 'settings.remoteToolsConnector.webPage.description' },
       { id: 'tunnel', title: 'settings.remoteToolsConnector.enableTunneling' },
       { id: 'paths', title: 'remoteToolsConnector.connect.toolCommandPaths.title', description: 'remoteToolsConnector.connect.toolCommandPaths.settingsDescription' },
     ],

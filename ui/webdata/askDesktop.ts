@@ -20,11 +20,13 @@ const companionPaths: Partial<Record<Channel, (request: Record<string, unknown>)
 }
 
 /** An address holds only texts, those of a record beside all others. */
-const textsIn = (request: object): [name: string, text: string][] => Object.entries(request).flatMap(([name, value]): [string, string][] => {
-  if (typeof value === 'object')
-    return textsIn(value ?? {})
-  return value === undefined ? [] : [[name, String(value)]]
-})
+function textsIn(request: object): [name: string, text: string][] {
+  return Object.entries(request).flatMap(([name, value]): [string, string][] => {
+    if (typeof value === 'object')
+      return textsIn(value ?? {})
+    return value === undefined ? [] : [[name, String(value)]]
+  })
+}
 
 /** Fails at once when the signal aborts, and ends the work in the desktop process. */
 export function askDesktop<C extends Channel>(channel: C, request: RequestArgs<C>[0], signal?: AbortSignal): Promise<RequestAnswer<C>> {

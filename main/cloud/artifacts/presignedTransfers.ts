@@ -8,6 +8,8 @@ import { outsideFetch } from '../../shell/outsideFetch.ts'
 
 /** The client says only "fetch failed"; what went wrong stands in the cause. */
 export const reachOutside: typeof outsideFetch = (...request) => outsideFetch(...request).catch((error: Error) => {
+  if (error.name === 'TimeoutError')
+    throw new Error('The account service does not answer.', { cause: error })
   const { message, code } = (error.cause ?? {}) as NodeJS.ErrnoException
   throw message || code ? new Error(message || code, { cause: error }) : error
 })

@@ -2,7 +2,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { isPlainName } from '../knowledgeFolders.ts'
 
 /** A stack needs its classic store until it has been composed anew. */
-const NEEDS_STORE = `(json_extract(extras, '$.ks2') IS NULL OR json_extract(extras, '$.ks2.vectorStore') = 'pglite' OR json_extract(extras, '$.classicStoreId') = id)`
+const NEEDS_STORE = `(json_type(extras, '$.ks2') IS NOT 'object' OR json_extract(extras, '$.ks2.vectorStore') = 'pglite' OR json_extract(extras, '$.classicStoreId') = id)`
 
 /** The stacks in a workspace's database whose contents lie in a classic store. */
 export function listClassicStacks(databasePath: string): string[] {

@@ -7,12 +7,12 @@ import { existsSync } from 'node:fs'
 import { readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import pLimit from 'p-limit'
-import { untar } from '../../shell/system/archives.ts'
 import { knowledgeFolders, versionFile } from '../knowledgeFolders.ts'
 import { withSimilarity } from '../storeSearch.ts'
 import { deleteChunks, deleteDocuments, forgetPaths, insertChunks, insertVectors, replaceDocument, updateDocument, updateScrubbedChunk, updateStackId, upsertDocument, vectorText } from './classicDocuments.ts'
 import { searchQueries, VIEW_QUERIES } from './classicQueries.ts'
 import { createClassicStore, openClassicStore } from './openClassicStore.ts'
+import { unpackStore } from './unpackStore.ts'
 
 export interface ClassicStoreFunctions extends ClassicStoreOperations {
   deleteStore: (request: { knowledgeStackId: string }) => void
@@ -140,7 +140,7 @@ export function createService({ settings: { userDataPath }, log }: ThreadSurroun
         return false
       const arriving = folder + ARRIVING
       try {
-        await untar(archive, arriving, log)
+        await unpackStore(archive, arriving, log)
         await settle(arriving, carriedId, knowledgeStackId)
         await rm(folder, { recursive: true, force: true })
         await rename(arriving, folder)

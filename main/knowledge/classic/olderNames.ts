@@ -1,8 +1,9 @@
 import type { ChannelRegistry, NotifyToWindow } from '../../shell/channelRegistry.ts'
-import { CLASSIC_ARCHIVE_REQUESTS, CLASSIC_MESSAGES, CLASSIC_SOURCE_REQUESTS } from '#shared/channels/knowledgeClassic.ts'
+import { CLASSIC_ARCHIVE_REQUESTS, CLASSIC_EVENTS, CLASSIC_MESSAGES, CLASSIC_SOURCE_REQUESTS } from '#shared/channels/knowledgeClassic.ts'
 
 const [CURRENT, OLDER] = ['knowledgeStackV2:', 'knowledgeStack:']
 const SHARED = new Set<string>([...CLASSIC_SOURCE_REQUESTS, ...CLASSIC_ARCHIVE_REQUESTS, ...CLASSIC_MESSAGES].map(name => CURRENT + name))
+const SHARED_EVENTS = new Set<string>(CLASSIC_EVENTS.map(name => CURRENT + name))
 
 const toOlder = <Channel extends string>(channel: Channel) => channel.replace(CURRENT, OLDER) as Channel
 
@@ -25,7 +26,11 @@ export function createOlderNames({ notifyToWindow: notify }: { notifyToWindow: N
     }
   }
 
-  const notifyToWindow: NotifyToWindow = (channel, payload) => notify(askedByOlderName.has(idOf(payload)) ? toOlder(channel) : channel, payload)
+  const notifyToWindow: NotifyToWindow = (channel, payload) => {
+    notify(channel, payload)
+    if (SHARED_EVENTS.has(channel) && askedByOlderName.has(idOf(payload)))
+      notify(toOlder(channel), payload)
+  }
 
   return {
     notifyToWindow,

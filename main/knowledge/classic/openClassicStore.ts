@@ -50,27 +50,42 @@ async function readDimensions(db: PGlite): Promise<number | undefined> {
 
 export interface ClassicStore { db: PGlite, dimensions: number }
 
-/** Opens the store of a classic stack, whatever version of the program has made it. */
-export async function openClassicStore(folder: string): Promise<ClassicStore> {
+/** Nothing when the database is there and has no tables, as after an end of the program that cut its making off. */
+async function findClassicStore(folder: string): Promise<ClassicStore | undefined> {
   const version = await readFile(versionFile(folder), 'utf8').catch((error: Error) => {
     throw new Error(`PGLite database not found at ${folder}: ${error.message}`)
   })
   await Promise.all(FOLDERS.map(name => mkdir(join(folder, name), { recursive: true })))
   for (const database of version.trim() === '16' ? [undefined] : DATABASES) {
     const db = await openDatabase(folder, version.trim(), database)
-    const dimensions = await readDimensions(db)
-    if (dimensions) {
-      await db.exec(SETTINGS)
-      return { db, dimensions }
+    let store: ClassicStore | undefined
+    try {
+      const dimensions = await readDimensions(db)
+      if (dimensions) {
+        await db.exec(SETTINGS)
+        return store = { db, dimensions }
+      }
     }
-    await db.close()
+    finally {
+      // Of two that are open, one would write over what the other has written.
+      if (!store)
+        await db.close()
+    }
   }
-  throw new Error(`The knowledge store at ${folder} holds no tables`)
+}
+
+/** Opens the store of a classic stack, whatever version of the program has made it. */
+export async function openClassicStore(folder: string): Promise<ClassicStore> {
+  const store = await findClassicStore(folder)
+  if (!store)
+    throw new Error(`The knowledge store at ${folder} holds no tables`)
+  return store
 }
 
 /** A store that is there keeps its rows and the length of its vectors. */
 export async function createClassicStore(folder: string, vectorDimensions?: number): Promise<ClassicStore> {
-  const existing = existsSync(versionFile(folder)) && await openClassicStore(folder).catch(() => undefined)
+  // One that cannot be opened now is left alone: new tables would hide the old ones.
+  const existing = existsSync(versionFile(folder)) && await findClassicStore(folder)
   if (existing) {
     await existing.db.exec(createPgliteSchema(existing.dimensions))
     return existing

@@ -4,6 +4,8 @@ import type { ConvertSecret } from './convertSecrets.ts'
 import type { PassphraseMeta } from './lockRecord.ts'
 import { eq, sql } from 'drizzle-orm'
 import { DEFAULT_PBKDF2_ITERATIONS } from '#ui/core/constants/workspaceLock.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
@@ -32,10 +34,12 @@ async function writeTogether(database: WorkspaceDatabase, record: BatchItem<'sql
   await database.batch([record, ...secrets])
 }
 
-/** Older copies of the values stand where rows once were, and in the log beside the file until it is folded in. */
-async function removeOldCopies(database: WorkspaceDatabase): Promise<void> {
-  for (const statement of [sql`VACUUM`, sql`PRAGMA wal_checkpoint(TRUNCATE)`])
-    await database.values(statement).catch(error => logWarn('Failed to remove old copies of secrets', error))
+/** Older copies of the values stand where rows once were, and in the log beside the file until it is folded in. A large file takes long, and nothing else is stored meanwhile. */
+function removeOldCopies(database: WorkspaceDatabase): Promise<void> {
+  return runJob({ name: t('settings.workspaceLock.removingOldCopies') }, async () => {
+    for (const statement of [sql`VACUUM`, sql`PRAGMA wal_checkpoint(TRUNCATE)`])
+      await database.values(statement).catch(error => logWarn('Failed to remove old copies of secrets', error))
+  })
 }
 
 function encryptClear(key: CryptoKey): ConvertSecret {

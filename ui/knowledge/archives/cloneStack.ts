@@ -17,8 +17,8 @@ interface Copied extends KnowledgeStackItem { storagePath?: string, path?: strin
 
 /** What a copy keeps of its original's extras: nothing of its runs. */
 export function extrasOfClone({ id, title, createdAt, updatedAt, extras }: KnowledgeStackRow): Record<string, unknown> {
-  const { processingError, composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, ks2ComposeResume, ks2ComposePauseReason, ...kept } = extras ?? {}
-  return { ...kept, ks2: { ...kept.ks2 as object, pinnedAt: null, archivedAt: null, cloneFrom: { id, title, createdAt, updatedAt, clonedAt: new Date().toISOString() } } }
+  const { classicStoreId, processingError, composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, ks2ComposeResume, ks2ComposePauseReason, ...kept } = extras ?? {}
+  return { ...kept, ks2: { ...kept.ks2 as object, vectorStore: 'sqlite-vec', pinnedAt: null, archivedAt: null, cloneFrom: { id, title, createdAt, updatedAt, clonedAt: new Date().toISOString() } } }
 }
 
 /** Copies a stack, and with `withChunks` what was composed from its sources, so that it can be searched at once. */

@@ -4,15 +4,17 @@ import { fullKnowledgeStackItemsOpfsPath, KNOWLEDGE_STACK_TEMP_DIR } from '#ui/c
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent } from '#ui/data/database/workspaceDb.ts'
 import { splitStoragePath } from '#ui/data/files/storagePathKind.ts'
 import { deleteWorkspaceFile, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { itemsOf } from '../records/indexState.ts'
+import { changeKnowledgeStack, fetchKnowledgeStacks } from '../records/knowledgeStacks.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { cacheKnowledgeStackFile } from '../sources/stackFiles.ts'
 
 /** Older versions kept copies of files and transcripts among the workspace's own files. */
-type Copied = KnowledgeStackItem & { opfsPath?: string | null, storagePath?: string, loadMode?: string, videoId?: string }
+type Copied = KnowledgeStackItem & { opfsPath?: string | null, path?: string, storagePath?: string, loadMode?: string, videoId?: string }
 
 const copied = (items: readonly KnowledgeStackItem[]) => (items as readonly Copied[]).filter(({ opfsPath }) => opfsPath)
 
@@ -23,18 +25,29 @@ function pathOfCopy({ opfsPath }: Copied): string {
   return [fullKnowledgeStackItemsOpfsPath(useWorkspacesStore().activeWorkspace!.slug), ...segments.slice(place < 0 ? -1 : place + 1)].join('/')
 }
 
+/** Whether a source that was read anew each time is no more. One whose whole folder is gone lies on a disk that is away. */
+async function isSourceGone({ path }: Copied): Promise<boolean> {
+  const desktop = requireDesktopApi()
+  return path !== undefined && (await desktop.sendAndReceive('knowledgeStackV2:fetchFileInfo', path)).error === 'FILE_NOT_FOUND' && desktop.isDirectory(path.replace(/[\\/][^\\/]*$/, '') || '/')
+}
+
 /** Copies such copies to where composing reads them, and notes that in the stack. One that is missing is read from its source. */
 export async function takeOverCopies(stack: KnowledgeStackRow, items: readonly KnowledgeStackItem[]): Promise<KnowledgeStackRow> {
   const workspaceSlug = useWorkspacesStore().activeWorkspace!.slug
+  const database = getActiveWorkspaceDbHandle()
   const taken = new Map<string, string>()
-  for (const item of copied(items).filter(({ storagePath, loadMode = 'static' }) => !storagePath && loadMode === 'static')) {
+  for (const item of copied(items).filter(({ storagePath }) => !storagePath)) {
+    const { loadMode = 'static' } = item
     const path = pathOfCopy(item)
-    if (!await workspaceFileExists(path))
+    if (!await workspaceFileExists(path) || (loadMode !== 'static' && !await isSourceGone(item)))
       continue
     const sourcePath = await requireDesktopApi().sendAndReceive('workspaceStorage:resolvePath', { path })
     const fileName = item.videoId ? `${item.videoId}.txt` : nameOfItem(item)
     taken.set(item.id, (await cacheKnowledgeStackFile({ knowledgeStackId: stack.id, workspaceSlug, fileId: item.id, fileName, sourcePath })).unwrap())
   }
+  // The other one may have the same stack, as a copy.
+  if (!isWorkspaceDbHandleCurrent(database))
+    throw new Error('Another workspace is open')
   const changed = await changeKnowledgeStack(stack.id, ({ files, youTubeLinks }) => ({
     files: files?.map(item => taken.has(item.id) ? { ...item, storagePath: taken.get(item.id), loadMode: 'static' } : item),
     youTubeLinks: youTubeLinks?.map(item => taken.has(item.id) ? { ...item, storagePath: taken.get(item.id) } : item),
@@ -44,10 +57,13 @@ export async function takeOverCopies(stack: KnowledgeStackRow, items: readonly K
   return changed
 }
 
+/** For sources that stacks have no more. Stacks that were copied share their copies. */
 export async function deleteCopies(items: readonly KnowledgeStackItem[]): Promise<void> {
-  for (const item of copied(items)) {
+  const unneeded = new Set(copied(items).map(pathOfCopy))
+  for (const stack of unneeded.size > 0 ? await fetchKnowledgeStacks() : [])
+    copied(itemsOf(stack)).forEach(item => unneeded.delete(pathOfCopy(item)))
+  for (const path of unneeded) {
     const deleted = await Result.from(async () => {
-      const path = pathOfCopy(item)
       if (await workspaceFileExists(path))
         await deleteWorkspaceFile(path)
     })

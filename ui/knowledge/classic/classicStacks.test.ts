@@ -1,5 +1,5 @@
 import { existsSync, mkdtempSync } from 'node:fs'
-import { cp, writeFile } from 'node:fs/promises'
+import { cp, mkdir, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
@@ -57,13 +57,18 @@ async function makeOldStack(lists: object) {
 
 it('keeps the old store until every source has been composed or was removed', async () => {
   await makeOldStore()
-  const store = await makeOldStack({ files: [file({})], notes: [note('pier', 'The pier lies in the north.')] })
+  // As the place of a disk that is not connected.
+  const disk = join(desktop.userDataPath, 'disk')
+  await mkdir(disk)
+  const store = await makeOldStack({ files: [file({})], folders: [{ id: 'docs', name: 'docs', path: disk, processingStatus: 'completed' }], notes: [note('pier', 'The pier lies in the north.')] })
   expect(await migrateStack('old')).toMatchObject({ status: 'needsReprocessing', vectorInfo: null })
   const composed = (await store.composeKnowledgeStackV2ById('old')).unwrap()
   expect(composed).toMatchObject({ status: 'completedWithErrors', vectorInfo: { totalChunks: 1 }, extras: { classicStoreId: 'old' } })
   expect(hasOldStore()).toBe(true)
 
-  const settled = (await removeStackItems('old', 'files', ['times'])).unwrap()
+  ;(await removeStackItems('old', 'files', ['times'])).unwrap()
+  expect(hasOldStore()).toBe(true)
+  const settled = (await removeStackItems('old', 'folders', ['docs'])).unwrap()
   expect([settled.extras?.classicStoreId, hasOldStore()]).toEqual([undefined, false])
 })
 

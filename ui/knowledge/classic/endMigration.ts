@@ -1,7 +1,6 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { Result } from '#ui/core/result.ts'
-import { isQueued } from '../composing/queuedItems.ts'
-import { itemsOf } from '../records/indexState.ts'
+import { itemsOf, needsProcessing } from '../records/indexState.ts'
 import { changeKnowledgeStack, ITEM_LISTS } from '../records/knowledgeStacks.ts'
 import { keepsClassicStore } from '../records/nextGenMarker.ts'
 import { askStore } from '../retrieval/askStore.ts'
@@ -12,15 +11,20 @@ async function hasChunks(knowledgeStackId: string): Promise<boolean> {
   return documents.isOk && documents.value.some(({ totalChunks }) => totalChunks > 0)
 }
 
-/** Lets go of a migrated stack's old store, once all sources are composed and can be read in the new one. A source that failed or waits keeps it. */
+/** Lets go of a migrated stack's old store, once all sources are composed and can be read in the new one. A source that failed, waits or is ignored keeps it. */
 export async function endMigration(stack: KnowledgeStackRow): Promise<KnowledgeStackRow | null> {
-  if (!keepsClassicStore(stack) || itemsOf(stack).some(isQueued) || !await hasChunks(stack.id))
+  const isComposed = (row: KnowledgeStackRow) => keepsClassicStore(row) && !itemsOf(row).some(needsProcessing)
+  if (!isComposed(stack) || !await hasChunks(stack.id))
     return stack
   // First, since a store that a row still needs is not deleted.
   const settled = await changeKnowledgeStack(stack.id, (current) => {
+    // A copy of the workspace that is open now may have got no further than that.
+    if (!isComposed(current))
+      return {}
     const { classicStoreId, ...extras } = current.extras ?? {}
     return { ...Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => 'opfsPath' in item ? { ...item, opfsPath: undefined } : item)])), extras }
   })
-  await forgetClassicStore(stack)
+  if (settled && !keepsClassicStore(settled))
+    await forgetClassicStore(stack)
   return settled
 }

@@ -32,6 +32,10 @@ export interface ComposeRun {
   ensureStore: (dimensions: number) => Promise<void>
   /** Whether the stack's vectors are of texts that the model knows as documents. */
   hasMarkedTexts: boolean
+  /** The embedding service takes no more for now. */
+  onBusy: () => void
+  /** How many items had chunks of a size that the model finds too long: a dense text now and then, or all. */
+  tooLong: Map<number, number>
   /** Found out during the run: longer chunks do not fit the model. */
   chunkSizeCap?: number
 }
@@ -48,6 +52,8 @@ export interface ItemComposeOptions {
 type PendingChunk = TextChunk & { metadata?: Record<string, unknown> }
 
 const SMALLEST_CHUNK = 200
+/** With so many items that have too long chunks it is no chance. */
+const TOO_LONG_ITEMS = 3
 
 /** Made to hold words, unlike the many empty files among those of a program. */
 const isDocument = ({ type, data }: ComposeItem) => type === 'file' && data.size !== 0 && !isFileStitchable(data.name, data.type)
@@ -114,7 +120,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
     signal.throwIfAborted()
     const vectors = await run.takeEmbeddingTurn(async () => {
       signal.throwIfAborted()
-      return timed(timings, 'embeddingChunksMs', () => generateEmbeddings(chunks.map(({ chunkText }) => chunkText), model, signal, run.hasMarkedTexts))
+      return timed(timings, 'embeddingChunksMs', () => generateEmbeddings(chunks.map(({ chunkText }) => chunkText), model, { signal, hasMarkedTexts: run.hasMarkedTexts, onBusy: run.onBusy }))
     })
     await run.ensureStore(vectors[0]?.length ?? 0)
     const missing = chunks.findIndex((_, index) => !vectors[index]?.length)
@@ -203,17 +209,19 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   return result
 }
 
-/** A model that finds a chunk too long gets all that follow in a smaller size; a file that is too long as a whole is cut like others. */
+/** What has chunks that are too long for the model is cut smaller, as are all that follow once that has happened several times. */
 export async function composeItem(run: ComposeRun, item: ComposeItem, options: ItemComposeOptions): Promise<ItemComposeResult> {
   let method: ChunkingMethod = run.settings.chunkingMethod ?? defaultComposeSettings.chunkingMethod
+  let chunkSize = run.chunkSizeCap ?? (run.settings.chunkSize || defaultComposeSettings.chunkSize)
   for (;;) {
-    const chunkSize = run.chunkSizeCap ?? (run.settings.chunkSize || defaultComposeSettings.chunkSize)
     try {
       return await composeOnce(run, item, method, chunkSize, options)
     }
     catch (error) {
       if (run.signal.aborted || !isTooLongForModel(error))
         throw error
+      // A PDF that is resumed begins anew, too: its first pages had the larger size.
+      options = { ...options, lastCompletedPage: 0 }
       if (method === 'file') {
         method = defaultComposeSettings.chunkingMethod
         continue
@@ -222,9 +230,11 @@ export async function composeItem(run: ComposeRun, item: ComposeItem, options: I
       if (smaller < SMALLEST_CHUNK)
         throw error
       logWarn('[ks2] embedding context length hit; retrying with smaller chunk size', { knowledgeStackId: run.knowledgeStackId, itemId: item.id, chunkSize, nextChunkSize: smaller })
-      run.chunkSizeCap = Math.min(smaller, run.chunkSizeCap ?? smaller)
-      // A PDF that is resumed begins anew, too: its first pages had the larger size.
-      options = { ...options, lastCompletedPage: 0 }
+      const count = (run.tooLong.get(chunkSize) ?? 0) + 1
+      run.tooLong.set(chunkSize, count)
+      if (count >= TOO_LONG_ITEMS)
+        run.chunkSizeCap = Math.min(smaller, run.chunkSizeCap ?? smaller)
+      chunkSize = smaller
     }
   }
 }

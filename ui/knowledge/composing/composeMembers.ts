@@ -4,6 +4,7 @@ import type { ComposeItem } from '../sources/readItem.ts'
 import type { StackRun } from './stackRun.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { keepsClassicStore } from '../records/nextGenMarker.ts'
 import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
 import { isFileStitchable } from '../sources/stackFiles.ts'
 import { composeFresh } from './composeFresh.ts'
@@ -95,8 +96,8 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
 
 export async function composeFolder(run: StackRun, folder: KnowledgeStackFolderItem): Promise<void> {
   const files = await listFolderFileItems(run.knowledgeStackId, folder, await findIgnoreRules(run.stack.folderId))
-  // What was found in it stays, as it does when the folder itself is missing.
-  if (!files && (await listDocumentsOfItems(run.knowledgeStackId, [folder])).length)
+  // What was found in it stays, as it does when the folder itself is missing. Of a migrated stack that lies in the old store.
+  if (!files && (keepsClassicStore(run.stack) || (await listDocumentsOfItems(run.knowledgeStackId, [folder])).length))
     throw new Error('The folder is empty')
   await composeMembers(run, folder, folder.path, files ?? [], file => ({ id: file.id, type: 'file', data: { ...file, ignored: folder.ignored }, processingStatus: file.processingStatus }))
 }

@@ -31,6 +31,8 @@ export interface ComposeRequest {
   /** Why the signal fired. */
   getInterruptStatus: () => InterruptStatus | undefined
   onProgress: (update: ItemStatusUpdate) => void
+  /** The run waits for the embedding service. */
+  onBusy: () => void
   /** Whether the stack still has the item. */
   hasItem: (itemId: string) => boolean
 }
@@ -96,7 +98,7 @@ async function composeSource(run: StackRun, list: ItemList, item: QueuedItem): P
 }
 
 /** Composes what a stack has queued. */
-export async function runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus, onProgress, hasItem }: ComposeRequest): Promise<Result<KnowledgeStackRow>> {
+export async function runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus, onProgress, onBusy, hasItem }: ComposeRequest): Promise<Result<KnowledgeStackRow>> {
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
   const database = getActiveWorkspaceDbHandle()
@@ -127,6 +129,8 @@ export async function runKnowledgeStackCompose({ knowledgeStackId, abortSignal, 
       takeEmbeddingTurn: pLimit(EMBEDDED_AT_ONCE),
       ensureStore: createStoreMaker(stack, workspaceSlug, settings.embeddingModel),
       hasMarkedTexts: hasMarkedTexts(stack),
+      onBusy,
+      tooLong: new Map(),
       failures,
       notes: createProgressNotes(knowledgeStackId, advanced, database.client.getDatabase()),
       timings: noTimings(),

@@ -1,17 +1,17 @@
-import type { EmbeddingModelReference } from './generateEmbeddings.ts'
+import type { EmbeddingModelReference, EmbeddingOptions } from './generateEmbeddings.ts'
 import { generateEmbeddings } from './generateEmbeddings.ts'
 import { isTooLongForModel } from './isTooLongForModel.ts'
 
 const SHORTEST = 200
 
 /** What is asked stands before or after a long text that was pasted along: its middle is left out until the model can read the rest. */
-export async function embedQuery(query: string, model: EmbeddingModelReference, signal?: AbortSignal, hasMarkedTexts?: boolean): Promise<number[]> {
+export async function embedQuery(query: string, model: EmbeddingModelReference, options: EmbeddingOptions): Promise<number[]> {
   for (let text = query; ;) {
     try {
-      return await generateEmbeddings(text, model, signal, hasMarkedTexts)
+      return await generateEmbeddings(text, model, options)
     }
     catch (error) {
-      if (signal?.aborted || text.length <= SHORTEST || !isTooLongForModel(error))
+      if (options.signal?.aborted || text.length <= SHORTEST || !isTooLongForModel(error))
         throw error
       const part = Math.floor(text.length / 4)
       text = `${text.slice(0, part)}\n${text.slice(-part)}`.toWellFormed()

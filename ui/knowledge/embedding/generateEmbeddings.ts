@@ -88,15 +88,22 @@ export async function generateLlamaCppEmbeddings(texts: string[], { id, provider
   })
 }
 
-interface EmbedOptions {
+export interface EmbeddingOptions {
   signal?: AbortSignal
+  /** The model learns which texts are questions and which come from documents. */
+  hasMarkedTexts?: boolean
+  /** The service takes no more for now, and is asked again later. */
+  onBusy?: () => void
+}
+
+interface EmbedOptions extends EmbeddingOptions {
   providerOptions?: SharedV4ProviderOptions
   /** Nobody waits for an answer to a question. */
   isPatient: boolean
 }
 
 /** A service that drops the connection or is busy is asked again. */
-async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { signal, providerOptions, isPatient }: EmbedOptions): Promise<number[][]> {
+async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { signal, onBusy, providerOptions, isPatient }: EmbedOptions): Promise<number[][]> {
   const { embedMany } = await import('ai')
   const patienceEnds = Date.now() + PATIENCE
   for (let attempt = 0; ;) {
@@ -114,6 +121,7 @@ async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { sign
       const rest = Math.max(1000, wished ?? LONGEST_DELAY)
       if (isBusy && Date.now() + rest < patienceEnds) {
         logDebug(`[ks2] the embedding service takes no more now; going on in ${rest} ms`, error)
+        onBusy?.()
         await wait(rest, signal)
         continue
       }
@@ -144,10 +152,11 @@ async function embedByProvider(texts: string[], { id, providerId }: EmbeddingMod
   return embedInBatches(`${providerId} ${id}`, texts, batch => embedWithRetries(model, batch, options))
 }
 
-/** A text's meaning as numbers, in which what is alike lies close together. A single text is a question, a list comes from documents; with marks the model knows it, too. */
-export async function generateEmbeddings(input: string, model: EmbeddingModelReference, signal?: AbortSignal, hasMarkedTexts?: boolean): Promise<number[]>
-export async function generateEmbeddings(input: string[], model: EmbeddingModelReference, signal?: AbortSignal, hasMarkedTexts?: boolean): Promise<number[][]>
-export async function generateEmbeddings(input: string | string[], model: EmbeddingModelReference, signal?: AbortSignal, hasMarkedTexts = false): Promise<number[] | number[][]> {
+/** A text's meaning as numbers, in which what is alike lies close together. A single text is a question, a list comes from documents. */
+export async function generateEmbeddings(input: string, model: EmbeddingModelReference, options?: EmbeddingOptions): Promise<number[]>
+export async function generateEmbeddings(input: string[], model: EmbeddingModelReference, options?: EmbeddingOptions): Promise<number[][]>
+export async function generateEmbeddings(input: string | string[], model: EmbeddingModelReference, options: EmbeddingOptions = {}): Promise<number[] | number[][]> {
+  const { signal, hasMarkedTexts } = options
   const isPatient = Array.isArray(input)
   const { prefix = '', providerOptions } = hasMarkedTexts ? textFormOf(model.id, isPatient ? 'document' : 'query') : {}
   const texts = [input].flat().map(text => prefix + text)
@@ -155,6 +164,6 @@ export async function generateEmbeddings(input: string | string[], model: Embedd
   const isLlamaCpp = async () => model.providerId === 'llamacpp' || (await findProvider(model.providerId))?.metadata.providerId === 'llamacpp'
   const vectors = model.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID
     ? await (signal ? untilAborted(embedOnDevice(texts, model.id), signal) : embedOnDevice(texts, model.id))
-    : await isLlamaCpp() ? await generateLlamaCppEmbeddings(texts, model, signal) : await embedByProvider(texts, model, { signal, providerOptions, isPatient })
+    : await isLlamaCpp() ? await generateLlamaCppEmbeddings(texts, model, signal) : await embedByProvider(texts, model, { ...options, providerOptions, isPatient })
   return Array.isArray(input) ? vectors : vectors[0] ?? []
 }

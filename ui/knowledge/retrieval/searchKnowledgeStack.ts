@@ -42,7 +42,7 @@ async function findChunks(stack: KnowledgeStackRow, { query, matchCount, searchT
     throw new Error('Knowledge stack embedding model not configured')
   const hasMarkedTexts = stack.vectorInfo?.hasMarkedTexts === true
   const key = `${model.providerId} ${model.id} ${hasMarkedTexts}`
-  const embedding = vectors.get(key) ?? embedQuery(query, model, signal, hasMarkedTexts)
+  const embedding = vectors.get(key) ?? embedQuery(query, model, { signal, hasMarkedTexts })
   vectors.set(key, embedding)
   const vector = await (signal ? untilAborted(embedding, signal) : embedding)
   return askStore('search', { ...request, queryText: query, queryEmbedding: Float32Array.from(vector) }, signal)

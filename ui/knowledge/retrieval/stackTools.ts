@@ -98,7 +98,7 @@ async function listOtherDocuments(knowledgeStackId: string, knownIds: ReadonlySe
   if (stored.isErr && !isMissingStore(stored.error))
     throw stored.error
   const others = Map.groupBy(stored.unwrap(documents => documents.filter(({ itemId }) => !knownIds.has(itemId)), () => []), ({ documentType }) => documentType)
-  return (type: string) => (others.get(type) ?? []).map(({ itemId: id, documentMetadata }) => ({ ...documentMetadata, id }))
+  return (type: string) => (others.get(type) ?? []).map(({ itemId: id, documentMetadata }): Record<string, unknown> => ({ ...documentMetadata, id }))
 }
 
 function contentsTool() {
@@ -108,7 +108,7 @@ function contentsTool() {
     execute: ({ knowledgeStackId, contentType }, { abortSignal = never }) => answer(abortSignal, { contents: { files: [], notes: [], youTubeLinks: [] } }, async () => {
       const stack = (await findKnowledgeStackById(knowledgeStackId)).unwrap()
       const { files, notes, youTubeLinks } = stack
-      const others = await listOtherDocuments(knowledgeStackId, new Set([files, notes, youTubeLinks].flatMap(list => list ?? []).map(({ id }) => id)), abortSignal)
+      const others = await listOtherDocuments(knowledgeStackId, new Set([...files ?? [], ...notes ?? [], ...youTubeLinks ?? []].map(({ id }) => id)), abortSignal)
       const listed = <T>(list: T[] | null, ...kinds: string[]): T[] => kinds.includes(contentType) ? list ?? [] : []
       const all = {
         files: [

@@ -51,12 +51,12 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
       report({ progress: run.progress, detail: run.detail })
     }
 
-    /** The first compose waits for the model of this device to arrive. */
-    function showDownload({ progress: percent }: Events['transformer:downloadProgress']): void {
-      const detail = t('knowledgeStack.compose.fetchingModel', { percent: Math.floor(percent) })
+    /** Why nothing goes on; the next source takes its place. */
+    function showDetail(detail: string): void {
       processing.runs.set(knowledgeStackId, { progress: 0, ...processing.runs.get(knowledgeStackId), detail })
       report({ detail })
     }
+    const showDownload = ({ progress: percent }: Events['transformer:downloadProgress']) => showDetail(t('knowledgeStack.compose.fetchingModel', { percent: Math.floor(percent) }))
     const isOnDevice = isRunningAsApp && { ...defaultComposeSettings, ...composeSettings }.embeddingModel.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID
     const stopHearing = isOnDevice ? listen('transformer:downloadProgress', showDownload) : undefined
 
@@ -65,8 +65,9 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
       return !stack || itemsOf(stack).some(({ id }) => id === itemId)
     }
 
-    const composed = await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus: () => processing.getInterruptStatus(knowledgeStackId), onProgress, hasItem })
-    stopHearing?.()
+    const onBusy = () => showDetail(t('knowledgeStack.compose.serviceBusy'))
+    const getInterruptStatus = () => processing.getInterruptStatus(knowledgeStackId)
+    const composed = await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus, onProgress, onBusy, hasItem }).finally(() => stopHearing?.())
     return composed.unwrap()
   })
 }

@@ -29,7 +29,7 @@ export async function forceCompose(id: string, signal?: AbortSignal): Promise<Kn
       }
     }
     // With a wrong key or a server that is off, the old index would be lost for nothing.
-    await generateEmbeddings([stack.title], { ...defaultComposeSettings, ...stack.composeSettings }.embeddingModel, signal)
+    await generateEmbeddings([stack.title], { ...defaultComposeSettings, ...stack.composeSettings }.embeddingModel, { signal })
     // Written first, so that a rebuild that is cut off is found again.
     await writeStack(stack.id, { status: 'needsReprocessing', extras: { ...stack.extras, embeddingIndexNeedsRebuild: true } }, 'Knowledge Stack not found')
     await askStore('deleteDatabase', { knowledgeStackId: stack.id })

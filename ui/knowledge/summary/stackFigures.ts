@@ -45,7 +45,7 @@ export function timingSegments(timings: Record<string, number> = {}) {
   const scale = Math.min(1, (timings.totalMs || sum) / sum)
   return Object.entries(STAGES)
     .map(([stage, fillClass]) => ({ label: t(`knowledgeStack.summary.stages.${stage}`), value: (timings[stage] ?? 0) * scale, fillClass }))
-    .filter(({ value }) => value > 0)
+    .filter(({ value }) => Math.round(value) > 0)
 }
 
 export function composeWords({ composeSettings }: KnowledgeStackRow): Words {

@@ -6,6 +6,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { createNewConversationText, deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { setStackMark } from '../records/stackMarks.ts'
+import { isPausedByUser } from '../records/usersPause.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { startBackgroundWatch, stopBackgroundWatch } from './backgroundWatch.ts'
 
@@ -106,4 +107,32 @@ it('lets archived stacks rest, and catches up when they come back', async () => 
   store.applyUpdatedStack((await setStackMark(id, 'archivedAt', false)).unwrap())
   await expect.poll(fileCount).toBe(2)
   await store.whenComposed(id)
+})
+
+it('tries again what has paused by itself, and leaves alone what the user has paused', async () => {
+  const folder = await mkdtemp(join(homedir(), 'paused-'))
+  const { id, store, fileCount } = await composeStack({ folders: [{ id: 'f', processingStatus: 'pending', name: 'paused', path: folder, watchMode: 'watchCompose' }], notes: [{ id: 'n', type: 'note', processingStatus: 'pending', title: 'Ferry', content: 'It leaves at nine.' }] })
+  await watchAll()
+  const add = async (name: string) => {
+    await writeFile(join(folder, name), `The ferry leaves at nine in the morning, says ${name}.`)
+    listeners.get('knowledgeStackV2:folderChanged')!(undefined, { knowledgeStackId: id, folderId: 'f', filePath: name, changeType: 'added' })
+  }
+  const status = () => store.knowledgeStacksById.get(id)!.status
+  embed.mockRejectedValue(Object.assign(new Error('Incorrect API key provided'), { statusCode: 401 }))
+  await add('a.txt')
+  await expect.poll(status).toBe('paused')
+  embed.mockImplementation(async (texts: string[]) => texts.map(() => [1, 0]))
+  await add('b.txt')
+  await expect.poll(fileCount).toBe(3)
+
+  embed.mockImplementation(async (texts: string[]) => {
+    void store.pauseKnowledgeStackV2Compose(id)
+    return texts.map(() => [1, 0])
+  })
+  await add('c.txt')
+  await expect.poll(() => isPausedByUser(store.knowledgeStacksById.get(id)!)).toBe(true)
+  embed.mockClear()
+  await add('d.txt')
+  await new Promise(resolve => setTimeout(resolve, 400))
+  expect(embed).not.toHaveBeenCalled()
 })

@@ -187,10 +187,15 @@ export async function startBackgroundWatch(): Promise<void> {
     // A disk that comes back brings most files as they were.
     return changeType === 'returned' ? noteIfChanged(knowledgeStackId, 'files', fileId) : noteChange(knowledgeStackId, 'files', fileId)
   })
+  /** What is queued already need not be compared. */
+  function lookAtFolder(stackId: string, folderId: string): Promise<void> {
+    const item = findItem(stackId, 'folders', folderId)?.item
+    return item && needsProcessing(item) ? noteChange(stackId, 'folders', folderId) : noteIfChanged(stackId, 'folders', folderId)
+  }
   const folderLooks = new Map<string, () => unknown>()
   listen('knowledgeStackV2:folderChanged', ({ knowledgeStackId, folderId }) => {
     const key = `${knowledgeStackId} ${folderId}`
-    const look = folderLooks.get(key) ?? useDebounceFn(() => noteIfChanged(knowledgeStackId, 'folders', folderId), FOLDER_LOOK.delay, { maxWait: FOLDER_LOOK.maxWait })
+    const look = folderLooks.get(key) ?? useDebounceFn(() => lookAtFolder(knowledgeStackId, folderId), FOLDER_LOOK.delay, { maxWait: FOLDER_LOOK.maxWait })
     folderLooks.set(key, look)
     return look()
   })

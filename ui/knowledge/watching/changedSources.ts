@@ -5,8 +5,10 @@ import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { listDocumentsOfItems } from '../composing/itemDocument.ts'
 import { listProjectMembers } from '../composing/projectMembers.ts'
-import { findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest } from '../sources/folderFiles.ts'
+import { needsProcessing } from '../records/indexState.ts'
+import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest } from '../sources/folderFiles.ts'
 
 export type WatchedItem = KnowledgeStackItem & { loadMode?: string, watchMode?: KnowledgeStackWatchMode, path?: string, conversationId?: string, projectId?: string }
 
@@ -37,15 +39,19 @@ async function hasConversationChanged({ conversationId, lastActivityAt }: Knowle
   return Boolean(conversation && !conversation.archivedAt && conversation.lastActivityAt !== lastActivityAt)
 }
 
-/** One that was never composed has no manifest: there is nothing that could be out of date. */
-async function haveMembersChanged(stack: KnowledgeStackRow, folderId: string, path: string, list: () => Promise<KnowledgeStackFile[] | undefined>): Promise<boolean> {
+async function haveMembersChanged(stack: KnowledgeStackRow, item: WatchedItem, path: string, list: () => Promise<KnowledgeStackFile[] | undefined>): Promise<boolean> {
   const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
-  const manifest = workspaceSlug ? await readFolderManifest({ workspaceSlug, knowledgeStackId: stack.id, folderId }, path) : undefined
-  if (!manifest || Object.keys(manifest.completed).length === 0)
+  const manifest = workspaceSlug ? await readFolderManifest({ workspaceSlug, knowledgeStackId: stack.id, folderId: item.id }, path) : undefined
+  const isNoted = manifest !== undefined && Object.keys(manifest.completed).length > 0
+  // Nothing of one that was never composed could be out of date.
+  if (!manifest || (!isNoted && needsProcessing(item)))
     return false
   const members = await list()
   if (!members)
     return false
+  // It was empty, or its notes are lost: then the store tells what was read.
+  if (!isNoted)
+    addFinished({ ...manifest, begunAt: new Date(0).toISOString() }, members, await listDocumentsOfItems(stack.id, [item]))
   const { toCompose, removed } = planFolder(manifest, members)
   return removed.length > 0 || toCompose.some(member => !isStreaming(member.path))
 }
@@ -56,10 +62,10 @@ export function hasSourceChanged(stack: KnowledgeStackRow, list: FollowedList, i
     case 'files':
       return hasFileChanged(item as KnowledgeStackFile)
     case 'folders':
-      return haveMembersChanged(stack, item.id, item.path!, async () => listFolderFileItems(stack.id, item as KnowledgeStackFolderItem, await findIgnoreRules(stack.folderId)))
+      return haveMembersChanged(stack, item, item.path!, async () => listFolderFileItems(stack.id, item as KnowledgeStackFolderItem, await findIgnoreRules(stack.folderId)))
     case 'conversations':
       return hasConversationChanged(item as KnowledgeStackConversation)
     case 'conversationProjects':
-      return haveMembersChanged(stack, item.id, item.projectId!, async () => await listProjectMembers(item as KnowledgeStackProject) ?? [])
+      return haveMembersChanged(stack, item, item.projectId!, async () => await listProjectMembers(item as KnowledgeStackProject) ?? [])
   }
 }

@@ -1,0 +1,37 @@
+import type { AddressInfo } from 'node:net'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { expect, it, onTestFinished } from 'vitest'
+import { findBrowser } from '#main/host/browserLookup.ts'
+import { answerUiRequest } from '#main/shell/uiFiles.ts'
+
+const uiFolder = join(import.meta.dirname, '../../dist/ui')
+
+it('without a desktop process the program is used in one tab at a time', async () => {
+  const server = createServer(async ({ url }, response) => {
+    const { status, headers, body } = await answerUiRequest(uiFolder, new URL(url!, 'http://localhost').pathname)
+    response.writeHead(status, headers).end(body)
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const browser = await chromium.launch({ executablePath: findBrowser() })
+  onTestFinished(async () => {
+    await browser.close()
+    server.close()
+  })
+  const context = await browser.newContext({ baseURL: `http://127.0.0.1:${(server.address() as AddressInfo).port}` })
+  context.setDefaultTimeout(40_000)
+  const [first, second] = [await context.newPage(), await context.newPage()]
+  await first.goto('/')
+  await first.getByText('Welcome to').waitFor()
+  // A page that is loaded anew is no second one.
+  await first.reload()
+  await first.getByText('Welcome to').waitFor()
+
+  await second.goto('/')
+  await second.getByRole('button', { name: 'Use It Here' }).click()
+  await second.getByText('Welcome to').waitFor()
+  await first.getByRole('button', { name: 'Use It Here' }).waitFor()
+  expect(await first.getByText('Welcome to').count()).toBe(0)
+}, 120_000)
