@@ -1,13 +1,16 @@
 import { join } from 'node:path'
 import antfu from '@antfu/eslint-config'
-import { messageTextsRule, readMessageValues } from './scripts/messageTextsRule.ts'
+import { messageTextsRule, readMessageValues, readTexts } from './scripts/messageTextsRule.ts'
+import { translationsRule } from './scripts/translationsRule.ts'
+
+const texts = readTexts(join(import.meta.dirname, 'locales', 'en-US'))
 
 export default antfu({
   vue: true,
   typescript: true,
   formatters: false,
   markdown: false,
-  ignores: ['dist', 'locales', 'registries'],
+  ignores: ['dist', 'locales/en-US', 'registries'],
 }, {
   rules: {
     // A file reads from its subject to its details; functions may use what stands below them.
@@ -26,5 +29,9 @@ export default antfu({
   files: ['ui/**/*.{ts,vue}'],
   ignores: ['**/*.test.ts'],
   plugins: { texts: { rules: { known: messageTextsRule } } },
-  rules: { 'texts/known': ['error', readMessageValues(join(import.meta.dirname, 'locales', 'en-US'))] },
+  rules: { 'texts/known': ['error', readMessageValues(texts)] },
+}, {
+  files: ['locales/full/*.json'],
+  plugins: { translations: { rules: { whole: translationsRule } } },
+  rules: { 'translations/whole': ['error', texts] },
 })

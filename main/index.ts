@@ -95,7 +95,7 @@ async function start() {
   const areas: DesktopArea[] = [
     createShellArea({ store, log, window, notifyToWindow, openLink, restart, areas: () => areas }),
     createMenuArea({ template: buildMenuTemplate({ isMac, isDev, name: shellName }), window, notifyToWindow, openLink, quit }),
-    createUpdatesArea({ updater, restart, notifyToWindow, log }),
+    createUpdatesArea({ updater, store, restart, notifyToWindow, log }),
     createNetworkBridgeArea({ uploads, log }),
     createSystemArea({ host, log, notifyToWindow }),
     storage,
@@ -160,6 +160,9 @@ async function start() {
   })
 
   log.info('app ready')
+  // Only the page opens databases, so until here the start script can still take the version before.
+  if (!isServedByDevServer)
+    await host.noteStart()
   await applySystemProxy({ resolveProxy: host.resolveProxy, probeAddress: PROXY_PROBE_ADDRESS, env: process.env, log })
   const isShown = host.hasDisplay && await window.open().then(() => true, (error: Error) => void log.error(error.message))
   if (!isShown)

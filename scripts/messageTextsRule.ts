@@ -3,25 +3,27 @@ import type { CallExpression, Node } from 'estree'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
-/** Each message's key with the names of the values that it takes. */
-export type MessageValues = Record<string, string[]>
+/** Texts by their whole key. */
+export type Texts = Record<string, string>
 
-function collect(messages: object, path: string, found: MessageValues): void {
-  for (const [key, message] of Object.entries(messages)) {
-    if (typeof message === 'object' && !Array.isArray(message))
-      collect(message, `${path}${key}.`, found)
-    else
-      found[path + key] = [...String(message).matchAll(/\{\s*([a-z]\w*)\s*\}/gi)].map(([, name]) => name!)
-  }
+export function flattenTexts(messages: object, path = ''): Texts {
+  return Object.assign({}, ...Object.entries(messages).map(([key, message]) =>
+    typeof message === 'object' && !Array.isArray(message) ? flattenTexts(message, `${path}${key}.`) : { [path + key]: String(message) }))
 }
 
-export function readMessageValues(folder: string): MessageValues {
-  const found: MessageValues = {}
-  for (const file of readdirSync(folder).filter(name => name.endsWith('.json'))) {
+/** A catalogue with a file for each section. */
+export function readTexts(folder: string): Texts {
+  return Object.assign({}, ...readdirSync(folder).filter(name => name.endsWith('.json')).map((file) => {
     const section = file.slice(0, -'.json'.length)
-    collect(JSON.parse(readFileSync(join(folder, file), 'utf8')), section === 'words' ? '' : `${section}.`, found)
-  }
-  return found
+    return flattenTexts(JSON.parse(readFileSync(join(folder, file), 'utf8')), section === 'words' ? '' : `${section}.`)
+  }))
+}
+
+/** Each message's key with the names of the values that it takes. */
+type MessageValues = Record<string, string[]>
+
+export function readMessageValues(texts: Texts): MessageValues {
+  return Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, [...text.matchAll(/\{\s*([a-z]\w*)\s*\}/gi)].map(([, name]) => name!)]))
 }
 
 /**

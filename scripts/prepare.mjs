@@ -38,7 +38,11 @@ export async function installPackages() {
   if (!hasPackages())
     await renewPackages(folder)
   if (!hasCommand('node') && Number.parseInt(process.versions.node) < NODE_VERSION) {
-    console.log(`There is no Node runtime among the packages for ${process.platform} on ${process.arch}; please install Node ${NODE_VERSION}.`)
+    const message = `There is no Node runtime among the packages for ${process.platform} on ${process.arch}; please install Node ${NODE_VERSION}.`
+    // The version before may have one.
+    if (isRelease)
+      throw new Error(message)
+    console.log(message)
     process.exit(1)
   }
 }
@@ -127,10 +131,13 @@ function findNpm() {
   }
 }
 
+/** By any other signal a program has crashed. */
+export const ENDED_BY_USER = ['SIGINT', 'SIGTERM', 'SIGHUP']
+
 /** What ends this process ends its children, in order. */
 function passOnEnd() {
   passesEndOn = true
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+  for (const signal of ENDED_BY_USER)
     process.on(signal, () => running.forEach(child => child.kill(signal)))
 
   // When npm alone is killed, nobody tells us.

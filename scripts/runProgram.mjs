@@ -1,4 +1,4 @@
-import { buildPages, codeCache, hasPackages, hasPages, installPackages, root, run } from './prepare.mjs'
+import { buildPages, codeCache, ENDED_BY_USER, hasPackages, hasPages, installPackages, root, run } from './prepare.mjs'
 import { greetRunningProgram } from './runningProgram.mjs'
 import { ensureSystemPackages, FOR_THE_PROGRAM, FOR_THE_WINDOW } from './systemPackages.mjs'
 
@@ -37,6 +37,6 @@ export async function runProgram(restarted) {
     let restart
     run('node', ['main/index.ts', ...given], { stdio, env })
       .on('message', message => restart = message)
-      .on('exit', code => resolve({ code: code ?? 0, restart }))
+      .on('exit', (code, signal) => resolve({ code: code ?? (ENDED_BY_USER.includes(signal) ? 0 : 1), restart }))
   })
 }

@@ -1,25 +1,42 @@
 import { basename, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { findNewerReleases, hasRun } from './releases.mjs'
+import { greetRunningProgram } from './runningProgram.mjs'
 import { runProgram } from './runProgram.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 
-/** Each release brings what starts it. One that fails at its very first start leaves the place to the version before. */
+/** Each release brings what starts it. */
+async function runRelease(release, restarted) {
+  try {
+    const { runProgram } = await import(pathToFileURL(join(release, 'scripts', 'runProgram.mjs')).href)
+    return await runProgram(restarted)
+  }
+  catch (error) {
+    console.log(error.message)
+    return { code: 1 }
+  }
+}
+
+/** Another version may be what runs: then a new one only says so. */
+async function isOpen() {
+  const greetings = await Promise.all([root, ...findNewerReleases(root)].map(greetRunningProgram))
+  return greetings.some(greeting => greeting !== undefined)
+}
+
+/** A release that fails at its very first start leaves the place to the version before. */
 async function runNewest(restarted) {
   for (const release of findNewerReleases(root)) {
-    try {
-      const { runProgram } = await import(pathToFileURL(join(release, 'scripts', 'runProgram.mjs')).href)
-      const outcome = await runProgram(restarted)
-      if (outcome.code === 0 || hasRun(release))
-        return outcome
+    const outcome = await runRelease(release, restarted)
+    const hasFailed = outcome.code !== 0 && !outcome.restart
+    if (hasFailed && !hasRun(release)) {
+      console.log(`Version ${basename(release)} does not start here. The one before takes its place.`)
+      continue
     }
-    catch (error) {
-      if (hasRun(release))
-        throw error
-      console.log(error.message)
-    }
-    console.log(`Version ${basename(release)} does not start here. The one before takes its place.`)
+    // The user may also have ended a first start that came to nothing.
+    if (hasFailed || !(hasRun(release) || await isOpen()))
+      console.log(`If version ${basename(release)} does not start, delete ${release}: the version before then takes its place.`)
+    return outcome
   }
   return runProgram(restarted)
 }

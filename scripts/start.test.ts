@@ -77,11 +77,11 @@ async function start() {
     env: { ...process.env, HOME: folder, XDG_CONFIG_HOME: inFolder('data'), APPDATA: inFolder('data'), ZIDEZAREZI_HEADLESS: '1' },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
-  return (await text(program.stdout)).trim().split('\n')
+  return (await text(program.stdout)).trim().split('\n').map(line => line.trim())
 }
 
 const releases = () => readdir(inFolder('data', 'ZideZarezi', 'releases')).catch(() => [])
-const start310 = 'console.log("3.10.0")'
+const start310 = 'import { mkdirSync } from "node:fs"; mkdirSync("dist/running", { recursive: true }); console.log("3.10.0", process.env.ZIDEZAREZI_KEY ?? "")'
 
 it('tells that there is nothing new where the server has no release for this machine', async () => {
   expect(await update()).toEqual(['onUpdateNotAvailable'])
@@ -113,19 +113,25 @@ it.each([
   expect(await releases()).toEqual([])
 })
 
-it('starts the version before when a new one fails at its first start, but not once it has run', async () => {
-  await publish('3.10.0', 'process.exit(3)')
+it('tells the way back when a new one never starts', async () => {
+  await publish('3.10.0', '')
+  await update()
+  expect(await start()).toEqual([expect.stringContaining('If version 3.10.0 does not start, delete ')])
+})
+
+it.each(['process.exit(3)', 'process.kill(process.pid, "SIGSEGV")'])('starts the version before when a new one fails at its first start with %s, but not once it has run', async (code) => {
+  await publish('3.10.0', code)
   await update()
   expect(await start()).toEqual(['Version 3.10.0 does not start here. The one before takes its place.', '3.0.1'])
   expect(await update()).toEqual(['onError: Version 3.10.0 is installed, but did not start'])
   expect(await createUpdater(publicKey).findSuccessor()).toBeUndefined()
   await put('data/ZideZarezi/releases/3.10.0/dist/running/1', '')
-  expect(await start()).toEqual([''])
+  expect(await start()).toEqual([expect.stringContaining('If version 3.10.0 does not start, delete ')])
   expect(await createUpdater(publicKey).findSuccessor()).toBe(inFolder('data', 'ZideZarezi', 'releases', '3.10.0'))
 })
 
 it('takes a release that has come meanwhile when the program restarts itself', async () => {
-  await publish('3.10.0', 'console.log("3.10.0", process.env.ZIDEZAREZI_KEY)')
+  await publish('3.10.0', start310)
   await update()
   const release = inFolder('data', 'ZideZarezi', 'releases', '3.10.0')
   await rename(release, inFolder('later'))

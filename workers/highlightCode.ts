@@ -16,6 +16,9 @@ export interface HighlightedCode {
   lines: ElementContent[]
 }
 
+/** Names, keys and types of the default light theme would be too pale to read. */
+const DARKER = { 'vitesse-light': { '#b07d48': '#90663b', '#998418': '#816f14', '#2e8f82': '#287c71', '#59873a': '#507934', '#b56959': '#a15d4f' } }
+
 // Without grammars: all of them together take seconds and 170 MB.
 let opening: Promise<HighlighterCore> | undefined
 
@@ -31,6 +34,6 @@ export async function highlightCode({ code, language, theme }: HighlightRequest)
   if (lang !== 'text' && !highlighter.getLoadedLanguages().includes(lang))
     await highlighter.loadLanguage(bundledLanguages[lang])
   // A busy machine would otherwise leave lines in one colour for good. Who asks has a limit of his own.
-  const pre = highlighter.codeToHast(code, { lang, theme: usedTheme, tokenizeTimeLimit: 0 }).children[0] as Element
+  const pre = highlighter.codeToHast(code, { lang, theme: usedTheme, colorReplacements: DARKER, tokenizeTimeLimit: 0 }).children[0] as Element
   return { className: String(pre.properties.class), style: String(pre.properties.style), lines: (pre.children[0] as Element).children }
 }

@@ -92,12 +92,8 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
         throw await isDisplayDead() ? new Error(`The display "${process.env.DISPLAY}" does not answer. Name another one in DISPLAY, or set ZIDEZAREZI_HEADLESS=1 to use the program in a browser.`) : error
       }
     },
-    async takeInstanceLock(greeting) {
-      const runningGreeting = await lock.take(process.argv.slice(2), greeting)
-      if (runningGreeting === undefined)
-        await note.leave(lockAddress(userDataPath, process.platform)).catch(error => log.warn('An update will not know that the program runs:', error))
-      return runningGreeting
-    },
+    takeInstanceLock: greeting => lock.take(process.argv.slice(2), greeting),
+    noteStart: () => note.leave(lockAddress(userDataPath, process.platform)).catch(error => log.warn('An update will not know that the program runs:', error)),
     onSecondLaunch: listener => void secondLaunchListeners.add(listener),
     onQuit: listener => void quitListeners.add(listener),
     onDeepLink: listener => void deepLinkListeners.add(listener),

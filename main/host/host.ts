@@ -13,6 +13,8 @@ export interface Host {
    * greeting; its `onSecondLaunch` then gets our arguments.
    */
   takeInstanceLock: (greeting: string) => Promise<string | undefined>
+  /** From now on this version counts as one that works, and an older one does not take its place. */
+  noteStart: () => Promise<void>
   onSecondLaunch: (listener: (args: string[]) => void) => void
   /** The user has ended the window's browser itself, which has a menu and an icon of its own on macOS. */
   onQuit: (listener: () => void) => void

@@ -9,6 +9,8 @@ const NO_DIMENSIONS = 'Vector dimensions are required to initialize sqlite-vec d
 const ALL_PAGES = 2 ** 31 - 1
 /** Marks files in which a chunk's text and vector have the number of its row; there they are found without a scan. */
 const NUMBERED_ROWS = 1
+/** Vectors in one block of their table. */
+const BLOCK_SIZE = 1024
 
 function schema(vectorDimensions: number) {
   return `
@@ -63,6 +65,24 @@ function numberRows(vectorDimensions: number) {
     FROM vectors JOIN knowledgeStackChunks chunk ON chunk.id = chunkId JOIN knowledgeStackDocuments document ON document.id = documentId;
   DROP TABLE vectors;
 `
+}
+
+/**
+ * The vectors lie in blocks. One is given back only when it is quite empty, and a search reads them all:
+ * where files change, a store would get slower for ever. So the table is written anew once half of it is gaps.
+ */
+function closeGaps(db: DatabaseSync, vectorDimensions: number): void {
+  const count = (table: string) => Number(db.prepare(`SELECT count(*) AS count FROM knowledgeStackVectors_${table}`).get()!.count)
+  const blocks = count('chunks')
+  if (blocks <= 2 || blocks <= 2 * Math.ceil(count('rowids') / BLOCK_SIZE))
+    return
+  inTransaction(db, () => db.exec(`
+    CREATE TEMP TABLE vectors AS SELECT rowid AS row, embedding, chunkId, knowledgeStackId FROM knowledgeStackVectors;
+    DROP TABLE knowledgeStackVectors;
+    ${schema(vectorDimensions)}
+    INSERT INTO knowledgeStackVectors (rowid, embedding, chunkId, knowledgeStackId) SELECT row, embedding, chunkId, knowledgeStackId FROM vectors;
+    DROP TABLE vectors;
+  `))
 }
 
 /** The numbers become part of a statement, and some come from archives. */
@@ -131,6 +151,13 @@ export function openStore(path: string, log: ThreadLog, vectorDimensions?: numbe
           db.exec(numberRows(dimensions))
         db.exec(`PRAGMA user_version = ${NUMBERED_ROWS}`)
       })
+    }
+    try {
+      closeGaps(db, dimensions)
+    }
+    catch (error) {
+      // As on a full disk; the store is as good as before.
+      log.warn(`The vectors of ${path} could not be written anew:`, error)
     }
     log.debug(`Initialized sqlite-vec database for ${path} with ${dimensions} dimensions`)
     return db

@@ -9,6 +9,7 @@ it('leads back to a bookmarked message, and lets it go', async () => {
     addProvider('http://127.0.0.1:9/v1', ['m-ok'])
     addConversation({ id: 'animals', title: 'Animals', model: 'm-ok', chats: { a: [{ id: 'question', text: 'Where do quokkas live?' }] } })
     addConversation({ id: 'weather', title: 'Weather', model: 'm-ok', chats: { b: [] } })
+    addConversation({ id: 'pair', title: 'Pair', model: 'm-ok', chats: { left: [{ id: 'moles', text: 'Moles dig.' }], right: [{ id: 'wombats', text: 'Wombats dig.' }] } })
   })
   const { page, quit } = await startProgram({ home })
   onTestFinished(quit)
@@ -35,4 +36,21 @@ it('leads back to a bookmarked message, and lets it go', async () => {
   await page.getByRole('tab', { name: 'Messages' }).waitFor({ state: 'detached' })
   await message.hover()
   await mark.first().waitFor()
+
+  // A bookmarked chat is found where it has moved to.
+  await page.goto(`${new URL(page.url()).origin}/c/t/pair`)
+  const choose = async (name: string) => {
+    await page.locator('#split-right').getByRole('button', { name: 'Split Options' }).click()
+    await page.getByRole('menuitem', { name }).click()
+  }
+  await choose('Bookmark Split')
+  await page.getByText('Chat Bookmarked').first().waitFor()
+  await choose('Move Split to New Conversation')
+  await page.waitForURL(url => !url.pathname.endsWith('/pair'))
+  const { pathname } = new URL(page.url())
+  await page.goto(`${new URL(page.url()).origin}/c/t/weather`)
+  await page.getByRole('button', { name: 'Bookmarks', exact: true }).click()
+  await page.getByRole('button', { name: 'Split #2 Pair' }).click()
+  await page.getByText('Wombats dig.').waitFor()
+  expect(new URL(page.url()).pathname).toBe(pathname)
 })

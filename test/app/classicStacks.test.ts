@@ -31,7 +31,7 @@ it('answers from a stack of an older version as it is, and from its sources once
       notes: [{ id: 'cat', type: 'note', title: 'Cat', content: CAT, processingStatus: 'lockedTemporary' }],
       extras: {},
     })
-    addKnowledgeStack({ id: 'copy', title: 'Copy', chunks: 1, files: [{ id: 'times', name: 'times.txt', path: '/away/times.txt', opfsPath: 'workspaces/default/knowledge-stack-items/times', processingStatus: 'completed' }], extras: {} })
+    addKnowledgeStack({ id: 'copy', title: 'Copy', chunks: 1, files: [{ id: 'times', name: 'times.txt', path: '/away/times.txt', opfsPath: 'workspaces/default/knowledge-stack-items/times', processingStatus: 'completed' }, { id: 'lost', name: 'lost.txt', path: '/away/lost.txt', processingStatus: 'completed' }], extras: {} })
   })
   const workspace = dirname(database)
   const dataPath = join(workspace, '..', '..', '..')
@@ -56,8 +56,11 @@ it('answers from a stack of an older version as it is, and from its sources once
   await ask('When does the ferry leave?')
   await page.getByRole('button', { name: 'Knowledge', exact: true }).click()
   await page.getByRole('button', { name: 'times.txt' }).waitFor()
-  expect(lastPrompt()).toContain(FERRY)
+  await expect.poll(lastPrompt).toContain(FERRY)
 
+  await page.goto(`${origin}/knowledge-stacks/copy`)
+  await page.getByRole('button', { name: 'Migrate to Next Gen...' }).click()
+  await page.getByText('1 source cannot be read any more').waitFor()
   await page.goto(`${origin}/knowledge-stacks/harbour`)
   await page.getByText('Chats can search 2 chunks').waitFor()
   await page.getByRole('button', { name: 'Migrate to Next Gen...' }).click()

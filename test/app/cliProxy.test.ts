@@ -59,6 +59,6 @@ it.runIf(process.platform === 'linux')('subscriptions of coding services answer 
   await page.getByText('Stopped', { exact: true }).waitFor()
   await page.goto(conversation)
   await ask('Still there?')
-  await page.getByText('Zivu CLI Proxy is not running.').waitFor()
+  await page.getByText('Zivu CLI Proxy is not running.').first().waitFor()
   expect(await page.getByRole('button', { name: 'Claude Opus 5.5' }).count()).toBe(1)
 }, 180_000)

@@ -76,6 +76,17 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await page.keyboard.press('Escape')
   await palette.waitFor({ state: 'detached' })
 
+  // What is chosen shows, also when Insights filled the window, and so does what the keys begin.
+  const insights = page.getByRole('dialog', { name: 'Insights' })
+  for (const leave of [() => open('moles').then(() => palette.getByRole('option', { name: 'Diggers' }).first().click()), () => page.keyboard.press('Control+Shift+O')]) {
+    await open('open insights')
+    await page.keyboard.press('Enter')
+    await insights.waitFor()
+    await leave()
+    await insights.waitFor({ state: 'detached' })
+  }
+  await page.waitForURL('**/c/t/new?project=talks')
+
   await open('font size')
   await palette.getByRole('option', { name: 'Font Size' }).first().click()
   await expect.poll(() => new URL(page.url()).pathname).toBe('/settings/appearance')

@@ -71,7 +71,7 @@ it('keeps the secrets of a protected workspace when the settings are reset', asy
   await page.getByText('api_token').waitFor()
 })
 
-it('makes no workspace where none can be, and leads back from a locked one', async () => {
+it('makes no workspace where none can be, greets nobody as new in a second one, and leads back from a locked one', async () => {
   await openNewWorkspaceForm()
   await dialog().getByLabel('Workspace Name').fill('x'.repeat(300))
   await dialog().getByText('Use 100 at most').waitFor()
@@ -82,8 +82,11 @@ it('makes no workspace where none can be, and leads back from a locked one', asy
   expect(await openNewWorkspaceForm()).toEqual(['Home', 'New Workspace...', 'Import Workspace...'])
 
   await dialog().getByLabel('Workspace Name').fill('Lab')
+  let isGreeted = false
+  page.on('framenavigated', frame => isGreeted ||= frame.url().includes('/welcome'))
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Lab' }).click()
+  expect(isGreeted).toBe(false)
   await page.getByRole('menuitem', { name: 'Home' }).press('ArrowRight')
   await page.getByRole('menuitem', { name: 'Switch Workspace' }).click()
   await page.getByText('Home is locked').waitFor()

@@ -39,7 +39,7 @@ it.runIf(process.platform === 'linux')('who signs in works with models and searc
   onTestFinished(remove)
   const env = { ...await prepareAccount(home, service), ZIDEZAREZI_ADDRESS_WEB_APP: `${service.address}/app`, ZIDEZAREZI_ADDRESS_TAVILY_API: search.address }
   await writeFile(join(home, 'tools', 'xdg-open'), `#!/bin/sh\necho "$1" >> '${home}/opened'\n`, { mode: 0o755 })
-  const { page, browser, quit } = await startProgram({ home, env })
+  const { page, browser, quit } = await startProgram({ home, env, isNewcomer: true })
   onTestFinished(quit)
 
   /** What the system's browser does, once the user has agreed there. */
@@ -56,7 +56,8 @@ it.runIf(process.platform === 'linux')('who signs in works with models and searc
     await once(spawnProgram({ home, env, args: [link!] }), 'exit')
   }
 
-  await page.getByRole('button', { name: 'Sign In' }).click()
+  await page.getByRole('button', { name: 'For work' }).click()
+  await page.getByRole('link', { name: 'Sign in with your organization' }).click()
   await page.getByLabel('E-mail').fill('nobody@northwind.test')
   await page.getByLabel('Sign-in Address').fill(`${service.address}/oidc`)
   await page.getByLabel('Client ID').fill('vorn')

@@ -97,6 +97,25 @@ describe('search', () => {
   })
 })
 
+it('writes the vectors anew when most of them are gone, also while the store is in use', async () => {
+  const blocks = () => {
+    const db = new DatabaseSync(fileOf())
+    const { count } = db.prepare('SELECT count(*) AS count FROM knowledgeStackVectors_chunks').get()!
+    db.close()
+    return count
+  }
+  const items = ['a', 'b', 'c']
+  for (const item of items)
+    await compose(knowledge, item, Array.from({ length: 1024 }, (_, page) => [`page ${page}`, [1, page]]))
+  await store('batchDeleteChunksByChunkIds', { chunkIds: items.flatMap(item => Array.from({ length: 1023 }, (_, page) => `${item}-${page + 1}`)) })
+  expect(blocks()).toBe(3)
+  await store('createDb', { vectorDimensions: 2 })
+  expect(blocks()).toBe(1)
+  expect((await find('semantic', '')).sort()).toEqual(['a-0', 'b-0', 'c-0'])
+  await compose(knowledge, 'd', [['ferry', [1, 0]]])
+  expect((await find('semantic', '')).sort()).toEqual(['a-0', 'b-0', 'c-0', 'd-0'])
+})
+
 describe('documents and chunks', () => {
   it('keep their identity and what the user has set when they are composed again', async () => {
     const id = await compose(knowledge, ' a ', [['one', [1, 0]]], { metadata: { fileName: 'old.txt' } })

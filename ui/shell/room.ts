@@ -9,6 +9,7 @@ import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { runAutoArchive } from '#ui/data/conversations/autoArchive.ts'
 import { fetchConversationTextById, hasConversations } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { installActivity } from '#ui/models/discovery/installActivity.ts'
 import { findWayPastWelcome } from '#ui/models/firstRun/findWayPastWelcome.ts'
 import { checkForUpdatesSilently } from './appUpdate/appUpdater.ts'
@@ -27,7 +28,10 @@ async function startingRoute() {
   // A vapor conversation is gone with the window that showed it.
   if (last && !last.archivedAt && last.type !== CONVERSATION_TEXT_TYPE_VAPOR)
     return conversationRoute({ cid: last.id })
-  return (await hasConversations()).unwrap(isKnown => isKnown, () => true) ? conversationRoute({}) : '/welcome'
+  // Who has made a workspace is no newcomer in it.
+  const store = useWorkspacesStore()
+  await store.ensureLoaded()
+  return store.workspaces.length > 1 || (await hasConversations()).unwrap(isKnown => isKnown, () => true) ? conversationRoute({}) : '/welcome'
 }
 
 async function fetchPinnedConversationIds(): Promise<string[]> {

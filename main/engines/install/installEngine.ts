@@ -6,6 +6,7 @@ import { untar, unzip } from '../../shell/system/archives.ts'
 import { createDownloads } from '../../shell/system/downloads.ts'
 import { pathExists, whenFull } from '../../shell/system/files.ts'
 import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
+import { whileHeard } from '../../shell/system/whileHeard.ts'
 import { pruneEmptyDirectories } from '../hfcache/cachedRepository.ts'
 import { whenOffline } from '../whenOffline.ts'
 import { removePatiently, renamePatiently, replaceFolder, restoreFolder } from './replaceFolder.ts'
@@ -26,9 +27,6 @@ export interface EngineInstall {
   signal: AbortSignal
   log: DesktopLogger
 }
-
-/** The engine can do nothing else during its installation, so a dead line must not hold it for long. */
-const SILENCE_LIMIT_MS = 60_000
 
 /** Beside the engine's folder, so that everything can be moved and nothing is copied. */
 const workFolder = (folder: string) => `${folder}-install`
@@ -81,7 +79,7 @@ export async function installEngine({ folder, archives, server = 'GitHub', assem
     const download = createDownloads({ log })
     try {
       for (const { name, browser_download_url: address, sha256 } of assets)
-        await whileHeard((signal, onProgress) => download(address, join(downloads, name), { sha256, isResumable: true, signal, onProgress }))
+        await whileHeard({ signal, onProgress }, heard => download(address, join(downloads, name), { sha256, isResumable: true, ...heard }))
     }
     catch (error) {
       if (whenFull((error as Error).cause ?? error))
@@ -92,23 +90,6 @@ export async function installEngine({ folder, archives, server = 'GitHub', assem
     if (assets.length === 0)
       onProgress?.(100)
     return archives.map(archive => typeof archive === 'string' ? archive : join(downloads, archive.name))
-  }
-
-  async function whileHeard(transfer: (signal: AbortSignal, onProgress: (percent: number) => void) => Promise<void>): Promise<void> {
-    const silence = new AbortController()
-    const timer = setTimeout(() => silence.abort(new DOMException('Nothing comes any more', 'TimeoutError')), SILENCE_LIMIT_MS)
-    try {
-      await transfer(AbortSignal.any([signal, silence.signal]), (percent) => {
-        timer.refresh()
-        onProgress?.(percent)
-      })
-    }
-    catch (error) {
-      throw silence.signal.aborted ? silence.signal.reason : error
-    }
-    finally {
-      clearTimeout(timer)
-    }
   }
 }
 

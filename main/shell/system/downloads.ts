@@ -19,9 +19,11 @@ export interface DownloadOptions {
   sha256?: string
   /** The same by the longer digest. */
   sha512?: string
+  /** In bytes, where it is known beforehand: who sends more is not listened to. */
+  size?: number
 }
 
-interface TransferOptions { report?: ReportProgress, signal?: AbortSignal, digest?: string, digestOf: typeof sha256OfFile }
+interface TransferOptions { size?: number, report?: ReportProgress, signal?: AbortSignal, digest?: string, digestOf: typeof sha256OfFile }
 
 /** Passes on each change of the whole percent, and between two such changes one report in 250 ms. */
 export function throttleProgress(report: ReportProgress, now: () => number = Date.now): ReportProgress {
@@ -60,7 +62,7 @@ export function createDownloads({ log }: { log: ThreadLog }) {
       if (!options.isResumable)
         await unfinished.remove()
       const report = options.onProgress && throttleProgress(options.onProgress)
-      await transferWhole(url, unfinished, { report, signal: options.signal, digest, digestOf: options.sha512 ? sha512OfFile : sha256OfFile })
+      await transferWhole(url, unfinished, { report, size: options.size, signal: options.signal, digest, digestOf: options.sha512 ? sha512OfFile : sha256OfFile })
       await rename(unfinished.path, destinationPath)
       await unfinished.remove()
       report?.(100)
@@ -91,7 +93,7 @@ export function createDownloads({ log }: { log: ThreadLog }) {
 
   /** Answers whether it has gone on with what was there. */
   async function transfer(url: string, unfinished: UnfinishedFile, options: TransferOptions): Promise<boolean> {
-    const { report, signal, digest } = options
+    const { report, signal, digest, size: knownSize } = options
     const earlier = await unfinished.read()
     let address = url
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
@@ -122,13 +124,16 @@ export function createDownloads({ log }: { log: ThreadLog }) {
       let received = isContinued ? earlier.size : 0
       if (!isContinued)
         await unfinished.begin(header('etag') ?? header('last-modified'))
-      const size = received + Number(header('content-length'))
+      const size = knownSize ?? received + Number(header('content-length'))
       await using file = await open(unfinished.path, isContinued ? 'a' : 'w')
       // One piece after the other, so that a cut takes none with it that has arrived.
       for await (const piece of body as AsyncIterable<Uint8Array>) {
         await file.writeFile(piece)
         received += piece.length
         report?.(size > 0 ? received / size * 100 : 0)
+        // Its digest cannot be right any more.
+        if (knownSize && received > knownSize)
+          break
       }
       return isContinued
     }

@@ -1,11 +1,14 @@
 import type { ThreadLog } from '#main/threads/threadService.ts'
 import type { Release } from './signedRelease.ts'
+import { execFile } from 'node:child_process'
 import { readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { untar } from '../system/archives.ts'
 import { createDownloads } from '../system/downloads.ts'
 import { sha512OfFile } from '../system/fileDigest.ts'
-import { pathExists } from '../system/files.ts'
+import { pathExists, whenFull } from '../system/files.ts'
+import { whileHeard } from '../system/whileHeard.ts'
 import { isNewer } from './signedRelease.ts'
 
 interface InstallOptions {
@@ -39,21 +42,34 @@ export function createReleaseFolders({ userDataPath, log }: { userDataPath: stri
       const haveRun = await Promise.all(newestFirst.map(release => pathExists(join(release, 'dist', 'running'))))
       return newestFirst.find((_, index) => haveRun[index])
     },
-    /** After its start no version before this one can be used again: it would not know the databases. */
-    removeOlderThan: (version: string) => removeWhere(name => isNewer(version, /^\d+\.\d+\.\d+/.exec(name)?.[0] ?? version)),
+    /** After its start no version before this one can be used again: it would not know the databases. Of its own archive nobody has any more use. */
+    removeOlderThan: (version: string) => removeWhere((name) => {
+      const found = /^\d+\.\d+\.\d+/.exec(name)?.[0]
+      return found !== undefined && name !== version && !isNewer(found, version)
+    }),
 
-    /** What has arrived stays when this fails, and the next try goes on from there. */
-    async install({ version, archive, sha512 }: Release, { feed, onProgress, signal }: InstallOptions): Promise<void> {
+    /** What has arrived stays when the line is cut, and the next try goes on from there. */
+    async install({ version, archive, size, sha512 }: Release, { feed, onProgress, signal }: InstallOptions): Promise<void> {
       const packed = join(folder, `${version}.tar`)
       const unfinished = `${folderOf(version)}.unfinished`
       // Only one is on its way; a folder without any addition is a whole release.
       await removeWhere(name => name.includes('.tar') ? !name.startsWith(`${version}.tar`) : name.endsWith('.unfinished'))
-      if (!await pathExists(packed) || await sha512OfFile(packed, { log, signal }) !== sha512)
-        await downloadFile(`${feed}/${archive}`, packed, { isResumable: true, sha512, onProgress, signal })
-      signal.throwIfAborted()
-      await untar(packed, unfinished, log)
-      signal.throwIfAborted()
-      await rename(unfinished, folderOf(version))
+      try {
+        if (!await pathExists(packed) || await sha512OfFile(packed, { log, signal }) !== sha512)
+          await whileHeard({ signal, onProgress }, heard => downloadFile(`${feed}/${archive}`, packed, { isResumable: true, size, sha512, ...heard }))
+        signal.throwIfAborted()
+        await untar(packed, unfinished, log)
+        // Else a power cut may leave the new name with empty files. Windows has no such command.
+        await promisify(execFile)('sync').catch(() => {})
+        signal.throwIfAborted()
+        await rename(unfinished, folderOf(version))
+      }
+      catch (error) {
+        // A full disk harms everybody who writes there.
+        const isFull = whenFull((error as Error).cause ?? error) !== undefined
+        await removeWhere(name => name.endsWith('.unfinished') || (isFull && name.includes('.tar')))
+        throw error
+      }
       await rm(packed, { force: true })
     },
   }

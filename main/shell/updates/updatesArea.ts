@@ -1,4 +1,6 @@
+import type { UpdateCheckOptions } from '#shared/channels/appUpdater.ts'
 import type { DesktopArea, NotifyToWindow } from '../channelRegistry.ts'
+import type { ConfigStore } from '../configStore.ts'
 import type { DesktopLogger } from '../log/desktopLogger.ts'
 import type { AppUpdater } from './appUpdater.ts'
 import { existsSync } from 'node:fs'
@@ -11,6 +13,9 @@ import { createSimulatedUpdater } from './simulatedUpdater.ts'
 
 const { APPLY, CHECK, DOWNLOAD, SIMULATE } = APP_UPDATER_IPC_CHANNELS
 
+/** A page that works has asked by then. */
+const PAGE_LIMIT_MS = 30_000
+
 const isAskedToSimulate = process.env.SIMULATE_UPDATES === 'true'
 
 /** A folder under version control: its owner keeps it up to date. */
@@ -21,23 +26,36 @@ export const offersUpdates = (): boolean => isAskedToSimulate || (hasAddress('as
 
 interface UpdatesAreaOptions {
   updater: AppUpdater
+  store: ConfigStore
   restart: () => void
   notifyToWindow: NotifyToWindow
   log: DesktopLogger
 }
 
-export function createUpdatesArea({ updater, restart, notifyToWindow, log }: UpdatesAreaOptions): DesktopArea {
+export function createUpdatesArea({ updater, store, restart, notifyToWindow, log }: UpdatesAreaOptions): DesktopArea {
   if (!offersUpdates())
     return { register: () => {} }
   if (!isAskedToSimulate && !isDev) {
+    let timer: NodeJS.Timeout | undefined
     return {
       register(channels) {
-        channels.listen(CHECK, options => void updater.check(options))
+        channels.listen(CHECK, (options) => {
+          clearTimeout(timer)
+          store.set('updateCheck', options)
+          void updater.check(options)
+        })
         channels.listen(DOWNLOAD, () => void updater.download())
         channels.listen(APPLY, restart)
       },
-      init: updater.init,
-      stop: updater.stop,
+      async init() {
+        // A version whose page does not work would else never be followed by one that does.
+        timer = setTimeout(() => void updater.check(store.get<UpdateCheckOptions>('updateCheck', {})), PAGE_LIMIT_MS)
+        await updater.init()
+      },
+      async stop() {
+        clearTimeout(timer)
+        await updater.stop()
+      },
     }
   }
   const simulator = createSimulatedUpdater({ notifyToWindow, log })

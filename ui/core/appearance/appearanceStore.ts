@@ -1,5 +1,5 @@
-import type { AccentId, BaseId } from './palettes.ts'
 import type { Result } from '#ui/core/result.ts'
+import type { AccentId, BaseId } from './palettes.ts'
 import { usePreferredDark } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, reactive, shallowRef, watch } from 'vue'

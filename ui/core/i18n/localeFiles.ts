@@ -9,6 +9,9 @@ const BUILT_IN_LOCALE_FILES: FileLoaders = import.meta.glob<string>('../../../lo
 /** The program's own wording of some keys, laid over every translation of a language. */
 const LOCALE_OVERRIDE_FILES: FileLoaders = import.meta.glob<string>('../../../locales/overrides/*.json', { query: '?raw', import: 'default' })
 
+/** The languages that need no server. */
+export const builtInLocales = (): string[] => Object.keys(BUILT_IN_LOCALE_FILES).map(path => normalizeLocaleCode(path.slice(path.lastIndexOf('/') + 1, -'.json'.length)))
+
 const findFile = (files: FileLoaders, fileName: string) => Object.entries(files).find(([path]) => path.endsWith(`/${fileName}`))?.[1]
 
 export async function findBundledLocaleFile({ code, fileName }: { code: string, fileName?: string }): Promise<{ fileName: string, raw: string } | null> {

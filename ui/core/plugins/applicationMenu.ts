@@ -30,14 +30,18 @@ function tidy(items: TemplateItem[]): TemplateItem[] {
   return usable.filter((item, index) => item.kind !== 'separator' || (index > 0 && index < usable.length - 1 && usable[index - 1]!.kind !== 'separator'))
 }
 
+/** The desktop process writes English; the menu with the program's own name keeps it. */
+const MENUS = ['File', 'Edit', 'View', 'Window', 'Speech']
+const menuLabel = (label: string) => MENUS.includes(label) ? t(`applicationMenu.menus.${label}`) : label
+
 function toRows(items: TemplateItem[], run: (action: MenuAction) => void): MenuItem[] {
   return tidy(items).map((item) => {
     if (item.kind === 'separator')
       return { separator: true }
     if (item.kind === 'submenu')
-      return { label: item.label, items: toRows(item.items, run) }
+      return { label: menuLabel(item.label), items: toRows(item.items, run) }
     return {
-      label: item.kind === 'role' ? t(`applicationMenu.roles.${item.role}`) : item.label,
+      label: item.kind === 'role' ? t(`applicationMenu.roles.${item.role}`) : t(`applicationMenu.commands.${item.id.replace(':', '.')}`),
       kbds: item.accelerator?.split('+'),
       command: () => run(item),
     }
@@ -47,7 +51,7 @@ function toRows(items: TemplateItem[], run: (action: MenuAction) => void): MenuI
 /** The desktop's menu bar as one menu, each of its menus a sub-menu. */
 export function toApplicationMenu(template: MenuTemplate, run: (action: MenuAction) => void): MenuItem[] {
   return template
-    .map(({ label, items }) => ({ label: label ?? t('applicationMenu.help'), items: toRows(items, run) }))
+    .map(({ label, items }) => ({ label: label ? menuLabel(label) : t('applicationMenu.help'), items: toRows(items, run) }))
     .filter(({ items }) => items.length > 0)
 }
 

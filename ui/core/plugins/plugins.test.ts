@@ -37,11 +37,11 @@ describe('application menu', () => {
   const template: MenuTemplate = [{ label: 'View', items: [
     { kind: 'role', role: 'zoomIn' },
     { kind: 'separator' },
-    { kind: 'command', id: 'larger', label: 'Larger', accelerator: 'Ctrl+Shift+.' },
+    { kind: 'command', id: 'fontSize:increase', label: 'Increase Font Size', accelerator: 'Ctrl+Shift+.' },
   ] }]
 
   it('leaves out what nobody can carry out', () => {
-    expect(toApplicationMenu(template, () => {})[0]!.items!.map(({ label }) => label)).toEqual(['Larger'])
+    expect(toApplicationMenu(template, () => {})[0]!.items!.map(({ label }) => label)).toEqual(['Increase Font Size'])
   })
 
   it('offers what happens to the window only in the program\'s own', () => {
@@ -54,7 +54,7 @@ describe('application menu', () => {
   })
 
   it.each([
-    ['Shift makes another sign of it', { key: '>', code: 'Period', shiftKey: true }, 'larger'],
+    ['Shift makes another sign of it', { key: '>', code: 'Period', shiftKey: true }, 'fontSize:increase'],
     ['Alt is held too', { key: '>', code: 'Period', shiftKey: true, altKey: true }, undefined],
     ['a French keyboard has A in the place of Q', { key: 'a', code: 'KeyQ' }, undefined],
     ['a French keyboard has Q in the place of A', { key: 'q', code: 'KeyA' }, 'end'],

@@ -159,7 +159,7 @@ export const ENCRYPTABLE_SETTING_KEYS: ReadonlySet<string> = new Set([
 export const PROMPT_OVERRIDE_KEY_PREFIX = 'customPrompts.'
 
 /** Further rows that belong to the whole device. They lie in the default workspace's file, among its own settings. */
-export const MASTER_SETTING_KEYS: readonly string[] = [SETTINGS_KEYS.EASY_ACCESS_ITEMS, SETTINGS_KEYS.SIGN_IN, SETTINGS_KEYS.ORGANIZATION_BRANDING]
+export const MASTER_SETTING_KEYS: readonly string[] = [SETTINGS_KEYS.EASY_ACCESS_ITEMS, SETTINGS_KEYS.SIGN_IN, SETTINGS_KEYS.ORGANIZATION_BRANDING, SETTINGS_KEYS.DATA_BACKUP_DETAILS]
 
 /** Whether a row belongs to the whole device, whatever workspace is open. */
 export const isMasterSetting = (key: string): boolean => MASTER_SETTING_KEYS.includes(key) || key.startsWith(PROMPT_OVERRIDE_KEY_PREFIX)

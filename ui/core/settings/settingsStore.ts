@@ -11,7 +11,7 @@ import { logDebug, logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { deleteAllSettingRows, fetchAllSettingRows, fetchSettingAsJson, fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { mirroredSettings } from './mirroredSettings.ts'
-import { SETTINGS_KEYS } from './settingKeys.ts'
+import { isMasterSetting, SETTINGS_KEYS } from './settingKeys.ts'
 
 type MirroredField = keyof MirroredSettings
 type MirroredRefs = { [K in MirroredField]: Ref<MirroredSettings[K]> }
@@ -87,7 +87,7 @@ export const useSettingsStore = defineStore('settingsStore', () => {
 
     settingRows.value = []
     isLoaded.value = false
-    for (const field of mirroredFields)
+    for (const field of mirroredFields.filter(name => !isMasterSetting(mirroredSettings[name].key)))
       mirror(field, null)
     if (isRunningAsApp)
       await requireDesktopApi().get('clearConfigStore')

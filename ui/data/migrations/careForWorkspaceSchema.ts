@@ -7,6 +7,7 @@ import { completeTable, readLiveSchema } from './liveSchema.ts'
 import { patchChatSplitSchema } from './patchChatSplitSchema.ts'
 import { patchConversationSchema } from './patchConversationSchema.ts'
 import { patchPersonaSchema } from './patchPersonaSchema.ts'
+import { runInOrder } from './runInOrder.ts'
 import { schemaTables } from './schemaStatements.ts'
 import { forgetDeletedTexts, searchStatements } from './searchStatements.ts'
 
@@ -54,12 +55,10 @@ export function careForWorkspaceSchema(database: WorkspaceDatabase): Promise<voi
     const live = await readLiveSchema(transaction)
     for (const table of schemaTables)
       await completeTable(transaction, live, table, 'Failed to add column')
-    for (const statement of emptyUndefinedTexts)
-      await transaction.run(sql.raw(statement))
+    await runInOrder(transaction, emptyUndefinedTexts)
     await createMissingIndexes(transaction)
     const [forgetsDeleted] = await transaction.values(sql.raw(`SELECT 1 FROM sqlite_schema WHERE name = 'after_delete_messages'`))
-    for (const statement of [...searchStatements, ...forgetsDeleted ? [] : forgetDeletedTexts, ...cleanUpTriggers])
-      await transaction.run(sql.raw(statement))
+    await runInOrder(transaction, [...searchStatements, ...forgetsDeleted ? [] : forgetDeletedTexts, ...cleanUpTriggers])
   })
 }
 

@@ -2,6 +2,7 @@ import type { StatementRunner } from '../database/workspaceDatabase.ts'
 import { sql } from 'drizzle-orm'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { addColumn, readLiveSchema } from './liveSchema.ts'
+import { runInOrder } from './runInOrder.ts'
 
 const FAILED_COLUMN = 'Failed to add column'
 
@@ -52,12 +53,10 @@ export async function patchConversationSchema(database: StatementRunner): Promis
     await fill(FILL_LAST_ACTIVITY, 'Failed to backfill lastActivityAt')
   }
 
-  for (const column of ['archivedAt', 'lastActivityAt', 'projectId'])
-    await run(`CREATE INDEX IF NOT EXISTS conversationTexts_${column}_idx ON conversationTexts (${column})`)
-  for (const [name, body] of activityTriggers) {
-    await run(`DROP TRIGGER IF EXISTS ${name}`)
-    await run(`CREATE TRIGGER ${name} ${body}`)
-  }
+  await runInOrder(database, [
+    ...['archivedAt', 'lastActivityAt', 'projectId'].map(column => `CREATE INDEX IF NOT EXISTS conversationTexts_${column}_idx ON conversationTexts (${column})`),
+    ...activityTriggers.flatMap(([name, body]) => [`DROP TRIGGER IF EXISTS ${name}`, `CREATE TRIGGER ${name} ${body}`]),
+  ])
   await fillLegacyRows(database)
 }
 

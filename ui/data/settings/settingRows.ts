@@ -7,8 +7,12 @@ import { getMasterWorkspaceDb, getWorkspaceDb } from '#ui/data/database/workspac
 import { schemaSettings } from '#ui/data/schema/schema.ts'
 import { fetchSettingRow, upsertSettingRow } from './secretSettingRows.ts'
 
+/** Those of the workspace, and those that belong to the whole device. */
 export function fetchAllSettingRows(): Promise<Result<SettingRow[]>> {
-  return Result.from(() => getWorkspaceDb().select().from(schemaSettings))
+  return Result.from(async () => {
+    const [own, ofDevice] = await Promise.all([getWorkspaceDb(), getMasterWorkspaceDb()].map(db => db.select().from(schemaSettings)))
+    return [...own!.filter(({ key }) => !isMasterSetting(key)), ...ofDevice!.filter(({ key }) => isMasterSetting(key))]
+  })
 }
 
 /** Text or nothing. The key tells whether it belongs to the workspace or to the whole device. */

@@ -31,6 +31,6 @@ export function serviceMenu(state: EngineState, builds: EngineBuild[], { perform
       : [{ label: t('sharedService.actions.forceUpdate', { service }), icon: 'tabler:refresh-dot', disabled, command: () => void forceUpdate() }],
     { label: t('sharedService.localArchive.title'), icon: 'tabler:archive', disabled: isBusy(state), command: () => void openArchive() },
     { separator: true },
-    { label: `${t('sharedService.removal.title', { service })}...`, icon: 'tabler:trash', color: 'error', disabled, command: () => void remove() },
+    { label: t('dotted', { label: t('sharedService.removal.title', { service }) }), icon: 'tabler:trash', color: 'error', disabled, command: () => void remove() },
   ]
 }

@@ -44,7 +44,7 @@ export function useConfirmDialogs() {
     isShiftHeld,
     confirmAction,
     confirmTyped,
-    confirmDelete: (request: ConfirmRequest) => confirmAction({ ...request, acceptLabel: t('delete', { item: '' }).trim(), acceptSeverity: 'danger' }),
+    confirmDelete: (request: ConfirmRequest) => confirmAction({ ...request, acceptLabel: t('deleteIt'), acceptSeverity: 'danger' }),
     confirmDiscard: (request: ConfirmRequest) => confirmAction({ ...request, acceptLabel: t('discard'), acceptSeverity: 'danger' }),
   }
 }

@@ -25,6 +25,11 @@ function pathOfCopy({ opfsPath }: Copied): string {
   return [fullKnowledgeStackItemsOpfsPath(useWorkspacesStore().activeWorkspace!.slug), ...segments.slice(place < 0 ? -1 : place + 1)].join('/')
 }
 
+export async function hasCopy(item: KnowledgeStackItem): Promise<boolean> {
+  const [found] = copied([item])
+  return found !== undefined && workspaceFileExists(pathOfCopy(found))
+}
+
 /** Whether a source that was read anew each time is no more. One whose whole folder is gone lies on a disk that is away. */
 async function isSourceGone({ path }: Copied): Promise<boolean> {
   const desktop = requireDesktopApi()

@@ -73,13 +73,14 @@ it('keeps the old store until every source has been composed or was removed', as
 })
 
 it.each([
-  ['a file that lies elsewhere', { files: [file({ path: 'times.txt', processingStatus: 'lockedPermanent' })] }],
-  ['a folder that lies elsewhere', { folders: [{ id: 'f', name: 'docs', path: 'docs', isImported: true, processingStatus: 'lockedPermanent' }] }],
-])('does not migrate a stack with %s, which could not be composed again', async (_, lists) => {
+  ['a file that lies elsewhere', 'classicBlocked', { files: [file({ path: 'times.txt', processingStatus: 'lockedPermanent' })] }],
+  ['a folder that lies elsewhere', 'classicBlocked', { folders: [{ id: 'f', name: 'docs', path: 'docs', isImported: true, processingStatus: 'lockedPermanent' }] }],
+  ['a locked file whose copy is missing', 'classic', { files: [file({ path: 'times.txt', opfsPath: 'workspaces/other/knowledge-stack-items/times', processingStatus: 'lockedPermanent' })] }],
+])('does not migrate a stack with %s, which could not be composed again', async (_, phase, lists) => {
   await makeOldStack(lists)
   await expect(migrateStack('old')).rejects.toThrow('cannot be rebuilt safely')
   const stack = (await fetchKnowledgeStackById('old'))!
-  expect([stack.extras, composeStateOf(stack).phase]).toEqual([null, 'classicBlocked'])
+  expect([stack.extras, composeStateOf(stack).phase]).toEqual([null, phase])
 })
 
 it('composes a followed file of an old stack that has changed, and leaves the rest as it is', async () => {

@@ -5,6 +5,7 @@ import { isLocked, isProtected, itemsOf } from '../records/indexState.ts'
 import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { takeOverCopies } from './classicCopies.ts'
+import { findLostSources } from './findLostSources.ts'
 
 /** Those that the user has locked are read once more: their chunks go with the old store. */
 const queue = (item: KnowledgeStackItem) => ({ ...withStatus(item, 'needsReprocessing'), ...isLocked(item) && { lockAfter: item.processingStatus } })
@@ -16,7 +17,8 @@ export async function migrateStack(id: string): Promise<KnowledgeStackRow> {
     throw new Error('Knowledge Stack not found')
   if (!hasClassicStore(stack))
     return stack
-  if (isProtected(stack))
+  // Archives of older versions also named copies that stayed where they were made.
+  if (isProtected(stack) || (await findLostSources(stack)).some(({ processingStatus }) => processingStatus === 'lockedPermanent'))
     throw new Error(t('knowledgeStack.migrate.blocked'))
   await takeOverCopies(stack, itemsOf(stack))
   const now = new Date().toISOString()

@@ -7,10 +7,14 @@ import { useAppToast } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useStackActions } from '../page/useStackActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { findLostSources } from './findLostSources.ts'
 import { migrateStack } from './migrateStack.ts'
 
 /** The stacks whose copies are being taken over now. */
 const underWay = ref(new Set<string>())
+
+/** Looking for the sources takes a moment, in which the button can be pressed again. */
+let isAsking = false
 
 /** Lets the user turn a stack of an older version into one that is composed here. */
 export function useMigration() {
@@ -37,13 +41,19 @@ export function useMigration() {
       await router.push(`/knowledge-stacks/${id}`)
   }
 
-  return {
-    isMigrating: (id: string) => underWay.value.has(id),
-    askToMigrate: ({ id }: Pick<KnowledgeStackRow, 'id'>) => confirmAction({
+  async function askToMigrate(stack: KnowledgeStackRow): Promise<void> {
+    if (isAsking)
+      return
+    isAsking = true
+    const lost = (await findLostSources(stack).finally(() => isAsking = false)).length
+    await confirmAction({
       header: t('knowledgeStack.migrate.header'),
-      message: t('knowledgeStack.migrate.message'),
+      message: [t('knowledgeStack.migrate.message'), ...lost ? [t('knowledgeStack.migrate.lost', {}, lost)] : []].join(' '),
       acceptLabel: t('knowledgeStack.migrate.accept'),
-      onConfirm: () => migrate(id),
-    }),
+      isAlwaysAsked: lost > 0,
+      onConfirm: () => migrate(stack.id),
+    })
   }
+
+  return { isMigrating: (id: string) => underWay.value.has(id), askToMigrate }
 }

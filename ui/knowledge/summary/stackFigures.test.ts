@@ -24,5 +24,5 @@ it.each([
   [0, 0, 0, '0%, not scrubbed', 'As long as before'],
 ])('a coverage of %d with %d of %d characters left reads %s', (scrubCoveragePercentage, totalOriginalSize, totalScrubbedSize, coverage, impact) => {
   const words = privacyWords({ totalChunks: 1, scrubbedChunks: 1, unscrubbedChunks: 0, scrubCoveragePercentage, totalOriginalSize, totalScrubbedSize })
-  expect(words.map(([, value]) => value).slice(1)).toEqual([coverage, impact])
+  expect(words.map(([, value]) => value).slice(1, 3)).toEqual([coverage, impact])
 })

@@ -4,7 +4,7 @@ import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { formatByteSize } from '#shared/format/byteSize.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, defaultComposeSettings } from '../records/composeSettings.ts'
-import { itemsOf } from '../records/indexState.ts'
+import { ITEM_LISTS } from '../records/knowledgeStacks.ts'
 import { fillQuerySettingsDefaults, knowledgeStackQueryDefaults } from '../retrieval/querySettings.ts'
 
 /** A setting or figure with its name. */
@@ -80,13 +80,21 @@ export function queryWords({ querySettings }: KnowledgeStackRow): Words {
   ]
 }
 
-/** How the sources are kept: how many follow their files, are locked, or left out of searches. */
+/** How the sources are kept: how they follow what they come from, how many are locked or left out of searches, and of which kinds. */
 export function careWords(stack: KnowledgeStackRow): Words {
-  const items = itemsOf(stack)
-  const count = (matches: (item: KnowledgeStackItem) => boolean) => t('knowledgeStack.summary.ofTotal', { count: items.filter(matches).length.toLocaleString(), total: items.length.toLocaleString() })
-  const modes = Object.entries(Object.groupBy(stack.files ?? [], ({ loadMode = 'dynamic' }) => loadMode))
+  const items = ITEM_LISTS.flatMap(list => ((stack[list] ?? []) as KnowledgeStackItem[]).map(item => ({ ...item, kind: t(`knowledgeStack.kinds.${list}.label`) })))
+  /** "Files 2, Notes 1" */
+  const tally = <T>(counted: readonly T[], nameOf: (item: T) => string) => [...Map.groupBy(counted, nameOf)].map(([name, group]) => `${name} ${group.length.toLocaleString()}`).join(', ')
+  const count = (matches: (item: KnowledgeStackItem) => boolean) => {
+    const matching = items.filter(matches)
+    return [t('knowledgeStack.summary.ofTotal', { count: matching.length.toLocaleString(), total: items.length.toLocaleString() }), tally(matching, ({ kind }) => kind)].filter(Boolean).join(': ')
+  }
+  const modes = (list: 'files' | 'folders', modeOf: (item: { loadMode?: string, watchMode?: string }) => string): Words => stack[list]?.length
+    ? [[t(`knowledgeStack.kinds.${list}.label`), tally(stack[list], item => t(`knowledgeStack.modes.${modeOf(item)}.label`))]]
+    : []
   return [
-    ...modes.length ? [[t('knowledgeStack.kinds.files.label'), modes.map(([mode, files]) => `${files!.length.toLocaleString()} ${t(`knowledgeStack.modes.${mode}.label`).toLowerCase()}`).join(', ')]] as Words : [],
+    ...modes('files', ({ loadMode = 'dynamic' }) => loadMode),
+    ...modes('folders', ({ watchMode = 'manual' }) => watchMode),
     [t('knowledgeStack.status.lockedTemporary'), count(({ processingStatus }) => processingStatus === 'lockedTemporary')],
     [t('knowledgeStack.status.lockedPermanent'), count(({ processingStatus }) => processingStatus === 'lockedPermanent')],
     [t('knowledgeStack.ignored'), count(({ ignored }) => Boolean(ignored))],
@@ -103,5 +111,6 @@ export function privacyWords({ totalChunks, scrubbedChunks, scrubCoveragePercent
     [t('knowledgeStack.summary.privacy.scrubbed'), t('knowledgeStack.summary.ofTotal', { count: scrubbedChunks.toLocaleString(), total: totalChunks.toLocaleString() })],
     [t('knowledgeStack.summary.privacy.coverage'), `${coverage}%, ${t(`knowledgeStack.summary.privacy.levels.${level}`)}`],
     [t('knowledgeStack.summary.privacy.impact'), t(`knowledgeStack.summary.privacy.impacts.${impact}`, { percentage })],
+    [t('knowledgeStack.summary.privacy.sizes'), `${totalOriginalSize.toLocaleString()} → ${totalScrubbedSize.toLocaleString()}`],
   ]
 }

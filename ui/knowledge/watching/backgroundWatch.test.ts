@@ -5,15 +5,17 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { createNewConversationText, deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { setStackMark } from '../records/stackMarks.ts'
 import { isPausedByUser } from '../records/usersPause.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { startBackgroundWatch, stopBackgroundWatch } from './backgroundWatch.ts'
 
 const embed = vi.hoisted(() => vi.fn())
+const DAY = vi.hoisted(() => 24 * 60 * 60_000)
 vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: embed }))
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
-vi.mock('./composeSchedule.ts', async original => ({ ...await original<object>(), WATCH_COMPOSE_DELAYS: { immediate: 50, manual: null }, FILE_RETURN_DELAY: 100, FOLDER_LOOK: { delay: 20, maxWait: 200 } }))
+vi.mock('./composeSchedule.ts', async original => ({ ...await original<object>(), WATCH_COMPOSE_DELAYS: { immediate: 50, daily: DAY, manual: null }, FILE_RETURN_DELAY: 100, FOLDER_LOOK: { delay: 20, maxWait: 200 } }))
 
 const listeners = new Map<string, (event: unknown, payload: unknown) => void>()
 
@@ -135,4 +137,25 @@ it('tries again what has paused by itself, and leaves alone what the user has pa
   await add('d.txt')
   await new Promise(resolve => setTimeout(resolve, 400))
   expect(embed).not.toHaveBeenCalled()
+})
+
+it('composes once a day also for those who quit the program every evening', async () => {
+  const folder = await mkdtemp(join(homedir(), 'daily-'))
+  const write = (name: string) => writeFile(join(folder, name), `The ferry leaves at nine in the morning, says ${name}.`)
+  await write('a.txt')
+  const { id, store, fileCount } = await composeStack({
+    folders: [{ id: 'f', processingStatus: 'pending', name: 'daily', path: folder, watchMode: 'watchCompose' }],
+    composeSettings: { embeddingModel: { id: 'e', providerId: 'p' }, advanced: { watchComposeSchedule: 'daily' } },
+  })
+  await write('b.txt')
+  await store.markItemForReprocessing({ knowledgeStackId: id, itemId: 'f', itemType: 'folders' })
+  await startBackgroundWatch()
+  await new Promise(resolve => setTimeout(resolve, 300))
+  stopBackgroundWatch()
+  expect(fileCount()).toBe(1)
+  await changeKnowledgeStack(id, ({ extras }) => ({ extras: { ...extras, composeStatsInvalidatedAt: new Date(Date.now() - DAY).toISOString() } }))
+  await store.load()
+  await watchAll()
+  await expect.poll(fileCount).toBe(2)
+  await store.whenComposed(id)
 })

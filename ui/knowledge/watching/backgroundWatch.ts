@@ -21,12 +21,15 @@ import { isPausedByUser } from '../records/usersPause.ts'
 import { findIgnoreRules } from '../sources/folderFiles.ts'
 import { removeStackItems } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 import { FOLLOWED_LISTS, followedItemsOf, hasSourceChanged } from './changedSources.ts'
 import { FILE_RETURN_DELAY, FOLDER_LOOK, toWatchComposeSchedule, WATCH_COMPOSE_DELAYS } from './composeSchedule.ts'
 import { forgetConversations } from './forgetConversations.ts'
 
 /** One look at the conversations for all that is written close together. */
 const CONVERSATIONS_DELAY = 1000
+
+const scheduleOf = ({ composeSettings }: KnowledgeStackRow) => toWatchComposeSchedule(composeSettings?.advanced?.watchComposeSchedule)
 
 let stopWatching: (() => void) | undefined
 
@@ -36,6 +39,7 @@ export async function startBackgroundWatch(): Promise<void> {
     return
   const desktop = requireDesktopApi()
   const store = useKnowledgeStackV2Store()
+  const processing = useKnowledgeStackV2ProcessingStore()
   const workspaces = useWorkspacesStore()
   const lock = useWorkspaceLockStore()
   const timers = new Map<string, { timer: ReturnType<typeof setTimeout>, schedule: WatchComposeSchedule }>()
@@ -61,8 +65,9 @@ export async function startBackgroundWatch(): Promise<void> {
   const isFollowing = (stack: KnowledgeStackRow | undefined) => stack !== undefined && !isArchived(stack)
   const followingStacks = () => [...store.knowledgeStacksById.values()].filter(isFollowing)
 
-  /** A run that paused by itself is tried again with the next change; who has paused one also resumes it. */
-  const isWaitingForUser = (stack: KnowledgeStackRow | undefined) => !stack || !isFollowing(stack) || isPausedByUser(stack)
+  /** A run that paused by itself is tried again with the next change; who has paused one, or stopped it in the list of jobs, also resumes it. */
+  const isStopped = (stack: KnowledgeStackRow) => isPausedByUser(stack) || (processing.getKnowledgeStackStatus(stack.id) === 'paused' && !stack.extras?.ks2ComposePauseReason)
+  const isWaitingForUser = (stack: KnowledgeStackRow | undefined) => !stack || !isFollowing(stack) || isStopped(stack)
 
   async function composeNow(stackId: string): Promise<void> {
     timers.delete(stackId)
@@ -81,7 +86,7 @@ export async function startBackgroundWatch(): Promise<void> {
     const stack = store.knowledgeStacksById.get(stackId)
     if (!stack || isWaitingForUser(stack))
       return false
-    const schedule = toWatchComposeSchedule(stack.composeSettings?.advanced?.watchComposeSchedule)
+    const schedule = scheduleOf(stack)
     const delay = WATCH_COMPOSE_DELAYS[schedule]
     const waited = Date.now() - Date.parse(String(stack.extras?.composeStatsInvalidatedAt)) || 0
     const pending = timers.get(stack.id)
@@ -128,7 +133,7 @@ export async function startBackgroundWatch(): Promise<void> {
     }
     const isQueued = (list === 'files' || item.watchMode === 'watchCompose') && queueCompose(stackId)
     if (isNew)
-      await useNotificationLogger().exposeInfo({ message: t(isQueued ? 'knowledgeStack.watch.composeQueued' : 'knowledgeStack.watch.marked', { name: nameOfItem(item), stack: stack.title }), metadata: { knowledgeStackId: stackId, itemId, watchMode: item.watchMode } })
+      await useNotificationLogger().exposeInfo({ message: t(isQueued ? 'knowledgeStack.watch.composeQueued' : 'knowledgeStack.watch.marked', { name: nameOfItem(item), stack: stack.title, when: t(`knowledgeStack.watch.schedules.${scheduleOf(stack)}`).toLowerCase() }), metadata: { knowledgeStackId: stackId, itemId, watchMode: item.watchMode } })
   }
 
   async function noteIfChanged(stackId: string, list: FollowedList, itemId: string): Promise<void> {

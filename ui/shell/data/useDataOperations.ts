@@ -132,7 +132,7 @@ export function useDataOperations() {
       confirmationAction: 'CLEAR',
       header: t('manageData.clearDataConfirmation.header'),
       message: await addUnavailable(t('manageData.clearDataConfirmation.message')),
-      acceptLabel: t('delete', { item: '' }).trim(),
+      acceptLabel: t('deleteIt'),
       onConfirm: clear,
     }),
   }

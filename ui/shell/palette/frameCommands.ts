@@ -9,9 +9,11 @@ import { isPageFree } from './commandContext.ts'
 
 const inConversation = (context: CommandContext): boolean => context.isConversationRoute && isPageFree(context)
 /** What it does would not be seen below Insights or the log. */
-const onPage = (act: () => unknown) => () => {
-  useUiFlags().closeCommandPaletteNavigableSurfaces()
-  return act()
+function onPage(act: () => unknown): () => unknown {
+  return () => {
+    useUiFlags().closeCommandPaletteNavigableSurfaces()
+    return act()
+  }
 }
 
 /** What the palette does to the open conversation, the sidebar and the frame's own pages. */

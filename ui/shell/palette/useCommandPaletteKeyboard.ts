@@ -2,6 +2,7 @@ import type { useCommandPaletteStore } from './commandPaletteStore.ts'
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { isMacPlatform } from '#ui/core/desktop.ts'
+import { latinKey } from '#ui/core/shortcuts/keyBinding.ts'
 
 /** The keys that opened the palette may still be held for so long. */
 const HELD_MS = 250
@@ -13,8 +14,9 @@ export function useCommandPaletteKeyboard({ palette, drillOut }: PaletteKeysOpti
   let openedAt = 0
   watch(() => palette.isOpen, (isOpen) => { openedAt = isOpen ? performance.now() : 0 }, { immediate: true })
 
-  function actionOf({ key, ctrlKey, metaKey, shiftKey, altKey, isComposing }: KeyboardEvent): (() => unknown) | undefined {
-    if ((isMacPlatform ? metaKey : ctrlKey) && !shiftKey && !altKey && key.toLowerCase() === 'k')
+  function actionOf(event: KeyboardEvent): (() => unknown) | undefined {
+    const { key, ctrlKey, metaKey, shiftKey, altKey, isComposing } = event
+    if ((isMacPlatform ? metaKey : ctrlKey) && !shiftKey && !altKey && latinKey(event).toLowerCase() === 'k')
       return () => performance.now() - openedAt > HELD_MS && palette.close()
     switch (key) {
       case 'Escape':

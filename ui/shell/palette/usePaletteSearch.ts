@@ -55,7 +55,9 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
 
   async function findMessages(text: string): Promise<CommandPaletteCommand[]> {
     const rows = await searchMessages(text, MOST)
-    return rows.unwrap(found => found.map(({ messageId, chatSplitId, conversationId, conversationTitle, conversationArchivedAt, role, snippet }) => ({
+    // Splits that follow each other have the same prompts, and nobody could tell their rows apart.
+    const different = rows.map(found => Map.groupBy(found, ({ conversationId, role, snippet }) => [conversationId, role, snippet].join(' ')).values().map(([first]) => first!).toArray())
+    return different.unwrap(found => found.map(({ messageId, chatSplitId, conversationId, conversationTitle, conversationArchivedAt, role, snippet }) => ({
       id: `command-palette.message.${messageId}`,
       label: conversationTitle,
       description: `${role} · ${snippet.replace(/\s+/g, ' ').trim()}`,

@@ -80,7 +80,7 @@ export function useConversationExchange() {
     if (hasGrown)
       return tellError(copyText('errorMessage.moveGrown', { item, done }), 15_000)
     if (skipped.length)
-      toast.add({ severity: 'info', summary: copyText(copied.length ? 'partialCopyWarningMessage.summary' : 'alreadyCopied'), detail: copyText('existingCopiesInfo', { workspaces: skipped.join(', '), item: item.toLowerCase() }), life: 5000 })
+      toast.add({ severity: 'info', summary: copyText(copied.length ? 'partialCopyWarningMessage.summary' : 'alreadyCopied'), detail: copyText('existingCopiesInfo', { workspaces: skipped.join(', ') }), life: 5000 })
     else
       tellCopied(kind, copied.length, leftBehind)
     if (kind === 'copy')

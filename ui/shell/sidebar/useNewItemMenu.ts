@@ -50,7 +50,7 @@ export function useNewItemMenu(options: () => NewItemMenuOptions = () => ({})) {
   const menuItems = computed<MenuItem[]>(() => {
     const { additionalMenuItems = [], onCreateProject } = options()
     return [
-      { label: `${t('project.createRootProject')}...`, icon: 'tabler:folder-plus', command: onCreateProject },
+      { label: t('dotted', { label: t('project.createRootProject') }), icon: 'tabler:folder-plus', command: onCreateProject },
       { separator: true },
       ...kinds.map(({ id, icon, label }): MenuItem => ({ label: t(label), icon, command: () => void startConversation(id) })),
       ...(additionalMenuItems.length ? [{ separator: true }, ...additionalMenuItems] : []),

@@ -7,11 +7,10 @@ const MESSAGE_LENGTH = 30
 
 const cut = (text: string, length: number): string => text.length > length ? `${text.slice(0, length)}...` : text
 const text = (key: string): string => t(`turnstileEditor.${key}`)
-const lower = (key: string): string => text(key).toLocaleLowerCase()
 
 function describeCondition({ target, kind, pattern, caseSensitive }: StepDraft['condition']): string {
   const shown = cut(pattern.trim(), PATTERN_LENGTH) || text('emptyPattern')
-  return `${lower(`targets.${target}`)} ${lower(`kinds.${kind}`)} "${shown}"${caseSensitive ? ` (${lower('conditionCaseSensitive')})` : ''}`
+  return `${text(`summary.targets.${target}`)} ${text(`summary.kinds.${kind}`)} "${shown}"${caseSensitive ? ` (${text('summary.caseSensitive')})` : ''}`
 }
 
 function describeAction(action: StepDraft['onPass'], { skipCount, gotoLabel }: StepDraft): string {

@@ -1,11 +1,15 @@
 import { strToU8, zipSync } from 'fflate'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaAttachments } from '#ui/data/schema/schema.ts'
 import { migrateAttachmentFiles } from './migrateAttachments.ts'
 
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 
-beforeEach(() => {
+beforeEach(async () => {
+  await openTestWorkspaceDb()
   storedFiles.clear()
   vi.spyOn(console, 'error').mockImplementation(() => {})
 })
@@ -26,6 +30,16 @@ it('takes the files of the folder, and never writes over another one', async () 
   expect(await migrate(again)).toMatchObject({ detail: '1 file, 5.0 B', failures: [] })
   expect(await migrate({ 'attachments/a.txt': 'other', 'attachments/d.txt': 'd' })).toMatchObject({ detail: '1 file, 1.0 B', failures: [{ name: 'a.txt', reason: 'Another file of this name is there already' }] })
   expect(await stored()).toEqual({ 'a.txt.migrated': 'first', 'd.txt.migrated': 'd' })
+})
+
+it('gives messages of another old database their own file, also when a kill has cut the first one', async () => {
+  const db = getWorkspaceDb()
+  await db.insert(schemaAttachments).values([['a', 5], ['b', 7]].map(([id, size]) => ({ id: String(id), type: 'image' as const, name: 'plan.png', fileId: 'plan.png.migrated', metadata: { size: Number(size) } })))
+  await migrate({ 'attachments/plan.png': 'first' })
+  for (const _ of ['once', 'again'])
+    expect(await migrate({ 'attachments/plan.png': 'another' })).toMatchObject({ detail: '1 file, 7.0 B', failures: [] })
+  expect(await stored()).toEqual({ 'plan.png.migrated': 'first', '7-plan.png.migrated': 'another' })
+  expect((await db.select().from(schemaAttachments)).map(({ id, fileId }) => [id, fileId])).toEqual([['a', 'plan.png.migrated'], ['b', '7-plan.png.migrated']])
 })
 
 it('reads names as every system writes them', async () => {

@@ -1,9 +1,13 @@
 import type { MigrationContext, MigrationFailure, MigrationOutcome } from './migrationStatus.ts'
+import { and, eq, sql } from 'drizzle-orm'
 import { formatByteSize } from '#shared/format/byteSize.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { announceAttachments } from '#ui/data/attachments/attachmentsChanged.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { getWorkspaceFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { schemaAttachments } from '#ui/data/schema/schema.ts'
 import { migratedFileId } from './oldAttachments.ts'
 import { readZipDirectory } from './zipDirectory.ts'
 
@@ -15,6 +19,25 @@ async function isSame(file: Blob, other: Blob): Promise<boolean> {
     return false
   const [bytes, others] = await Promise.all([file, other].map(async blob => new Uint8Array(await blob.arrayBuffer())))
   return bytes!.every((byte, index) => byte === others![index])
+}
+
+/**
+ * Another old database had another file of this name, or a kill has cut the file that is there.
+ * Attachments that know their file to be as large as this one get it under a name of its own.
+ */
+async function placeBeside(fileId: string, file: Blob, slug: string): Promise<boolean> {
+  const ownId = `${file.size}-${fileId}`
+  const path = fullAttachmentPath(slug, ownId)
+  const there = await getWorkspaceFile(path)
+  if (there && !await isSame(file, there))
+    return false
+  const isMeant = and(eq(schemaAttachments.fileId, fileId), sql`${schemaAttachments.metadata} ->> '$.size' = ${file.size}`)
+  const isWanted = await getWorkspaceDb().$count(schemaAttachments, isMeant) > 0
+  if (isWanted && !there)
+    await writeWorkspaceFile(path, file)
+  if (isWanted)
+    announceAttachments(await getWorkspaceDb().update(schemaAttachments).set({ fileId: ownId }).where(isMeant).returning())
+  return isWanted || there !== undefined
 }
 
 /** Brings the files of the old attachments folder under the names by which migrated messages know them. */
@@ -33,9 +56,10 @@ export async function migrateAttachmentFiles(archive: Blob, slug: string, { sign
       break
     report(taken + failures.length, entries.length, name)
     try {
-      const path = fullAttachmentPath(slug, migratedFileId(name))
+      const fileId = migratedFileId(name)
+      const path = fullAttachmentPath(slug, fileId)
       const [file, there] = [await read(), await getWorkspaceFile(path)]
-      if (there && !await isSame(file, there)) {
+      if (there && !await isSame(file, there) && (file.size === there.size || !await placeBeside(fileId, file, slug))) {
         failures.push({ name, reason: t('settings.dataMigrate.failures.taken') })
         continue
       }

@@ -87,8 +87,11 @@ export const useMigrationStore = defineStore('migrationStore', () => {
   function announceEnd(): void {
     const [first, ...others] = migrationStatuses.value
     const item = t(`settings.dataMigrate.${others.length > 0 ? 'data' : `items.${first!.item}`}`)
-    const hasFailed = migrationStatuses.value.every(({ state }) => state === 'error')
-    toast.add({ severity: hasFailed ? 'error' : 'success', summary: t(hasFailed ? 'error' : 'done'), detail: t(`settings.dataMigrate.${hasFailed ? 'migrationFail' : 'migrationComplete'}`, { item }), life: 8000 })
+    const states = migrationStatuses.value.map(({ state }) => state)
+    const [severity, summary, text] = states.every(state => state === 'error')
+      ? ['error', 'error', 'migrationFail'] as const
+      : states.every(state => state === 'success') ? ['success', 'done', 'migrationComplete'] as const : ['warn', 'warning', 'migrationPartly'] as const
+    toast.add({ severity, summary: t(summary), detail: t(`settings.dataMigrate.${text}`, { item }), life: 8000 })
   }
 
   /** The workspace stays the same: nobody can switch before the run has ended. */

@@ -1,13 +1,12 @@
 import type { AttachmentMetadata, AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { createAttachmentsStudioFolderIfNotExistsById } from '#ui/data/attachments/attachmentFolders.ts'
-import { isPlainFileName } from '#ui/data/exchange/fileNames.ts'
 import { numberOf, recordOf, recordsOf, textOf } from './oldValues.ts'
 
 const FOLDER_ID = '__VORN__ATTACHMENTS_STUDIO__MIGRATED__FOLDER__'
 
-/** Messages name their files by nothing else, and systems write umlauts in two ways. */
-export const migratedFileId = (name: string): string => `${name.normalize('NFC')}.migrated`
+/** Messages name their files by nothing else, and systems write umlauts in two ways. Videos are named by their title or address. */
+export const migratedFileId = (name: string): string => `${name.normalize('NFC').replace(/[/\\\0]/g, '_')}.migrated`
 
 function metadataOf(type: AttachmentType, old: Record<string, unknown>): AttachmentMetadata {
   if (type !== 'youTubeLink')
@@ -21,7 +20,7 @@ export function createOldAttachments() {
 
   function attachmentOf(type: AttachmentType, old: Record<string, unknown>): AttachmentRow[] {
     const name = textOf(old.name)
-    if (!isPlainFileName(name))
+    if (!name.trim())
       return []
     const key = `${type}/${migratedFileId(name)}`
     const row = known.get(key) ?? {

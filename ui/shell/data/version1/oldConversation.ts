@@ -54,21 +54,24 @@ function sourceOf(old: Record<string, unknown>): RTDSource {
 
 /**
  * Each message with the one that it answers, a parent before its children. What names a parent that is gone
- * begins a branch of its own. Where no message names one, they were said one after the other.
+ * begins a branch of its own. Before there were branches no message named one: they were said one after the other,
+ * up to the last answer without a parent, also where the chat went on later.
  */
 function inTreeOrder(messages: OldRow<'messages'>[]): { message: OldRow<'messages'>, parentId?: string }[] {
   const keyOf = ({ id }: OldRow<'messages'>) => textOf(id)
-  if (messages.every(({ branch_parent_id: parent }) => !parent))
-    return messages.map((message, index) => ({ message, parentId: messages[index - 1] && keyOf(messages[index - 1]!) }))
+  const hasBranches = messages.some(({ branch_parent_id: parent }) => parent)
+  const lastPlain = hasBranches ? messages.findLastIndex(({ branch_parent_id: parent, role }) => !parent && role !== 'user') : messages.length
+  const above = new Map(messages.slice(0, lastPlain + 1).map((message, index) => [message, messages[index - 1]]))
+  const parentIdOf = (message: OldRow<'messages'>) => message.branch_parent_id ? textOf(message.branch_parent_id) : keyOf(above.get(message) ?? {})
 
   const byId = new Map(messages.map(message => [keyOf(message), message]))
   const placed = new Map<string, { message: OldRow<'messages'>, parentId?: string }>()
   for (const message of messages) {
     const chain = new Set<typeof message>()
-    for (let above: typeof message | undefined = message; above && !placed.has(keyOf(above)) && !chain.has(above); above = byId.get(textOf(above.branch_parent_id)))
-      chain.add(above)
+    for (let next: typeof message | undefined = message; next && !placed.has(keyOf(next)) && !chain.has(next); next = byId.get(parentIdOf(next)))
+      chain.add(next)
     for (const next of [...chain].reverse()) {
-      const parentId = textOf(next.branch_parent_id)
+      const parentId = parentIdOf(next)
       placed.set(keyOf(next), { message: next, parentId: placed.has(parentId) ? parentId : undefined })
     }
   }

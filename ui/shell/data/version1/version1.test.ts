@@ -40,17 +40,18 @@ describe('branches', () => {
     ['keeps them', [['a'], ['b', 'a'], ['c', 'a'], ['d', 'c']], { a: undefined, b: 'a', c: 'a', d: 'c' }],
     ['lets a message whose parent is gone begin one', [['a'], ['b', 'a'], ['c', 'gone'], ['d', 'c']], { a: undefined, b: 'a', c: undefined, d: 'c' }],
     ['joins what names no parents in the order of time', [['a'], ['b'], ['c']], { a: undefined, b: 'a', c: 'b' }],
+    ['joins what was said before there were branches', [['a'], ['b', '', 'assistant'], ['c', 'b'], ['d']], { a: undefined, b: 'a', c: 'b', d: undefined }],
     ['finds a parent that stands later', [['b', 'a'], ['a']], { b: 'a', a: undefined }],
     ['loses nothing in a circle', [['a', 'b'], ['b', 'a'], ['c', 'b']], { a: 'b', b: undefined, c: 'b' }],
   ])('%s', async (_, messages, expected) => {
-    old.addSession('s', null, 'Talk', { c: messages.map(([id, parent], index) => ({ id: id!, parent, text: id!, at: `2023-03-02 10:00:0${index}` })) })
+    old.addSession('s', null, 'Talk', { c: messages.map(([id, parent, role], index) => ({ id: id!, parent, role, text: id!, at: `2023-03-02 10:00:0${index}` })) })
     await migrate(migrateConversations)
     expect(await readTree()).toEqual(expected)
   })
 })
 
 it('keeps folders with their system prompts, dates, the order of the chats, web sources, and one attachment for each file', async () => {
-  const attachments = JSON.stringify({ images: [{ name: 'plan.png', size: 5, type: 'image/png' }, { size: 1 }], documents: [{ name: '../x' }] })
+  const attachments = JSON.stringify({ images: [{ name: 'plan.png', size: 5, type: 'image/png' }, { size: 1 }], youtube_links: [{ name: 'A/B tests' }] })
   old.addFolder('f', 'Support', 'Be brief')
   old.addSession('s', 'f', 'Talk', {
     late: [{ id: '1', text: 'Look', at: '2023-11-14 22:13:20', more: { attachments } }, { id: '2', parent: '1', text: 'Nice', at: '2023-11-14 22:13:20', more: { attachments, real_time_data_sources: '[{"link":"https://a.org","site_name":"A"}]' } }],
@@ -66,8 +67,8 @@ it('keeps folders with their system prompts, dates, the order of the chats, web 
   expect(conversation).toMatchObject({ createdAt: '2023-03-02 10:00:00', lastActivityAt: '2023-11-14 22:13:20' })
   expect(projects.find(project => project.id === conversation!.projectId)).toMatchObject({ name: 'Support', systemPrompt: { text: 'Be brief', mode: 'replace' } })
   expect(splits).toMatchObject([{ systemPrompt: { text: 'Be brief' } }, { systemPrompt: { text: 'Be brief' } }])
-  expect(stored).toMatchObject([{ name: 'plan.png', fileId: 'plan.png.migrated', type: 'image' }])
-  expect(splits.find(split => split.id === conversation!.chatSplitsOrder![0])!.attachments).toEqual([{ id: stored[0]!.id, isSelected: true }])
+  expect(stored).toMatchObject([{ name: 'plan.png', fileId: 'plan.png.migrated', type: 'image' }, { name: 'A/B tests', fileId: 'A_B tests.migrated', type: 'youTubeLink' }])
+  expect(splits.find(split => split.id === conversation!.chatSplitsOrder![0])!.attachments).toEqual(stored.map(({ id }) => ({ id, isSelected: true })))
   expect(await db.select().from(schemaConversationTextMessageRTD)).toMatchObject([{ provider: 'legacy', sources: [{ url: 'https://a.org', siteName: 'A', isSelected: true }] }])
   expect((await db.select().from(schemaConversationTextMessages)).find(({ responseMetricsInfo }) => responseMetricsInfo)).toMatchObject({ modelInfo: { id: 'gpt-4' }, responseMetricsInfo: { current: { completionTokens: 30, timeToFirstResponseInSec: 0.5, tokensPerSec: 0 } } })
 })

@@ -4,7 +4,7 @@ import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { i18n, t } from '#ui/core/i18n/i18n.ts'
 import { clearLocaleCache, listCachedLocales } from '#ui/core/i18n/localeCache.ts'
 import { BASE_LOCALE, DEVELOPER_LOCALE, isBaseLocale, localeFileName } from '#ui/core/i18n/localeCodes.ts'
-import { findBundledLocaleFile, parseLocaleFile } from '#ui/core/i18n/localeFiles.ts'
+import { builtInLocales, findBundledLocaleFile, parseLocaleFile } from '#ui/core/i18n/localeFiles.ts'
 import { loadBaseLocaleMessages, loadLocaleMessages } from '#ui/core/i18n/localeMessages.ts'
 import { useLocalePacks } from '#ui/core/i18n/useLocalePacks.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -40,7 +40,7 @@ export function useLanguages() {
   const options = computed(() => {
     // Without a server of translations they could only fail.
     const served = globalThis.desktopApi?.addresses?.translations ? TRANSLATIONS : []
-    const codes = new Set([BASE_LOCALE, ...served, ...downloaded.value, settings.locale].filter(code => code !== DEVELOPER_LOCALE && !(code in imported.value)))
+    const codes = new Set([BASE_LOCALE, ...builtInLocales(), ...served, ...downloaded.value, settings.locale].filter(code => code !== DEVELOPER_LOCALE && !(code in imported.value)))
     return [
       ...[...codes].map(value => ({ value, label: nameOf(value) })),
       ...Object.entries(imported.value).map(([value, { label }]) => ({ value, label: `${label} (${t('settings.language.imported')})` })),

@@ -101,7 +101,7 @@ export function useItemMenus(shell: ToolboxShell) {
       },
       { label: t('toolbox.export.share'), icon: 'tabler:cloud-share', visible: findTeamSharing() !== undefined, command: () => void exportItems(section, [item], 'team') },
       { separator: true },
-      { label: t('delete', { item: '' }).trim(), icon: 'tabler:trash', color: 'error', command: () => void deleteItems(section, [item.id]) },
+      { label: t('deleteIt'), icon: 'tabler:trash', color: 'error', command: () => void deleteItems(section, [item.id]) },
     ]
   }
 
