@@ -1,6 +1,6 @@
 import type { ThreadLog } from '../threads/threadService.ts'
 import { existsSync, readdirSync } from 'node:fs'
-import { listClassicStacks } from './classic/classicRows.ts'
+import { listClassicStacks } from './stackRows.ts'
 import { isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
 
 const [STORES, MANIFESTS, FILES, CLASSIC] = ['knowledge-stores', 'knowledge-manifests', 'knowledge-files', 'knowledge-classic']

@@ -3,20 +3,8 @@ import type { ThreadLog } from '../threads/threadService.ts'
 import { existsSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
-import { isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
-
-function listStacks(databasePath: string): string[] {
-  const db = new DatabaseSync(databasePath, { readOnly: true, timeout: 5000 })
-  try {
-    // A workspace that has only just begun has no tables.
-    const isThere = db.prepare(`SELECT 1 FROM sqlite_schema WHERE name = 'knowledgeStacks'`).get()
-    return isThere ? db.prepare('SELECT id FROM knowledgeStacks').all().map(({ id }) => id).filter(isPlainName) : []
-  }
-  finally {
-    db.close()
-  }
-}
+import { knowledgeFolders } from './knowledgeFolders.ts'
+import { listStacks } from './stackRows.ts'
 
 /** Removes the copied sources of a workspace that is deleted. Those of stacks that were never composed are known to its database alone, and lie under the name that it had when they were copied. */
 export function createCopiesOfWorkspaces({ userDataPath, listDatabases, log }: { userDataPath: string, listDatabases: ListDatabases, log: Pick<ThreadLog, 'warn'> }) {

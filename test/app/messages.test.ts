@@ -94,7 +94,7 @@ describe('editing', () => {
     await page.fill('textarea', ' New ')
     await page.keyboard.press('Control+Enter')
     await expect.poll(() => message('a').locator('.prose').textContent()).toBe('New')
-    expect(await calls()).toEqual([['update', 'a', { content: [thought, call, ...text('New')] }]])
+    expect(await calls()).toEqual([['update', 'a', { content: [thought, ...text('New'), call] }]])
   })
 
   it('keeps the draft when it could not be saved as a branch, and says why', async () => {

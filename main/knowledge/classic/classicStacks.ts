@@ -9,7 +9,7 @@ import { dirname } from 'node:path'
 import { CLASSIC_EXTRAS, CLASSIC_READS, CLASSIC_WRITES } from '#shared/channels/knowledgeClassic.ts'
 import { createRestingThread } from '../../threads/restingThread.ts'
 import { knowledgeFolders } from '../knowledgeFolders.ts'
-import { listClassicStacks } from './classicRows.ts'
+import { listClassicStacks } from '../stackRows.ts'
 
 interface ClassicStacksOptions {
   userDataPath: string

@@ -127,6 +127,10 @@ describe('downloads', () => {
       cuts.add(request.url!)
       return void response.writeHead(200, { 'Content-Length': 99 }).write(request.url!.slice(5), () => setTimeout(() => response.destroy(), 50))
     }
+    if (request.url === '/endless') {
+      const timer = setInterval(() => response.write('more'), 5)
+      return void response.on('close', () => clearInterval(timer))
+    }
     if (request.url === '/packed.tgz')
       return void response.writeHead(200, { 'Content-Encoding': 'gzip' }).end(gzipSync('text'))
     const hops = Number(request.url!.slice(1))
@@ -155,6 +159,11 @@ describe('downloads', () => {
     const target = join(folder, 'broken', 'file')
     await expect(downloadFile(address('-1'), target)).rejects.toThrow()
     expect(readdirSync(join(folder, 'broken'))).toEqual([])
+  })
+
+  it('listens to no server that sends more than the file has', async () => {
+    await expect(downloadFile(address('endless'), join(folder, 'endless', 'file'), { sha512: '0', size: 6, isResumable: true })).rejects.toThrow('damaged')
+    expect(readdirSync(join(folder, 'endless'))).toEqual([])
   })
 
   it('saves an archive as it is, whatever the server calls it', async () => {

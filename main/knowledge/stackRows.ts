@@ -1,0 +1,23 @@
+import { DatabaseSync } from 'node:sqlite'
+import { isPlainName } from './knowledgeFolders.ts'
+
+/** A stack needs its classic store until it has been composed anew. */
+const NEEDS_CLASSIC_STORE = `(json_type(extras, '$.ks2') IS NOT 'object' OR json_extract(extras, '$.ks2.vectorStore') = 'pglite' OR json_extract(extras, '$.classicStoreId') = id)`
+
+function readIds(databasePath: string, condition: string): string[] {
+  const db = new DatabaseSync(databasePath, { readOnly: true, timeout: 5000 })
+  try {
+    // A workspace that has only just begun has no tables.
+    const isThere = db.prepare(`SELECT 1 FROM sqlite_schema WHERE name = 'knowledgeStacks'`).get()
+    return isThere ? db.prepare(`SELECT id FROM knowledgeStacks WHERE ${condition}`).all().map(({ id }) => id).filter(isPlainName) : []
+  }
+  finally {
+    db.close()
+  }
+}
+
+/** The stacks in a workspace's database. */
+export const listStacks = (databasePath: string): string[] => readIds(databasePath, 'TRUE')
+
+/** Those whose contents lie in a classic store. */
+export const listClassicStacks = (databasePath: string): string[] => readIds(databasePath, NEEDS_CLASSIC_STORE)
