@@ -1,7 +1,7 @@
 import type { ThreadLog } from '../threads/threadService.ts'
 import { existsSync, readdirSync } from 'node:fs'
-import { listClassicStacks } from './stackRows.ts'
 import { isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
+import { listClassicStacks } from './stackRows.ts'
 
 const [STORES, MANIFESTS, FILES, CLASSIC] = ['knowledge-stores', 'knowledge-manifests', 'knowledge-files', 'knowledge-classic']
 const namesIn = (folder: string) => existsSync(folder) ? readdirSync(folder) : []

@@ -11,7 +11,7 @@ async function hasOwnProvider(): Promise<boolean> {
   return records.some(({ providerId, models }) => !ENGINE_VENDORS.includes(providerId) || models?.length) || (records.length > 0 && (await hasConversations()).unwrap())
 }
 
-/** Whether the user can reach any model, of their own or of their team. `whenUnreadable` is the answer where their own providers cannot be read. */
+/** Whether the user can reach any model, of their own or of their team. `whenUnreadable` is the answer where nobody can tell. */
 export async function hasAnyModelProvider({ whenUnreadable = false } = {}): Promise<boolean> {
   if ((await Result.from(hasOwnProvider)).unwrap(isThere => isThere, () => whenUnreadable))
     return true
@@ -24,6 +24,6 @@ export async function hasAnyModelProvider({ whenUnreadable = false } = {}): Prom
     return ofTeam.length > 0 || (team.isAdmin && (await source.fetchCatalogProviders()).unwrap(({ length }) => length > 0, () => false))
   }
   catch {
-    return false
+    return whenUnreadable
   }
 }
