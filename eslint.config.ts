@@ -33,5 +33,9 @@ export default antfu({
 }, {
   files: ['locales/full/*.json'],
   plugins: { translations: { rules: { whole: translationsRule } } },
-  rules: { 'translations/whole': ['error', texts] },
+  rules: {
+    'translations/whole': ['error', texts],
+    // French puts blanks before its signs that do not break.
+    'no-irregular-whitespace': 'off',
+  },
 })

@@ -11,7 +11,7 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { openTestWorkspaceDb } from './testWorkspaceDb.ts'
 import { startOpenAICompatible } from './world/openaiCompatible.ts'
 
-const MODELS = { 'm-ok': {}, 'm-tool': { tools: true }, 'm-reason': { thinking: true }, 'm-slow': {}, 'm-error': {} }
+const MODELS = { 'm-ok': {}, 'm-tool': { tools: true }, 'm-reason': { thinking: true }, 'm-slow': {}, 'm-error': {}, 'm-image': { image: true } }
 
 type Split = ReturnType<typeof useSplit>['sending']
 
@@ -60,6 +60,7 @@ export async function startChatWorld() {
     /** What the model was asked, without the requests for a title. */
     chatRequests: () => requests().filter(body => !isTitleRequest(body)),
     titleRequests: () => requests().filter(isTitleRequest),
+    pictureRequests: () => provider.requests.filter(({ path }) => path.includes('/images/')).map(({ body }) => body),
     openNewChat,
     openSplit,
     untilIdle: (split: Split) => vi.waitFor(() => {

@@ -42,7 +42,7 @@ it.runIf(process.platform === 'linux')('llama.cpp is installed with a click, bri
   await page.getByRole('button', { name: /granny/ }).waitFor()
   await page.getByRole('textbox', { name: 'Message' }).fill('Hello')
   await page.keyboard.press('Enter')
-  await page.getByText('LLaMA.cpp is not running').waitFor()
+  await page.getByText('LLaMA.cpp is not running').first().waitFor()
 
   await open('/settings/local-engines?engine=llamacpp')
   const other = createServer().listen(port, '127.0.0.1')

@@ -1,9 +1,11 @@
 import type { Room } from '#ui/core/room.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { copyRecord } from '#ui/core/json.ts'
 import { useModelPrices } from './assets/useModelPrices.ts'
 import { remoteInstallProgress } from './discovery/installActivity.ts'
 import { findWayPastWelcome } from './firstRun/findWayPastWelcome.ts'
+import { useProjectModel } from './parameters/projectModel.ts'
 import { useLanguageModelsRegistryStore } from './registry/languageModelsRegistryStore.ts'
 
 /** Model providers, their models, and which model does which task. */
@@ -19,6 +21,13 @@ export const models: Room = {
     { key: 'model-squad', order: 10, label: 'modelSquad.title', icon: 'tabler:topology-star', group: 'models', body: () => import('./squadSettings/ModelSquadSettings.vue'), searchEntries: ['modelSquad'] },
   ],
   squadTasks: ['iconFinder'],
+  projectFields: [{
+    id: 'model',
+    order: 5,
+    component: () => import('./parameters/ProjectModelField.vue'),
+    load: (formId, project) => useProjectModel(formId).value = project?.modelInfo ?? null,
+    valuesOf: async formId => ({ modelInfo: copyRecord(useProjectModel(formId).value) }),
+  }],
   answers: { loadIconFinder: () => import('./squad/useIconFinder.ts').then(({ iconFinderForPicker }) => iconFinderForPicker()) },
   dialogs: [() => import('./ModelDialogs.vue')],
   workspaceCopies: [{ id: 'providers', order: 30, label: 'modelHub.languageModelsProviders.title', isPreselected: true, tables: ['languageModelsProviders'] }],

@@ -13,6 +13,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { installActivity } from '#ui/models/discovery/installActivity.ts'
 import { findWayPastWelcome } from '#ui/models/firstRun/findWayPastWelcome.ts'
 import { checkForUpdatesSilently } from './appUpdate/appUpdater.ts'
+import { conversationMenu } from './conversationMenu.ts'
 import { frameCommands } from './palette/frameCommands.ts'
 import { openCommandPalette } from './palette/openCommandPalette.ts'
 import { appearanceSearchEntries, dataSearchEntries, generalSearchEntries } from './settings/searchEntries.ts'
@@ -78,6 +79,7 @@ export const shell: Room = {
     findProjectForNewConversation: () => useConversationTextProjectsStore().resolveProjectIdForNewConversation(),
     projectPath: () => import('./projectPath/ProjectPath.vue'),
   },
+  conversationMenus: [conversationMenu],
   conversationNotices: [() => import('./onboarding/FirstUseNotice.vue')],
   dialogs: [
     () => import('./palette/CommandPalette.vue'),

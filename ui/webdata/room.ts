@@ -17,6 +17,7 @@ const choicesOf = async (formId: string) => (await import('#ui/chat/split/splitC
 /** What models learn from the web. */
 export const webdata: Room = {
   name: 'webdata',
+  squadTasks: ['realTimeDataPromptSynthesis'],
   startUp: {
     'search keys': () => useJinaApiKeysStore().ensureLoaded(),
     'searches of deleted replies': () => import('./run/forgottenSearches.ts').then(m => m.deleteForgottenSearches()),

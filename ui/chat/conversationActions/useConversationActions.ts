@@ -75,6 +75,14 @@ export function useConversationActions() {
     done(t(willBe ? 'bookmarkItem.successMessage.detail' : 'removeBookmarkedItem.successMessage.detail', { item }))
   }
 
+  /** A vapor conversation turns into one that stays. */
+  async function keepVapor(): Promise<void> {
+    const kept = await session.unVapourizeSession(session.activeConversation.id)
+    if (kept.isErr)
+      return fail(t('conversation.convertToChat.errorMessage.detail'))
+    done(t('conversation.convertToChat.successMessage.detail'))
+  }
+
   return {
     titleEdit,
     isBookmarked,
@@ -83,5 +91,6 @@ export function useConversationActions() {
     startTitleEdit: () => Object.assign(titleEdit, { visible: true, id: session.activeConversation.id, title: session.activeConversation.title }),
     saveTitle,
     toggleBookmark,
+    keepVapor,
   }
 }

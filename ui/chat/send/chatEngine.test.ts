@@ -424,3 +424,22 @@ it('gives an empty conversation another model when the provider of its own is de
   expect([providerOf(splitId), providerOf(otherId)]).toEqual([added!.id, first!.id])
   expect(split.isBusy).toBe(false)
 })
+
+it('has a model that can do so draw what is asked for, and answer the rest in words', async () => {
+  const drawn: unknown[] = []
+  onTestFinished(openRoomForTest({ answers: { attachmentsOfReply: async ({ files }) => {
+    drawn.push(...files)
+    return [{ id: 'picture', isSelected: true }]
+  } } }))
+  const { split, splitId } = await world.openNewChat('m-image')
+  await split.submitAndSync({ prompt: 'Foxes live here' })
+  await world.untilIdle(split)
+  expect(world.chatRequests()).toHaveLength(1)
+  await split.submitAndSync({ prompt: 'Draw one of them' })
+  await world.untilIdle(split)
+
+  expect(world.chatRequests()).toHaveLength(1)
+  expect(world.pictureRequests()).toEqual([expect.objectContaining({ model: 'm-image', prompt: expect.stringMatching(/User: Foxes live here[\s\S]*Image request: Draw one of them$/) })])
+  expect(drawn).toHaveLength(1)
+  await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId)).at(-1)).toMatchObject({ attachments: [{ id: 'picture' }], extras: { isStreaming: false, status: null, endReason: null } }))
+})

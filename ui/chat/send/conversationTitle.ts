@@ -34,7 +34,10 @@ export async function chooseTitleModel(chatSplitId: string): Promise<ModelInfo |
   const { assignment, hadInvalidAssignment } = await useModelSquadStore().findModelSquadAssignmentWithValidation('autoTitleGeneration')
   if (hadInvalidAssignment)
     useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('modelSquad.invalidAssignment', { task: t('modelSquad.tasks.autoTitleGeneration') }), life: SEND_ERROR_LIFE_MS })
-  return assignment?.modelInfo ?? useLanguageModelInfoStore(chatSplitId).languageModelInfo.modelInfo ?? undefined
+  const { languageModel, modelInfo } = useLanguageModelInfoStore(chatSplitId).languageModelInfo
+  const { image, text } = languageModel?.metadata.purpose ?? {}
+  const onlyDraws = image && !text
+  return assignment?.modelInfo ?? (onlyDraws ? undefined : modelInfo ?? undefined)
 }
 
 /** Models like to decorate a title, or to go on after it. */

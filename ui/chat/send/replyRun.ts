@@ -16,6 +16,7 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { collectTreeLineage } from '#ui/kit/tree/treeNodes.ts'
 import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
 import { askModel } from './askModel.ts'
+import { drawPictures, wantsPicture } from './drawPictures.ts'
 import { createReplyWriter } from './replyWriter.ts'
 import { markAsTold } from './reportSendError.ts'
 import { setSplitStreamingFlag } from './streamingSplits.ts'
@@ -66,26 +67,34 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
     let isNoted: Promise<void> | undefined
     void setSplitStreamingFlag({ ...ids, isStreaming: true })
     const stopModel = () => streaming.streamingMessage.value?.stop?.()
+    const lineageMessageNodes = tree.collectLineageMessageNodesInTree(answeredNodeId).filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE)
+    let extras: ReplyContext = { ...context, ...callExtras, responseBag }
+    let error: Error | undefined
     try {
-      const { messages, extraContext } = await runRequestMiddlewares({
-        lineageMessageNodes: tree.collectLineageMessageNodesInTree(answeredNodeId).filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE),
-        messages: [],
-        extraContext: { ...context, responseBag },
-        conversationLineage: projectsAbove(ids.conversationId),
-        modelUsageSourceMetadata: ids,
-        signal,
-        report(found) {
-          Object.assign(responseBag, found)
-          writer.showFound()
-        },
-      })
-      const extras: ReplyContext = { ...context, ...extraContext, ...callExtras, responseBag }
-      signal.throwIfAborted()
-      signal.addEventListener('abort', stopModel, { once: true })
-      await askModel(streaming, messages, { modelInfo: copyRecord(modelInfo), extras, doContinue, onGenerate: writer.record, modelUsageSourceMetadata: ids, keepTurn: holdUntilStreaming })
+      if (!doContinue && wantsPicture(context)) {
+        error = await drawPictures({ chatSplitId: ids.chatSplitId, lineageMessageNodes, modelInfo: copyRecord(modelInfo), context, signal, onGenerate: writer.record })
+      }
+      else {
+        const { messages, extraContext } = await runRequestMiddlewares({
+          lineageMessageNodes,
+          messages: [],
+          extraContext: { ...context, responseBag },
+          conversationLineage: projectsAbove(ids.conversationId),
+          modelUsageSourceMetadata: ids,
+          signal,
+          report(found) {
+            Object.assign(responseBag, found)
+            writer.showFound()
+          },
+        })
+        extras = { ...context, ...extraContext, ...callExtras, responseBag }
+        signal.throwIfAborted()
+        signal.addEventListener('abort', stopModel, { once: true })
+        await askModel(streaming, messages, { modelInfo: copyRecord(modelInfo), extras, doContinue, onGenerate: writer.record, modelUsageSourceMetadata: ids, keepTurn: holdUntilStreaming })
+        error = streaming.streamingMessage.value?.error
+      }
       freeSplit()
       await writer.settled()
-      const error = streaming.streamingMessage.value?.error
       if (!error)
         return Result.ok(extras)
       markAsTold(error)

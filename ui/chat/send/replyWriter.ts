@@ -69,8 +69,8 @@ function endReasonOf(finishReason: string | undefined, parts: readonly MessagePa
 }
 
 /** What a reply remembers of its end. */
-export function endingOf({ error, finishReason }: Pick<ReplyUpdate, 'error' | 'finishReason'>, parts: readonly MessagePart[]): MessageExtras {
-  return { isStreaming: false, status: error ? 'error' : finishReason === 'aborted' ? 'aborted' : null, errorMessage: error?.message ?? null, endReason: error ? null : endReasonOf(finishReason, parts) }
+export function endingOf({ error, finishReason, files }: Pick<ReplyUpdate, 'error' | 'finishReason' | 'files'>, parts: readonly MessagePart[]): MessageExtras {
+  return { isStreaming: false, status: error ? 'error' : finishReason === 'aborted' ? 'aborted' : null, errorMessage: error?.message ?? null, endReason: error || files?.length ? null : endReasonOf(finishReason, parts) }
 }
 
 /** Grows a reply in the tree at once and in its row about once a second, and stores the outcome at the end. */
@@ -174,7 +174,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
       responseMetricsInfo: { current, previous: previousMetrics ?? null },
       ...foundIds(),
       extras: {
-        ...endingOf({ error, finishReason }, content),
+        ...endingOf({ error, finishReason, files }, content),
         providerMetadata: providerMetadata as Record<string, unknown> | undefined ?? null,
         // A reply that goes on keeps what it was written from.
         sources: sources?.length ? sources : found.sources ?? shownNode().extras?.sources ?? null,

@@ -6,6 +6,10 @@ import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchConversationTextChatSplitById, fetchConversationTextWithChatSplits } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { moveSplitToNewConversation } from '#ui/data/exchange/copyConversation.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+
+// It needs a document.
+vi.mock('#ui/core/appearance/appearanceStore.ts', () => ({ useAppearanceStore: () => ({ switchToNormalMode: () => {} }) }))
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
@@ -94,6 +98,20 @@ it('deletes vapor conversations that were open when the program ended', async ()
   await session.loadConversation({ conversationTextId: 'open' })
   await vi.waitFor(async () => expect((await fetchConversationTextById('left')).unwrap()).toBeUndefined())
   expect(session.activeConversation).toMatchObject({ id: 'open', isVapor: true })
+})
+
+it('keeps a vapor conversation that its user has converted, also when it is left at once', async () => {
+  const { session } = await world.openNewChat()
+  await session.loadConversation({ conversationTypeMnemonic: 'v' })
+  await session.saveActiveConversation({ titleHint: 'Worth keeping' })
+  const { id } = session.activeConversation
+  const projects = useConversationTextProjectsStore()
+  expect(await projects.revealConversationNode(id)).toBe(false)
+  const converting = session.unVapourizeSession(id)
+  await session.reset()
+  await converting
+  expect((await fetchConversationTextById(id)).unwrap()).toMatchObject({ type: null })
+  expect(await projects.revealConversationNode(id)).toBe(true)
 })
 
 it('lets no split follow its neighbours by itself where the kind of the conversation says so', async () => {

@@ -35,10 +35,17 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     ...splits,
     saveActiveConversation: createSaving(state, opening.untilInherited),
     async unVapourizeSession(conversationId: string) {
-      const converted = await useConversationTextProjectsStore().convertConversationText(conversationId, null)
+      const conversation = activeConversation.value
+      // At once: who leaves it now must find it again.
+      conversation.isVapor = false
+      const projects = useConversationTextProjectsStore()
+      const converted = await projects.convertConversationText(conversationId, null)
       if (converted.isOk) {
-        activeConversation.value.isVapor = false
         useAppearanceStore().switchToNormalMode()
+        await projects.insertConversationTextInProjectTree(converted.value)
+      }
+      else {
+        conversation.isVapor = true
       }
       return converted
     },

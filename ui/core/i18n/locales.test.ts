@@ -26,16 +26,22 @@ describe('languages', () => {
 
   it('downloads a language once, and takes texts that it lacks from the base', async () => {
     server.mockResolvedValue(Response.json({ save: 'Sichern' }, { headers: { etag: '"1"' } }))
-    expect(await switchToLocale('de-DE')).toBe(true)
+    expect(await switchToLocale('nl-NL')).toBe(true)
     expect([t('save'), t('cancel')]).toEqual(['Sichern', 'Cancel'])
     await switchToLocale('en-US')
-    await switchToLocale('de-DE')
+    await switchToLocale('nl-NL')
     expect(server).toHaveBeenCalledTimes(1)
 
     server.mockResolvedValue(Response.json({ save: 'Speichern' }))
     await refreshCachedLocales()
     expect(server.mock.lastCall![1]!.headers).toEqual({ 'If-None-Match': '"1"' })
     expect(t('save')).toBe('Speichern')
+  })
+
+  it('brings its own translations along', async () => {
+    expect(await switchToLocale('de-DE')).toBe(true)
+    expect(t('save')).toBe('Speichern')
+    expect(server).not.toHaveBeenCalled()
   })
 
   it('takes the base text for one that is broken', async () => {
@@ -52,7 +58,7 @@ describe('languages', () => {
 
   it('stays with the old language when the new one cannot be had', async () => {
     server.mockResolvedValue(new Response('', { status: 500 }))
-    expect(await switchToLocale('fr-FR')).toBe(false)
+    expect(await switchToLocale('sv-SE')).toBe(false)
     expect(i18n.global.locale.value).toBe('en-US')
     expect(state.isLoading).toBe(false)
   })

@@ -39,9 +39,10 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   const appearance = useAppearanceStore()
   const registry = new ShortcutRegistry()
   const registered = shallowRef(registry)
+  const shortcutsStore = useShortcutsStore()
 
-  /** As the screens show them: new records after every change, with their texts in the current language. */
-  const shortcuts = computed<readonly KeyboardShortcut[]>(() => registered.value.getAllShortcuts().map(shortcut => ({
+  /** As the screens show them: new records after every change, with their texts in the current language. What this machine cannot open is left out. */
+  const shortcuts = computed<readonly KeyboardShortcut[]>(() => registered.value.getAllShortcuts().filter(({ id }) => !shortcutsStore.isShortcutDisabled(id)).map(shortcut => ({
     ...shortcut,
     name: t(shortcut.name),
     description: shortcut.description && t(shortcut.description),
@@ -180,7 +181,6 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
     lastTriggeredEvent,
     isInitialized,
     areShortcutsEnabled,
-    shortcutsStore: useShortcutsStore(),
     initialize,
     register,
     unregister,

@@ -8,6 +8,8 @@ export interface KnowledgeStackV2Marker {
   vectorStore?: 'pglite' | 'sqlite-vec'
   pinnedAt?: string | null
   archivedAt?: string | null
+  /** The title of the stack whose copy it is. */
+  clonedFrom?: string
 }
 
 type Extras = KnowledgeStackRow['extras']
@@ -20,7 +22,7 @@ export function readKnowledgeStackV2Marker(extras: Extras): KnowledgeStackV2Mark
   const marker = extras?.ks2
   if (!isRecord(marker))
     return null
-  const { version, upgradedAt, upgradedBy, vectorStore, pinnedAt, archivedAt } = marker
+  const { version, upgradedAt, upgradedBy, vectorStore, pinnedAt, archivedAt, cloneFrom } = marker
   return {
     version: Number(version),
     upgradedAt: textOf(upgradedAt),
@@ -28,6 +30,7 @@ export function readKnowledgeStackV2Marker(extras: Extras): KnowledgeStackV2Mark
     ...(vectorStore === 'pglite' || vectorStore === 'sqlite-vec') && { vectorStore },
     ...isTextOrNull(pinnedAt) && { pinnedAt },
     ...isTextOrNull(archivedAt) && { archivedAt },
+    ...isRecord(cloneFrom) && { clonedFrom: textOf(cloneFrom.title) },
   }
 }
 

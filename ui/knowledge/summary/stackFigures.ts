@@ -58,6 +58,7 @@ export function composeWords({ composeSettings }: KnowledgeStackRow): Words {
     [t('knowledgeStack.settings.overlap'), characters(chunkOverlapping)],
     [t('knowledgeStack.settings.shortest'), characters(chunkSizesToIgnore)],
     [t('knowledgeStack.settings.streamFrom'), formatByteSize(advanced?.sentenceStreamingThresholdBytes ?? 0)],
+    [t('knowledgeStack.settings.persistEvery'), (advanced?.persistEveryItems ?? 0).toLocaleString()],
     [t('knowledgeStack.settings.batchSize'), (advanced?.chunkInsertBatchSize ?? 0).toLocaleString()],
   ]
 }

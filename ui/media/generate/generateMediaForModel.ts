@@ -4,9 +4,6 @@ import { shouldRouteToImageGeneration } from '#ui/models/images/imageRouting.ts'
 /** Whoever writes here wants a picture, in whatever words. */
 const WISH = 'Draw'
 
-/** Not every model under Google's address makes pictures by the vendor's own picture interface. */
-const drawsInChat = (vendorId: string, modelId: string) => vendorId === 'googleGenerative' && !modelId.startsWith('gemini-')
-
 /** Sends one model to where its kind of output is made. */
 export async function generateMediaForModel(request: MediaRequest): Promise<MediaOutcome> {
   const { model, provider, signal } = request
@@ -16,7 +13,7 @@ export async function generateMediaForModel(request: MediaRequest): Promise<Medi
   if (model.metadata.purpose?.video)
     return (await import('../videos/generateVideos.ts')).generateVideos(request)
   const { generateImagesWithChatModel, generateImagesWithImageModel } = await import('./pictureCalls.ts')
-  return shouldRouteToImageGeneration({ model, descriptiveProviderId, prompt: WISH }) && !drawsInChat(descriptiveProviderId, model.id)
+  return shouldRouteToImageGeneration({ model, descriptiveProviderId, prompt: WISH })
     ? generateImagesWithImageModel(request)
     : generateImagesWithChatModel(request)
 }

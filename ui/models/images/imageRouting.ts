@@ -26,6 +26,9 @@ interface RoutingQuestion {
   prompt: string
 }
 
+/** Not every model under Google's address makes pictures by the vendor's own picture interface. */
+const drawsInChat = (modelId: string, vendorId: string | undefined) => vendorId === 'googleGenerative' && !modelId.startsWith('gemini-')
+
 function isImageModelOfVendor(modelId: string, vendorId: string | undefined): boolean {
   if (vendorId === 'xai')
     return XAI_IMAGE_MODEL.test(modelId)
@@ -35,7 +38,7 @@ function isImageModelOfVendor(modelId: string, vendorId: string | undefined): bo
 /** Whether a prompt asks for a picture and not for an answer. */
 export function shouldRouteToImageGeneration({ model, descriptiveProviderId, prompt }: RoutingQuestion): boolean {
   const purpose = model?.metadata?.purpose ?? {}
-  if (!model || !purpose.image || purpose.video)
+  if (!model || !purpose.image || purpose.video || drawsInChat(model.id, descriptiveProviderId))
     return false
   const isImageOnly = Object.entries(purpose).every(([name, isTrue]) => name === 'image' || !isTrue)
   if (isImageOnly || isImageModelOfVendor(model.id, descriptiveProviderId))

@@ -120,8 +120,9 @@ export const askedPromptVariables = (text: string): PromptVariable[] => extractP
 
 /** The steps of a turnstile share their values by name: what is none of a field's choices was meant for another. */
 function valueOf({ name, options }: PromptVariable, values: Readonly<PromptVariableValues>): string | undefined {
-  const value = Object.hasOwn(values, name) ? values[name] : undefined
-  return value?.trim() && (!options?.length || options.includes(value.trim())) ? value : undefined
+  // Read first: a form that watches a field notices only that.
+  const value = values[name]
+  return Object.hasOwn(values, name) && value?.trim() && (!options?.length || options.includes(value.trim())) ? value : undefined
 }
 
 /** Puts in the values. Without one a placeholder becomes its default, else it stays as written. */

@@ -24,6 +24,8 @@ export function useToolboxShell() {
 
   const selectFolder = (section: ToolboxSection, id: string) => void (chosen.value = { ...chosen.value, [section]: id })
   const itemWord = (section: ToolboxSection, count: number) => t(sections[section].title, {}, count)
+  /** Many languages write it small within a sentence. */
+  const wordInText = (section: ToolboxSection, count: number) => t(`toolbox.words.${section}`, {}, count)
 
   const fail = (detail: string, error: Error) => {
     logError(detail, error)
@@ -40,6 +42,7 @@ export function useToolboxShell() {
     selectedFolderId,
     selectFolder,
     itemWord,
+    wordInText,
     folderForm,
     fail,
     succeed,
@@ -57,12 +60,12 @@ export function useToolboxShell() {
     },
     deleteFolder: async (section: ToolboxSection, { id }: ToolboxFolderRow) => (await sections[section].deleteFolder(id)).unwrap(() => succeed(text('folderDeleted')), error => fail(text('folderNotDeleted'), error)),
     async deleteItems(section: ToolboxSection, ids: string[]): Promise<boolean> {
-      const item = itemWord(section, ids.length)
+      const item = wordInText(section, ids.length)
       return (await sections[section].deleteItems(ids)).unwrap(() => succeed(text('deleted', { item, count: ids.length }, ids.length)), error => fail(text('notDeleted', { item }), error))
     },
     async moveItems(section: ToolboxSection, ids: string[], folderId: string): Promise<boolean> {
       const failed = (await Promise.all(ids.map(id => sections[section].moveItem(id, folderId)))).find(result => result.isErr)
-      return failed ? fail(text('notMoved', { item: itemWord(section, ids.length) }), failed.error) : true
+      return failed ? fail(text('notMoved', { item: wordInText(section, ids.length) }), failed.error) : true
     },
   }
 }

@@ -10,7 +10,8 @@ const text = (key: string): string => t(`turnstileEditor.${key}`)
 
 function describeCondition({ target, kind, pattern, caseSensitive }: StepDraft['condition']): string {
   const shown = cut(pattern.trim(), PATTERN_LENGTH) || text('emptyPattern')
-  return `${text(`summary.targets.${target}`)} ${text(`summary.kinds.${kind}`)} "${shown}"${caseSensitive ? ` (${text('summary.caseSensitive')})` : ''}`
+  const condition = t('turnstileEditor.summary.condition', { target: text(`summary.targets.${target}`), kind: text(`summary.kinds.${kind}`), pattern: shown })
+  return caseSensitive ? `${condition} (${text('summary.caseSensitive')})` : condition
 }
 
 function describeAction(action: StepDraft['onPass'], { skipCount, gotoLabel }: StepDraft): string {

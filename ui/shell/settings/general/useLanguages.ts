@@ -14,9 +14,6 @@ import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { emptyTemplate, filledTexts } from './localeTemplate.ts'
 
-/** What a server of translations keeps. */
-const TRANSLATIONS = ['de-DE', 'es-ES', 'fr-FR', 'it-IT', 'ja-JP', 'pt-BR', 'ru-RU', 'zh-CN', 'zh-TW']
-
 interface ImportedLocale { label: string, messages: MessageTree }
 
 /** Languages from files of the user; they last until the page is loaded anew. */
@@ -38,9 +35,7 @@ export function useLanguages() {
   }
 
   const options = computed(() => {
-    // Without a server of translations they could only fail.
-    const served = globalThis.desktopApi?.addresses?.translations ? TRANSLATIONS : []
-    const codes = new Set([BASE_LOCALE, ...builtInLocales(), ...served, ...downloaded.value, settings.locale].filter(code => code !== DEVELOPER_LOCALE && !(code in imported.value)))
+    const codes = new Set([BASE_LOCALE, ...builtInLocales(), ...downloaded.value, settings.locale].filter(code => code !== DEVELOPER_LOCALE && !(code in imported.value)))
     return [
       ...[...codes].map(value => ({ value, label: nameOf(value) })),
       ...Object.entries(imported.value).map(([value, { label }]) => ({ value, label: `${label} (${t('settings.language.imported')})` })),

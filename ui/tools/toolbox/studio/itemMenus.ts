@@ -33,7 +33,7 @@ export function useItemMenus(shell: ToolboxShell) {
   const open = (section: ToolboxSection, id: string, query?: Record<string, string>) => void router.push({ path: `/toolbox/${section}/${id}`, query })
 
   async function clone(section: ToolboxSection, { id }: ToolboxItem): Promise<void> {
-    const item = shell.itemWord(section, 1)
+    const item = shell.wordInText(section, 1)
     const copied = section === 'tools' ? await tools.cloneTool({ toolId: id }) : section === 'toolsets' ? await duplicateToolset(id) : await liveContexts.cloneLiveContext(id)
     copied.unwrap(() => void shell.succeed(t('toolbox.studio.cloned', { item })), error => void shell.fail(t('toolbox.studio.notCloned', { item }), error))
   }
@@ -67,7 +67,7 @@ export function useItemMenus(shell: ToolboxShell) {
   /** Whoever looks at a deleted item is led back to its list. */
   async function deleteItems(section: ToolboxSection, ids: string[]): Promise<boolean> {
     let isDone = false
-    const item = shell.itemWord(section, ids.length)
+    const item = shell.wordInText(section, ids.length)
     const only = ids.length === 1 && shell.sections[section].items().find(({ id }) => id === ids[0])
     await confirmDelete({
       header: t('toolbox.studio.deleteHeader', { item }),

@@ -1,0 +1,51 @@
+import type { ImagePart, TextPart } from 'ai'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { ReplyContext } from './replyRun.ts'
+import type { ReplyUpdate } from './replyWriter.ts'
+import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
+import { toPlainChatMessages } from '#ui/chat/request/toPlainChatMessages.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { buildImageRequestPrompt, shouldRouteToImageGeneration } from '#ui/models/images/imageRouting.ts'
+
+interface PictureRequest {
+  chatSplitId: string
+  /** The last one says what to draw. */
+  lineageMessageNodes: MessageNode[]
+  modelInfo: ModelInfo
+  context: ReplyContext
+  signal: AbortSignal
+  onGenerate: (update: ReplyUpdate) => void
+}
+
+/** Whether the model is asked for a picture, and not for an answer in words. */
+export function wantsPicture({ parentUserNode, splitLanguageModelInfoMetadata }: ReplyContext): boolean {
+  const { languageModel: model, descriptiveProviderId } = splitLanguageModelInfoMetadata ?? {}
+  return shouldRouteToImageGeneration({ model, descriptiveProviderId, prompt: getMessageContentText(parentUserNode?.content) })
+}
+
+/** Has the model draw, starting from the pictures that are attached to the prompt. Nothing is looked up for it. Answers why it failed. */
+export async function drawPictures({ chatSplitId, lineageMessageNodes, modelInfo, context, signal, onGenerate }: PictureRequest): Promise<Error | undefined> {
+  const [{ messages }, { useImageGeneration }] = await Promise.all([
+    contextShieldScopedMessages({ ...context, lineageMessageNodes, signal }),
+    import('#ui/models/images/useImageGeneration.ts'),
+  ])
+  signal.throwIfAborted()
+  const { content } = messages.pop()!
+  const parts = typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content as (TextPart | ImagePart)[]
+  const prompt = parts.map(part => part.type === 'text' ? part.text : '').join('')
+  const earlier = toPlainChatMessages(messages).flatMap(({ role, content: text }) => role === USER_ROLE || role === ASSISTANT_ROLE ? [{ role, text }] : [])
+  let error: Error | undefined
+  await useImageGeneration<ReplyContext>(chatSplitId).start(buildImageRequestPrompt(prompt, earlier), {
+    modelInfo,
+    contextImageDataUrls: parts.flatMap(part => part.type === 'image' ? `data:${part.mediaType};base64,${part.image as string}` : []),
+    abortSignal: signal,
+    extras: context,
+    onGenerate(update) {
+      error = update.error
+      onGenerate(update as ReplyUpdate)
+    },
+  })
+  return error
+}
