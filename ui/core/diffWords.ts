@@ -1,3 +1,5 @@
+import { UNSPACED } from './unspacedScripts.ts'
+
 export interface DiffSegment { type: 'equal' | 'delete' | 'insert', value: string }
 
 /** About 2000 changed words on each side, and a tenth of a second. */
@@ -86,7 +88,6 @@ export function diffWords(firstText: string, secondText: string, tokenize = toke
   return segments
 }
 
-const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 const cutWords = (piece: string) => UNSPACED.test(piece) ? Array.from(segmenter.segment(piece), ({ segment }) => segment) : [piece]
 

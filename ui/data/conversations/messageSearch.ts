@@ -1,19 +1,19 @@
 import { and, desc, eq, sql } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
+import { UNSPACED } from '#ui/core/unspacedScripts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 
 /** Ranking reads every hit, and "the" has hundreds of thousands: only the newest are ranked. */
 const RANKED_HITS = 1000
 
-/** Scripts without blanks: between two signs the index has one word there, however long. */
-const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
 /** Characters before a hit that the index did not find, and all that are shown. */
 const [BEFORE_HIT, EXCERPT] = [20, 80]
 
 /** Messages that hold all words of the text, or others that begin like them. The best come first, each with the piece around its hits. */
 export async function searchMessages(text: string, limit: number) {
   const words = text.match(/[\p{L}\p{N}\p{M}]+/gu) ?? []
+  // Without blanks the index has one word between two signs, however long.
   const inside = words.filter(word => UNSPACED.test(word))
   const match = words.filter(word => !UNSPACED.test(word)).map(word => `"${word}"*`).join(' ')
   return Result.from(async () => {

@@ -1,4 +1,5 @@
 import { checksumOf } from '#ui/data/exchange/unpackArchive.ts'
+import { findZipDirectory, readZipRecords, ZIP_TAIL } from '#ui/data/exchange/zipRecords.ts'
 
 export interface ZipEntry {
   path: string
@@ -6,11 +7,6 @@ export interface ZipEntry {
   read: () => Promise<Blob>
 }
 
-const END = 0x06054B50
-const END_LENGTH = 22
-const MAX_COMMENT = 0xFFFF
-const ENTRY = 0x02014B50
-const ENTRY_LENGTH = 46
 const LOCAL_LENGTH = 30
 /** Stands where a number did not fit: the archive or one of its files has more than 4 GB. */
 const TOO_LARGE = 0xFFFFFFFF
@@ -50,35 +46,19 @@ async function unpack(packed: Blob, isPlain: boolean, size: number, checksum: nu
 
 /** What lies in an archive of any size. Its files are read one by one, so they need not fit into memory together. */
 export async function readZipDirectory(archive: Blob): Promise<ZipEntry[]> {
-  const tailStart = Math.max(0, archive.size - END_LENGTH - MAX_COMMENT)
-  const tail = await viewOf(archive.slice(tailStart))
-  let end = tail.byteLength - END_LENGTH
-  while (end >= 0 && tail.getUint32(end, true) !== END)
-    end--
-  if (end < 0)
+  const directory = findZipDirectory(await viewOf(archive.slice(Math.max(0, archive.size - ZIP_TAIL))))
+  if (!directory)
     throw damaged()
-  const [length, start] = [tail.getUint32(end + 12, true), tail.getUint32(end + 16, true)]
+  const { start, length } = directory
   if (start === TOO_LARGE)
     throw new RangeError('Archive of more than 4 GB')
-
-  const directory = await viewOf(archive.slice(start, start + length))
-  const entries: ZipEntry[] = []
-  let place = 0
-  while (place + ENTRY_LENGTH <= directory.byteLength && directory.getUint32(place, true) === ENTRY) {
-    const at = place
-    const [nameLength, extraLength, commentLength] = [28, 30, 32].map(offset => directory.getUint16(at + offset, true)) as [number, number, number]
-    const [checksum, packedSize, size, offset] = [16, 20, 24, 42].map(offset => directory.getUint32(at + offset, true)) as [number, number, number, number]
-    const method = directory.getUint16(at + 10, true)
-    entries.push({
-      path: decodeName(new Uint8Array(directory.buffer, at + ENTRY_LENGTH, nameLength)),
-      size,
-      async read() {
-        const local = await viewOf(archive.slice(offset, offset + LOCAL_LENGTH))
-        const begin = offset + LOCAL_LENGTH + local.getUint16(26, true) + local.getUint16(28, true)
-        return unpack(archive.slice(begin, begin + packedSize), method === 0, size, checksum)
-      },
-    })
-    place += ENTRY_LENGTH + nameLength + extraLength + commentLength
-  }
-  return entries
+  return readZipRecords(await viewOf(archive.slice(start, start + length))).map(({ name, isPlain, checksum, packedSize, size, offset }): ZipEntry => ({
+    path: decodeName(name),
+    size,
+    async read() {
+      const local = await viewOf(archive.slice(offset, offset + LOCAL_LENGTH))
+      const begin = offset + LOCAL_LENGTH + local.getUint16(26, true) + local.getUint16(28, true)
+      return unpack(archive.slice(begin, begin + packedSize), isPlain, size, checksum)
+    },
+  })).toArray()
 }
