@@ -16,6 +16,9 @@ const zodInEnglish = {
   load: (id: string) => id.endsWith('/zod/v4/locales/index.js') ? 'export { default as en } from "./en.js"' : undefined,
 }
 
+/** What nearly every start shows: the frame, and a conversation with all that the rooms put around its composer. */
+const firstPage = /\/ui\/(?:shell\/layouts\/ShellLayout|chat\/page\/ConversationPage|(?:chat|context|knowledge|prompts|tools|webdata)\/(?:turnstiles\/)?composer\/.+|personas\/(?:users\/)?chat\/.+)\.vue/
+
 const projectRoot = fileURLToPath(new URL('.', import.meta.url))
 
 export default defineConfig({
@@ -29,7 +32,7 @@ export default defineConfig({
       ui: kit as object,
       autoImport: false,
       colorMode: false,
-      icon: { clientBundle: { scan: { globInclude: ['ui/**/*.{vue,ts}'] } } },
+      icon: { clientBundle: { scan: { globInclude: ['{ui,main,registries}/**/*.{vue,ts}'] } } },
     }),
   ],
   server: { headers: isolation },
@@ -42,5 +45,16 @@ export default defineConfig({
     outDir: `${projectRoot}/dist/ui`,
     emptyOutDir: true,
     target: 'esnext',
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          groups: [
+            { name: 'program', tags: ['$initial'], priority: 1 },
+            // Two hundred small files would come in waves, each only after the one before has run.
+            { name: 'firstPage', test: id => firstPage.test(id.replaceAll('\\', '/')) },
+          ],
+        },
+      },
+    },
   },
 })

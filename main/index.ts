@@ -42,6 +42,8 @@ const PROXY_PROBE_ADDRESS = 'https://api.openai.com'
 
 // For our own code alone; what we start has its own.
 delete process.env.NODE_COMPILE_CACHE
+// For what we start, also when a link has started us.
+process.env.NODE_USE_SYSTEM_CA ??= '1'
 
 overrideAddresses(desktopFlags.addresses)
 configureDesktopLogger('app.log')
@@ -167,6 +169,9 @@ async function start() {
   const isShown = host.hasDisplay && await window.open().then(() => true, (error: Error) => void log.error(error.message))
   if (!isShown)
     console.log(`ZideZarezi is ready at ${addressWithKey}`)
+  // Browsers keep them by address.
+  if (!isShown && pages.missedPort)
+    console.log(`Another program uses port ${pages.missedPort}. What you had written but not sent shows again when ZideZarezi gets that port back.`)
   await initAreas(areas, log)
 }
 

@@ -43,3 +43,14 @@ export const firstImageModels: FirstImageModel[] = [
   { vendorId: 'googleGenerative', vendor: 'Google', icon: 'IconGemini', model: 'gemini-nano-banana-3', label: 'Gemini Nano Banana 3', description: 'google' },
   { vendorId: 'xai', vendor: 'xAI', icon: 'IconXAI', model: 'grok-imagine-image-2.0', label: 'Grok Imagine Image 2.0', description: 'xai' },
 ]
+
+/** What suits most chats of a vendor at a moderate price; of several that match, the newest is meant. */
+export const firstChatModels: Record<string, RegExp> = {
+  openai: /^gpt-\d+(?:\.\d+)?-sol$/,
+  anthropic: /^claude-sonnet-\d+(?:-\d)?(?:-\d{8})?$/,
+  googleGenerative: /^gemini-\d+(?:\.\d+)?-flash$/,
+  openRouter: /^anthropic\/claude-sonnet-\d+(?:\.\d+)?$/,
+  deepseek: /^deepseek-v\d+-pro$/,
+  groq: /^openai\/gpt-oss-\d+b$/,
+  xai: /^grok-\d\.\d$/,
+}

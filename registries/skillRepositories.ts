@@ -1,2 +1,2 @@
 /** Public repositories whose skills are offered ready-made, each "owner/name". */
-export const builtInSkillRepositories: string[] = ['anthropics/skills', 'openai/skills', 'huggingface/skills', 'vercel-labs/agent-skills']
+export const builtInSkillRepositories: string[] = ['anthropics/skills', 'huggingface/skills', 'vercel-labs/agent-skills']

@@ -69,6 +69,8 @@ async function start(): Promise<void> {
   app.onUnmount(installDialogResize())
   app.use(router).mount('#app')
 
+  // Begun earlier, they would hold up what the first page has yet to load.
+  await router.isReady().catch(() => {})
   await runStartUpTasks()
 }
 

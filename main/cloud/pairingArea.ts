@@ -66,6 +66,16 @@ export function createPairingArea({ secrets, createLog }: PairingAreaOptions): D
     }),
   }
 
+  /** A server that is closed keeps its tokens; nobody waits for it. */
+  async function endAllPairings(): Promise<void> {
+    const granted = await tokens.readAll()
+    if (granted.length > 0) {
+      const { server } = await services()
+      await Promise.all(granted.map(token => server.revoke(normalizeHalyxBaseUrl(), token).catch(error => log.warn('Revocation failed:', error))))
+    }
+    await tokens.forgetAll()
+  }
+
   return {
     register(channels) {
       handleAll(channels, handlers)
@@ -87,7 +97,7 @@ export function createPairingArea({ secrets, createLog }: PairingAreaOptions): D
         return grant
       }))
     },
-    clearData: tokens.forgetAll,
+    clearData: endAllPairings,
     stop: async () => (await loading)?.sessions.cancelAll(),
   }
 }

@@ -100,7 +100,8 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
     async registerDeepLinks(scheme) {
       schemes.add(scheme)
       const { registerScheme } = await import('./deepLinks.ts')
-      return registerScheme(scheme, name, [process.execPath, ...process.argv.slice(1, 2)])
+      // A link starts the program without the script that sets its environment.
+      return registerScheme(scheme, name, [process.execPath, '--use-system-ca', ...process.argv.slice(1, 2)])
     },
     async displays() {
       if (!hasDisplay)

@@ -101,7 +101,8 @@ function modifierMask({ control, alt, shift, meta }: Accelerator): number {
 async function findKeyCode({ client, min_keycode, max_keycode }: XServer, key: string): Promise<number> {
   const symbol = await findKeySymbol(key)
   const rows = await answer<number[][]>(reply => client.GetKeyboardMapping(min_keycode, max_keycode - min_keycode, reply))
-  const index = symbol ? rows.findIndex(symbols => symbols.includes(symbol)) : -1
+  // The signs of a second layout stand behind those of the first, on other keys.
+  const index = rows[0]!.map((_, level) => rows.findIndex(symbols => symbols[level] === symbol)).find(found => found >= 0) ?? -1
   return index < 0 ? 0 : index + min_keycode
 }
 

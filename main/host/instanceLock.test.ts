@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { access, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -39,6 +39,18 @@ it('gives the arguments of a second launch to the owner', async () => {
   owner.stop()
   expect(await second.take([])).toBeUndefined()
   second.stop()
+})
+
+it('is kept when somebody removes its file', async () => {
+  const owner = createInstanceLock({ userDataPath, onSecondLaunch() {} })
+  await owner.take([], 'come in')
+  for (const _ of ['once', 'again']) {
+    await rm(join(userDataPath, 'instance.sock'))
+    await vi.waitFor(() => access(join(userDataPath, 'instance.sock')))
+  }
+  expect(await createInstanceLock({ userDataPath, onSecondLaunch() {} }).take([])).toBe('come in')
+  owner.stop()
+  await expect(access(join(userDataPath, 'instance.sock'))).rejects.toThrow()
 })
 
 it('goes to exactly one of several starters after its owner was killed', async () => {

@@ -1,9 +1,10 @@
 import type { Server, Socket } from 'node:net'
 import { createHash } from 'node:crypto'
+import { existsSync, watch } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 
 /** Socket paths are cut off beyond this on the stricter systems. */
@@ -25,16 +26,19 @@ interface Owner { id: string, greeting: string }
 export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLockOptions) {
   const path = lockAddress(userDataPath, process.platform)
   const id = crypto.randomUUID()
+  const stopping = new AbortController()
   let server: Server | undefined
 
   /** Nothing when the folder is ours now, else the greeting of the instance that has it. */
   async function take(args: string[], greeting = ''): Promise<string | undefined> {
     if (server)
       return undefined
+    const open = () => listen(path, socket => receive(socket, `${id}\n${greeting}`, onSecondLaunch))
     for (let attempt = 0; attempt < 5; attempt++) {
-      const started = await listen(path, socket => receive(socket, `${id}\n${greeting}`, onSecondLaunch))
+      const started = await open()
       if (started && (attempt === 0 || await stillOwns())) {
         server = started
+        keepFile(open)
         return undefined
       }
       const owner = await handOver(path, args)
@@ -54,9 +58,33 @@ export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLoc
     return (await handOver(path, undefined))?.id === id
   }
 
+  /** Who tidies up may remove the socket of a program that runs, and the next start would use the same data. */
+  function keepFile(open: () => Promise<Server | undefined>) {
+    if (process.platform === 'win32')
+      return
+    let isOpening = false
+    async function reopen(_: string, name: string | null) {
+      if (name !== basename(path) || isOpening || existsSync(path))
+        return
+      isOpening = true
+      server?.close()
+      server = await open().catch(() => undefined) ?? server
+      isOpening = false
+    }
+    try {
+      watch(dirname(path), { persistent: false, signal: stopping.signal }, reopen).on('error', () => {})
+    }
+    catch {
+      // Systems watch only so many folders. The lock holds without it.
+    }
+  }
+
   return {
     take,
-    stop: () => void server?.close(),
+    stop() {
+      stopping.abort()
+      server?.close()
+    },
   }
 }
 

@@ -139,6 +139,11 @@ export function createFileCache({ userDataPath, log, findCopy }: { userDataPath:
       await rm(path, { force: true })
     }),
 
+    forgetStack: ({ workspaceSlug, knowledgeStackId }: Request<'forgetStack'>) => answer('DELETE_FAILED', [workspaceSlug, knowledgeStackId], async () => {
+      for (const folder of [folders.filesOf(workspaceSlug, knowledgeStackId), join(folders.manifests(workspaceSlug), knowledgeStackId)])
+        await rm(folder, { recursive: true, force: true })
+    }),
+
     readFolderManifest: (request: Request<'readFolderManifest'>) => answer('READ_FAILED', folderIds(request), async () => ({
       content: await readFile(manifestPath(request), 'utf8').catch((error: NodeJS.ErrnoException) => {
         if (error.code === 'ENOENT')

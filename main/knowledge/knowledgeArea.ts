@@ -8,6 +8,7 @@ import type { EmbeddingThreadFunctions } from './embeddingService.ts'
 import type { SourceThreadFunctions } from './sourceService.ts'
 import type { StoreFunctions } from './storeService.ts'
 import { join } from 'node:path'
+import { PackedValue } from '#shared/bridgeFrames.ts'
 import { handleAll } from '../shell/channelRegistry.ts'
 import { pathExists } from '../shell/system/files.ts'
 import { createThread } from '../threads/thread.ts'
@@ -93,6 +94,8 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
 
   const handlers: RequestHandlers = {
     ...storeHandlers,
+    // There may be tens of thousands.
+    'knowledgeStackV2SqliteVec:getKnowledgeStackDocuments': async request => new PackedValue(await stores.ask('packDocuments', request)),
     ...classic.handlers,
     'knowledgeStackV2:fetchFile': files.fetchFile,
     'knowledgeStackV2:fetchFileInfo': files.fetchFileInfo,
@@ -103,6 +106,7 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
     'knowledgeStackV2:readFolderManifest': cache.readFolderManifest,
     'knowledgeStackV2:writeFolderManifest': cache.writeFolderManifest,
     'knowledgeStackV2:deleteFolderManifest': cache.deleteFolderManifest,
+    'knowledgeStackV2:forgetStack': cache.forgetStack,
     'knowledgeStackV2:getFolderContents': (folder, rules) => sources.ask('knowledgeStackV2:getFolderContents', folder, rules),
     'knowledgeStackV2:stopFileWatch': request => sources.ask('knowledgeStackV2:stopFileWatch', request),
     'knowledgeStackV2:stopAllFileWatches': id => sources.ask('knowledgeStackV2:stopAllFileWatches', id),
@@ -165,6 +169,7 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
       channels.listen('knowledgeStackV2:cancelImport', ({ importId }) => archives.cancel(importId))
       channels.listen('knowledgeStackV2:skipExportItem', ({ exportId, itemId }) => archives.skip(exportId, itemId))
     },
+    init: classic.init,
     ...createArchivedFolders({ userDataPath, log }),
     async releaseWorkspace(slug) {
       await Promise.all([stores.ask('releaseWorkspace', slug), classic.stop(), classic.noteStacks(slug), copies.noteStacks(slug)])

@@ -1,10 +1,20 @@
-import type { DatabaseSync } from 'node:sqlite'
+import type { DatabaseSync, StatementSync } from 'node:sqlite'
 import type { KnowledgeStackChunkInput, KnowledgeStackChunkRow, KnowledgeStackDocumentAnalytics, KnowledgeStackDocumentInput, KnowledgeStackDocumentRow, KnowledgeStackDocumentSummary, KnowledgeStackVectorInput } from '#shared/channels/knowledgeStore.ts'
 import { v7 as newId } from 'uuid'
 import { inTransaction } from './storeFile.ts'
 
 /** SQLite would take a NUL for the end of a text. */
 const withoutNul = (text: string | undefined) => text?.replaceAll('\0', '') ?? ''
+
+const statements = new WeakMap<DatabaseSync, Map<string, StatementSync>>()
+
+/** A compose repeats the same few texts for each file, and preparing them would take a sixth of its time here. */
+function prepare(db: DatabaseSync, sql: string): StatementSync {
+  const known = statements.get(db) ?? new Map<string, StatementSync>()
+  const statement = known.get(sql) ?? db.prepare(sql)
+  statements.set(db, known.set(sql, statement))
+  return statement
+}
 
 export function parseRecord(text: unknown): Record<string, any> {
   try {
@@ -17,7 +27,7 @@ export function parseRecord(text: unknown): Record<string, any> {
 }
 
 export function upsertDocument(db: DatabaseSync, stackId: string, { itemId, documentType, documentMetadata = {}, ignored = false }: KnowledgeStackDocumentInput): string {
-  const { id } = db.prepare(`
+  const { id } = prepare(db, `
     INSERT INTO knowledgeStackDocuments (id, knowledgeStackId, itemId, documentType, metadata, ignored) VALUES (?, ?, ?, ?, ?, ?)
     ON CONFLICT (knowledgeStackId, itemId) DO UPDATE SET metadata = excluded.metadata, updatedAt = CURRENT_TIMESTAMP
     RETURNING id`).get(newId(), stackId.trim(), itemId.trim(), documentType, JSON.stringify(documentMetadata), Number(ignored)) as { id: string }
@@ -28,11 +38,11 @@ const INSERT_VECTOR = 'INSERT INTO knowledgeStackVectors (rowid, embedding, chun
 
 /** All or none; each with its text for the keyword search and its vector, under the number of its row. */
 export function insertChunks(db: DatabaseSync, stackId: string, documentId: string, chunks: KnowledgeStackChunkInput[]): void {
-  const chunkRow = db.prepare(`
+  const chunkRow = prepare(db, `
     INSERT INTO knowledgeStackChunks (id, documentId, chunkText, chunkOrder, startIndex, endIndex, originalStartIndex, originalEndIndex, overlapBefore, overlapAfter, metadata, scrubbedChunk)
     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`)
-  const textRow = db.prepare('INSERT INTO knowledgeStackChunksFts (rowid, chunkText, chunkId, documentId, knowledgeStackId) VALUES (?, ?, ?, ?, ?)')
-  const vectorRow = db.prepare(INSERT_VECTOR)
+  const textRow = prepare(db, 'INSERT INTO knowledgeStackChunksFts (rowid, chunkText, chunkId, documentId, knowledgeStackId) VALUES (?, ?, ?, ?, ?)')
+  const vectorRow = prepare(db, INSERT_VECTOR)
   inTransaction(db, () => {
     for (const chunk of chunks) {
       const id = chunk.id || newId()
@@ -60,9 +70,9 @@ export function insertChunks(db: DatabaseSync, stackId: string, documentId: stri
 
 /** All or none. A chunk that was deleted meanwhile needs no vector any more. */
 export function insertVectors(db: DatabaseSync, stackId: string, vectors: KnowledgeStackVectorInput[]): void {
-  const chunkRow = db.prepare('SELECT rowid FROM knowledgeStackChunks WHERE id = ?')
-  const earlier = db.prepare('DELETE FROM knowledgeStackVectors WHERE rowid = ?')
-  const vectorRow = db.prepare(INSERT_VECTOR)
+  const chunkRow = prepare(db, 'SELECT rowid FROM knowledgeStackChunks WHERE id = ?')
+  const earlier = prepare(db, 'DELETE FROM knowledgeStackVectors WHERE rowid = ?')
+  const vectorRow = prepare(db, INSERT_VECTOR)
   inTransaction(db, () => {
     for (const { chunkId, vector } of vectors) {
       const chunk = chunkRow.get(chunkId)
@@ -77,9 +87,9 @@ export function insertVectors(db: DatabaseSync, stackId: string, vectors: Knowle
 
 /** Deletes the chunks that a condition names, with their vectors and texts, which hang on nothing; answers how many there were. */
 export function deleteChunks(db: DatabaseSync, condition: string, ...params: (string | number)[]): number {
-  const rows = db.prepare(`SELECT rowid FROM knowledgeStackChunks WHERE ${condition}`).all(...params)
+  const rows = prepare(db, `SELECT rowid FROM knowledgeStackChunks WHERE ${condition}`).all(...params)
   for (const table of ['knowledgeStackVectors', 'knowledgeStackChunksFts', 'knowledgeStackChunks']) {
-    const deletion = db.prepare(`DELETE FROM ${table} WHERE rowid = ?`)
+    const deletion = prepare(db, `DELETE FROM ${table} WHERE rowid = ?`)
     for (const { rowid } of rows)
       deletion.run(rowid!)
   }
@@ -90,7 +100,7 @@ export function deleteChunks(db: DatabaseSync, condition: string, ...params: (st
 export function deleteDocuments(db: DatabaseSync, condition: string, ...params: string[]): number {
   return inTransaction(db, () => {
     const count = deleteChunks(db, `documentId IN (SELECT id FROM knowledgeStackDocuments WHERE ${condition})`, ...params)
-    db.prepare(`DELETE FROM knowledgeStackDocuments WHERE ${condition}`).run(...params)
+    prepare(db, `DELETE FROM knowledgeStackDocuments WHERE ${condition}`).run(...params)
     return count
   })
 }
@@ -98,8 +108,10 @@ export function deleteDocuments(db: DatabaseSync, condition: string, ...params: 
 /** Search finds what was there before until the new document is in its place. What was left out of searches stays so. */
 export function replaceDocument(db: DatabaseSync, stackId: string, document: KnowledgeStackDocumentInput, chunks: KnowledgeStackChunkInput[]): string {
   return inTransaction(db, () => {
-    const ignored = document.ignored || findDocumentsOfItems(db, stackId, [document.itemId]).get(document.itemId)?.ignored
-    deleteDocuments(db, 'knowledgeStackId = ? AND itemId = ?', stackId, document.itemId)
+    const earlier = findDocumentsOfItems(db, stackId, [document.itemId]).get(document.itemId)
+    const ignored = document.ignored || earlier?.ignored
+    if (earlier)
+      deleteDocuments(db, 'knowledgeStackId = ? AND itemId = ?', stackId, document.itemId)
     const id = upsertDocument(db, stackId, { ...document, ignored })
     insertChunks(db, stackId, id, chunks)
     return id
@@ -108,13 +120,13 @@ export function replaceDocument(db: DatabaseSync, stackId: string, document: Kno
 
 export function updateDocument(db: DatabaseSync, stackId: string, itemId: string, change: { ignored: boolean } | { analytics: KnowledgeStackDocumentAnalytics }): void {
   const [column, value] = 'ignored' in change ? ['ignored', Number(Boolean(change.ignored))] : ['analytics', JSON.stringify(change.analytics ?? {})]
-  const { changes } = db.prepare(`UPDATE knowledgeStackDocuments SET ${column} = ?, updatedAt = CURRENT_TIMESTAMP WHERE knowledgeStackId = ? AND itemId = ?`).run(value!, stackId, itemId)
+  const { changes } = prepare(db, `UPDATE knowledgeStackDocuments SET ${column} = ?, updatedAt = CURRENT_TIMESTAMP WHERE knowledgeStackId = ? AND itemId = ?`).run(value!, stackId, itemId)
   if (!changes)
     throw new Error(`Document not found: knowledgeStackId=${stackId}, itemId=${itemId}`)
 }
 
 export function updateItemIds(db: DatabaseSync, stackId: string, mappings: { oldItemId: string, newItemId: string }[]): number {
-  const update = db.prepare('UPDATE knowledgeStackDocuments SET itemId = ? WHERE knowledgeStackId = ? AND itemId = ?')
+  const update = prepare(db, 'UPDATE knowledgeStackDocuments SET itemId = ? WHERE knowledgeStackId = ? AND itemId = ?')
   return inTransaction(db, () => mappings.reduce((count, { oldItemId, newItemId }) => count + Number(update.run(newItemId, stackId, oldItemId).changes), 0))
 }
 
@@ -124,7 +136,7 @@ export function updateStackId(db: DatabaseSync, oldId: string, newId: string): v
     return
   inTransaction(db, () => {
     for (const table of ['knowledgeStackDocuments', 'knowledgeStackChunksFts', 'knowledgeStackVectors'])
-      db.prepare(`UPDATE ${table} SET knowledgeStackId = ? WHERE knowledgeStackId = ?`).run(newId, oldId)
+      prepare(db, `UPDATE ${table} SET knowledgeStackId = ? WHERE knowledgeStackId = ?`).run(newId, oldId)
   })
 }
 
@@ -132,9 +144,9 @@ export function updateStackId(db: DatabaseSync, oldId: string, newId: string): v
 export const MACHINE_PATHS = ['filePath', 'storagePath', 'opfsPath', 'sourceFolder', 'sourceFolderPath']
 
 export function forgetPaths(db: DatabaseSync): void {
-  const update = db.prepare('UPDATE knowledgeStackDocuments SET metadata = ? WHERE id = ?')
+  const update = prepare(db, 'UPDATE knowledgeStackDocuments SET metadata = ? WHERE id = ?')
   inTransaction(db, () => {
-    for (const { id, metadata } of db.prepare('SELECT id, metadata FROM knowledgeStackDocuments').all()) {
+    for (const { id, metadata } of prepare(db, 'SELECT id, metadata FROM knowledgeStackDocuments').all()) {
       const facts = parseRecord(metadata)
       const kept = Object.fromEntries(Object.entries(facts).filter(([key]) => !MACHINE_PATHS.includes(key)))
       if (Object.keys(kept).length < Object.keys(facts).length)
@@ -145,14 +157,14 @@ export function forgetPaths(db: DatabaseSync): void {
 
 const documentOf = (row: Record<string, unknown> | undefined) => row ? { ...row, documentMetadata: parseRecord(row.metadata) } as KnowledgeStackDocumentRow : null
 
-export const getDocument = (db: DatabaseSync, id: string) => documentOf(db.prepare('SELECT * FROM knowledgeStackDocuments WHERE id = ?').get(id))
+export const getDocument = (db: DatabaseSync, id: string) => documentOf(prepare(db, 'SELECT * FROM knowledgeStackDocuments WHERE id = ?').get(id))
 
 export function findDocument(db: DatabaseSync, stackId: string, itemId: string) {
-  return documentOf(db.prepare('SELECT * FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND itemId = ?').get(stackId, itemId))
+  return documentOf(prepare(db, 'SELECT * FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND itemId = ?').get(stackId, itemId))
 }
 
 export function getChunk(db: DatabaseSync, id: string): KnowledgeStackChunkRow | null {
-  const row = db.prepare('SELECT * FROM knowledgeStackChunks WHERE id = ?').get(id)
+  const row = prepare(db, 'SELECT * FROM knowledgeStackChunks WHERE id = ?').get(id)
   return row ? { ...row, metadata: parseRecord(row.metadata) } as unknown as KnowledgeStackChunkRow : null
 }
 
@@ -161,7 +173,7 @@ const TITLES = ['fileName', 'noteTitle', 'youTubeTitle', 'webLinkTitle', 'conver
 export const byText = (first: string, second: string) => first < second ? -1 : Number(first > second)
 
 export function listDocuments(db: DatabaseSync, stackId: string): KnowledgeStackDocumentSummary[] {
-  const rows = db.prepare(`
+  const rows = prepare(db, `
     SELECT id, itemId, documentType, metadata, analytics, createdAt, updatedAt, (SELECT count(*) FROM knowledgeStackChunks WHERE documentId = document.id) AS totalChunks
     FROM knowledgeStackDocuments document WHERE knowledgeStackId = ?`).all(stackId) as Record<string, any>[]
   return rows
@@ -179,10 +191,10 @@ export function listDocuments(db: DatabaseSync, stackId: string): KnowledgeStack
 }
 
 export function findDocumentsOfItems(db: DatabaseSync, stackId: string, itemIds: string[]): Map<string, { documentId: string, ignored: boolean }> {
-  const rows = db.prepare('SELECT itemId, id, ignored FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND itemId IN (SELECT value FROM json_each(?))').all(stackId, JSON.stringify(itemIds))
+  const rows = prepare(db, 'SELECT itemId, id, ignored FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND itemId IN (SELECT value FROM json_each(?))').all(stackId, JSON.stringify(itemIds))
   return new Map(rows.map(({ itemId, id, ignored }) => [itemId as string, { documentId: id as string, ignored: ignored === 1 }]))
 }
 
 export function listItemsOfFolder(db: DatabaseSync, stackId: string, sourceFolder: string): string[] {
-  return db.prepare('SELECT itemId, metadata FROM knowledgeStackDocuments WHERE knowledgeStackId = ?').all(stackId).filter(({ metadata }) => parseRecord(metadata).sourceFolder === sourceFolder).map(({ itemId }) => itemId as string)
+  return prepare(db, 'SELECT itemId, metadata FROM knowledgeStackDocuments WHERE knowledgeStackId = ?').all(stackId).filter(({ metadata }) => parseRecord(metadata).sourceFolder === sourceFolder).map(({ itemId }) => itemId as string)
 }

@@ -21,6 +21,12 @@ const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Th
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 const wordsIn = (text: string): string[] => [...segmenter.segment(text)].filter(({ isWordLike }) => isWordLike).map(({ segment }) => segment.toLowerCase())
 
+/** The words of a question that an index does not know, and the rest of it. */
+export function splitQuestion(text: string): { unspaced: string[], indexed: string } {
+  const terms = text.split(/\s+/)
+  return { unspaced: wordsIn(terms.filter(term => UNSPACED.test(term)).join(' ')), indexed: terms.filter(term => !UNSPACED.test(term)).join(' ') }
+}
+
 /** Most files hold one stack with nothing left out. The filters, which cost more than the search, are then needless. */
 function hasOnly(db: DatabaseSync, stackId: string, isSearchable: boolean): boolean {
   const others = `SELECT 1 FROM knowledgeStackDocuments WHERE knowledgeStackId <> ?${isSearchable ? ' OR ignored = 1' : ''} LIMIT 1`
@@ -43,10 +49,9 @@ function findInTexts(db: DatabaseSync, stackId: string, words: string[], query: 
 }
 
 function findByWords(db: DatabaseSync, stackId: string, text: string, limit: number): Candidate[] {
-  const terms = text.split(/\s+/)
-  const unspaced = wordsIn(terms.filter(term => UNSPACED.test(term)).join(' '))
+  const { unspaced, indexed } = splitQuestion(text)
   if (unspaced.length)
-    return findInTexts(db, stackId, unspaced, toTextQuery(terms.filter(term => !UNSPACED.test(term)).join(' ')), limit)
+    return findInTexts(db, stackId, unspaced, toTextQuery(indexed), limit)
   const query = toTextQuery(text)
   if (!query)
     return []

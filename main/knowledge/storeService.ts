@@ -1,10 +1,11 @@
 import type { DatabaseSync } from 'node:sqlite'
-import type { KnowledgeStoreRequests, StoreFileResult, StoreRequest } from '#shared/channels/knowledgeStore.ts'
+import type { KnowledgeStackDocumentSummary, KnowledgeStoreRequests, StoreFileResult, StoreRequest } from '#shared/channels/knowledgeStore.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import { accessSync, constants, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { v7 as newId } from 'uuid'
+import { packValue } from '#shared/bridgeFrames.ts'
 import { createConnectionPool } from '../storage/connectionPool.ts'
 import { knowledgeFolders } from './knowledgeFolders.ts'
 import { deleteChunks, deleteDocuments, findDocument, findDocumentsOfItems, forgetPaths, getChunk, getDocument, insertChunks, insertVectors, listDocuments, listItemsOfFolder, replaceDocument, updateDocument, updateItemIds, updateStackId, upsertDocument } from './storeDocuments.ts'
@@ -14,6 +15,8 @@ import { getChunkStats, getPiiAnalytics, getStackAnalytics, listChunks, listDocu
 
 /** What the stores' thread does besides answering the page. */
 export interface StoreFileFunctions {
+  /** All documents, ready for their way to the page. */
+  packDocuments: (request: StoreRequest) => Uint8Array<ArrayBuffer>
   exportStore: (request: StoreRequest & { outputPath: string }) => StoreFileResult
   /** Puts a store from elsewhere into place, as that of this stack. */
   restoreStore: (request: { knowledgeStackId: string, workspaceSlug: string, sourcePath: string, carriedId: string, vectorDimensions?: unknown }) => void
@@ -49,6 +52,18 @@ export function createService({ settings, log }: ThreadSurroundings<{ userDataPa
     const path = pathOf(request)
     openPaths.add(path)
     return stores.get(path)
+  }
+
+  function documentsOf(request: StoreRequest): KnowledgeStackDocumentSummary[] {
+    try {
+      return listDocuments(storeOf(request), request.knowledgeStackId)
+    }
+    catch (error) {
+      // Nothing was ever composed into it.
+      if ((error as Error).message.startsWith(NO_DIMENSIONS))
+        return []
+      throw error
+    }
   }
 
   function close(matches: (path: string) => boolean): void {
@@ -169,17 +184,8 @@ export function createService({ settings, log }: ThreadSurroundings<{ userDataPa
     'knowledgeStackV2SqliteVec:getDocumentInfoByItemIds': request => request.itemIds.length === 0
       ? new Map()
       : findDocumentsOfItems(storeOf(request), request.knowledgeStackId, request.itemIds),
-    'knowledgeStackV2SqliteVec:getKnowledgeStackDocuments': function (request) {
-      try {
-        return listDocuments(storeOf(request), request.knowledgeStackId)
-      }
-      catch (error) {
-        // Nothing was ever composed into it.
-        if ((error as Error).message.startsWith(NO_DIMENSIONS))
-          return []
-        throw error
-      }
-    },
+    'knowledgeStackV2SqliteVec:getKnowledgeStackDocuments': documentsOf,
+    'packDocuments': request => packValue(documentsOf(request)),
     'knowledgeStackV2SqliteVec:getDocumentItemIdsBySourceFolder': request => listItemsOfFolder(storeOf(request), request.knowledgeStackId, request.sourceFolder),
     'knowledgeStackV2SqliteVec:getChunkCountForItemId': request => getChunkStats(storeOf(request), request.knowledgeStackId, request.itemId).totalChunks,
     'knowledgeStackV2SqliteVec:getChunkById': request => getChunk(storeOf(request), request.chunkId),

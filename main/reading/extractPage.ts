@@ -5,8 +5,9 @@ import { toHtml } from 'hast-util-to-html'
 import { parseHTML } from 'linkedom'
 import rehypeParse from 'rehype-parse'
 import { unified } from 'unified'
+import { decodePage } from '#shared/web/decodePage.ts'
 import { collectContentLinks, resolveDocumentThumbnailUrl, resolveSocialMetadata } from './pageMetadata.ts'
-import { decodePage, kindOfPage } from './pageText.ts'
+import { kindOfPage, nameInAddress } from './pageText.ts'
 
 export interface LoadedPage {
   bytes: Uint8Array
@@ -24,7 +25,7 @@ export async function extractPage(page: LoadedPage, { contentFormat, options }: 
   const text = decodePage(page.bytes, page.contentType)
   if (kindOfPage(page.contentType) === 'text') {
     const content = contentFormat === 'html' ? `<pre>${text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</pre>` : text.trim()
-    return { title: new URL(page.address).pathname.split('/').at(-1)!, content, links: {}, contentFormat }
+    return { title: nameInAddress(page.address), content, links: {}, contentFormat }
   }
 
   const { document } = parseHTML(completeMarkup(text))

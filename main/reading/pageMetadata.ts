@@ -1,4 +1,5 @@
 import type { SocialMetadata } from '#shared/web/webContent.ts'
+import { isSamePage } from '#shared/web/isSamePage.ts'
 
 const imageSelectors = {
   openGraph: ['meta[property="og:image:secure_url"]', 'meta[property="og:image"]', 'meta[name="og:image:secure_url"]', 'meta[name="og:image"]'],
@@ -13,7 +14,7 @@ const resolve = (address: string | undefined, base: string) => address ? URL.par
 export function resolveDocumentThumbnailUrl(document: Document, base: string): string | undefined {
   return [...imageSelectors.openGraph.slice(0, 2), ...imageSelectors.twitter]
     .map(selector => resolve(contentOf(document, selector), base))
-    .find(address => address !== undefined)
+    .find(address => address !== undefined && !isSamePage(address, base))
 }
 
 /** What the page says of itself to those who link to it. */

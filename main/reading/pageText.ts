@@ -1,16 +1,12 @@
-/** The text of a page in the encoding that its server or the page itself names, else as UTF-8. */
-export function decodePage(bytes: Uint8Array, contentType: string): string {
-  const head = new TextDecoder('latin1').decode(bytes.subarray(0, 1024))
-  const named = /charset\s*=\s*["']?([\w-]+)/i
-  for (const encoding of [named.exec(contentType)?.[1], /<meta[^>]+charset[^>]*>/i.exec(head)?.[0].match(named)?.[1]]) {
-    try {
-      return new TextDecoder(encoding ?? 'none').decode(bytes)
-    }
-    catch {
-      // Not named, or by a name that nobody knows.
-    }
+/** The name that a file has behind its address. */
+export function nameInAddress(address: string): string {
+  const name = new URL(address).pathname.split('/').at(-1)!
+  try {
+    return decodeURIComponent(name)
   }
-  return new TextDecoder().decode(bytes)
+  catch {
+    return name
+  }
 }
 
 export type PageKind = 'html' | 'text' | 'other'
@@ -18,7 +14,7 @@ export type PageKind = 'html' | 'text' | 'other'
 /** What there is to read behind an address: servers that say nothing mostly send pages. */
 export function kindOfPage(contentType: string): PageKind {
   const type = contentType.split(';')[0]!.trim().toLowerCase()
-  if (!type || /^text\/html$|\bxml$/.test(type))
+  if (!type || (/^text\/html$|\bxml$/.test(type) && type !== 'image/svg+xml'))
     return 'html'
   return /^text\/|\bjson$|^application\/(?:javascript|yaml|x-yaml|toml)$/.test(type) ? 'text' : 'other'
 }

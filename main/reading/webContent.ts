@@ -1,13 +1,16 @@
+import type { Response } from 'undici'
 import type { WebContentAnswer, WebContentRequest } from '#shared/channels/reading.ts'
+import type { WebFile } from '#shared/web/webContent.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ExtractedPage } from './extractPage.ts'
 import type { ReaderThreads } from './readerThreads.ts'
 import { normalizeDefuddleFetchOptions } from './extractionOptions.ts'
 import { fetchFromWeb, normalizeWebContentUrl, readResponseBytesWithLimit } from './fetchFromWeb.ts'
-import { kindOfPage } from './pageText.ts'
+import { kindOfPage, nameInAddress } from './pageText.ts'
 
 const WEB_CONTENT_MAX_BYTES = 12 * 1024 * 1024
 const WEB_CONTENT_IMAGE_MAX_BYTES = 6 * 1024 * 1024
+const WEB_FILE_MAX_BYTES = 64 * 1024 * 1024
 
 export type ReadingLog = Pick<DesktopLogger, 'debug' | 'info' | 'warn' | 'error'>
 
@@ -17,7 +20,7 @@ interface ReadingSurroundings {
   signal: AbortSignal
 }
 
-export type ReadPage = ExtractedPage & { url: string, thumbnailDataUrl?: string }
+export type ReadPage = ExtractedPage & { url: string, thumbnailDataUrl?: string, file?: WebFile }
 
 const normalizeWebsiteContentFormat = (format: unknown) => format === 'html' ? 'html' : 'markdown'
 
@@ -42,8 +45,8 @@ export async function getWebContentInfo(request: WebContentRequest, surroundings
     return refuse(400, given, (error as Error).message)
   }
   try {
-    const { author: _, description = '', ...page } = await fetchWithDefuddle(url, request, surroundings)
-    return { code: 200, status: 200, data: { ...page, description } }
+    const { author: _, description = '', file, ...page } = await fetchWithDefuddle(url, request, surroundings)
+    return { code: 200, status: 200, data: { ...page, description }, ...file && { file } }
   }
   catch (error) {
     log.error(`The page ${url} could not be read:`, error)
@@ -52,25 +55,33 @@ export async function getWebContentInfo(request: WebContentRequest, surroundings
 }
 
 /** The readable part of a page with its preview picture; fails when there is none to be had. */
-export async function fetchWithDefuddle(address: string, { contentFormat, defuddleOptions }: Omit<WebContentRequest, 'url'>, { readers, log, signal }: ReadingSurroundings): Promise<ReadPage> {
+export async function fetchWithDefuddle(address: string, { contentFormat, defuddleOptions, takesFiles }: Omit<WebContentRequest, 'url'>, { readers, log, signal }: ReadingSurroundings): Promise<ReadPage> {
   const url = normalizeWebContentUrl(address)
   log.info(`Reading the page ${url}`)
   const { response, address: foundAt } = await fetchFromWeb(url, { signal })
   const contentType = response.headers.get('content-type') ?? ''
+  if (takesFiles && response.ok && kindOfPage(contentType) === 'other') {
+    const file = { name: nameInAddress(foundAt), type: contentType.split(';')[0]!.trim().toLowerCase(), bytes: await readBody(response, WEB_FILE_MAX_BYTES) }
+    return { title: file.name, content: '', links: {}, url, file }
+  }
   if (!response.ok || kindOfPage(contentType) === 'other') {
     await response.body?.cancel()
     const status = `${response.status} ${response.statusText}`
     throw response.ok ? new Error(`It is no page to read but "${contentType}"`) : new Error(`Failed to fetch ${url}: ${status}`, { cause: new Error(status) })
   }
-  const bytes = await readResponseBytesWithLimit(response, WEB_CONTENT_MAX_BYTES)
-  if (!bytes)
-    throw new Error(`Web content exceeds ${WEB_CONTENT_MAX_BYTES} byte limit`)
-
+  const bytes = await readBody(response, WEB_CONTENT_MAX_BYTES)
   const wishes = { contentFormat: normalizeWebsiteContentFormat(contentFormat), options: normalizeDefuddleFetchOptions(defuddleOptions) } as const
   const page = await readers.read(signal, reader => reader.ask('extractPage', { bytes, contentType, address: foundAt }, wishes))
   log.debug(`Read "${page.title}"`)
   const thumbnailDataUrl = page.thumbnailUrl && await fetchImageDataUrl(page.thumbnailUrl, { namedBy: foundAt, log, signal })
   return { ...page, url, thumbnailDataUrl: thumbnailDataUrl || undefined }
+}
+
+async function readBody(response: Response, limit: number): Promise<Uint8Array> {
+  const bytes = await readResponseBytesWithLimit(response, limit)
+  if (!bytes)
+    throw new Error(`Web content exceeds ${limit} byte limit`)
+  return bytes
 }
 
 /** The picture itself, so that it shows without asking its site again; nothing when it cannot be had. */

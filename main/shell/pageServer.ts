@@ -41,9 +41,10 @@ export async function startPageServer({ channels, uploads, store, log }: PageSer
     return makeBridgeScript({ ...settings, flags: { ...desktopFlags, offersUpdates: offersUpdates() }, hasSpellCheck: !store.get('spellcheckDisabled', false) })
   }
 
+  // In development PORT names the development server.
+  const preferredPort = Number(lastPort || (!isServedByDevServer && process.env.PORT)) || USUAL_PORT
   const server = await startLoopbackServer({
-    // In development PORT names the development server.
-    preferredPort: Number(lastPort || (!isServedByDevServer && process.env.PORT)) || USUAL_PORT,
+    preferredPort,
     key,
     async answerPage(path, query) {
       // The browser gives a window the icon of its page.
@@ -59,6 +60,8 @@ export async function startPageServer({ channels, uploads, store, log }: PageSer
 
   return {
     port: server.port,
+    /** The port that another program has. */
+    missedPort: server.port === preferredPort ? undefined : preferredPort,
     key,
     notifyToWindow: activePage.notify,
     restPage: activePage.rest,

@@ -4,7 +4,7 @@ import type { ZipSource } from '../shell/system/zipFiles.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import { existsSync } from 'node:fs'
 import { copyFile, open, readdir, rm, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/sqliteFiles.ts'
@@ -43,28 +43,40 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
     }
   }
 
-  async function collect(name: string, folder: string, snapshots: string[], archive: string, signal: AbortSignal): Promise<ZipSource[]> {
-    const sources: ZipSource[] = []
-    for (const entry of await readdir(folder, { withFileTypes: true })) {
-      signal.throwIfAborted()
-      const [path, entryName] = [join(folder, entry.name), `${name}/${entry.name}`]
-      const [isDatabase, companion] = DATABASE_FILE.exec(entryName) ?? []
-      if (entry.isDirectory()) {
-        sources.push(...await collect(entryName, path, snapshots, archive, signal))
-      }
-      else if (isDatabase && !companion) {
-        const snapshot = `${archive}.${snapshots.length}.db`
-        snapshots.push(snapshot)
-        await copyDatabase(path, snapshot)
-        if (entry.name === DATABASE)
-          forgetDeleted(snapshot)
-        sources.push({ name: entryName, path: snapshot })
-      }
-      else if (entry.isFile() && !companion) {
-        sources.push({ name: entryName, path })
+  async function* listFiles(folders: { name: string, folder: string }[], signal: AbortSignal): AsyncGenerator<ZipSource> {
+    for (const { name, folder } of folders) {
+      for (const entry of await readdir(folder, { withFileTypes: true })) {
+        signal.throwIfAborted()
+        const [path, entryName] = [join(folder, entry.name), `${name}/${entry.name}`]
+        if (entry.isDirectory())
+          yield* listFiles([{ name: entryName, folder: path }], signal)
+        else if (entry.isFile())
+          yield { name: entryName, path }
       }
     }
-    return sources
+  }
+
+  /** The databases come first, so that the files which they name are there. Each is copied when it has its turn: all copies together may need more room than the disk has. */
+  async function* collect(folders: { name: string, folder: string }[], archive: string, signal: AbortSignal): AsyncGenerator<ZipSource> {
+    const snapshot = `${archive}.db`
+    for await (const { name, path } of listFiles(folders, signal)) {
+      const [isDatabase, companion] = DATABASE_FILE.exec(name) ?? []
+      if (!isDatabase || companion)
+        continue
+      try {
+        await copyDatabase(path, snapshot)
+        if (basename(path) === DATABASE)
+          forgetDeleted(snapshot)
+        yield { name, path: snapshot }
+      }
+      finally {
+        await rm(snapshot, { force: true })
+      }
+    }
+    for await (const file of listFiles(folders, signal)) {
+      if (!DATABASE_FILE.test(file.name))
+        yield file
+    }
   }
 
   async function inspect(path: string): Promise<LostWorkspaceFile | undefined> {
@@ -82,18 +94,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
   }
 
   return {
-    pack: (folders, archive) => runFor(archive, async (signal) => {
-      const snapshots: string[] = []
-      try {
-        const sources: ZipSource[] = []
-        for (const { name, folder } of folders)
-          sources.push(...await collect(name, folder, snapshots, archive, signal))
-        await writeZip(archive, sources, signal)
-      }
-      finally {
-        await Promise.all(snapshots.map(path => rm(path, { force: true })))
-      }
-    }),
+    pack: (folders, archive) => runFor(archive, signal => writeZip(archive, collect(folders, archive, signal), signal)),
     unpack: (archive, folder) => runFor(archive, async (signal) => {
       await readZip(archive, folder, { isWanted: name => !DATABASE_FILE.exec(name)?.[1] && !name.startsWith('__MACOSX/'), signal })
       const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])

@@ -18,6 +18,8 @@ export type ThreadResult = NativeStatementResult | { packed: Uint8Array<ArrayBuf
 export interface DatabaseFunctions {
   query: (path: string, page: number, statement: NativeStatement) => Settled<ThreadResult>
   batch: (path: string, page: number, statements: NativeStatement[]) => Settled<NativeStatementResult[]>
+  /** Reads what others have stored, whatever they write meanwhile. */
+  search: (path: string, statement: NativeStatement) => ThreadResult
   /** The whole database, also while it is in use. */
   read: (path: string) => Uint8Array
   isSound: (path: string) => boolean
@@ -35,6 +37,7 @@ const packMany = (result: NativeStatementResult): ThreadResult => (result.rows?.
 export function createService({ log }: ThreadSurroundings): ThreadService<DatabaseFunctions> {
   // While others have the file open, closing alone would leave the last changes beside it, where a copy of the file misses them.
   const pool = createConnectionPool(openDatabase, foldWriteAheadLog)
+  const readers = createConnectionPool(path => new DatabaseSync(path, { readOnly: true, timeout: LOCKED_MS }))
   const turns = createTransactionTurns({ log })
 
   function openDatabase(path: string): DatabaseSync {
@@ -77,6 +80,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Databa
   return {
     query: (path, page, statement) => run(path, page, statement.isInTransaction ?? false, db => packMany(runStatement(db, statement))),
     batch: (path, page, statements) => run(path, page, false, db => runBatch(db, statements)),
+    search: (path, statement) => packMany(runStatement(readers.get(path), statement)),
     read(path) {
       try {
         return readOnly(path, db => db.serialize())
@@ -95,8 +99,14 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Databa
       }
     },
     leave: page => turns.leave(page, pool.all()),
-    close: pool.close,
-    stop: pool.closeAll,
+    close(path) {
+      readers.close(path)
+      pool.close(path)
+    },
+    stop() {
+      readers.closeAll()
+      pool.closeAll()
+    },
   }
 }
 

@@ -28,6 +28,8 @@ interface OpenDatabase {
   isAtRest: boolean
   /** Statements on their way that may change something. */
   writes: number
+  /** The thread that searches may have it open, too. */
+  isSearched: boolean
 }
 
 export type Databases = ReturnType<typeof createDatabases>
@@ -41,8 +43,8 @@ const isRead = (sql: string) => /^\s*select\b/i.test(sql) || (/^\s*with\b/i.test
 /** The databases by their logical paths. Threads do the work, so that no statement holds up what else the process does. */
 export function createDatabases({ resolvePath, assertAvailable, log }: DatabasesOptions) {
   const newThread = () => createThread<DatabaseFunctions>({ module: new URL('./databaseService.ts', import.meta.url), settings: undefined, log })
-  /** A long search in a workspace does not hold up the settings of the device. */
-  const threads = { device: newThread(), workspaces: newThread() }
+  /** Long work in a workspace does not hold up the settings of the device, and who reads a whole file holds up neither. */
+  const threads = { device: newThread(), workspaces: newThread(), readers: newThread() }
   const quickReads = createQuickReads()
   const databases = new Map<string, OpenDatabase>()
   const pages = new WeakMap<Caller, number>()
@@ -74,7 +76,7 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
       assertNotLost(path)
     }
     makePrivateFolder(dirname(path))
-    const database = { path, isAtRest: false, writes: 0 }
+    const database = { path, isAtRest: false, writes: 0, isSearched: false }
     databases.set(logicalPath, database)
     return database
   }
@@ -93,6 +95,10 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
 
   function query(caller: Caller, logicalPath: string, statement: NativeStatement): NativeStatementResult | Promise<NativeStatementResult | PackedValue> {
     const database = find(logicalPath)
+    if (statement.isSearch) {
+      database.isSearched = true
+      return threads.readers.ask('search', database.path, statement).then(receive)
+    }
     const reads = isRead(statement.sql)
     const quick = reads && database.isAtRest && database.writes === 0 ? quickReads.answer(database.path, statement) : undefined
     return quick ?? settle(database, !reads, threadOf(logicalPath).ask('query', database.path, numberOf(caller), statement)).then(receive)
@@ -109,6 +115,9 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
       return
     databases.delete(logicalPath)
     quickReads.close(database.path)
+    // First, so that the last one to close can clear away what SQLite keeps beside the file.
+    if (database.isSearched)
+      await threads.readers.ask('close', database.path).catch(error => log.warn('Failed to end the searches in a database', logicalPath, error))
     await threadOf(logicalPath).ask('close', database.path).catch(error => log.warn('Failed to close a database', logicalPath, error))
   }
 
@@ -116,7 +125,7 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
     await Promise.all([...databases.keys()].filter(path => path.startsWith(`${folder}/`)).map(close))
   }
 
-  const isSound = (path: string) => threads.workspaces.ask('isSound', path)
+  const isSound = (path: string) => threads.readers.ask('isSound', path)
 
   /** True when the file is there but SQLite cannot vouch for it. */
   async function isDamaged(path: string): Promise<boolean> {
@@ -153,7 +162,7 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
 
   async function exportFile(logicalPath: string): Promise<{ name: string, data: Uint8Array }> {
     const path = resolvePath(logicalPath)
-    return { name: basename(path), data: await threadOf(logicalPath).ask('read', path) }
+    return { name: basename(path), data: await threads.readers.ask('read', path) }
   }
 
   async function deleteFile(logicalPath: string): Promise<void> {
@@ -176,7 +185,7 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
   }
 
   /** Of any file, also one in use. */
-  const readFile = (path: string) => threads.workspaces.ask('read', path)
+  const readFile = (path: string) => threads.readers.ask('read', path)
   const openPaths = () => [...databases.values()].map(({ path }) => path)
 
   return { start: threads.device.start, query, batch, closeBelow, isSound, readFile, openPaths, replaceFile, exportFile, deleteFile, info, stop }

@@ -27,6 +27,9 @@ export const sessionTimes = {
 /** A longer answer fits into no model and would hold up the page. */
 const ANSWER_LIMIT = 32 * 1024 * 1024
 
+/** Against servers whose lists never end. */
+const PAGE_LIMIT = 100
+
 interface OpenServer extends ServerConnection {
   config: SessionServerConfig
   fingerprint: string
@@ -240,9 +243,9 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       return []
     })
     const [tools, prompts, resources] = await Promise.all([
-      capabilities.tools ? client.request({ method: 'tools/list' }, ListToolsResultSchema, options).then(answer => answer.tools as Tool[]) : [],
-      capabilities.prompts ? orNone(client.request({ method: 'prompts/list' }, ListPromptsResultSchema, options).then(answer => answer.prompts)) : [],
-      capabilities.resources ? orNone(client.request({ method: 'resources/list' }, ListResourcesResultSchema, options).then(answer => answer.resources)) : [],
+      capabilities.tools ? readPages(params => client.request({ method: 'tools/list', params }, ListToolsResultSchema, options), answer => answer.tools as Tool[]) : [],
+      capabilities.prompts ? orNone(readPages(params => client.request({ method: 'prompts/list', params }, ListPromptsResultSchema, options), answer => answer.prompts)) : [],
+      capabilities.resources ? orNone(readPages(params => client.request({ method: 'resources/list', params }, ListResourcesResultSchema, options), answer => answer.resources)) : [],
     ])
     return server.catalog = { toolId, tools, prompts, resources }
   }
@@ -357,6 +360,22 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
 const whenAborted = (signal: AbortSignal) => new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true }))
 
 type ListingError = Error & Pick<McpServerFailure, 'needsLogin' | 'isStarting'>
+
+async function readPages<Page extends { nextCursor?: string }, Item>(readPage: (params?: { cursor: string }) => Promise<Page>, itemsOf: (page: Page) => Item[]): Promise<Item[]> {
+  const items: Item[] = []
+  let cursor: string | undefined
+  for (let count = 0; count < PAGE_LIMIT; count++) {
+    const page = await readPage(cursor ? { cursor } : undefined)
+    // Servers that take no notice of the cursor send their first page again.
+    if (cursor && page.nextCursor === cursor)
+      break
+    items.push(...itemsOf(page))
+    cursor = page.nextCursor
+    if (!cursor)
+      break
+  }
+  return items
+}
 
 /** An answer of the server, as opposed to a connection that broke. */
 const isServersOwnError = (error: unknown) => error instanceof McpError && ![ErrorCode.ConnectionClosed, ErrorCode.RequestTimeout].includes(error.code)

@@ -29,9 +29,9 @@ export interface ACPAvailableCommand { name: string, description?: string, input
 export interface ACPUsage { used: number | null, size: number | null, cost: { amount: number, currency: string } | null }
 
 export type ACPSessionNews
-  = | { type: 'user_message', content: string }
-    /** The blocks are what the agent sent, which may hold more than text. */
-    | { type: 'agent_message', content: string, contentBlocks?: unknown[] }
+  = | { type: 'user_message', content: string, messageId?: string }
+    /** A piece of a message; most agents say of which. The blocks are what the agent sent, which may hold more than text. */
+    | { type: 'agent_message', content: string, messageId?: string, contentBlocks?: unknown[] }
     | { type: 'thought', thought: { subject: string, description: string } }
     | { type: 'usage', usage: ACPUsage }
     | { type: 'tool_call', toolCall: ACPToolCallInfo }

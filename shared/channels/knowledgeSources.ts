@@ -50,6 +50,8 @@ export interface KnowledgeSourceRequests {
   'knowledgeStackV2:readFolderManifest': (request: FolderManifest) => Outcome<{ content: string | null }>
   'knowledgeStackV2:writeFolderManifest': (request: FolderManifest & { content: string }) => Outcome
   'knowledgeStackV2:deleteFolderManifest': (request: FolderManifest) => Outcome
+  /** Deletes all copies and manifests of a stack that is gone, also those that nothing names any more. */
+  'knowledgeStackV2:forgetStack': (request: { workspaceSlug: string, knowledgeStackId: string }) => Outcome
 
   /** All that lies below the folder, in the file system's order; what the rules exclude is marked. */
   'knowledgeStackV2:getFolderContents': (folderPath: string, ignoreRules?: string) => FolderContentsNode[]

@@ -21,6 +21,8 @@ export interface WebContentRequest {
   url?: string
   contentFormat?: string
   defuddleOptions?: WebExtractionOptions
+  /** Whether a picture or document is welcome where a page was expected. */
+  takesFiles?: boolean
 }
 
 /** `error` says why a page could not be read. */

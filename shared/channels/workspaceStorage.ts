@@ -10,6 +10,8 @@ export interface NativeStatement {
   method?: StatementMethod
   /** It belongs to the transaction that the page has begun, and fails when that is gone. */
   isInTransaction?: boolean
+  /** It reads for long, and nothing that is written waits for it. */
+  isSearch?: boolean
 }
 
 /** Rows are arrays of column values in select order. */

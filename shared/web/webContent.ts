@@ -17,7 +17,10 @@ export interface WebContentInfo {
   twitter?: SocialMetadata
 }
 
-export interface WebContentResponse { code: number, status: number, data: WebContentInfo }
+/** What lies behind an address that is no page. */
+export interface WebFile { name: string, type: string, bytes: Uint8Array }
+
+export interface WebContentResponse { code: number, status: number, data: WebContentInfo, file?: WebFile }
 
 /** Times in seconds. */
 export interface TranscriptSegment { text: string, offset: number, duration: number, lang?: string }

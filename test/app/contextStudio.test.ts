@@ -25,7 +25,7 @@ it('gives a chat that waits what is picked from the library, tells who uses it, 
   await (await chooser).setFiles(['notes', 'other'].map(name => ({ name: `${name}.txt`, mimeType: 'text/plain', buffer: Buffer.from(`${name}: parrots eat seeds`) })))
   const item = page.getByRole('list', { name: 'Context' }).getByRole('button', { name: 'notes.txt' })
   await item.waitFor()
-  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
 
   await box.locator('xpath=ancestor::section[1]').getByRole('button', { name: 'Context Studio' }).click()
   await page.getByRole('button', { name: 'Browse Existing' }).click()
@@ -46,7 +46,7 @@ it('gives a chat that waits what is picked from the library, tells who uses it, 
   await page.getByRole('menuitem', { name: 'Delete context' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
   await item.waitFor({ state: 'detached' })
-  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
   const sent = page.getByRole('article', { name: 'You' }).filter({ hasText: 'Who eats what?' })
   await sent.waitFor()
   await sent.getByText('notes.txt').waitFor({ state: 'detached' })

@@ -73,6 +73,23 @@ it('stays with what one has opened where all messages fit into the window', asyn
   expect((await reply.boundingBox())!.y).toBeGreaterThan(0)
 })
 
+it('begins a new conversation where the address names one that is not in this workspace', async () => {
+  const { page, open } = await openProgram()
+  await open('elsewhere')
+  await page.getByText('This conversation cannot be found.').first().waitFor()
+  await page.waitForURL('**/c/t/new')
+  // Turning back at once gives up the conversation that was still loading.
+  await page.getByRole('treeitem', { name: 'Short talk' }).first().click()
+  await page.waitForURL('**/c/t/short')
+  await page.goBack()
+  await page.waitForTimeout(1000)
+  const box = page.getByPlaceholder('Write a message')
+  await box.fill('Hello')
+  await box.press('Enter')
+  await page.getByText('You said: Hello').waitFor()
+  expect(page.url()).toMatch(/\/c\/t\/(?!new|elsewhere)\S+$/)
+})
+
 it('keeps what was typed while one looks elsewhere, and edits the last prompt with a quick command', async () => {
   const { page, open } = await openProgram()
   await open('forked')

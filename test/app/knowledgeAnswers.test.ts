@@ -43,6 +43,7 @@ it('looks things up in the stacks that were picked, and shows where it read them
   await page.getByRole('button', { name: 'Knowledge', exact: true }).first().click()
   await page.getByRole('button', { name: 'times.md' }).waitFor()
   await page.getByText('Searched for “ferry”').waitFor()
-  const prompts = provider.requests.map(({ body }) => body?.messages?.at(-1).content as string | undefined)
-  expect(prompts).toContainEqual(expect.stringMatching(/<CHUNK source="Harbour"[\s\S]+06:40[\s\S]+ferry$/))
+  // The sources show before the model is asked.
+  const prompts = () => provider.requests.map(({ body }) => body?.messages?.at(-1).content as string | undefined)
+  await expect.poll(prompts, { timeout: 20_000 }).toContainEqual(expect.stringMatching(/<CHUNK source="Harbour"[\s\S]+06:40[\s\S]+ferry$/))
 })

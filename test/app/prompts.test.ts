@@ -21,10 +21,14 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   }
 
   const composer = page.getByPlaceholder('Write a message')
+  const importDefaults = page.getByRole('button', { name: 'Import Default Prompts' })
   // The composer is there before all that listens to it.
-  await page.waitForLoadState('networkidle')
-  await composer.press('/')
-  await page.getByRole('button', { name: 'Import Default Prompts' }).click()
+  await expect.poll(async () => {
+    await composer.fill('')
+    await composer.press('/')
+    return importDefaults.waitFor({ timeout: 5000 }).then(() => true, () => false)
+  }, { timeout: 40_000 }).toBe(true)
+  await importDefaults.click()
   await pick('Commit Message')
   await fillIn('const a = 1')
   await expect.poll(() => composer.inputValue()).toMatch(/^Write a commit message[^{]*\n\nconst a = 1$/)

@@ -50,7 +50,7 @@ it('writes a skill and imports others, and coding agents find what is enabled', 
   await page.getByRole('textbox', { name: 'Repository' }).fill('acme/agent-skills')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Install', exact: true }).click()
-  await page.getByText('2 skills imported, 1 failed.', { exact: true }).first().waitFor()
+  await page.getByText('2 skills imported, 1 failed', { exact: true }).first().waitFor()
   await page.getByText('openapi.yaml -> HTTP 404').first().waitFor()
   expect(await page.getByRole('checkbox', { name: 'api-docs' }).isChecked()).toBe(true)
   await tree.getByRole('treeitem', { name: 'release-notes' }).click({ button: 'right' })

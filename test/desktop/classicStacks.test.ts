@@ -5,7 +5,8 @@ import { execFileSync } from 'node:child_process'
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { beforeAll, describe, expect, it, vi } from 'vitest'
+import { beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { createClassicStacks } from '#main/knowledge/classic/classicStacks.ts'
 import { zipFolder } from '#main/shell/system/archives.ts'
 import { makeClassicStore } from '../world/classicStore.ts'
 import { compose, openKnowledge } from './knowledgeClient.ts'
@@ -94,6 +95,14 @@ it('composes into an old store: all of a document or nothing, without signs that
   await expect(call('knowledgeStackV2:upsertDocument')).rejects.toThrow('Knowledge Stack is read-only in v2. Upgrade to make changes.')
 })
 
+it('finds words in scripts without blanks', async () => {
+  const knowledge = openOld()
+  await knowledge.call('knowledgeStack:insertChunk', { knowledgeStackId: 'old', document: { itemId: 'times', documentType: 'note' }, chunk: { chunkText: '京都行きのフェリーは毎朝九時に出ます。Line 7', chunkOrder: 0, vector: Float32Array.from([0.9, 0.2]) } })
+  for (const [searchType, question, found] of [['keyword', 'フェリー', 1], ['keyword', '京都 line', 1], ['keyword', '京都 ferry', 0], ['keyword', '大阪', 0]] as const)
+    expect(await search(knowledge, 'old', searchType, question)).toHaveLength(found)
+  expect((await search(knowledge, 'old', 'hybrid', '毎朝'))[0]).toMatchObject({ metadata: { itemId: 'times' } })
+})
+
 it('makes a store only when it is told to', async () => {
   const knowledge = openKnowledge()
   const { call } = knowledge
@@ -130,6 +139,18 @@ it('keeps a store while a stack of any workspace needs it', async () => {
   expect(await search(knowledge, 'old')).toHaveLength(2)
   await sql(knowledge, 'two', `UPDATE knowledgeStacks SET extras = '{"ks2":{"vectorStore":"sqlite-vec"}}'`)
   await remove()
+  expect(storesOf(knowledge)).toEqual([])
+})
+
+it('deletes a store later when a workspace cannot say whether it needs it', async () => {
+  const knowledge = openOld()
+  let path = '/away/one/vorn.cloud.db'
+  const classic = createClassicStacks({ userDataPath: knowledge.userDataPath, listDatabases: async () => [{ slug: 'one', path }], log: knowledge.log })
+  onTestFinished(classic.stop)
+  await classic.handlers['knowledgeStack:deletePgliteDatabase']!({ knowledgeStackId: 'old' })
+  expect(storesOf(knowledge)).toContain('old')
+  path = join(knowledge.userDataPath, 'vorn.cloud.db')
+  await classic.init()
   expect(storesOf(knowledge)).toEqual([])
 })
 

@@ -155,11 +155,18 @@ it.each(['http://192.168.1.2:47300', 'http://user:word@localhost', 'ftp://localh
   expect(await ask('halyx:detectRuntime', address)).toMatchObject({ ok: false, error: { message: 'Vorn Halyx URL is invalid.' } })
 })
 
-it('forgets all tokens when the user\'s data are cleared', async () => {
+it.each([['revokes', true], ['forgets', false]])('%s all tokens when the user\'s data are cleared, server runs: %s', async (_, isRunning) => {
+  const { tokens, stop } = await serve()
   stored.set('mcp.oauth:x', 'y')
-  await ask('halyx:setAccessToken', { ...scope, token: 'a' })
-  await ask('halyx:setAccessToken', { workspaceId: 'other', token: 'b' })
+  for (const letter of ['a', 'b']) {
+    const token = `vorn_hlx_${letter.repeat(43)}`
+    tokens.add(token)
+    await ask('halyx:setAccessToken', { workspaceId: letter, token })
+  }
+  if (!isRunning)
+    await stop()
   await area.clearData?.()
+  expect(tokens.size).toBe(isRunning ? 0 : 2)
   expect([...stored.keys()]).toEqual(['mcp.oauth:x'])
 })
 

@@ -7,6 +7,7 @@ import { onTestFinished, vi } from 'vitest'
 import { createKnowledgeArea } from '#main/knowledge/knowledgeArea.ts'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
+import { PackedValue, unpackValue } from '#shared/bridgeFrames.ts'
 
 type StoreOperation = keyof KnowledgeStoreRequests extends `knowledgeStackV2SqliteVec:${infer Operation}` ? Operation : never
 
@@ -27,7 +28,11 @@ export function openKnowledge({ userDataPath = mkdtempSync(join(homedir(), 'know
   }
   onTestFinished(stop)
 
-  const call = async <C extends RequestChannel>(channel: C, ...args: RequestArgs<C>) => channels.answer(page, channel, args) as Promise<RequestAnswer<C>>
+  async function call<C extends RequestChannel>(channel: C, ...args: RequestArgs<C>): Promise<RequestAnswer<C>> {
+    const answer = await channels.answer(page, channel, args)
+    return (answer instanceof PackedValue ? unpackValue(answer.bytes) : answer) as RequestAnswer<C>
+  }
+
   return {
     userDataPath,
     log,

@@ -85,6 +85,16 @@ describe('reading a page', () => {
     expect(answer.error).toContain(reason)
   })
 
+  it('brings a picture or document to those who also take files', async () => {
+    const { status, file, data } = await readPath('/diet/pictures/quokka.png', { takesFiles: true })
+    expect({ status, content: data.content, file: { ...file, bytes: Buffer.from(file!.bytes).toString('base64') } }).toEqual({ status: 200, content: '', file: { name: 'quokka.png', type: 'image/png', bytes: previewPicture } })
+    expect((await readPath('/notes.md', { takesFiles: true })).file).toBeUndefined()
+  })
+
+  it('names plain text after its file', async () => {
+    expect((await readPath('/März 2.txt')).data).toMatchObject({ title: 'März 2.txt', content: 'Cold' })
+  })
+
   it('reads a body of exactly the limit', async () => {
     expect((await readPath('/largest')).status).toBe(200)
   })

@@ -245,6 +245,25 @@ describe('tool servers', () => {
     web.closeAllConnections()
   })
 
+  it('may hand out their tools page by page', async () => {
+    const pages: Record<string, object> = {
+      first: { tools: [{ name: 'one', inputSchema: { type: 'object' } }], nextCursor: 'second' },
+      second: { tools: [{ name: 'two', inputSchema: { type: 'object' } }] },
+    }
+    const web = createServer(async (request, response) => {
+      const { id, method, params } = request.method === 'POST' ? await new Response(Readable.toWeb(request) as ReadableStream).json() as { id?: number, method: string, params?: { cursor?: string } } : {}
+      if (id === undefined)
+        return void response.writeHead(request.method === 'POST' ? 202 : 405).end()
+      const result = method === 'tools/list' ? pages[params?.cursor ?? 'first'] : { protocolVersion: '2025-06-18', capabilities: { tools: {} }, serverInfo: { name: 'web', version: '1' } }
+      response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify({ jsonrpc: '2.0', id, result }))
+    })
+    await once(web.listen(0, '127.0.0.1'), 'listening')
+    const { servers } = await sessions.listTools({ serverConfigs: [{ toolId: 'w', transport: 'http', url: `http://127.0.0.1:${(web.address() as AddressInfo).port}/mcp`, auth: { type: 'none' } }] })
+    expect(servers.flatMap(catalog => catalog.tools.map(tool => tool.name))).toEqual(['one', 'two'])
+    web.close()
+    web.closeAllConnections()
+  })
+
   it('end with the program, also when it is killed', async () => {
     const program = spawn(process.execPath, [join(import.meta.dirname, 'toolServerProcess.ts')], { stdio: ['ignore', 'pipe', 'inherit'] })
     const [output] = await once(program.stdout!, 'data')

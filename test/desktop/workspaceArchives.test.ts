@@ -224,7 +224,7 @@ it('brings attachments and knowledge stacks along with a database that is found 
 it('refuses damaged archives and those that reach outside', async () => {
   await make('default', 'a text that is long enough '.repeat(50))
   const archive = await pack()
-  const broken = archive.slice()
+  const broken = Uint8Array.from(archive)
   broken.fill(7, 80, 120)
   for (const bytes of [archive.subarray(0, archive.length - 40), archive.subarray(100), broken, new Uint8Array(5), new Uint8Array(0)])
     await expect(unpack(bytes)).rejects.toThrow('The archive is damaged or no ZIP file')

@@ -140,6 +140,26 @@ it('takes a large file, a shorter one in its place, and says why it takes none',
   await stop()
 })
 
+it('searches beside what is written, and in the file that lies there now', async () => {
+  await query('CREATE TABLE a(x)')
+  await query('INSERT INTO a VALUES (7)')
+  const search = (sql: string) => call('dbQuery', { dbPath: D, sql, isSearch: true })
+  const ended: string[] = []
+  const slow = search('WITH RECURSIVE n(i) AS (SELECT x FROM a UNION ALL SELECT i + 1 FROM n WHERE i < 5000000) SELECT count(*) FROM n').then(() => ended.push('search'))
+  await query('INSERT INTO a VALUES (8)').then(() => ended.push('write'))
+  await slow
+  expect(ended).toEqual(['write', 'search'])
+  expect((await search('SELECT x FROM a')).rows).toEqual([[7], [8]])
+  await expect(search('DELETE FROM a')).rejects.toThrow('readonly')
+
+  const { data } = await call('dbExport', { dbPath: D })
+  await query('DELETE FROM a')
+  await call('dbImport', { dbPath: D, data })
+  expect((await search('SELECT x FROM a')).rows).toEqual([[7], [8]])
+  await call('dbDelete', { dbPath: D })
+  expect(readdirSync(join(userDataPath, 'data/workspaces/t1'))).toEqual([])
+})
+
 it('waits while another program holds the file', async () => {
   await query('CREATE TABLE a(x)')
   const backup = new DatabaseSync(join(userDataPath, 'data', D))

@@ -3,10 +3,12 @@ import { join } from 'node:path'
 import { eq } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { getMasterWorkspaceDb, getWorkspaceDb, MASTER_DB_PATH, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { configureWorkspacePassphrase, isWorkspaceUnlocked } from '#ui/data/lock/workspaceLock.ts'
 import { schemaConversationTexts, schemaLanguageModelsProviders, schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { fetchActiveWorkspace, fetchWorkspaceById, insertWorkspaces, updateWorkspaceRow } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { openStoragePage } from './storagePage.ts'
@@ -65,6 +67,23 @@ describe('workspaces', () => {
     writeFileSync(join(workspacesFolder, 'play/vorn.cloud.db'), 'left by a failed deletion')
     expect(await open('Play')).toMatchObject({ slug: 'play-2' })
     expect((await store.deleteWorkspace(DEFAULT_VORN_WORKSPACE_ID))?.isErr).toBe(true)
+  })
+
+  it.each([['half made', undefined, false], ['brought under another name', 'elsewhere', false], ['whole', 'new', true]])('are %s when the program ends before they are listed', async (_, markedSlug, isKept) => {
+    const folder = join(workspacesFolder, 'new')
+    mkdirSync(folder)
+    writeFileSync(join(folder, 'vorn.cloud.db'), readFileSync(join(workspacesFolder, 'default/vorn.cloud.db')))
+    if (markedSlug)
+      writeFileSync(join(folder, WORKSPACE_MARKER_FILE_NAME), JSON.stringify({ name: 'New', slug: markedSlug }))
+    await saveSettingValueByKey('workspaces.unfinished', 'new')
+
+    setActivePinia(createPinia())
+    await useWorkspacesStore().ensureLoaded()
+    const listed = useWorkspacesStore().workspaces.find(({ slug }) => slug === 'new')
+    expect([readdirSync(workspacesFolder).includes('new'), listed !== undefined]).toEqual([isKept, isKept])
+    if (listed)
+      await useWorkspacesStore().deleteWorkspace(listed.id)
+    expect((await fetchSettingValueByKey('workspaces.unfinished')).unwrap()).toBeNull()
   })
 
   it('find their data again when the program ended in the middle of a rename', async () => {

@@ -46,6 +46,8 @@ export function startOpenRouter({ port }: { port?: number } = {}): Promise<Stand
       return answerChatCompletion(body, response)
     if (method === 'GET' && pathname === '/api/v1/models')
       return sendJson(response, { data: modelIds.map(id => ({ id, name: id, architecture, ...reasoningOf(id) })) })
+    if (method === 'GET' && pathname === '/api/v1/key')
+      return request.headers.authorization === 'Bearer wrong' ? sendJson(response, { error: { code: 401, message: 'User not found.' } }, 401) : sendJson(response, { data: { label: 'key' } })
     if (method === 'GET' && pathname === '/api/v1/embeddings/models')
       return sendJson(response, { data: [] })
     if (method === 'GET' && pathname === '/api/v1/videos/models')

@@ -38,6 +38,7 @@ const pages: Record<string, PageAnswer> = {
   '/diet/pictures/quokka.png': send('Image/PNG; q=1', Buffer.from(previewPicture, 'base64')),
   '/latin': send('text/html', Buffer.from(`<meta charset="iso-8859-1"><title>Café</title><p>Crème brûlée</p>`, 'latin1')),
   '/notes.md': send('text/plain', '# Notes\n\n  a <b> c\n'),
+  '/M%C3%A4rz%202.txt': send('text/plain', 'Cold'),
   '/paper.pdf': send('application/pdf', '%PDF-1.7'),
   '/refused': send('text/html', 'no', 403),
   '/largest': sized(MAX_PAGE_BYTES),

@@ -10,7 +10,7 @@ import { fetchAllAttachments, saveAttachments } from '#ui/data/attachments/attac
 import { deleteAttachments } from '#ui/data/attachments/deleteAttachments.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextProjects } from '#ui/data/schema/schema.ts'
+import { schemaAttachments, schemaConversationTextProjects } from '#ui/data/schema/schema.ts'
 import { dataHolders } from './library/dataHolders.ts'
 import { startLibrary } from './library/startLibrary.ts'
 import { buildAttachmentPromptParts } from './request/buildAttachmentPromptParts.ts'
@@ -80,6 +80,16 @@ describe('attachments of a split', () => {
     expect(attachmentsStore.selectableAttachments).toEqual([])
     // The workspace's own mark stays.
     expect([...storedFiles.keys()].filter(path => !path.endsWith('.workspace.json'))).toEqual([])
+  })
+
+  it('leave no file behind when the program ended before they were stored', async () => {
+    await store({ id: 'named' })
+    for (const name of ['named.txt', 'lost.txt']) {
+      storedFiles.set(`workspaces/default/arriving/${name}`, file(name, ''))
+      storedFiles.set(`${PATH}/${name}`, file(name, 'text'))
+    }
+    await startLibrary()
+    expect([...storedFiles.keys()].filter(path => !path.endsWith('.workspace.json'))).toEqual([`${PATH}/named.txt`])
   })
 
   it('leave no trace where they were named, once they are deleted', async () => {
@@ -209,6 +219,19 @@ describe('pages and videos', () => {
     await attachmentsStore.attachLinks(['https://www.a.org/final/#top'])
     expect(asked).toHaveLength(3)
     expect((await fetchAllAttachments()).unwrap()).toHaveLength(2)
+    // What it says may have changed since yesterday.
+    await getWorkspaceDb().update(schemaAttachments).set({ createdAt: new Date(Date.now() - 86_400_000).toISOString() })
+    await attachmentsStore.attachLinks(['https://a.org/final', 'https://youtu.be/abcdefghijk'])
+    expect((await fetchAllAttachments()).unwrap()).toHaveLength(3)
+    closeReader()
+  })
+
+  it('are pictures where a picture lies behind the address', async () => {
+    const closeReader = openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: async url => ({ ...page(url), file: { name: 'owl.png', type: 'image/png', bytes: PNG } }) }] })
+    const { splitId } = await world.openNewChat()
+    const { attachmentsStore } = useSplitAttachmentsStore(splitId)
+    await attachmentsStore.attachLinks(['https://a.org/owl.png'])
+    expect(attachmentsStore.attachments.images).toMatchObject([{ name: 'owl.png', isSelected: true, metadata: { url: 'https://a.org/owl.png' } }])
     closeReader()
   })
 })

@@ -1,4 +1,4 @@
-import { UNSPACED } from './unspacedScripts.ts'
+import { countWords, cutWords } from './cutWords.ts'
 
 export interface DiffSegment { type: 'equal' | 'delete' | 'insert', value: string }
 
@@ -88,9 +88,6 @@ export function diffWords(firstText: string, secondText: string, tokenize = toke
   return segments
 }
 
-const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
-const cutWords = (piece: string) => UNSPACED.test(piece) ? Array.from(segmenter.segment(piece), ({ segment }) => segment) : [piece]
-
 /** Words with the space before them; line breaks stand alone, since they are often kept where words are not. */
 export const tokenizePhrases = (text: string): string[] => (text.match(/\n+|[^\S\n]*\S+|[^\S\n]+/g) ?? []).flatMap(cutWords)
 
@@ -100,6 +97,6 @@ export function diffPhrases(before: string, after: string): DiffSegment[] {
 }
 
 export function countDiffWords(segments: readonly DiffSegment[]): { insertions: number, deletions: number, unchanged: number } {
-  const count = (type: DiffSegment['type']) => segments.reduce((sum, { type: other, value }) => other === type ? sum + (value.match(/\S+/g)?.length ?? 0) : sum, 0)
+  const count = (type: DiffSegment['type']) => segments.reduce((sum, { type: other, value }) => other === type ? sum + countWords(value) : sum, 0)
   return { insertions: count('insert'), deletions: count('delete'), unchanged: count('equal') }
 }

@@ -24,7 +24,7 @@ interface JobOptions {
   isQuiet?: boolean
   /** When the page has to go: ask the user first, or end the job, which goes on by itself the next time. */
   leaving?: 'ask' | 'stop'
-  /** The conversation and the split that hold what it stores. They go only after it has ended. */
+  /** What holds what it stores: a conversation and its split, or the user's account. They go only after it has ended. */
   writesInto?: readonly string[]
 }
 
@@ -99,7 +99,7 @@ async function stopJobs(isMeant: (job: Job) => boolean): Promise<void> {
 
 export const stopAllJobs = (): Promise<void> => stopJobs(() => true)
 
-/** For who takes away or copies a conversation or a split: afterwards all is stored that was to be written there. */
+/** For who takes away or copies such a place: afterwards all is stored that was to be written there. */
 export const stopJobsWritingInto = (isMeant: (id: string) => boolean): Promise<void> => stopJobs(({ writesInto }) => writesInto.some(isMeant))
 
 /** Set while the user is asked whether running jobs may be stopped; the program's dialog answers it. */

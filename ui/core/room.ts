@@ -64,6 +64,8 @@ export interface FooterEntry {
   order: number
   /** Needs the desktop process. The entry keeps its stored place in a build that lacks it. */
   desktopOnly?: boolean
+  /** Where there is a sidebar, another way leads there. */
+  isInRailOnly?: boolean
   /** Answers what goes on there now; nothing while all is quiet. Runs anew when what it has read changes. */
   activity?: Lazy<() => EntryActivity | undefined>
 }

@@ -3,13 +3,14 @@ import type { PresetSplit } from '#ui/chat/session/sessionAdditions.ts'
 import type { NamedParts } from '#ui/data/splitPresets/missingParts.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { findMissingParts, withoutParts } from '#ui/data/splitPresets/missingParts.ts'
 import { normalizeSplitPresetTemplates } from '#ui/data/splitPresets/presetTemplates.ts'
 import { useSplitPresetsStore } from './splitPresetsStore.ts'
 import { toPresetSplit } from './splitTemplates.ts'
 
-export const describeParts = (parts: NamedParts): string => Object.entries(parts).map(([part, ids]) => t(`splitPreset.parts.${part}`, {}, ids.length)).join(', ')
+export const describeParts = (parts: NamedParts): string => formatList(Object.entries(parts).map(([part, ids]) => t(`splitPreset.parts.${part}`, {}, ids.length)))
 
 /** The preset's splits without what is gone, and what that is. */
 async function findTemplates(presetId: string) {

@@ -71,6 +71,7 @@ export const shell: Room = {
     { key: 'usage', order: 10, label: 'usage', icon: 'tabler:chart-cohort', group: 'insights', isWide: true, body: () => import('./insights/InsightsViews.vue') },
   ],
   footer: [
+    { id: 'model-providers', order: 10, label: 'modelHub.languageModelsProviders.title', icon: 'tabler:apps', route: '/settings/model-providers', isInRailOnly: true },
     { id: 'insights', order: 900, label: 'insights.title', icon: 'tabler:chart-histogram', open: toggleInsights },
     { id: 'settings', order: 1000, label: 'settings.title', icon: 'tabler:settings', route: '/settings/general', activity: async () => installActivity },
   ],

@@ -18,22 +18,26 @@ function blocksOf(content: unknown): unknown[] {
   return content.type ? [content] : blocksOf(content.content)
 }
 
+/** Agents also keep in a prompt what they have read for it, for their model alone. */
+const isForUser = ({ annotations }: Fields) => !isRecord(annotations) || !Array.isArray(annotations.audience) || annotations.audience.includes('user')
+
 function textOf({ content, text }: Fields): string {
   const blocks = blocksOf(content)
   if (blocks.length === 0)
     return [content, isRecord(content) ? content.text : undefined, text].find(value => typeof value === 'string') ?? ''
-  return blocks.filter(isRecord).filter(({ type }) => type === 'text').map(({ text }) => text ?? '').join('')
+  return blocks.filter(isRecord).filter(block => block.type === 'text' && isForUser(block)).map(({ text }) => text ?? '').join('')
 }
 
 function readMessage(type: 'user_message' | 'agent_message', update: Fields): ACPSessionNews | undefined {
   const content = textOf(update)
   if (OWN_NOTE.test(content))
     return undefined
+  const messageId = trimmed(update.messageId)
   if (type === 'user_message')
-    return content ? { type, content } : undefined
+    return content ? { type, content, ...messageId && { messageId } } : undefined
   const contentBlocks = blocksOf(update.content)
   const hasMore = contentBlocks.some(block => isRecord(block) && block.type !== 'text')
-  return content || hasMore ? { type, content, ...contentBlocks.length > 0 && { contentBlocks } } : undefined
+  return content || hasMore ? { type, content, ...messageId && { messageId }, ...contentBlocks.length > 0 && { contentBlocks } } : undefined
 }
 
 /** Takes in what an agent tells of a session; answers what the page shall know of it. */

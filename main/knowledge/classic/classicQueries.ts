@@ -7,7 +7,15 @@ const HIT = `chunk."id" AS "chunkId", document."knowledgeStackId", chunk."chunkT
 const HITS = 'TABLE ("chunkId" text, "knowledgeStackId" text, "chunkText" text, "chunkOrder" integer, "metadata" jsonb, "score" real, "scrubbedChunk" text)'
 
 const WORDS = `websearch_to_tsquery('english', $2)`
-const RANK = `ts_rank_cd(chunk."searchVector", ${WORDS})`
+const IN_INDEX = { matches: `chunk."searchVector" @@ ${WORDS}`, rank: `ts_rank_cd(chunk."searchVector", ${WORDS})` }
+
+/** For words that the index does not know, since their scripts have no blanks. They come as a further parameter. */
+function inTexts(words: string) {
+  return {
+    matches: `NOT EXISTS (SELECT FROM unnest(${words}::text[]) word WHERE strpos(lower(chunk."chunkText"), word) = 0) AND ($2 = '' OR ${IN_INDEX.matches})`,
+    rank: `(SELECT sum(length(chunk."chunkText") - length(replace(lower(chunk."chunkText"), word, ''))) FROM unnest(${words}::text[]) word) * 1.0 / length(chunk."chunkText")`,
+  }
+}
 
 /** Longer vectors have an index of half the precision, which only serves those who ask in the same way. */
 export const hasHalfPrecision = (dimensions: number): boolean => dimensions > 2000
@@ -18,15 +26,16 @@ const WITH_VECTORS = `${JOINED} JOIN "knowledgeStackVectors" vector ON vector."c
 
 interface StoredQuery { parameters: string, returns: string, text: string }
 
-/** The better hits first. Both lists of a hybrid search give the more to a hit, the further ahead it stands in them. */
-export function searchQueries(dimensions: number): Record<'keyword' | 'semantic' | 'hybrid', StoredQuery> {
+/** The better hits first. Words are looked up in the index, or in the texts themselves. Both lists of a hybrid search give the more to a hit, the further ahead it stands in them. */
+export function searchQueries(dimensions: number, isInTexts = false): Record<'keyword' | 'semantic' | 'hybrid', StoredQuery> {
+  const [alone, amongBoth] = isInTexts ? [inTexts('$4'), inTexts('$6')] : [IN_INDEX, IN_INDEX]
   return {
     keyword: {
       parameters: 'knowledge_stack_id text, query_text text, match_count integer DEFAULT 10',
       returns: HITS,
       text: `
-        SELECT ${HIT}, ${RANK}::real AS "score", chunk."scrubbedChunk"
-        FROM ${JOINED} WHERE ${SEARCHED} AND chunk."searchVector" @@ ${WORDS}
+        SELECT ${HIT}, (${alone.rank})::real AS "score", chunk."scrubbedChunk"
+        FROM ${JOINED} WHERE ${SEARCHED} AND ${alone.matches}
         ORDER BY "score" DESC LIMIT least($3, 30) * 2`,
     },
     semantic: {
@@ -42,8 +51,8 @@ export function searchQueries(dimensions: number): Record<'keyword' | 'semantic'
       returns: HITS,
       text: `
         WITH places AS (
-          (SELECT chunk."id", row_number() OVER (ORDER BY ${RANK} DESC) AS place
-            FROM ${JOINED} WHERE ${SEARCHED} AND chunk."searchVector" @@ ${WORDS}
+          (SELECT chunk."id", row_number() OVER (ORDER BY ${amongBoth.rank} DESC) AS place
+            FROM ${JOINED} WHERE ${SEARCHED} AND ${amongBoth.matches}
             ORDER BY place LIMIT least($4, 30) * 2)
           UNION ALL
           (SELECT near."id", row_number() OVER (ORDER BY near.distance) AS place FROM (

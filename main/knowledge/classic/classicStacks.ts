@@ -4,7 +4,7 @@ import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { ListDatabases } from '../../storage/workspaceStorageArea.ts'
 import type { ClassicStoreFunctions } from './classicStoreService.ts'
 import { existsSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { CLASSIC_EXTRAS, CLASSIC_READS, CLASSIC_WRITES } from '#shared/channels/knowledgeClassic.ts'
 import { createRestingThread } from '../../threads/restingThread.ts'
@@ -19,6 +19,9 @@ interface ClassicStacksOptions {
 
 const RESTS_AFTER_MS = 3 * 60_000
 
+/** Beside a store: it goes once all workspaces can say that they do not need it. */
+const UNNEEDED = '.unneeded'
+
 export type ClassicStacks = ReturnType<typeof createClassicStacks>
 
 /** The stores of stacks that older versions of the program have made. Without such stacks nothing of it is loaded. */
@@ -29,17 +32,22 @@ export function createClassicStacks({ userDataPath, listDatabases, log }: Classi
   /** The stacks of workspaces that are about to change or go, which cannot be read any more when they are gone. */
   const stacksOf = new Map<string, string[]>()
 
+  const markOf = (stackId: string) => folders.classicStore(stackId) + UNNEEDED
+
   /** All workspaces share the stores. One whose disk is away cannot be asked and may need them. */
   async function deleteUnneeded(stackIds: string[]): Promise<void> {
     const unneeded = new Set(stackIds.filter(id => existsSync(folders.classicStore(id))))
     for (const { path } of unneeded.size > 0 ? await listDatabases() : []) {
-      if (!existsSync(dirname(path)))
-        return log.info(`Stores of older versions stay, since a workspace cannot be read: ${path}`)
+      if (!existsSync(dirname(path))) {
+        log.info(`Stores of older versions stay, since a workspace cannot be read: ${path}`)
+        return void await Promise.all([...unneeded].map(id => writeFile(markOf(id), '')))
+      }
       if (existsSync(path))
         listClassicStacks(path).forEach(id => unneeded.delete(id))
     }
     for (const knowledgeStackId of unneeded)
       await ask('deleteStore', { knowledgeStackId })
+    await Promise.all(stackIds.map(id => rm(markOf(id), { force: true })))
   }
 
   const serve = (names: readonly (keyof ClassicStoreOperations)[], prefix: 'knowledgeStack' | 'knowledgeStackV2') =>
@@ -63,6 +71,11 @@ export function createClassicStacks({ userDataPath, listDatabases, log }: Classi
   return {
     handlers,
     stop,
+    /** Deletes what had to stay earlier. */
+    async init(): Promise<void> {
+      const names = await readdir(folders.classicStores).catch(() => [])
+      await deleteUnneeded(names.filter(name => name.endsWith(UNNEEDED)).map(name => name.slice(0, -UNNEEDED.length)))
+    },
     async exportStore(knowledgeStackId: string, outputPath: string): Promise<void> {
       await mkdir(dirname(outputPath), { recursive: true })
       await ask('exportStore', { knowledgeStackId, outputPath })

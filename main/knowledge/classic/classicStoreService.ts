@@ -8,7 +8,7 @@ import { readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import pLimit from 'p-limit'
 import { knowledgeFolders, versionFile } from '../knowledgeFolders.ts'
-import { withSimilarity } from '../storeSearch.ts'
+import { splitQuestion, withSimilarity } from '../storeSearch.ts'
 import { deleteChunks, deleteDocuments, forgetPaths, insertChunks, insertVectors, replaceDocument, updateDocument, updateScrubbedChunk, updateStackId, upsertDocument, vectorText } from './classicDocuments.ts'
 import { searchQueries, VIEW_QUERIES } from './classicQueries.ts'
 import { createClassicStore, openClassicStore } from './openClassicStore.ts'
@@ -48,15 +48,17 @@ function unlessEmpty<Name extends string, Request extends Record<Name, unknown[]
 }
 
 async function search({ db, dimensions }: ClassicStore, { knowledgeStackId, searchType, queryText = '', queryEmbedding, matchCount }: KnowledgeStackSearchRequest): Promise<KnowledgeStackSearchResult[]> {
-  const query = searchQueries(dimensions)[searchType]
+  const { unspaced, indexed } = splitQuestion(queryText)
+  const query = searchQueries(dimensions, unspaced.length > 0)[searchType]
   if (!query)
     throw new Error(`Invalid search type: ${searchType}`)
   if (searchType !== 'keyword' && !queryEmbedding)
     throw new Error(`queryEmbedding is required for ${searchType} search`)
+  const [words, more] = unspaced.length > 0 ? [indexed, [unspaced]] : [queryText, []]
   const params = {
-    keyword: () => [queryText, matchCount],
+    keyword: () => [words, matchCount, ...more],
     semantic: () => [vectorText(queryEmbedding!), matchCount],
-    hybrid: () => [queryText, vectorText(queryEmbedding!), matchCount, RANK_OFFSET],
+    hybrid: () => [words, vectorText(queryEmbedding!), matchCount, RANK_OFFSET, ...more],
   }[searchType]()
   const rows = await select<KnowledgeStackSearchResult & { chunkOrder: number }>(db, query.text, knowledgeStackId, ...params)
   return withSimilarity(rows.map(({ chunkOrder, scrubbedChunk, ...row }) => ({ ...row, searchType, ...scrubbedChunk != null && { scrubbedChunk } })))

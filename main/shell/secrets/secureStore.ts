@@ -84,6 +84,8 @@ export function createSecureStore({ secretsFile, encryption, log }: SecureStoreO
     },
     set: (key: string, value: string) => mutate(async record => ({ ...record, [key]: Buffer.from(await encryption.encrypt(value)).toString('latin1') })),
     del: (key: string) => mutate(({ [key]: removed, ...rest }) => removed === undefined ? undefined : rest),
+    /** The keys that begin like this. */
+    keysBelow: async (start: string) => Object.keys(await load()).filter(key => key.startsWith(start)),
     /** All whose keys begin like this. */
     delBelow: (start: string) => mutate((record) => {
       const others = Object.entries(record).filter(([key]) => !key.startsWith(start))

@@ -125,7 +125,7 @@ describe('downloads', () => {
       if (cuts.has(request.url!))
         return void response.writeHead(200, { 'Content-Length': 8 }).end('complete')
       cuts.add(request.url!)
-      return void response.writeHead(200, { 'Content-Length': 99 }).write(request.url!.slice(5), () => setTimeout(() => response.destroy(), 50))
+      return void response.writeHead(200, { 'Content-Length': 99 }).write(request.url!.slice(5), () => setTimeout(() => response.destroy(), 300))
     }
     if (request.url === '/endless') {
       const timer = setInterval(() => response.write('more'), 5)

@@ -64,7 +64,8 @@ function endRecords(count: number, offset: number, size: number): Buffer {
   return Buffer.concat([large, record([4, LARGE_END_LOCATOR], [4, 0], [8, offset + size], [4, 1]), end])
 }
 
-export async function writeZip(target: string, sources: ZipSource[], signal: AbortSignal): Promise<void> {
+/** Asks for each file only when the one before is packed. */
+export async function writeZip(target: string, sources: Iterable<ZipSource> | AsyncIterable<ZipSource>, signal: AbortSignal): Promise<void> {
   const archive = await open(target, 'w')
   try {
     const entries: ZipEntry[] = []
@@ -74,7 +75,7 @@ export async function writeZip(target: string, sources: ZipSource[], signal: Abo
         written += (await archive.write(bytes, written, bytes.length - written, position + written)).bytesWritten
       position += bytes.length
     }
-    for (const { name, path } of sources) {
+    for await (const { name, path } of sources) {
       const entry: ZipEntry = { name, method: DEFLATED, crc: 0, packedSize: 0, size: 0, offset: position }
       // Packing makes some files a little larger.
       const isLarge = (await stat(path)).size > MAX_32 * 0.99

@@ -30,6 +30,15 @@ type Setup = Pick<WorkspaceGitAgentModeSetupResult, 'effectiveWorkspacePath' | '
 
 const MOST_SWITCHES = 200
 
+/** Failures that the user can mend have words of their own; the others are told as git puts them. */
+const WORDED_FAILURES: (string | undefined)[] = ['branch_exists', 'branch_not_found', 'invalid_branch_name', 'workspace_missing']
+
+function describeSetupFailure({ errorCode, message }: WorkspaceGitAgentModeSetupResult, { createBranchName, targetBranch }: WorkspaceGitAgentModeSetupRequest): string {
+  if (WORDED_FAILURES.includes(errorCode))
+    return t(`agentMode.git.setupErrors.${errorCode}`, { branch: errorCode === 'branch_exists' ? createBranchName : targetBranch })
+  return message || t('agentMode.git.setupFailed')
+}
+
 /** One split after the other, so that none begins in a tree that another is about to switch. */
 const inTurn = pLimit(1)
 
@@ -48,7 +57,7 @@ export async function prepareWorkspace({ splitId, workspacePath, isFirst, signal
       // It would be asked for once more, although it is there now.
       else if (result.didSwitchBranch)
         draft.clear()
-      throw new Error(result.message || t('agentMode.git.setupFailed'))
+      throw new Error(describeSetupFailure(result, request))
     }
     if (result.stashPopConflict)
       useAppToast().add({ severity: 'warn', summary: t('agentMode.git.stashConflict'), detail: result.message })

@@ -16,6 +16,22 @@ interface AgentHistory { messages: HistoryMessage[], toolCalls: ReturnType<typeo
 /** What the program itself has put before a prompt. */
 const OWN_CONTEXT = /^\s*(?:<earlier_conversation>[\s\S]*?<\/earlier_conversation>\s*)?(?:<available_skills>[\s\S]*?<\/available_skills>\s*)?(?:Use the following user persona context[^\n]*\n<USER_PERSONA_CONTEXT>[\s\S]*?<\/USER_PERSONA_CONTEXT>\s*)?/
 
+/** What was attached comes back beside the prompt, in the words of the agent. */
+const OWN_ATTACHMENT = /^\s*(?:\[|<context ref=")?vorn:\/\/attachments\//
+
+/** Agents tell a prompt piece by piece. */
+function joinPrompts(updates: readonly ACPStreamUpdate[]): ACPStreamUpdate[] {
+  const joined: ACPStreamUpdate[] = []
+  for (const update of updates.filter(update => update.type !== 'user_message' || !OWN_ATTACHMENT.test(update.content))) {
+    const last = joined.at(-1)
+    if (update.type === 'user_message' && last?.type === 'user_message' && last.messageId && last.messageId === update.messageId)
+      joined[joined.length - 1] = { ...last, content: last.content + update.content }
+    else
+      joined.push(update)
+  }
+  return joined
+}
+
 /** An agent's own history as messages, one below the other. */
 export function toHistory(updates: readonly ACPStreamUpdate[], chatSplitId: string, reply: Omit<AgentModeMessageData, 'messageType' | 'turnEvents'>): AgentHistory {
   const messages: HistoryMessage[] = []
@@ -40,7 +56,7 @@ export function toHistory(updates: readonly ACPStreamUpdate[], chatSplitId: stri
   }
 
   let turn: ACPStreamUpdate[] = []
-  for (const update of updates) {
+  for (const update of joinPrompts(updates)) {
     const text = update.type === 'user_message' ? update.content.replace(OWN_CONTEXT, '') : ''
     if (update.type !== 'user_message') {
       turn.push(update)

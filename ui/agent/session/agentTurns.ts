@@ -15,8 +15,10 @@ import { computed, onScopeDispose, ref } from 'vue'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { setSplitStreamingFlag } from '#ui/chat/send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { beginningOf } from '#ui/core/beginningOf.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
@@ -76,8 +78,7 @@ interface TurnOptions {
 /** From a prompt to the end of what the agent does about it, one turn at a time. */
 export function createAgentTurns({ splitId, session, setup, messages, plans }: TurnOptions) {
   const conversation = useActiveTextConversationSession()
-  const conversationId = conversation.availableSplits.find(({ id }) => id === splitId)?.conversationId ?? conversation.activeConversation.id
-  const ids = { chatSplitId: splitId, conversationId }
+  const ids = placeOfSplit(splitId)
   const { tree, turnEvents } = messages
   const { lastError } = session
   const turn = useSplitTurn(splitId)
@@ -95,9 +96,9 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   /** Answers the title of a conversation that begins with this prompt. */
   async function saveConversation(text: string): Promise<string | undefined> {
     const { activeConversation } = conversation
-    if (!activeConversation.isTransient || activeConversation.id !== conversationId)
+    if (!activeConversation.isTransient || activeConversation.id !== ids.conversationId)
       return undefined
-    if (!await conversation.saveActiveConversation({ titleHint: readablePrompt(text).trim().split('\n')[0]!.slice(0, FIRST_TITLE_LENGTH) }))
+    if (!await conversation.saveActiveConversation({ titleHint: beginningOf(readablePrompt(text).trim().split('\n')[0]!, FIRST_TITLE_LENGTH) }))
       throw new Error(t('conversation.saveErrorMessage'))
     return activeConversation.title
   }
@@ -227,6 +228,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   /** Resolves as soon as the prompt is written down, or is known not to go out. */
   function start(request: TurnRequest): Promise<boolean> {
     const shown = { ...setup.setup.value }
+    const isFirst = conversation.activeConversation.isTransient
     const taken = Promise.withResolvers<boolean>()
     // At once: the second of two quick presses of Enter must find it.
     const release = turn.hold()
@@ -235,10 +237,11 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     lastError.value = null
     void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: Object.values(ids) }, async ({ signal: leaving }) => {
       leaving.addEventListener('abort', stop)
-      let isDone = false
+      let [isDone, isTaken] = [false, false]
       try {
         const begun = await setup.inOrder(() => begin(request, shown, signal))
-        taken.resolve(begun !== undefined)
+        isTaken = begun !== undefined
+        taken.resolve(isTaken)
         if (begun) {
           isWorking = true
           isDone = await run(begun, signal)
@@ -251,8 +254,11 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
           logError('[agentMode] A prompt could not be sent', error)
           lastError.value = toAgentError(error)
         }
-        taken.resolve(false)
       }
+      // No session was opened: no conversation has begun.
+      if (isFirst && !isTaken && !session.sessionId.value)
+        await conversation.takeBackConversation(ids)
+      taken.resolve(isTaken)
       startStage.value = null
       isWorking = false
       goOn(isDone && !leaving.aborted)

@@ -8,6 +8,7 @@ const isOpen = ({ toolCall }: AgentModeTurnEvent) => toolCall !== undefined && t
 export function createTurnCollector() {
   let events: AgentModeTurnEvent[] = []
   let isNewText = false
+  let lastMessageId: string | undefined
   const placesOfCalls = new Map<string, number>()
   const changedCalls = new Set<number>()
 
@@ -37,8 +38,12 @@ export function createTurnCollector() {
 
   function apply(update: ACPStreamUpdate): void {
     const { timestamp } = update
-    if (update.type === 'agent_message')
+    if (update.type === 'agent_message') {
+      const { messageId = lastMessageId } = update
+      isNewText ||= lastMessageId !== undefined && messageId !== lastMessageId
+      lastMessageId = messageId
       return grow('assistant_output', update.content, timestamp)
+    }
     if (update.type === 'thought')
       return grow('thought', update.thought.description, timestamp, update.thought.subject)
     // What is said after a change of plan is another paragraph.

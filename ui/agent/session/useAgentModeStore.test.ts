@@ -12,6 +12,7 @@ import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
+import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
 import { useAgentModeStore } from './useAgentModeStore.ts'
@@ -137,7 +138,7 @@ it('works where the screen says, shows what the agent does and writes it down wh
   const before = ['assistant_output I look', 'a completed', 'b executing', 'assistant_output Done']
   await vi.waitFor(() => expect(events()).toEqual(before))
   const stored = async () => textOfMessage((await fetchChatSplitMessages(splitId)).at(-1)! as never)
-  await vi.waitFor(async () => expect(await stored()).toBe('I lookDone'), { timeout: 3000 })
+  await vi.waitFor(async () => expect(await stored()).toBe('I look\n\nDone'), { timeout: 3000 })
 
   desktop.end('s1')
   await untilIdle(agent)
@@ -326,6 +327,19 @@ it('lets one stop an agent that does not start', async () => {
   expect(await fetchChatSplitMessages(splitId)).toHaveLength(2)
 })
 
+it('begins no conversation with an agent that cannot start', async () => {
+  const { agent, session } = await openAgent()
+  const { 'agents:createSession': createSession } = desktop.answers
+  desktop.answers['agents:createSession'] = desktop.fail(400, 'No login')
+  expect(await agent.sendPrompt({ prompt: 'One' })).toBe(false)
+  expect([session.activeConversation.isTransient, agent.lastError?.message]).toEqual([true, 'No login'])
+  const { id } = session.activeConversation
+  expect((await fetchConversationTextById(id)).unwrap()).toBeUndefined()
+  desktop.answers['agents:createSession'] = createSession!
+  await ask(agent, 'One')
+  expect((await fetchConversationTextById(id)).unwrap()).toMatchObject({ title: 'One' })
+})
+
 it('lists the sessions that no chat has yet, page by page', async () => {
   const { agent } = await openAgent()
   await ask(agent, 'One')
@@ -342,7 +356,12 @@ it('lists the sessions that no chat has yet, page by page', async () => {
 it('brings over what the agent remembers, and keeps what stands when it remembers nothing', async () => {
   const { agent, splitId, session } = await openAgent('opencode')
   const history: ACPSessionNews[] = [
-    { type: 'user_message', content: '<available_skills>\n</available_skills>\n\nLook' },
+    { type: 'user_message', messageId: '1', content: '<available_skills>\n</available_skills>\n\nLook at ' },
+    // As Claude and OpenCode write it.
+    { type: 'user_message', messageId: '1', content: 'vorn://attachments/documents' },
+    { type: 'user_message', messageId: '1', content: '\n<context ref="vorn://attachments/documents">\n<FILES></FILES>\n</context>' },
+    { type: 'user_message', messageId: '1', content: '[vorn://attachments/documents]\n<FILES></FILES>' },
+    { type: 'user_message', messageId: '1', content: 'this' },
     call('a', 'completed', 'seen'),
     text('There it is'),
     { type: 'user_message', content: 'Thanks' },
@@ -353,7 +372,7 @@ it('brings over what the agent remembers, and keeps what stands when it remember
   }
   expect(await agent.loadSession({ agentId: 'opencode', sessionId: 'old', workspacePath: '/elsewhere' })).toBe(true)
   const said = async () => (await fetchChatSplitMessages(splitId)).map(message => textOfMessage(message as never))
-  expect(await said()).toEqual(['Look', 'There it is', 'Thanks'])
+  expect(await said()).toEqual(['Look at this', 'There it is', 'Thanks'])
   expect(agent.turnEventsOf((await fetchChatSplitMessages(splitId))[1]!.id)).toHaveLength(2)
   expect(session.activeConversation.isTransient).toBe(false)
   expect(agent.setup.workspacePath).toBe('/elsewhere')

@@ -21,6 +21,16 @@ export function draftOwner(splitId: string): string | undefined {
   return split === session.visibleSplits[0] ? 'new' : undefined
 }
 
+/** What was typed since stays. Nobody keeps the draft in step while another conversation shows. */
+export function forgetSentPrompt(splitId: string, sent: string): void {
+  const prompt = useSplitPrompt(splitId)
+  const draft = useDraft(() => promptDraftKey(splitId))
+  if (prompt.value.startsWith(sent))
+    prompt.value = prompt.value.slice(sent.length)
+  if (draft.value?.startsWith(sent))
+    draft.value = prompt.value || undefined
+}
+
 /** Keeps what is written in a split's composer until it is sent, also while another workspace is open. */
 export function useStoredPrompt(splitId: string): void {
   const prompt = useSplitPrompt(splitId)

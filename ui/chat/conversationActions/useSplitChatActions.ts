@@ -1,5 +1,6 @@
 import { useRouter } from 'vue-router'
 import { isHiddenMessage } from '#ui/chat/messages/useShownMessages.ts'
+import { moveStreamingMark } from '#ui/chat/send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { walkTree } from '#ui/chat/tree/searchTree.ts'
@@ -72,6 +73,8 @@ export function useSplitChatActions(splitId: string) {
     const created = await transfer(splitId)
     if (created.isErr)
       return fail(t(`chatSplitActions.${kind}SplitToNewConversationError`))
+    if (kind === 'move')
+      await moveStreamingMark(splitId, created.value.id)
     await useConversationTextProjectsStore().insertConversationTextInProjectTree(created.value)
     await router.push(conversationRoute({ cid: created.value.id }))
     toast.add({ severity: 'success', summary: t('success'), detail: t(`chatSplitActions.${kind}SplitToNewConversationSuccess`), life: 3000 })

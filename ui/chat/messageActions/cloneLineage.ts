@@ -1,6 +1,8 @@
 import type { ConversationBundle } from '#ui/data/exchange/conversationBundle.ts'
 import type { ConversationTextChatSplitRow, ConversationTextMessageRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import { beginningOf } from '#ui/core/beginningOf.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { textOfMessage } from '#ui/data/branches/messageContent.ts'
@@ -61,7 +63,7 @@ export function cloneMessageAncestorsToNewConversation(messageId: string, splitI
     const prompt = chain.messages.find(({ role }) => role === USER_ROLE)
     const firstPrompt = prompt ? textOfMessage(prompt) : ''
     const conversation = await writeConversationBundle(getWorkspaceDb(), renewConversationBundle(chain, {
-      title: firstPrompt ? `${firstPrompt.slice(0, TITLE_LENGTH)}...` : `Cloned from ${chain.conversation.id}`,
+      title: firstPrompt ? `${beginningOf(firstPrompt, TITLE_LENGTH)}...` : t('conversation.clonedFrom', { id: chain.conversation.id }),
       type: typeOfSplit(chain.conversation),
       projectId: await existingProjectId(projectId),
       archivedAt: null,

@@ -4,6 +4,8 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { conversationIdOfPath, conversationRoute } from '#ui/core/conversationRoute.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 
 const textOf = (value: unknown) => typeof value === 'string' && value ? value : undefined
@@ -23,8 +25,11 @@ export function useConversationOfRoute() {
   const isBegunHere = () => begun?.address === route.fullPath && begun.conversationId === session.activeConversation.id
 
   watch(() => route.fullPath, async (address) => {
-    if (!route.path.startsWith('/c/t/') || isBegunHere())
+    if (!route.path.startsWith('/c/t/'))
       return
+    // Who turns back at once gives up what was still loading.
+    if (isBegunHere())
+      return session.loadConversation({ conversationTextId: session.activeConversation.id })
     const id = conversationIdOfPath(route.path)
     if (session.activeConversation.isVapor && id !== session.activeConversation.id)
       await session.reset()
@@ -38,12 +43,32 @@ export function useConversationOfRoute() {
       presetId: textOf(route.query.preset),
       conversationTypeMnemonic: textOf(route.query.t),
     })
-    if (!id && route.fullPath === address)
-      begun = { address, conversationId: session.activeConversation.id }
+    if (route.fullPath !== address)
+      return
+    const { id: openedId, isTransient, isVapor } = session.activeConversation
+    if (!id) {
+      begun = { address, conversationId: openedId }
+    }
+    else if (isTransient && openedId) {
+      showAsNew()
+      // A vapor one is gone with its page, as its user knows.
+      if (openedId !== id && !isVapor)
+        useAppToast().add({ severity: 'info', summary: t('conversation.missing'), life: 8000 })
+    }
   }, { immediate: true })
+
+  /** What is stored nowhere has no address of its own: after a reload it would be missing there. */
+  function showAsNew(): void {
+    const place = router.resolve(conversationRoute({ query: route.query }))
+    begun = { address: place.fullPath, conversationId: session.activeConversation.id }
+    void router.replace(place)
+  }
 
   const savedId = computed(() => session.activeConversation.isTransient ? undefined : session.activeConversation.id)
   watch(savedId, (id) => {
+    // A first prompt that did not go out has taken its conversation back.
+    if (!id && conversationIdOfPath(route.path) === session.activeConversation.id)
+      return showAsNew()
     if (!id || conversationIdOfPath(route.path) || !isBegunHere())
       return
     // A vapor conversation is gone once it was left: then its address has to tell what it was.

@@ -36,8 +36,7 @@ export function buildCodeCopyButton(): Element {
 
 export function buildCodeCollapseToggle(): Element {
   const label = renderingText('toggleCode')
-  // Views find the toggle by this label, whatever the language.
-  return element('button', { type: 'button', className: ['toggle-code-button'], ariaLabel: 'Toggle code visibility', title: label, dataHint: label }, icon('chevron', CHEVRON))
+  return element('button', { type: 'button', className: ['toggle-code-button'], ariaLabel: label, title: label, dataHint: label }, icon('chevron', CHEVRON))
 }
 
 /** What stands for a block while its code is hidden. */

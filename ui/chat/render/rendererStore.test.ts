@@ -185,7 +185,7 @@ describe('what is written stays', () => {
     ['markup', '<div>$5 and $6 for <b>two</b></div>', '$5 and $6 for two'],
     ['a comment without an end', 'One\n\n<!-- two\n\n**three**', 'One <!-- two three'],
     ['lines of a dialogue', '[Anna]: Yes\n[Anna]: Did you bring it?\n\n[Bob]: No', '[Anna]: Yes [Anna]: Did you bring it? [Bob]: No'],
-    ['what somebody says in one word', '[Anna]: Yes.\n\n[INFO]: Done.\n\n[10:15]: started.\n\n[Q1]: 3.5\n\n[Note]: https://a.example', '[Anna]: Yes. [INFO]: Done. [10:15]: started. [Q1]: 3.5'],
+    ['what somebody says in one word', '[Anna]: Yes.\n\n[INFO]: Done.\n\n[10:15]: started.\n\n[Q1]: 3/5\n\n[Note]: https://a.example', '[Anna]: Yes. [INFO]: Done. [10:15]: started. [Q1]: 3/5'],
     ['prices', 'Plan A costs 100$/month, plan B 200$/month', 'Plan A costs 100$/month, plan B 200$/month'],
     ['a comparison', 'If a<b and c>d then **stop**.', 'If a<b and c>d then stop.'],
     ['tags that one writes about', 'A <p> and an <img> tag are not <b>bold</b><br>, or are they?', 'A <p> and an <img> tag are not bold, or are they?'],
@@ -204,9 +204,9 @@ describe('what is written stays', () => {
   })
 
   it('the sentence behind an address', async () => {
-    const block = await render('詳しくはhttps://a.example/wiki/東京をご覧ください。 www.b.example参照。')
-    expect([...block.querySelectorAll('a')].map(link => link.getAttribute('href') && decodeURI(link.getAttribute('href')!))).toEqual(['https://a.example/wiki/東京', 'http://www.b.example'])
-    expect(block.textContent.trim()).toBe('詳しくはhttps://a.example/wiki/東京をご覧ください。 www.b.example参照。')
+    const block = await render('詳しくはhttps://a.example/wiki/東京とhttps://c.exampleをご覧ください。 www.b.example参照。')
+    expect([...block.querySelectorAll('a')].map(link => link.getAttribute('href') && decodeURI(link.getAttribute('href')!))).toEqual(['https://a.example/wiki/東京', 'https://c.example', 'http://www.b.example'])
+    expect(block.textContent.trim()).toBe('詳しくはhttps://a.example/wiki/東京とhttps://c.exampleをご覧ください。 www.b.example参照。')
   })
 
   it.each([

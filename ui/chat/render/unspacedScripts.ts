@@ -1,17 +1,17 @@
-import type { Root, Text } from 'mdast'
+import type { Link, Root, Text } from 'mdast'
 import type { VFile } from 'vfile'
 import { visit } from 'unist-util-visit'
 import { findCodeRanges } from './codeRanges.ts'
 import { JOINT } from './promptStep.ts'
 
 const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\u3000-\u303F\uFF00-\uFFEF]/u
-/** Asterisks between a sign and a letter: without a blank on either side the parser takes them for text. */
-const BEHIND_SIGN = /(?<=([\p{P}\p{S}])(?<!\*))\*+(?=([\p{L}\p{N}]))/gu
-const BEFORE_SIGN = /(?<=([\p{L}\p{N}]))\*+(?=(?!\*)([\p{P}\p{S}]))/gu
+/** Asterisks or tildes between a sign and a letter: without a blank on either side the parser takes them for text. */
+const BEHIND_SIGN = /(?<=([\p{P}\p{S}])(?<![*~]))(?:\*+|~~)(?=([\p{L}\p{N}]))/gu
+const BEFORE_SIGN = /(?<=([\p{L}\p{N}]))(?:\*+|~~)(?=(?![*~])([\p{P}\p{S}]))/gu
 
-/** Lets bold text begin and end between words that no blank divides, as in Japanese, Chinese and Korean. */
+/** Lets bold and struck text begin and end between words that no blank divides, as in Japanese, Chinese and Korean. */
 export function joinEmphasis(markdown: string, isPrompt: boolean): string {
-  if (!UNSPACED.test(markdown) || !markdown.includes('*'))
+  if (!UNSPACED.test(markdown) || !/\*|~~/.test(markdown))
     return markdown
   let codeRanges: ReturnType<typeof findCodeRanges> | undefined
   const isCode = (at: number) => (codeRanges ??= findCodeRanges(markdown, isPrompt)).some(({ start, end }) => start <= at && at < end)
@@ -23,6 +23,16 @@ export function joinEmphasis(markdown: string, isPrompt: boolean): string {
 /** Where a sentence goes on behind an address: at one of its signs or endings, or at a letter right behind a Latin one. */
 const SENTENCE = /[\p{sc=Hiragana}\u3000-\u303F\uFF00-\uFFEF]|(?<=[a-z\d])[\p{sc=Han}\p{sc=Katakana}\p{sc=Hangul}]/iu
 
+/** Other addresses may follow in the sentence. */
+function readSentence(text: string): (Text | Link)[] {
+  const [before = '', address] = text.split(/(?=https?:\/\/)([\s\S]*)/i)
+  if (!address)
+    return [{ type: 'text', value: text }]
+  const end = address.search(SENTENCE)
+  const url = end < 0 ? address : address.slice(0, end)
+  return [{ type: 'text', value: before }, { type: 'link', url, children: [{ type: 'text', value: url }] }, ...end < 0 ? [] : readSentence(address.slice(end))]
+}
+
 /** An address that stands in the text as it is ends where its letters end. */
 export function bareAddressesStep() {
   return (tree: Root, file: VFile): void => visit(tree, 'link', (link, index, parent) => {
@@ -31,10 +41,11 @@ export function bareAddressesStep() {
     const isBare = end > 0 && /^(?:https?:|www\.)/i.test(String(file.value).slice(link.position?.start.offset))
     if (!isBare || !parent || index === undefined)
       return
-    const rest: Text = { type: 'text', value: (label as Text).value.slice(end) }
-    link.url = link.url.slice(0, link.url.length - rest.value.length)
-    link.children = [{ type: 'text', value: (label as Text).value.slice(0, end) }]
-    parent.children.splice(index + 1, 0, rest)
-    return index + 2
+    const { value } = label as Text
+    const rest = readSentence(value.slice(end))
+    link.url = link.url.slice(0, link.url.length - value.length + end)
+    link.children = [{ type: 'text', value: value.slice(0, end) }]
+    parent.children.splice(index + 1, 0, ...rest)
+    return index + 1 + rest.length
   })
 }

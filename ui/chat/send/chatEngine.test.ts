@@ -23,11 +23,13 @@ import { deleteConversationTexts, updateConversationText } from '#ui/data/conver
 import { fetchChatSplitMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageRTD } from '#ui/data/conversations/realTimeDataRows.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { moveSplitToNewConversation } from '#ui/data/exchange/copyConversation.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useEditedBranches } from './editedBranches.ts'
+import { moveStreamingMark } from './streamingSplits.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
@@ -116,7 +118,8 @@ it('gives the prompt back when it could not be stored', async () => {
   await split.submitAndSync({ prompt: 'First' })
   await world.untilIdle(split)
   await getWorkspaceDb().run(sql`CREATE TRIGGER isFull BEFORE INSERT ON conversationTextMessages BEGIN SELECT RAISE(ABORT, 'disk is full'); END`)
-  await split.submitAndSync({ prompt: 'Second' })
+  split.prompt = 'Second'
+  await split.submitAndSync({ prompt: split.prompt })
   await world.untilIdle(split)
   expect(split.prompt).toBe('Second')
 })
@@ -442,4 +445,60 @@ it('has a model that can do so draw what is asked for, and answer the rest in wo
   expect(world.pictureRequests()).toEqual([expect.objectContaining({ model: 'm-image', prompt: expect.stringMatching(/User: Foxes live here[\s\S]*Image request: Draw one of them$/) })])
   expect(drawn).toHaveLength(1)
   await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId)).at(-1)).toMatchObject({ attachments: [{ id: 'picture' }], extras: { isStreaming: false, status: null, endReason: null } }))
+})
+
+it('keeps the prompt in its composer until it is stored', async () => {
+  const { split, splitId } = await world.openNewChat()
+  split.prompt = 'Hello'
+  const draft = useDraft(() => `prompt:${splitId}`)
+  draft.value = 'Hello'
+  const seen: unknown[] = []
+  const { streamAssistantReply } = split.replies
+  vi.spyOn(split.replies, 'streamAssistantReply').mockImplementation((request) => {
+    seen.push(split.prompt, draft.value)
+    return streamAssistantReply(request)
+  })
+  await split.submitAndSync({ prompt: split.prompt })
+  await world.untilIdle(split)
+  expect([...seen, split.prompt, draft.value]).toEqual(['Hello', 'Hello', '', undefined])
+})
+
+it('leaves no empty conversation behind when the first prompt cannot go out, and sends it later', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { session, split } = await world.openNewChat()
+  const { availableLanguageModelInferenceProviders: providers } = useLanguageModelsRegistryStore()
+  const removed = providers.splice(0)
+  const send = async () => {
+    split.prompt ||= 'Hello'
+    await split.submitAndSync({ prompt: split.prompt })
+    await world.untilIdle(split)
+    return getWorkspaceDb().select().from(schemaConversationTexts)
+  }
+  expect(await send()).toEqual([])
+  expect([split.prompt, session.activeConversation.isTransient]).toEqual(['Hello', true])
+  providers.push(...removed)
+  expect(await send()).toMatchObject([{ id: session.activeConversation.id }])
+  expect(textOf(split.leafNode!)).toBe('You said: Hello')
+})
+
+it('marks the conversation as answering into which a split moves, and goes on there', async () => {
+  const { session, split, splitId } = await world.openNewChat('m-slow')
+  const projects = useConversationTextProjectsStore()
+  await session.addNewSplit()
+  await split.submitAndSync({ prompt: 'Count' })
+  await vi.waitFor(() => expect(split.isStreaming).toBe(true))
+  const before = session.activeConversation.id
+  const { id } = (await moveSplitToNewConversation(splitId)).unwrap()
+  await moveStreamingMark(splitId, id)
+  await session.loadConversation({ conversationTextId: id })
+  expect([projects.streamingSplitIds[before], projects.streamingSplitIds[id]]).toEqual([[], [splitId]])
+  const moved = await world.openSplit(splitId, 'm-ok')
+  moved.stopStreaming()
+  await world.untilIdle(moved)
+  expect([projects.streamingSplitIds[before], projects.streamingSplitIds[id]]).toEqual([[], []])
+  moved.prompt = 'Go on'
+  await moved.submitAndSync({ prompt: moved.prompt })
+  expect(projects.streamingSplitIds[before]).toEqual([])
+  await world.untilIdle(moved)
+  expect(textOf(moved.leafNode!)).toContain('Go on')
 })

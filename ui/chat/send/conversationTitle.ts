@@ -2,6 +2,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { useEventBus } from '@vueuse/core'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { beginningOf } from '#ui/core/beginningOf.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -43,7 +44,7 @@ export async function chooseTitleModel(chatSplitId: string): Promise<ModelInfo |
 /** Models like to decorate a title, or to go on after it. */
 function cleanTitle(text: string): string {
   const line = text.replace(/<(think\w*)>[\s\S]*?<\/\1>/g, '').trim().split('\n')[0]!
-  return line.replace(/^(?:#+\s*|title:\s*|["'“*`])+|["'”*`]+$/gi, '').trim().slice(0, LONGEST_TITLE)
+  return beginningOf(line.replace(/^(?:#+\s*|title:\s*|["'“*`])+|["'”*`]+$/gi, '').trim(), LONGEST_TITLE)
 }
 
 /** Fires when the conversation is deleted, or when its split goes. */

@@ -78,8 +78,7 @@ export function useEditedBranches(split: SplitSending) {
       return false
     }
     const writer = await split.personas.findWriter(messageNode)
-    // The members of a crew bring what they need when they go on.
-    const collected = await split.collect(undefined, writer?.extras.crewContext ? undefined : writer?.extras)
+    const collected = await split.collect(undefined, writer?.extras)
     if (collected.isErr) {
       logError('Failed to collect streaming data', collected.error)
       reportContinueError(collected.error)

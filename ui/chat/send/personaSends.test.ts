@@ -13,7 +13,7 @@ import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useEditedBranches } from './editedBranches.ts'
-import { mergeSystemPrompts } from './personaSettings.ts'
+import { applyPersonaSendSettings, mergeSystemPrompts } from './personaSettings.ts'
 import { useSplit } from './split.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
@@ -37,6 +37,12 @@ it.each([
   ['prepend', ' ', 'You are Ada.'],
 ] as const)('a persona that %ss joins "%s"', (mode, own, merged) => {
   expect(mergeSystemPrompts(own, { text: 'You are Ada.', mode })).toBe(merged)
+})
+
+it('leaves the chat what it has chosen where nothing is left of the persona\'s own choice', () => {
+  const ofChat = { toolsContext: { toolsetsInfo: { toolsetIds: ['t'] } }, knowledgeStacksContext: { knowledgeStacksInfo: { knowledgeStackIds: ['s'] } } }
+  const ada = persona('Ada', { partialRTDInfo: { isEnabled: false } as never, partialToolsetsInfo: { toolsetIds: [] }, partialKnowledgeStacksInfo: { knowledgeStackIds: [] }, partialLiveContextsInfo: { liveContextIds: [] } as never })
+  expect(applyPersonaSendSettings(ada as never, ofChat)).toEqual(ofChat)
 })
 
 it('answers as the active persona, with its own model, examples and text', async () => {
@@ -206,9 +212,15 @@ it('lets the mentioned members of a crew answer one after the other, each from i
 })
 
 it('silences a crew when one of its answers is stopped, and goes on with that one when asked', async () => {
-  const { session, split, splitId, continueCrewReply } = await openChat('m-slow')
+  const { session, split, splitId } = await openChat('m-slow')
   session.activeConversation.isCrewSession = true
-  const members = ['Ada', 'Bob'].map(name => ({ personaId: name, shouldRespond: true, persona: persona(name) as PersonaRow }))
+  const toolsets: unknown[] = []
+  onTestFinished(openRoomForTest({ requestSteps: [{ id: 'tools', order: 1, async collect(context) {
+    toolsets.push(context.extraContext.toolsContext?.toolsetsInfo?.toolsetIds)
+    return context
+  } }] }))
+  await useSplitChoices(splitId).choose('toolsetsInfo', { toolsetIds: ['of chat'] })
+  const members = ['Ada', 'Bob'].map(name => ({ personaId: name, shouldRespond: true, persona: persona(name, { partialToolsetsInfo: { toolsetIds: [`of ${name}`] } }) as PersonaRow }))
   answer({ activeCrew: () => ({ id: 'crew', responseMode: 'auto', personas: members }) as unknown as Crew })
   await split.submitAndSync({ prompt: 'Hello' })
   await vi.waitFor(() => expect(split.leafNode!.content).toMatchObject([{ type: 'text' }]), { timeout: 5000 })
@@ -216,12 +228,12 @@ it('silences a crew when one of its answers is stopped, and goes on with that on
   await world.untilIdle(split)
   expect(await fetchChatSplitMessages(splitId)).toHaveLength(3)
 
-  const request = (await split.collect('')).unwrap()
-  const continued = continueCrewReply(split.leafNode!, request)
+  const continued = useEditedBranches(split).continueGeneration()
   await vi.waitFor(() => expect(world.chatRequests()).toHaveLength(2), { timeout: 5000 })
   split.stopStreaming()
-  expect((await continued)?.isOk).toBe(true)
+  expect(await continued).toBe(true)
   expect(world.chatRequests()[1].messages).toMatchObject([{ content: expect.stringMatching(/^You are Ada\./) }, { role: 'user', content: 'Hello' }, { role: 'assistant' }])
+  expect(toolsets).toEqual([['of Ada', 'of chat'], ['of Ada', 'of chat']])
 })
 
 it('lets a persona without a text of its own answer, but begin nothing', async () => {

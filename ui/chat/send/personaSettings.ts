@@ -34,11 +34,11 @@ export function applyPersonaSendSettings(persona: PersonaRow, extras: ExtraConte
   const selection = dynamicSelectionOf(persona)
   return {
     ...extras,
-    // Its form keeps a search that was switched off again.
+    // Its form keeps what was switched off or taken out again: the split's own then counts.
     ...partialRTDInfo?.isEnabled && { rtdContext: { ...extras.rtdContext, rtdInfo: partialRTDInfo } },
-    ...partialToolsetsInfo && { toolsContext: { ...extras.toolsContext, toolsetsInfo: partialToolsetsInfo } },
-    ...partialKnowledgeStacksInfo && { knowledgeStacksContext: { ...extras.knowledgeStacksContext, knowledgeStacksInfo: partialKnowledgeStacksInfo } },
-    ...partialLiveContextsInfo && { liveContextsContext: { ...extras.liveContextsContext, liveContextsInfo: partialLiveContextsInfo } },
+    ...partialToolsetsInfo?.toolsetIds.length && { toolsContext: { ...extras.toolsContext, toolsetsInfo: partialToolsetsInfo } },
+    ...partialKnowledgeStacksInfo?.knowledgeStackIds.length && { knowledgeStacksContext: { ...extras.knowledgeStacksContext, knowledgeStacksInfo: partialKnowledgeStacksInfo } },
+    ...partialLiveContextsInfo?.liveContextIds.length && { liveContextsContext: { ...extras.liveContextsContext, liveContextsInfo: partialLiveContextsInfo } },
     ...selection && {
       attachmentsContext: {
         ...extras.attachmentsContext,

@@ -3,6 +3,7 @@ import type { MessageExtras, MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { ResponseMetrics, ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
+import type { ModelCallError } from '#ui/models/call/describeModelError.ts'
 import type { StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpdate.ts'
 import { reactive, toRaw } from 'vue'
 import { extractMessageSourceIds } from '#ui/chat/render/sourceIds.ts'
@@ -70,7 +71,9 @@ function endReasonOf(finishReason: string | undefined, parts: readonly MessagePa
 
 /** What a reply remembers of its end. */
 export function endingOf({ error, finishReason, files }: Pick<ReplyUpdate, 'error' | 'finishReason' | 'files'>, parts: readonly MessagePart[]): MessageExtras {
-  return { isStreaming: false, status: error ? 'error' : finishReason === 'aborted' ? 'aborted' : null, errorMessage: error?.message ?? null, endReason: error || files?.length ? null : endReasonOf(finishReason, parts) }
+  if (error)
+    return { isStreaming: false, status: 'error', errorMessage: error.message, endReason: (error as ModelCallError).isRefused ? 'refused' : null }
+  return { isStreaming: false, status: finishReason === 'aborted' ? 'aborted' : null, errorMessage: null, endReason: files?.length ? null : endReasonOf(finishReason, parts) }
 }
 
 /** Grows a reply in the tree at once and in its row about once a second, and stores the outcome at the end. */

@@ -7,13 +7,16 @@ import type { PersonaAnswers } from './personaAnswers.ts'
 import type { Reply, SendRequest } from './useSplitReplies.ts'
 import { useEventBus } from '@vueuse/core'
 import { computed, onScopeDispose, watch } from 'vue'
+import { forgetSentPrompt } from '#ui/chat/composer/useStoredPrompt.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { navigationRequests, pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { beginningOf } from '#ui/core/beginningOf.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -47,8 +50,6 @@ export interface SubmissionRequest {
 /** A new conversation is called by how it begins until a model has named it. */
 const FIRST_TITLE_LENGTH = 60
 
-const excerpt = (prompt: string) => prompt.slice(0, 100)
-
 /** From a prompt in a split's composer to its reply. */
 export function createSplitSending(chatSplitId: string, findPersonas: () => PersonaAnswers) {
   const session = useActiveTextConversationSession()
@@ -56,22 +57,24 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
   const tree = useMessageTree(chatSplitId)
   const { isCurrentlySyncing } = useSplitSync(chatSplitId)
   const findSplit = () => session.availableSplits.find(({ id }) => id === chatSplitId)
-  const conversationId = findSplit()?.conversationId ?? session.activeConversation.id
+  const place = placeOfSplit(chatSplitId)
 
   const prompt = useSplitPrompt(chatSplitId)
   const turn = useSplitTurn(chatSplitId)
   const { isStreaming, isBusy, holdUntilStreaming, stopSignal, stopStreaming } = turn
-  const replies = useSplitReplies({ chatSplitId, conversationId }, turn)
+  /** For the prompt that is on its way: it is stored. */
+  let noteStored = () => {}
+  const replies = useSplitReplies(place, turn, () => noteStored())
   /** The end of the branch that the user follows: what comes next is written below it. */
   const leafNode = computed(() => tree.recursivelyFindLeafNode())
-  const isCurrent = () => session.activeConversation.id === conversationId && findSplit() !== undefined
+  const isCurrent = () => findSplit()?.conversationId === session.activeConversation.id
   const { initializeChatSplit, ...loading } = useSplitLoading(chatSplitId, isCurrent)
 
   /** An unsaved conversation is stored with its first prompt. */
   async function prepareConversation(text: string): Promise<boolean> {
-    if (!session.activeConversation.isTransient || session.activeConversation.id !== conversationId)
+    if (!session.activeConversation.isTransient || session.activeConversation.id !== place.conversationId)
       return true
-    return session.saveActiveConversation({ titleHint: text.trim().split('\n')[0]!.slice(0, FIRST_TITLE_LENGTH) })
+    return session.saveActiveConversation({ titleHint: beginningOf(text.trim().split('\n')[0]!, FIRST_TITLE_LENGTH) })
   }
 
   /** Everything that a request needs. Without a text it is for a new reply to what is written already. A server may keep it waiting, but not after Stop. */
@@ -121,11 +124,11 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
     }
   }
 
-  function settleReply(answer: Result<Reply>, { prompt: text, modelInfo }: SendRequest): boolean {
+  function settleReply(answer: Result<Reply>, { modelInfo }: SendRequest): boolean {
     if (answer.isErr)
       return fail('Message streaming failed', answer.error)
     const { error } = answer.value
-    return !error || fail('Failed to send message to model', error, { error, prompt: excerpt(text), modelId: modelInfo.id })
+    return !error || fail('Failed to send message to model', error, { error, chatSplitId, modelId: modelInfo.id })
   }
 
   async function dispatchSubmission(request: SubmissionRequest): Promise<void> {
@@ -135,7 +138,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
         return
       const collected = await collect(text, extras)
       if (collected.isErr) {
-        fail('Failed to collect streaming data. The chat maybe in a bad state.', collected.error, { prompt: excerpt(text) })
+        fail('Failed to collect streaming data. The chat maybe in a bad state.', collected.error)
         return
       }
       if (!asAssistant) {
@@ -153,8 +156,10 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
     }
   }
 
-  /** To its composer, or to the one that has just taken its place. */
-  function returnPrompt(text: string): void {
+  /** What did not go out stands where it was written, or in the new conversation that has just taken its place. */
+  async function giveUp(text: string, isFirst: boolean): Promise<void> {
+    if (isFirst)
+      await session.takeBackConversation(place)
     const heir = findSplit() || !session.activeConversation.isTransient ? undefined : session.visibleSplits[0]
     const field = useSplitPrompt(heir?.id ?? chatSplitId)
     if (!field.value.startsWith(text))
@@ -198,6 +203,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
       return false
     }
     const text = request.prompt.trim()
+    const isFirst = session.activeConversation.isTransient
     // At once: the second of two quick presses of Enter must find it.
     const end = holdUntilStreaming()
     const signal = stopSignal()
@@ -218,23 +224,30 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
       extras = prepared
       selectableAttachments = selectedAttachments(chatSplitId)
       signal.throwIfAborted()
-      // What was typed since stays, as does all that is being written here when a neighbour sends.
-      if (!isFromSyncedSplit && prompt.value.startsWith(request.prompt))
-        prompt.value = prompt.value.slice(request.prompt.length)
-      const leafId = leafNode.value?.id
+      // Until it is stored, the text stays where it was written: the program may end at any moment.
+      let isWaiting = true
+      noteStored = () => {
+        isWaiting = false
+        noteStored = () => {}
+        if (!isFromSyncedSplit)
+          forgetSentPrompt(chatSplitId, request.prompt)
+      }
       // One job from the prompt to the last answer: the page does not go in between without a word.
-      void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: [conversationId, chatSplitId] }, async ({ signal: leaving }) => {
+      void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: Object.values(place) }, async ({ signal: leaving }) => {
         leaving.addEventListener('abort', stopStreaming)
         await dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } })
-        // Nothing was written and no model asked: the text must not be lost as well.
-        if (end() && leafNode.value?.id === leafId)
-          returnPrompt(request.prompt)
+        // Once it is stored, the next one may be on its way.
+        if (isWaiting) {
+          noteStored = () => {}
+          await giveUp(request.prompt, isFirst && !isFromSyncedSplit)
+        }
+        end()
       })
     }
     catch (error) {
-      end()
       if (!isFromSyncedSplit)
-        returnPrompt(request.prompt)
+        await giveUp(request.prompt, isFirst)
+      end()
       if (!signal.aborted)
         reportSendError(error as Error, SEND_ERROR_LIFE_MS)
       return false
@@ -262,7 +275,9 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
 
   return {
     chatSplitId,
-    conversationId,
+    get conversationId() {
+      return place.conversationId
+    },
     replies,
     tree,
     prompt,

@@ -8,15 +8,12 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 /** The messages that are being generated now. */
 export const streamingMessageIds = reactive(new Set<string>())
 
+interface SplitStreaming { chatSplitId: string, conversationId: string, isStreaming: boolean }
+
 const writes = new Map<string, Promise<void>>()
 
-/**
- * The one place that says whether a split answers. Tells the sidebar and the stored conversation which of its splits answer.
- * The list in memory is the truth; the writes follow it one by one, so that splits that begin together do not lose each other.
- * Resolves when it is stored.
- */
-export async function setSplitStreamingFlag({ chatSplitId, conversationId, isStreaming }: { chatSplitId: string, conversationId: string, isStreaming: boolean }): Promise<void> {
-  useStreamingFlag(chatSplitId).value = isStreaming
+/** Tells the sidebar and the stored conversation whether one of its splits answers. */
+async function mark({ chatSplitId, conversationId, isStreaming }: SplitStreaming): Promise<void> {
   const projects = useConversationTextProjectsStore()
   const { activeConversation } = useActiveTextConversationSession()
   const others = (projects.streamingSplitIds[conversationId] ?? []).filter(id => id !== chatSplitId)
@@ -36,4 +33,24 @@ export async function setSplitStreamingFlag({ chatSplitId, conversationId, isStr
   await write
   if (writes.get(conversationId) === write)
     writes.delete(conversationId)
+}
+
+const findMarked = (chatSplitId: string) => Object.entries(useConversationTextProjectsStore().streamingSplitIds).find(([, ids]) => ids.includes(chatSplitId))?.[0]
+
+/**
+ * The one place that says whether a split answers.
+ * The list in memory is the truth; the writes follow it one by one, so that splits that begin together do not lose each other.
+ * Resolves when it is stored.
+ */
+export function setSplitStreamingFlag(change: SplitStreaming): Promise<void> {
+  useStreamingFlag(change.chatSplitId).value = change.isStreaming
+  // It may have moved since it began.
+  return mark({ ...change, conversationId: (!change.isStreaming && findMarked(change.chatSplitId)) || change.conversationId })
+}
+
+/** For a split that moves to another conversation while it answers. */
+export async function moveStreamingMark(chatSplitId: string, conversationId: string): Promise<void> {
+  const before = findMarked(chatSplitId)
+  if (before)
+    await Promise.all([mark({ chatSplitId, conversationId: before, isStreaming: false }), mark({ chatSplitId, conversationId, isStreaming: true })])
 }

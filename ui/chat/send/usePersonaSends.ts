@@ -186,7 +186,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     }).finally(release)
   }
 
-  /** Goes on with a crew's reply as the member that wrote it. */
+  /** Goes on with a crew's reply as the member that wrote it. The request has the member's own choices already, beside those of the split. */
   async function continueCrewReply(reply: MessageNode, request: SendContext): Promise<Result<Reply> | undefined> {
     const crew = await findCrew()
     if (!crew)
@@ -198,7 +198,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       logWarn('Crew persona not found for continue generation; falling back to in-place continue without persona override', { chatSplitId: splitId, messageId: reply.id })
       return split.replies.continueAssistantMessageInPlace({ ...request, extras: { ...request.extras, crewContext, personaContext: personaContext ?? undefined }, assistantMessageNode: reply })
     }
-    const extras = applyPersonaSendSettings(persona, { ...request.extras, ...await crewTurnExtras(persona, crew, crewContext) })
+    const extras = { ...request.extras, ...await crewTurnExtras(persona, crew, crewContext) }
     const modelInfo = persona.partialModelInfo ?? reply.modelInfo ?? request.modelInfo
     return split.replies.continueAssistantMessageInPlace({ ...request, extras, modelInfo, assistantMessageNode: reply })
   }

@@ -1,4 +1,5 @@
 import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
+import type { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
 import type { MessageExtras, MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
@@ -46,7 +47,7 @@ const failure = (message: string) => Result.err(new Error(message))
 const CLEARED_OUTCOME: MessageExtras = { isStreaming: true, status: null, errorMessage: null, endReason: null, providerMetadata: null }
 
 /** The ways in which a split gets a reply: each writes the messages first and then asks the model. */
-export function useSplitReplies(ids: { chatSplitId: string, conversationId: string }, turn: ReturnType<typeof useSplitTurn>) {
+export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: ReturnType<typeof useSplitTurn>, onPromptStored: () => void) {
   const tree = useMessageTree(ids.chatSplitId)
   const modelStore = useLanguageModelInfoStore(ids.chatSplitId)
   const runs = useReplyRun(ids, turn)
@@ -126,6 +127,7 @@ export function useSplitReplies(ids: { chatSplitId: string, conversationId: stri
       return Result.err(user.error)
     }
     const userMessageNode = user.value
+    onPromptStored()
     tellSent(userMessageNode)
     if (leaf.children.length > 1)
       tree.setActiveLineagePathForNodeToLast(leaf.id)
@@ -320,6 +322,9 @@ export function useSplitReplies(ids: { chatSplitId: string, conversationId: stri
     }
     if (leaf.children.length > 1)
       tree.setActiveLineagePathForNodeToLast(leaf.id)
+    // Examples of a persona are nothing that the user has written.
+    if (!messageExtras)
+      onPromptStored()
     if (role === USER_ROLE && !messageExtras)
       tellSent(added.value)
     logInfo('addMessageWithoutStreaming: Message created successfully', added.value.id, role)

@@ -68,6 +68,12 @@ it('keeps what was typed and not sent until its conversation opens again', async
   expect((await world.openSplit(splitId)).prompt).toBe('Half a')
 })
 
+it('begins a new conversation under an id of its own when the one of the address lies elsewhere', async () => {
+  const { session } = await world.openNewChat()
+  await session.loadConversation({ conversationTextId: 'elsewhere' })
+  expect(session.activeConversation).toMatchObject({ isTransient: true, id: expect.not.stringMatching(/^(elsewhere)?$/) })
+})
+
 it('begins anew with a split that has moved into a conversation of its own', async () => {
   const { session, splitId } = await world.openNewChat()
   await session.saveActiveConversation()

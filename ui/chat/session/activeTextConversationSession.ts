@@ -9,6 +9,7 @@ import { createOpening } from './openConversation.ts'
 import { createSaving } from './saveConversation.ts'
 import { createSessionState } from './sessionState.ts'
 import { createSplits } from './splits.ts'
+import { createTakingBack } from './takeBackConversation.ts'
 
 /** The one conversation on screen, its splits side by side, and whether they are stored yet. */
 export const useActiveTextConversationSession = defineStore('activeTextConversationSession', () => {
@@ -34,6 +35,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     ...opening,
     ...splits,
     saveActiveConversation: createSaving(state, opening.untilInherited),
+    takeBackConversation: createTakingBack(state),
     async unVapourizeSession(conversationId: string) {
       const conversation = activeConversation.value
       // At once: who leaves it now must find it again.

@@ -17,7 +17,7 @@ export interface ChatSplit extends ConversationTextChatSplitRow { renderingProps
 
 export type SplitAttributes = Partial<Omit<ConversationTextChatSplitRow, 'id' | 'conversationId' | 'createdAt'>>
 
-export function newChatSplit(conversationId: string, attributes: SplitAttributes, renderingProps: Partial<SplitRenderingProps>): ChatSplit {
+export function newChatSplit(conversationId: string, attributes: SplitAttributes & { id?: string }, renderingProps: Partial<SplitRenderingProps>): ChatSplit {
   return {
     id: generateId(),
     conversationId,

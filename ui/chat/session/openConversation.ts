@@ -123,7 +123,8 @@ export function createOpening(state: SessionState, { makeSplit, addNewSplit }: R
     if (isOutdated())
       return
     if (loaded.isErr) {
-      beginTransientConversation({ conversationId: conversationTextId, projectId, ...kind, featureChatHandoff: handoff })
+      // Only who prepares a new one knows its id beforehand. Any other may lie in another workspace, and nothing else may have its id.
+      beginTransientConversation({ conversationId: handoff ? conversationTextId : undefined, projectId, ...kind, featureChatHandoff: handoff })
       takeFeatureChatHandoff(conversationTextId)
       return
     }
@@ -141,8 +142,9 @@ export function createOpening(state: SessionState, { makeSplit, addNewSplit }: R
       renderingProps: { isTransient: false, size: 100 / chatSplits.length, isSyncOn: split.extras?.syncState ?? !loadedKind?.isSyncOff },
     }))
     void replaceSplits(splits)
+    // The program ended before they were stored. Under the first one's id waits what was written in it.
     if (splits.length === 0)
-      await addNewSplit()
+      await addNewSplit({ id: chatSplitsOrder?.[0] })
   }
 
   async function reset(): Promise<void> {

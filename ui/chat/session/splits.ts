@@ -4,6 +4,7 @@ import { useEventBus } from '@vueuse/core'
 import { watch } from 'vue'
 import { navigationRequests, pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { generateId } from '#ui/core/generateId.ts'
 import { stopJobsWritingInto } from '#ui/core/jobs.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError, logNotice } from '#ui/core/log/log.ts'
@@ -23,7 +24,7 @@ export const stopReplies = (splitIds: string[]): void => useEventBus(BUS_MESSAGE
 
 /** The splits of the open conversation: made, added, changed and removed. */
 export function createSplits({ activeConversation, availableSplits, promptHolds, kind, visibleSplits, findSplit, replaceSplits }: SessionState) {
-  function makeSplit(attributes: SplitAttributes, renderingProps: Partial<SplitRenderingProps>): ChatSplit {
+  function makeSplit(attributes: SplitAttributes & { id?: string }, renderingProps: Partial<SplitRenderingProps>): ChatSplit {
     availableSplits.value.push(newChatSplit(activeConversation.value.id, attributes, { isSyncOn: !kind.value?.isSyncOff, ...renderingProps }))
     const split = availableSplits.value.at(-1)!
     if (renderingProps.initialPrompt)
@@ -39,12 +40,12 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     return copyRecord({ systemPrompt, attachments, personaInfo, userPersonaInfo, extras: promptBeforePersona ? { promptBeforePersona } : null })
   }
 
-  async function addNewSplit({ initialAttrs, ...renderingProps }: { initialAttrs?: SplitAttributes } & Partial<SplitRenderingProps> = {}): Promise<ChatSplit> {
+  async function addNewSplit({ id = generateId(), initialAttrs, ...renderingProps }: { id?: string, initialAttrs?: SplitAttributes } & Partial<SplitRenderingProps> = {}): Promise<ChatSplit> {
     const { isTransient } = activeConversation.value
     const size = 100 / (visibleSplits.value.length + 1)
     visibleSplits.value.forEach(split => split.renderingProps.size = size)
     const attributes = kind.value?.isSyncOff ? {} : { ...attributesFromNeighbour(), ...initialAttrs }
-    const split = makeSplit(attributes, { size, ...renderingProps })
+    const split = makeSplit({ ...attributes, id }, { size, ...renderingProps })
     if (!isTransient) {
       const saved = await saveConversationTextChatSplit([copyRecord(rowOfSplit(split))])
       if (saved.isErr)

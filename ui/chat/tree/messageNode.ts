@@ -19,7 +19,7 @@ export interface MessageExtras {
   status?: string | null
   errorMessage?: string | null
   /** Why a reply is not whole, though nothing failed: it was too long, withheld, or nothing came. */
-  endReason?: 'length' | 'content-filter' | 'empty' | 'steps' | null
+  endReason?: 'length' | 'content-filter' | 'empty' | 'steps' | 'refused' | null
   providerMetadata?: Record<string, unknown> | null
   sources?: unknown[] | null
   personaContext?: PersonaContext | null

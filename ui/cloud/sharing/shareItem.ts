@@ -10,6 +10,7 @@ import { Result } from '#ui/core/result.ts'
 import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useProfileStore } from '../account/profileStore.ts'
+import { ACCOUNT } from '../account/signOut.ts'
 import { describeArtifactError } from './describeArtifactError.ts'
 import { mayShareStacks, shareFolder, StacksNotShared } from './shareStacks.ts'
 import { isUploading, uploadJsonArtifact, uploadStack } from './uploads.ts'
@@ -51,7 +52,7 @@ export async function shareItem(item: SharedItem, team: Team): Promise<boolean> 
   if (!upload)
     return false
 
-  const shared = await Result.from(() => runJob({ name: t(kind === 'knowledgeStackFolder' ? 'cloud.sharing.folderJob' : 'cloud.sharing.job', { name }) }, async (control) => {
+  const shared = await Result.from(() => runJob({ name: t(kind === 'knowledgeStackFolder' ? 'cloud.sharing.folderJob' : 'cloud.sharing.job', { name }), writesInto: [ACCOUNT] }, async (control) => {
     try {
       await upload(control)
     }

@@ -49,5 +49,5 @@ export async function shareFolder(metadata: FolderMetadata, teamId: string, { si
     },
   })
   if (failed.length)
-    throw new StacksNotShared(failed.map(({ name, error }) => `${name}: ${describeArtifactError(error)}`).join('\n'))
+    throw new StacksNotShared(failed.map(({ name, error }) => t('labelled', { label: name, value: describeArtifactError(error) })).join('\n'))
 }

@@ -25,6 +25,7 @@ it.each([
 it.each([
   ['a page, in all forms that were ever stored', { type: 'webpage', metadata: { thumbnail_url: ' //site.test/a.png ', openGraph: { image: 'https://site.test/b.png' }, twitter: { image: 'javascript:alert(1)' } } }, ['https://site.test/a.png', 'https://site.test/b.png']],
   ['a page outside, but asks no service of this network', { type: 'webpage', metadata: { url: 'https://site.test/', thumbnailUrl: 'http://192.168.1.1/restart?now=1', openGraph: { image: 'https://site.test/b.png' } } }, ['https://site.test/b.png']],
+  ['a page that names itself where they will stand', { type: 'webpage', metadata: { url: 'https://site.test/confirm?order=7', thumbnailUrl: 'https://site.test/confirm?order=7#' } }, []],
   ['a page of this network', { type: 'webpage', metadata: { url: 'http://wiki.local/', thumbnailUrl: 'http://wiki.local/a.png' } }, ['http://wiki.local/a.png']],
   ['a video that is known by its address alone', { type: 'youTubeLink', metadata: { url: 'https://youtu.be/abcdefghijk' } }, ['hqdefault', 'mqdefault'].map(size => `https://i.ytimg.com/vi/abcdefghijk/${size}.jpg`)],
 ] as const)('finds the pictures of %s', (_, attachment, pictures) => {

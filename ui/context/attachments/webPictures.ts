@@ -1,5 +1,6 @@
 import type { AttachmentMetadata, AttachmentRow } from '#ui/data/schema/schema.ts'
 import { addressOf } from '#shared/addresses.ts'
+import { isSamePage } from '#shared/web/isSamePage.ts'
 import { parseYouTubeVideoId } from '#ui/core/youTubeLinks.ts'
 import { isLocalHost } from '#ui/models/registry/isLocalHost.ts'
 
@@ -18,6 +19,6 @@ export function webPicturesOf({ type, metadata }: Pick<AttachmentRow, 'type' | '
 }
 
 /** Something may happen each time: older attachments name the page itself, and a page outside may name a service of this network. */
-const mayBeAskedFor = (address: string, page: string) => address.startsWith('data:') || (URL.parse(address)?.href !== URL.parse(page)?.href && (!isLocalHost(address) || isLocalHost(page)))
+const mayBeAskedFor = (address: string, page: string) => address.startsWith('data:') || (!isSamePage(address, page) && (!isLocalHost(address) || isLocalHost(page)))
 
 const isPictureAddress = (address: string) => /^(?:https?:\/\/|data:image\/)/i.test(address)

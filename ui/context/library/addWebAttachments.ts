@@ -8,6 +8,8 @@ import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { saveWebpageAttachments, saveYouTubeAttachments } from './webAttachments.ts'
 
 const TIMEOUT_MS = 90_000
+/** Who attaches a page again later wants it as it is then. */
+const FRESH_MS = 60 * 60_000
 
 /** One form for all ways to write the address of a page. */
 export function normalizePageAddress(address: string | undefined): string | undefined {
@@ -16,11 +18,11 @@ export function normalizePageAddress(address: string | undefined): string | unde
 }
 
 const keyOf: Partial<Record<AttachmentType, (row: AttachmentRow) => string | undefined>> = {
-  webpage: ({ metadata }) => normalizePageAddress(metadata?.url),
+  webpage: ({ metadata, createdAt }) => Date.now() - Date.parse(createdAt) < FRESH_MS ? normalizePageAddress(metadata?.url) : undefined,
   youTubeLink: ({ metadata }) => metadata?.videoId,
 }
 
-/** Answers a function that finds the attachment of an address, or makes it. Each page and video comes into the library once. */
+/** Answers a function that finds the attachment of an address, or makes it. Each video comes into the library once, a page anew when its copy is old. */
 export function addWebAttachments(folderId?: string): (address: string, signal: AbortSignal) => Promise<AttachmentRow> {
   const known = new Map<AttachmentType, Promise<Map<string, AttachmentRow | Promise<AttachmentRow>>>>()
   const loadKnown = async (type: AttachmentType) => new Map((await fetchAttachmentsOfType(type)).unwrap().reverse().flatMap((row): [string, AttachmentRow][] => {

@@ -21,7 +21,7 @@ export const dataHolders: AttachmentHolder[] = [
     order: 10,
     find: async attachmentId => (await findChatSplitsUsingAttachment(attachmentId)).map(({ id, conversationTitle, conversationId, conversationSplits }) => {
       const number = (conversationSplits ?? []).indexOf(id) + 1
-      return { id, name: `${t('chatSplit.label', { number })}: ${conversationTitle ?? ''}`, extras: { conversationId, chatSplitId: id } }
+      return { id, name: t('labelled', { label: t('chatSplit.label', { number }), value: conversationTitle ?? '' }), extras: { conversationId, chatSplitId: id } }
     }),
     routeTo: ({ extras }) => conversationRoute({ cid: extras?.conversationId as string }),
     remove: ({ id }, attachmentId) => Result.from(() => references.removeAttachmentFromChatSplit(id, attachmentId)),

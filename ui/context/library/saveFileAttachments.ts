@@ -1,11 +1,10 @@
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { ReadingProgress } from '../reading/documentReader.ts'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
-import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { storeFileWithRow } from '#ui/data/attachments/arrivingFiles.ts'
 import { ensureDefaultContextStudioFolder } from '#ui/data/attachments/attachmentFolders.ts'
 import { saveAttachmentRecords } from '#ui/data/attachments/attachments.ts'
-import { deleteWorkspaceFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { isPictureType } from '../reading/fileKind.ts'
 import { convertBesidePage } from '../reading/readBesidePage.ts'
 import { newFileId } from './storedFileName.ts'
@@ -16,6 +15,8 @@ interface SavingOptions {
   /** How they came: "upload", "screenshot", "drop", "generation", "annotation" or "agent". */
   source?: string
   folderId?: string
+  /** Where it was found in the web. */
+  url?: string
   signal?: AbortSignal
   onProgress?: (file: File, progress: ReadingProgress) => void
 }
@@ -31,20 +32,14 @@ export async function ensureTargetFolder(folderId: string): Promise<void> {
     logError('Failed to ensure default Context Studio folder', ensured.error)
 }
 
-async function saveFile(file: File, { slug, source = 'upload', folderId, signal, onProgress }: SavingOptions): Promise<AttachmentRow> {
+async function saveFile(file: File, { slug, source = 'upload', folderId, url, signal, onProgress }: SavingOptions): Promise<AttachmentRow> {
   const { name, type, size, content, documentMetadata } = await convertBesidePage(file, { signal, onProgress: progress => onProgress?.(file, progress) })
   const fileId = newFileId(name)
-  const path = fullAttachmentPath(slug, fileId)
-  try {
-    await writeWorkspaceFile(path, content)
+  return storeFileWithRow(slug, fileId, content, async () => {
     signal?.throwIfAborted()
-    const rows = await saveAttachmentRecords([{ name, fileId, metadata: { type, size, ...documentMetadata && { documentMetadata: { ...documentMetadata } } }, extras: { source } }], isPictureType(type) ? 'image' : 'document', folderId)
+    const rows = await saveAttachmentRecords([{ name, fileId, metadata: { type, size, ...url && { url }, ...documentMetadata && { documentMetadata: { ...documentMetadata } } }, extras: { source } }], isPictureType(type) ? 'image' : 'document', folderId)
     return rows.unwrap()[0]!
-  }
-  catch (error) {
-    await deleteWorkspaceFile(path).catch(() => {})
-    throw error
-  }
+  })
 }
 
 /** Adds files to the library, each on its own: one that cannot be read does not keep the others out. */

@@ -1,14 +1,13 @@
-import type { WebContentResponse, YouTubeInfo } from '#shared/web/webContent.ts'
-import type { PendingAttachment } from '#ui/data/attachments/attachments.ts'
+import type { WebContentResponse, WebFile, YouTubeInfo } from '#shared/web/webContent.ts'
 import type { AttachmentMetadata, AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
-import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { storeFileWithRow } from '#ui/data/attachments/arrivingFiles.ts'
 import { saveAttachmentRecords } from '#ui/data/attachments/attachments.ts'
-import { writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
-import { ensureTargetFolder } from './saveFileAttachments.ts'
+import { reduceWhenWanted } from './reduceImageFile.ts'
+import { ensureTargetFolder, saveFileAttachments } from './saveFileAttachments.ts'
 import { shrinkPicture } from './shrinkPicture.ts'
 import { buildYouTubeAttachmentContent } from './videoContent.ts'
 import { buildWebpageAttachmentContent } from './webpageContent.ts'
@@ -17,24 +16,33 @@ interface BuiltContent { metadata: AttachmentMetadata & { title: string }, conte
 
 async function saveContents(type: AttachmentType, contents: BuiltContent[], slug: string, folderId: string): Promise<AttachmentRow[]> {
   await ensureTargetFolder(folderId)
-  const written = await Promise.all(contents.map(({ metadata, content }) => Result.from(async (): Promise<PendingAttachment> => {
+  const saved = await Promise.all(contents.map(({ metadata, content }) => {
     const fileId = generateId()
-    await writeWorkspaceFile(fullAttachmentPath(slug, fileId), content)
-    return { name: metadata.title, fileId, metadata }
-  })))
-  const failures = written.flatMap(result => result.isErr ? result.error : [])
+    return Result.from(() => storeFileWithRow(slug, fileId, content, async () => (await saveAttachmentRecords([{ name: metadata.title, fileId, metadata }], type, folderId)).unwrap()))
+  }))
+  const failures = saved.flatMap(result => result.isErr ? result.error : [])
   failures.forEach(error => logError('Failed to save attachment', error))
-  if (failures.length > 0 && failures.length === written.length)
+  if (failures.length > 0 && failures.length === saved.length)
     throw failures[0]
-  return (await saveAttachmentRecords(written.flatMap(result => result.isOk ? result.value : []), type, folderId)).unwrap()
+  return saved.flatMap(result => result.isOk ? result.value : [])
 }
 
+async function saveFile({ name, type, bytes }: WebFile, url: string, slug: string, folderId: string): Promise<AttachmentRow[]> {
+  const file = await reduceWhenWanted(new File([bytes as BlobPart], name, { type }))
+  const { saved, failed } = await saveFileAttachments([file], { slug, folderId, url })
+  if (failed[0])
+    throw failed[0].error
+  return saved
+}
+
+/** Pages, and the pictures and documents that were found in the place of one. */
 export async function saveWebpageAttachments(pages: readonly WebContentResponse[], slug: string, folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID): Promise<AttachmentRow[]> {
-  const contents = await Promise.all(pages.map(async ({ data }) => {
+  const files = await Promise.all(pages.flatMap(({ file, data }) => file ? saveFile(file, data.url, slug, folderId) : []))
+  const contents = await Promise.all(pages.filter(({ file }) => !file).map(async ({ data }) => {
     const thumbnailDataUrl = data.thumbnailDataUrl && await shrinkPicture(data.thumbnailDataUrl)
     return buildWebpageAttachmentContent({ ...data, thumbnailDataUrl })
   }))
-  return saveContents('webpage', contents, slug, folderId)
+  return [...files.flat(), ...contents.length > 0 ? await saveContents('webpage', contents, slug, folderId) : []]
 }
 
 export const saveYouTubeAttachments = (videos: readonly YouTubeInfo[], slug: string, folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID): Promise<AttachmentRow[]> => saveContents('youTubeLink', videos.map(buildYouTubeAttachmentContent), slug, folderId)

@@ -12,6 +12,7 @@ describe('web pages', () => {
     })
     expect(metadata).toMatchObject({ title: 'Webpage', thumbnailUrl: 'https://a.org/media/hero-1200x630.jpg' })
     expect(content).toMatch(/^Key Metadata:\n- Title: Webpage\n- Description: About birds\n- URL: https:\/\/a\.org\/page\n\n!\[\]\(\/assets/)
+    expect(buildWebpageAttachmentContent({ url: 'https://a.org/page', content: '<img src="#"> ![](#top)' }).metadata.thumbnailUrl).toBeUndefined()
     expect(content).toMatch(/Text\n\nLinks:\n- \[Home\]\(https:\/\/a\.org\/\)$/)
   })
 

@@ -1,5 +1,6 @@
 import type { SocialMetadata, WebContentInfo } from '#shared/web/webContent.ts'
 import type { AttachmentMetadata } from '#ui/data/schema/schema.ts'
+import { isSamePage } from '#shared/web/isSamePage.ts'
 
 const MAX_SNIPPET = 420
 /** A snippet is cut at the end of a sentence or word that comes after this. */
@@ -63,9 +64,8 @@ export function scoreImageUrl(address: string): number {
 
 function toWebAddress(address: unknown, base?: string): string | undefined {
   const text = textOf(address)
-  // An empty one would lead back to the page itself.
   const url = text && URL.parse(text, textOf(base))
-  return url && /^https?:$/.test(url.protocol) ? url.href : undefined
+  return url && /^https?:$/.test(url.protocol) && !isSamePage(url.href, textOf(base)) ? url.href : undefined
 }
 
 export function pickPrimaryImageUrl({ rawContent, pageUrl }: { rawContent: string, pageUrl?: string }): string | undefined {

@@ -11,6 +11,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { processAttachmentMetadataBatch } from './attachmentMetadata.ts'
 import { deriveDocumentMetadata, deriveYouTubeMetadata, mergeModelAndDerivedMetadata } from './derivedMetadata.ts'
 import { buildDocumentExcerpt } from './describeAttachment.ts'
+import { isBeingDescribed, leaveUndescribed } from './describeInTurn.ts'
 import { parseModelMetadataAnswer } from './modelAnswer.ts'
 
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
@@ -84,6 +85,35 @@ describe('attachments are described by a model', () => {
     await stopAllJobs()
     expect(await running).toMatchObject({ skippedCount: 2, processedCount: 0 })
     expect(await find('a')).toMatchObject({ processingStatus: 'notProcessed', extras: null })
+  })
+
+  it('while single ones are left out, and one on which the model hangs waits until the others are done', async () => {
+    vi.useFakeTimers({ toFake: ['performance'] })
+    const patience = vi.spyOn(AbortSignal, 'timeout')
+    tasks.add('attachmentsDocumentMetadataProcessing')
+    const asked: string[] = []
+    answer = ({ userMessage, abortSignal }) => {
+      const [name] = /(?<=Attachment Name: )\w+/.exec(userMessage)!
+      asked.push(name)
+      vi.advanceTimersByTime(10)
+      return name === 'unwanted' || (name === 'hangs' && asked.indexOf('hangs') === asked.length - 1)
+        ? new Promise((_, reject) => abortSignal!.addEventListener('abort', () => reject(abortSignal!.reason)))
+        : Promise.resolve(good)
+    }
+    const names = ['quick', 'hangs', 'unwanted', 'last']
+    const over = new AbortController()
+    patience.mockReturnValueOnce(over.signal)
+    const running = processAttachmentMetadataBatch(await Promise.all(names.map(name => add(name))))
+    await vi.waitFor(() => expect(asked).toContain('hangs'))
+    over.abort()
+    await vi.waitFor(() => expect(asked).toContain('unwanted'))
+    leaveUndescribed('unwanted')
+    expect(await running).toMatchObject({ processedCount: 3, skippedCount: 1 })
+    expect(asked).toEqual(['quick', 'hangs', 'unwanted', 'last', 'hangs'])
+    expect((await find('unwanted')).processingStatus).toBe('notProcessed')
+    expect(names.some(isBeingDescribed)).toBe(false)
+    vi.useRealTimers()
+    patience.mockRestore()
   })
 
   it('or left alone where no model is set, unless the caller insists', async () => {

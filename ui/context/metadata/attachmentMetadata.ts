@@ -2,6 +2,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { ModelSquadTask } from '#ui/models/squad/modelSquadStore.ts'
 import type { AttachmentMetadataDraft } from './derivedMetadata.ts'
+import type { DescribingOutcome } from './describeInTurn.ts'
 import { computed, readonly, ref, watch } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
@@ -15,6 +16,7 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { DEFAULT_TAG_COUNT } from './derivedMetadata.ts'
 import { describeAttachment, needsVision } from './describeAttachment.ts'
+import { describeInTurn } from './describeInTurn.ts'
 
 export const MIN_TAG_COUNT = 1
 export const MAX_TAG_COUNT = 20
@@ -76,7 +78,7 @@ function withoutWritten(description: AttachmentMetadataDraft, before: Attachment
 }
 
 /** Answers whether the attachment was described; a stopped run leaves it as it was. */
-async function processAttachment(attachment: AttachmentRow, modelInfo: ModelInfo, maxTags: number, signal: AbortSignal): Promise<'processed' | 'failed' | 'skipped'> {
+async function processAttachment(attachment: AttachmentRow, modelInfo: ModelInfo, maxTags: number, signal: AbortSignal): Promise<DescribingOutcome> {
   const { id: attachmentId, processingStatus, processedAt } = attachment
   const setState = async (state: Omit<Parameters<typeof updateAttachmentProcessingState>[0], 'attachmentId'>) => (await updateAttachmentProcessingState({ attachmentId, ...state })).unwrap()
   const findRow = async () => (await fetchAttachmentsByIds([attachmentId])).unwrap(([row]) => row ?? 'deleted', () => undefined)
@@ -142,11 +144,14 @@ export async function processAttachmentMetadataBatch(attachments: readonly Attac
     stopWatching = watch(() => useWorkspaceLockStore().isWorkspaceLocked, isLocked => isLocked && lock.abort())
     await runJob({ name: t('attachments.metadataProcessing.job', {}, able.length), leaving: 'stop' }, async ({ signal: jobSignal, report }) => {
       const signal = AbortSignal.any([jobSignal, lock.signal])
-      for (const [index, attachment] of able.entries()) {
-        report({ progress: index / able.length, detail: attachment.name })
-        const outcome = signal.aborted ? 'skipped' : await processAttachment(attachment, modelOf(attachment)!, maxTags, signal)
+      let done = 0
+      await describeInTurn(able, signal, (attachment, ownSignal) => {
+        report({ progress: done / able.length, detail: attachment.name })
+        return processAttachment(attachment, modelOf(attachment)!, maxTags, ownSignal)
+      }, (outcome) => {
+        done++
         result[`${outcome}Count`]++
-      }
+      })
     })
     return result
   }

@@ -6,6 +6,11 @@ import PptxGenJS from 'pptxgenjs'
 import { describe, expect, it, vi } from 'vitest'
 import { convertFile } from './convertFile.ts'
 
+const wordRtf = String.raw`{\rtf1\adeflang1025\ansi\ansicpg1252\uc1\adeff0\deff0{\fonttbl{\f0\froman\fcharset0{\*\panose 02020603050405020304}Times New Roman;}{\f3\fcharset2 Symbol;}}{\colortbl;\red0\green0\blue0;}
+{\stylesheet{\ql \snext0 Normal;}}{\*\generator Word;}{\info{\title Birds}{\author Ann}}\pard\plain \ql {\rtlch\fcs1 \af0 \ltrch\fcs0 \insrsid1 Gr\'f6\u223\'dfe \ldblquote gro\'df\rdblquote  \endash  {\uc2\u26085\'93\'fa\u26412\'96\'7b}, x\u178\'b2{\v hidden}{\*\bkmkstart a}
+}{\shppict{\pict\pngblip\bin4 {{}}}}\par \trowd\cellx100\cellx200\cellx300\pard\plain \intbl {Grey\cell }\pard \intbl {\cell {\listtext\pard\plain 12\tab}\par seeds\cell }\pard \intbl {\trowd\row }\pard \intbl {Green\cell \cell 3\cell }{\row }\pard {End}{\field{\*\fldinst { HYPERLINK "https://a.org" }}{\fldrslt { note}}}\par }`
+const textEditRtf = `{\\rtf1\\ansi\\ansicpg1252\\cocoartf2709\n{\\fonttbl\\f0\\fswiss\\fcharset0 Helvetica;}\n{\\*\\expandedcolortbl;;}\n\\f0\\fs24 \\cf0 Gr\\'fc\\'dfe an \\{Ann\\}\\\n\\uc0\\u12371 \\u-10179 \\u-8704 }`
+
 const fileOf = (name: string, content: BlobPart | Uint8Array, type = '') => new File([content as BlobPart], name, { type })
 const textOf = async (content: string | Blob) => typeof content === 'string' ? content : content.text()
 const convert = async (file: File, options?: Parameters<typeof convertFile>[1]) => textOf((await convertFile(file, options)).content)
@@ -64,6 +69,9 @@ describe('files become text', () => {
     ['Excel of old', () => makeWorkbook('biff8'), 'a.xls', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n/],
     ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
     ['an OpenDocument text', openDocumentText, 'a.odt', /^Parrots\neat {2}seeds\nGrey one\t\t\t12$/],
+    ['rich text of Word', () => Buffer.from(wordRtf, 'latin1'), 'a.rtf', /^Größe “groß” – 日本, x\u00B2\nGrey\t\t12 seeds\nGreen\t\t3\nEnd note$/],
+    ['rich text of TextEdit', () => Buffer.from(textEditRtf, 'latin1'), 'a.rtf', /^Grüße an \{Ann\}\nこ😀$/],
+    ['rich text in an old Japanese encoding', () => Buffer.from(String.raw`{\rtf1\ansi\deff0{\fonttbl{\f0\fcharset128 \'82\'6c;}{\f1\fcharset204 Arial;}}\'93\'fa\'96\'7b\'83A {\f1 \'cf\'f0\'e8}}`, 'latin1'), 'a.rtf', /^日本ア При$/],
     ['a table in the encoding of old Windows', () => Buffer.from('Größe;1', 'latin1'), 'a.csv', /^Größe;1$/],
     ['text of two bytes a letter', () => Buffer.from('\uFEFFGröße', 'utf16le'), 'a.txt', /^Größe$/],
     ['a packed folder', async () => zipSync({ 'src/main.py': strToU8('print(1)'), '__MACOSX/x': strToU8('x'), 'docs/a.docx': await makeWord(), 'logo.png': strToU8('\x89PNG') }), 'a.zip', /^File: src\/main\.py\nprint\(1\)\s+File: docs\/a\.docx\nParrots eat seeds[\s\S]*File: logo\.png/],
@@ -109,6 +117,7 @@ describe('files that cannot be read say why', () => {
   it.each([
     ['damaged', async () => fileOf('a.pdf', (await makePdf(1)).slice(0, 200))],
     ['damaged', async () => fileOf('a.docx', (await makeWord()).slice(0, 900))],
+    ['damaged', () => fileOf('a.docx', zipSync({ 'word/document.xml': strToU8('<w:document><w:body><w:p>&c;</w:p></w:body></w:document>') }))],
     ['damaged', () => fileOf('a.png', '', 'image/png')],
     ['unpacksTooLarge', () => fileOf('a.docx', bomb())],
     ['unknownFormat', () => fileOf('a.exe', 'MZ\0\0\0')],

@@ -1,6 +1,6 @@
 import { mediaTypeOf } from '#ui/data/files/mediaTypeOf.ts'
 
-export type FileKind = 'picture' | 'media' | 'pdf' | 'zip' | 'oldOffice' | 'text'
+export type FileKind = 'picture' | 'media' | 'pdf' | 'zip' | 'oldOffice' | 'rtf' | 'text'
 
 const latin = (bytes: Uint8Array, start: number, end: number) => String.fromCharCode(...bytes.subarray(start, end))
 
@@ -55,6 +55,8 @@ export function kindOf(head: Uint8Array): FileKind {
     return type.startsWith('image/') ? 'picture' : 'media'
   if (isAt(head, 'PK\x03\x04') || isAt(head, 'PK\x05\x06'))
     return 'zip'
+  if (isAt(head, '{\\rtf'))
+    return 'rtf'
   return isAt(head, '\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1') ? 'oldOffice' : 'text'
 }
 

@@ -37,10 +37,12 @@ export async function resolveMigratedAttachmentPath(path: string): Promise<strin
 }
 
 async function readStoredText(file: Blob, path: string, maxChars: number): Promise<string> {
-  const bytes = await readBytes(file.slice(0, (maxChars + 1) * MAX_BYTES_PER_CHARACTER))
+  const maxBytes = (maxChars + 1) * MAX_BYTES_PER_CHARACTER
+  const bytes = await readBytes(file.slice(0, maxBytes))
   // Texts of PDFs were once stored with null characters for blanks.
   const text = decodeText(/\.pdf\b/i.test(path) ? bytes.map(byte => byte || 0x20) : bytes)
-  return text.length > maxChars ? `${text.slice(0, maxChars)}\n\n[Conversion truncated for stability]\n- Reached text size safety limit (${maxChars.toLocaleString('en-US')} characters).` : text
+  // What was left out of the text makes it shorter, not whole.
+  return text.length > maxChars || file.size > maxBytes ? `${text.slice(0, maxChars)}\n\n[Conversion truncated for stability]\n- Reached text size safety limit (${maxChars.toLocaleString('en-US')} characters).` : text
 }
 
 function sizeRefusal(size: number, limit: number) {

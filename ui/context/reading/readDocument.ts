@@ -60,6 +60,7 @@ export async function readDocument(bytes: Uint8Array, fileName: string, options:
     case 'pdf': return (await import('./readPdf.ts')).readPdf(bytes, options)
     case 'zip': return readZip(bytes, fileName, options, isPacked)
     case 'oldOffice': return (await import('./readSpreadsheet.ts')).readOldOfficeFile(bytes, fileName)
+    case 'rtf': return { pieces: [{ content: (await import('./readRtf.ts')).readRtf(bytes) }] }
     case 'text': return { pieces: [{ content: decodeText(bytes) }] }
     default: throw new UnreadableFile('noText')
   }

@@ -4,6 +4,7 @@ import type { WordElement } from './wordText.ts'
 import { readMarkup } from './readMarkup.ts'
 import { onOneLine } from './tableText.ts'
 import { packPlainly } from './unpack.ts'
+import { UnreadableFile } from './unreadableFile.ts'
 import { textOfWord } from './wordText.ts'
 
 const PROPERTIES: Record<string, keyof DocumentMetadata> = {
@@ -41,7 +42,9 @@ export async function readWordDocument(files: ArchiveFiles): Promise<ReadDocumen
     return { ...document, children: [] }
   }
   // Its form for browsers takes the one, that for Node the other.
-  await mammoth.convertToHtml({ arrayBuffer: archive.buffer, buffer: archive } as unknown as { buffer: Buffer }, { transformDocument })
+  await mammoth.convertToHtml({ arrayBuffer: archive.buffer, buffer: archive } as unknown as { buffer: Buffer }, { transformDocument }).catch((error) => {
+    throw new UnreadableFile('damaged', { cause: error })
+  })
   return { metadata: readProperties(files['docProps/core.xml']), pieces: [{ content: text.replace(/\n{3,}/g, '\n\n') }] }
 }
 
@@ -71,14 +74,19 @@ export function readPresentation(files: ArchiveFiles): ReadDocument {
 
 /** Texts and presentations of the OpenDocument kind; their spreadsheets are read as other spreadsheets are. */
 export function readOpenDocument(files: ArchiveFiles): ReadDocument {
+  const lines: string[] = []
+  /** Of the paragraph or row that is being read: cutting in all of a long text takes minutes. */
   let text = ''
   let slides = 0
   let paragraphs = 0
+  let rows = 0
   const cells: { start: number, columns: number }[] = []
   readMarkup(files['content.xml']!, {
     open(name, attributes) {
       if (name === 'text:p' || name === 'text:h')
         paragraphs++
+      else if (name === 'table:table-row')
+        rows++
       else if (name === 'draw:page')
         text += `\n---\nSlide ${++slides}\n`
       else if (name === 'text:tab')
@@ -100,10 +108,15 @@ export function readOpenDocument(files: ArchiveFiles): ReadDocument {
         text = text.slice(0, start) + `${onOneLine(text.slice(start))}\t`.repeat(columns)
       }
       else if (name === 'table:table-row') {
+        rows--
         text = `${text.trimEnd()}\n`
+      }
+      if (rows === 0) {
+        lines.push(text)
+        text = ''
       }
     },
     text: piece => text += paragraphs > 0 ? piece : '',
   })
-  return { metadata: readProperties(files['meta.xml']), pieces: [{ content: text }] }
+  return { metadata: readProperties(files['meta.xml']), pieces: [{ content: lines.join('') + text }] }
 }

@@ -1,4 +1,5 @@
 import { analyse } from 'chardet'
+import { createFileDataFilter } from './createFileDataFilter.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
 const HEAD = 8000
@@ -39,7 +40,7 @@ export const encodingOf = (bytes: Uint8Array): string => markedEncoding(bytes) ?
 export function decodeText(bytes: Uint8Array): string {
   if (!markedEncoding(bytes) && bytes.subarray(0, HEAD).includes(0))
     throw new UnreadableFile('unknownFormat')
-  return new TextDecoder(encodingOf(bytes)).decode(bytes)
+  return createFileDataFilter()(new TextDecoder(encodingOf(bytes)).decode(bytes))
 }
 
 /** Its bytes are the text already. */

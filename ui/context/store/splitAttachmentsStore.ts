@@ -159,7 +159,7 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     }), isSelected)
   }
 
-  /** Pages and videos that the library has already are taken from there. */
+  /** Videos, and pages that were read a moment ago, are taken from the library. */
   async function attachLinks(addresses: readonly string[]): Promise<Result<AttachmentRow[]>> {
     const wanted = [...new Set(addresses.map(address => address.trim()).filter(Boolean))]
     if (wanted.length === 0)

@@ -6,6 +6,7 @@ import type { FolderDisplay } from './folderNodes.ts'
 import type { ContextActions } from './useContextActions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { isProcessingAttachments } from '../metadata/attachmentMetadata.ts'
+import { isBeingDescribed, leaveUndescribed } from '../metadata/describeInTurn.ts'
 import { DEFAULT_FOLDER_DISPLAY } from './folderNodes.ts'
 import { isStarred } from './listedItems.ts'
 
@@ -71,7 +72,9 @@ export function createContextMenus({ actions, open, inspect, chooseFiles, itemsI
       downloadEntry(item),
       mediaEntry(item),
       { label: text('actions.editMetadata'), icon: 'tabler:edit', command: () => inspect(item) },
-      { label: text('actions.processMetadata'), icon: 'tabler:sparkles', disabled: isProcessingAttachments.value, command: () => void actions.describe([item]) },
+      isBeingDescribed(item.id)
+        ? { label: text('actions.stopProcessing'), icon: 'tabler:player-stop', command: () => leaveUndescribed(item.id) }
+        : { label: text('actions.processMetadata'), icon: 'tabler:sparkles', disabled: isProcessingAttachments.value, command: () => void actions.describe([item]) },
       { separator: true },
       { label: text('actions.delete'), icon: 'tabler:trash', color: 'error', command: () => void actions.deleteItems([item]) },
     ],
@@ -96,6 +99,7 @@ export function folderDisplayMenu(display: FolderDisplay, change: (values: Parti
       icon: 'tabler:arrows-sort',
       items: [choice('name', { sortBy: 'name' }), choice('createdAt', { sortBy: 'createdAt' }), { separator: true }, choice('ascending', { direction: 'asc' }), choice('descending', { direction: 'desc' })],
     },
+    { label: text('sort.contentOrder'), icon: 'tabler:list-tree', items: [choice('foldersFirst', { first: 'folders' }), choice('filesFirst', { first: 'files' })] },
     { label: text('sort.showEmptyFolders'), icon: 'tabler:folder', checked: display.showEmpty, command: () => change({ showEmpty: !display.showEmpty }) },
     { label: text('sort.showFolderCounts'), icon: 'tabler:number', checked: display.showCounts, command: () => change({ showCounts: !display.showCounts }) },
     { label: text('sort.reset'), icon: 'tabler:restore', command: () => change(DEFAULT_FOLDER_DISPLAY) },

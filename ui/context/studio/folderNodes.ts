@@ -3,15 +3,18 @@ import type { StudioNode, StudioNodeLook } from '#ui/kit/studio/StudioTree.vue'
 import type { LibraryFolder } from './contextLibrary.ts'
 import { compareNames } from '#ui/core/compareNames.ts'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { folderName } from '#ui/core/folderName.ts'
 import { ATTACHMENT_KINDS } from '../attachments/attachmentKinds.ts'
 
 export interface FolderDisplay {
   sortBy: 'name' | 'createdAt'
   direction: 'asc' | 'desc'
+  /** What comes first within a folder. */
+  first: 'folders' | 'files'
   showEmpty: boolean
   showCounts: boolean
 }
-export const DEFAULT_FOLDER_DISPLAY: FolderDisplay = { sortBy: 'name', direction: 'asc', showEmpty: true, showCounts: true }
+export const DEFAULT_FOLDER_DISPLAY: FolderDisplay = { sortBy: 'name', direction: 'asc', first: 'folders', showEmpty: true, showCounts: true }
 
 interface NodeLook extends StudioNodeLook { folder?: LibraryFolder, item?: AttachmentRow, count?: number }
 export interface LibraryNode extends StudioNode { key: string, data: NodeLook, children?: LibraryNode[] }
@@ -39,8 +42,9 @@ export function buildFolderNodes({ folders, itemsByFolder, expandedKeys, display
       return []
     // Only what can be seen is put in order.
     const shown = expandedKeys[folder.id] ? items.toSorted(compareNames) : items
-    const children = [...below, ...shown.map((item): LibraryNode => ({ key: item.id, type: 'item', label: item.name, data: { icon: ATTACHMENT_KINDS[item.type].icon, item } }))]
-    return [{ key: folder.id, type: 'folder', label: folder.name, data: { icon: folder.colorIcon?.name, color: folder.colorIcon?.color, folder, count: items.length }, children }]
+    const files = shown.map((item): LibraryNode => ({ key: item.id, type: 'item', label: item.name, data: { icon: ATTACHMENT_KINDS[item.type].icon, item } }))
+    const children = display.first === 'files' ? [...files, ...below] : [...below, ...files]
+    return [{ key: folder.id, type: 'folder', label: folderName(folder), data: { icon: folder.colorIcon?.name, color: folder.colorIcon?.color, folder, count: items.length }, children }]
   })
   return nodesBelow(null)
 }

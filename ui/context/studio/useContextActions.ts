@@ -5,6 +5,7 @@ import { ref } from 'vue'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -84,7 +85,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
       return
     await confirmDelete({
       header: text('dialogs.deleteFolder'),
-      message: text('dialogs.deleteFolderMessage', { names: ids.map(id => folders.value.get(id)?.name).join(', ') }),
+      message: text('dialogs.deleteFolderMessage', { names: formatList(ids.flatMap(id => folders.value.get(id)?.name ?? [])) }),
       async onConfirm() {
         for (const id of ids) {
           const deleted = await deleteFolder(id)
@@ -125,7 +126,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
       // Who stopped it knows.
       if (!started || aborted || skippedCount > 0)
         return
-      const detail = [text('messages.processedDetail', {}, processedCount), failedCount > 0 && text('messages.failedDetail', { count: failedCount })].filter(Boolean).join(' ')
+      const detail = formatSentences([text('messages.processedDetail', {}, processedCount), failedCount > 0 && text('messages.failedDetail', { count: failedCount })])
       toast.add({ severity: failedCount > 0 ? 'warn' : 'success', summary: text('messages.processed'), detail, life: 3500 })
     }
     catch (error) {
@@ -167,7 +168,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
         throw new Error(text('messages.nothingToDownload'))
       downloadBlobAsFile(packed.archive, `context-${new Date().toISOString().slice(0, 10)}.zip`)
       const skipped = items.length - packed.count
-      const detail = [text('messages.downloaded', {}, packed.count), skipped > 0 && text('messages.skipped', { count: skipped })].filter(Boolean).join(' ')
+      const detail = formatSentences([text('messages.downloaded', {}, packed.count), skipped > 0 && text('messages.skipped', { count: skipped })])
       toast.add({ severity: skipped > 0 ? 'warn' : 'success', summary: text('messages.downloadReady'), detail, life: 3200 })
     }
     catch (error) {

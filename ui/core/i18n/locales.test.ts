@@ -63,6 +63,18 @@ describe('languages', () => {
     expect(state.isLoading).toBe(false)
   })
 
+  it('shows the language that was chosen last, though another one arrives after it', async () => {
+    const answer = Promise.withResolvers<Response>()
+    server.mockReturnValue(answer.promise)
+    const earlier = switchToLocale('fi-FI')
+    expect(state.isLoading).toBe(true)
+    expect(await switchToLocale('en-US')).toBe(true)
+    expect(state.isLoading).toBe(false)
+    answer.resolve(Response.json({ save: 'Tallenna' }))
+    expect(await earlier).toBe(false)
+    expect(t('save')).toBe('Save')
+  })
+
   it('shows keys to developers', async () => {
     await switchToLocale(DEVELOPER_LOCALE)
     expect([t('kit.dialog.resize'), t('no.such.text')]).toEqual(['kit.dialog.resize', 'no.such.text'])

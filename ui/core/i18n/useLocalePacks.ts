@@ -14,6 +14,13 @@ let hasRefreshed = false
 /** The newest choice wins, whatever arrives last. */
 let lastSwitch = 0
 
+/** Nobody waits any more for what is still on its way. */
+function beginSwitch(): number {
+  state.isLoading = false
+  state.currentlyLoading = null
+  return ++lastSwitch
+}
+
 const setMessages = (code: string, messages: MessageTree) => i18n.global.setLocaleMessage(code, showableMessages(messages) as never)
 
 function activate(code: string): void {
@@ -22,8 +29,9 @@ function activate(code: string): void {
   document.documentElement.lang = code
 }
 
+/** True when the language shows now. */
 async function switchToLocale(code: string): Promise<boolean> {
-  const current = ++lastSwitch
+  const current = beginSwitch()
   if (i18n.global.locale.value === code && (isBaseLocale(code) || loadedLocales.has(code)))
     return true
   if (isBaseLocale(code)) {
@@ -40,7 +48,7 @@ async function switchToLocale(code: string): Promise<boolean> {
     logNotice(`Loaded locale ${code} from ${source}`)
     if (current === lastSwitch)
       activate(code)
-    return true
+    return current === lastSwitch
   }
   catch (error) {
     logError('Failed to load locale', code, error)
@@ -62,7 +70,7 @@ async function switchToLocale(code: string): Promise<boolean> {
 
 /** Shows a language that is there already, or whose texts come along. */
 function showLoadedLocale(code: string, messages?: MessageTree): void {
-  lastSwitch++
+  beginSwitch()
   if (messages)
     setMessages(code, messages)
   loadedLocales.add(code)

@@ -1,5 +1,6 @@
 import { isRunningAsApp } from '../desktop.ts'
 import { t } from '../i18n/i18n.ts'
+import { formatSentences } from '../i18n/languageFormats.ts'
 
 /** What a browser asks its user before a page may reach this address; nothing for one of the web. */
 function permissionFor(address: string): string | undefined {
@@ -14,5 +15,5 @@ export async function withPermissionHint(message: string, address: string): Prom
   const name = isRunningAsApp ? undefined : permissionFor(address)
   // Browsers that do not ask do not know the name either.
   const state = name && await navigator.permissions?.query({ name: name as PermissionName }).then(status => status.state, () => undefined)
-  return !state || state === 'granted' ? message : `${message.replace(/\.$/, '')}. ${t('connection.browserAsks')}`
+  return !state || state === 'granted' ? message : formatSentences([/[.。]$/.test(message) ? message : `${message}.`, t('connection.browserAsks')])
 }

@@ -37,6 +37,8 @@ export const SETTINGS_KEYS = {
   OLLAMA_API_KEYS: 'rtd.ollama.apiKeys',
   SEARXNG_INFO: 'rtd.searXng.info',
   EASY_ACCESS_ITEMS: 'commandPalette.easyAccessItems',
+  /** The slug of a workspace that is being made. */
+  UNFINISHED_WORKSPACE: 'workspaces.unfinished',
   WORKSPACE_TRAY_IS_COLLAPSED: 'workspaceTray.isCollapsed',
   /** The conversations that the user has pinned and opened last. */
   SIDEBAR_CONVERSATIONS: 'shellSidebar.conversations',
@@ -159,7 +161,7 @@ export const ENCRYPTABLE_SETTING_KEYS: ReadonlySet<string> = new Set([
 export const PROMPT_OVERRIDE_KEY_PREFIX = 'customPrompts.'
 
 /** Further rows that belong to the whole device. They lie in the default workspace's file, among its own settings. */
-export const MASTER_SETTING_KEYS: readonly string[] = [SETTINGS_KEYS.EASY_ACCESS_ITEMS, SETTINGS_KEYS.SIGN_IN, SETTINGS_KEYS.ORGANIZATION_BRANDING, SETTINGS_KEYS.DATA_BACKUP_DETAILS]
+export const MASTER_SETTING_KEYS: readonly string[] = [SETTINGS_KEYS.EASY_ACCESS_ITEMS, SETTINGS_KEYS.SIGN_IN, SETTINGS_KEYS.ORGANIZATION_BRANDING, SETTINGS_KEYS.DATA_BACKUP_DETAILS, SETTINGS_KEYS.UNFINISHED_WORKSPACE]
 
 /** Whether a row belongs to the whole device, whatever workspace is open. */
 export const isMasterSetting = (key: string): boolean => MASTER_SETTING_KEYS.includes(key) || key.startsWith(PROMPT_OVERRIDE_KEY_PREFIX)

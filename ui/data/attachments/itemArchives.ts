@@ -1,4 +1,4 @@
-import type { UnzipFileInfo, Zippable } from 'fflate'
+import type { Zippable } from 'fflate'
 import type { AttachmentRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { inArray } from 'drizzle-orm'
 import { unzip } from 'fflate'
@@ -9,6 +9,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { isPlainFileName } from '#ui/data/exchange/fileNames.ts'
+import { limitUnpacking } from '#ui/data/exchange/limitUnpacking.ts'
 import { withPlacedAttachments } from '#ui/data/exchange/placeAttachments.ts'
 import { packFiles } from '#ui/data/files/fileArchives.ts'
 import { readWorkspaceFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
@@ -98,20 +99,9 @@ async function restoreAttachments({ attachments = [], attachmentIds }: ImportedR
   })
 }
 
-/** Unpacked in memory: what is larger than this and was packed this tightly is no archive of ours. */
-const UNPACKED_LIMIT = 400 * 1024 * 1024
-const PACKING_LIMIT = 50
-
 async function unpackItems(archive: Blob): Promise<ArchiveFiles> {
   const data = new Uint8Array(await archive.arrayBuffer())
-  let size = 0
-  const filter = ({ originalSize }: UnzipFileInfo) => {
-    size += originalSize
-    if (size > UNPACKED_LIMIT && size > data.length * PACKING_LIMIT)
-      throw new Error('The archive unpacks to far more than it should')
-    return true
-  }
-  return new Promise<ArchiveFiles>((resolve, reject) => unzip(data, { filter }, (error, files) => error ? reject(error) : resolve(files as ArchiveFiles)))
+  return new Promise<ArchiveFiles>((resolve, reject) => unzip(data, { filter: limitUnpacking(data.length) }, (error, files) => error ? reject(error) : resolve(files as ArchiveFiles)))
 }
 
 type PayloadHandler<T> = (payload: string, restoreImportedAttachments: (references: ImportedReferences) => Promise<Map<string, string>>) => Promise<Result<T>>

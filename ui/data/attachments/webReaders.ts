@@ -13,7 +13,7 @@ export interface WebReader {
   kinds: WebReaderKind[]
   /** Reactive where it changes. */
   isReady: () => boolean
-  /** Throws when the page cannot be read; its message is shown. */
+  /** Throws when the page cannot be read; its message is shown. What lies there may also be a file. */
   readPage?: (address: string, signal: AbortSignal) => Promise<WebContentResponse>
   readVideo?: (videoId: string, signal: AbortSignal) => Promise<YouTubeInfo>
   /** Stands in place of the field for addresses while no reader is ready: how to get one. */

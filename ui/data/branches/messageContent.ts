@@ -76,5 +76,6 @@ export function textOfMessage({ content, extras }: { content?: MessageContent, e
   const { messageType, turnEvents } = (extras?.agentModeData ?? {}) as AgentTurn
   if (text || messageType !== 'agent' || !Array.isArray(turnEvents))
     return text
-  return turnEvents.flatMap(event => event?.type === 'assistant_output' && typeof event.content === 'string' ? [event.content] : []).join('')
+  // Between two of them the agent has done something, so each is a paragraph of its own.
+  return turnEvents.flatMap(event => event?.type === 'assistant_output' && typeof event.content === 'string' ? [event.content.trim()] : []).filter(Boolean).join('\n\n')
 }

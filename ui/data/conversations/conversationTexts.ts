@@ -5,7 +5,7 @@ import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { keepStorage } from '#ui/core/keepStorage.ts'
 import { logDebug, logError, logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { getWorkspaceDb, getWorkspaceSearchDb } from '#ui/data/database/workspaceDb.ts'
 import { ensureProject } from '#ui/data/projects/projectRows.ts'
 import { conversationTextInsert, conversationTextUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
@@ -153,6 +153,6 @@ function containing(text: string): string {
 export function searchConversationTexts(text: string, limit: number) {
   return Result.from(() => {
     const { id, title, archivedAt, lastActivityAt, createdAt } = schemaConversationTexts
-    return getWorkspaceDb().select({ id, title, archivedAt, lastActivityAt, createdAt }).from(schemaConversationTexts).where(sql`${title} GLOB ${containing(text)}`).orderBy(desc(lastActivityAt)).limit(limit)
+    return getWorkspaceSearchDb().select({ id, title, archivedAt, lastActivityAt, createdAt }).from(schemaConversationTexts).where(sql`${title} GLOB ${containing(text)}`).orderBy(desc(lastActivityAt)).limit(limit)
   })
 }

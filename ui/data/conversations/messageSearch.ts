@@ -1,16 +1,16 @@
-import { and, desc, eq, sql } from 'drizzle-orm'
+import { and, eq, sql } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
 import { UNSPACED } from '#ui/core/unspacedScripts.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { getWorkspaceSearchDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
-
-/** Ranking reads every hit, and "the" has hundreds of thousands: only the newest are ranked. */
-const RANKED_HITS = 1000
 
 /** Characters before a hit that the index did not find, and all that are shown. */
 const [BEFORE_HIT, EXCERPT] = [20, 80]
 
-/** Messages that hold all words of the text, or others that begin like them. The best come first, each with the piece around its hits. */
+/**
+ * Messages that hold all words of the text, or others that begin like them, each with the piece around its hits.
+ * The newest come first: to rank them would double the time, as it counts every hit, and "the" has hundreds of thousands.
+ */
 export async function searchMessages(text: string, limit: number) {
   const words = text.match(/[\p{L}\p{N}\p{M}]+/gu) ?? []
   // Without blanks the index has one word between two signs, however long.
@@ -19,7 +19,7 @@ export async function searchMessages(text: string, limit: number) {
   return Result.from(async () => {
     if (words.length === 0)
       return []
-    const db = getWorkspaceDb()
+    const db = getWorkspaceSearchDb()
     const conditions = [
       sql`entity = 'conversationTextMessages'`,
       ...match ? [sql`search MATCH ${match}`] : [],
@@ -31,8 +31,8 @@ export async function searchMessages(text: string, limit: number) {
     const hits = db.select({
       messageId: sql<string>`entityId`.as('hitId'),
       snippet: excerpt.as('snippet'),
-      rank: sql<number>`rank`.as('hitRank'),
-    }).from(sql`search`).where(and(...conditions)).orderBy(sql`rowid DESC`).limit(RANKED_HITS).as('hits')
+      row: sql<number>`rowid`.as('hitRow'),
+    }).from(sql`search`).where(and(...conditions)).orderBy(sql`rowid DESC`).limit(limit).as('hits')
     return db.select({
       messageId: hits.messageId,
       chatSplitId: schemaConversationTextMessages.chatSplitId,
@@ -46,7 +46,6 @@ export async function searchMessages(text: string, limit: number) {
       .innerJoin(schemaConversationTextMessages, eq(schemaConversationTextMessages.id, hits.messageId))
       .innerJoin(schemaConversationTextChatSplits, eq(schemaConversationTextChatSplits.id, schemaConversationTextMessages.chatSplitId))
       .innerJoin(schemaConversationTexts, eq(schemaConversationTexts.id, schemaConversationTextChatSplits.conversationId))
-      .orderBy(sql`${hits.rank}`, desc(schemaConversationTexts.lastActivityAt))
-      .limit(limit)
+      .orderBy(sql`${hits.row} DESC`)
   })
 }

@@ -13,8 +13,11 @@ export function createDatabaseGate() {
 
   const run = <T>(work: () => Promise<T>): Promise<T> => closed ? Promise.reject(closed) : work()
 
+  /** For what only reads: who needs the database alone does not wait for its end. */
+  const passUnseen = <T>(statement: () => Promise<T>): Promise<T> => lastHold ? lastHold.then(() => run(statement)) : run(statement)
+
   function pass<T>(statement: () => Promise<T>): Promise<T> {
-    const running = lastHold ? lastHold.then(() => run(statement)) : run(statement)
+    const running = passUnseen(statement)
     statements.add(running)
     const forget = () => void statements.delete(running)
     running.then(forget, forget)
@@ -48,7 +51,7 @@ export function createDatabaseGate() {
   /** Nothing passes any more, nor what waits. */
   const close = (reason: Error) => void (closed = reason)
 
-  return { pass, hold, close }
+  return { pass, passUnseen, hold, close }
 }
 
 export type DatabaseGate = ReturnType<typeof createDatabaseGate>

@@ -29,6 +29,7 @@ export class WorkspaceDatabaseClient {
   readonly #direct: WorkspaceDatabase
   /** Waits while someone has the database to itself. */
   readonly #database: WorkspaceDatabase
+  readonly #searchDatabase: WorkspaceDatabase
   #backend: { dbPath: string, mode: Promise<WorkspaceStorageMode>, opened: Promise<DatabaseBackend> } | undefined
   #isInTransactionQuery = false
   #hasTransaction = false
@@ -49,6 +50,10 @@ export class WorkspaceDatabaseClient {
     this.#database = createWorkspaceDatabase({
       query: statement => throughGate(() => query(statement)),
       batch: statements => throughGate(() => batch(statements)),
+    })
+    this.#searchDatabase = createWorkspaceDatabase({
+      query: statement => gate.passUnseen(async () => (await this.#open()).query({ ...statement, isSearch: true })),
+      batch,
     })
     // The builder's own transactions have the database to themselves too.
     this.#database.transaction = (work, config) => gate.hold(() => this.#direct.transaction(work, config))
@@ -96,6 +101,11 @@ export class WorkspaceDatabaseClient {
 
   getDatabase(): WorkspaceDatabase {
     return this.#database
+  }
+
+  /** For single reads that go through many texts: nothing that is written waits for them. */
+  getSearchDatabase(): Pick<WorkspaceDatabase, 'select'> {
+    return this.#searchDatabase
   }
 
   async getDatabaseInfo(): Promise<DatabaseInfo> {

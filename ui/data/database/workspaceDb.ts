@@ -40,6 +40,11 @@ export function getWorkspaceDb(): WorkspaceDatabase {
   return getActiveWorkspaceDbHandle().client.getDatabase()
 }
 
+/** The same for searches, which may take long. */
+export function getWorkspaceSearchDb(): ReturnType<WorkspaceDatabaseClient['getSearchDatabase']> {
+  return getActiveWorkspaceDbHandle().client.getSearchDatabase()
+}
+
 /** The device-wide database: the list of workspaces and the settings that hold in all of them. */
 export function getMasterWorkspaceDb(): WorkspaceDatabase {
   return masterHandle().client.getDatabase()

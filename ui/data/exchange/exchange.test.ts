@@ -108,7 +108,7 @@ it('leaves the others in their places when a split moves out', async () => {
 
 it('takes the chat of a coding agent along whole, but not its session', async () => {
   const db = getWorkspaceDb()
-  const agentModeData = { messageType: 'agent', turnEvents: [{ type: 'assistant_output', content: 'Do' }, { type: 'thought', content: '?' }, { type: 'assistant_output', content: 'ne.' }] }
+  const agentModeData = { messageType: 'agent', turnEvents: [{ type: 'assistant_output', content: 'I look.' }, { type: 'thought', content: '?' }, { type: 'assistant_output', content: 'Done.' }] }
   await db.update(schemaConversationTexts).set({ type: 'agentMode' })
   await db.update(schemaConversationTextMessages).set({ content: null, extras: { agentModeData } }).where(eq(schemaConversationTextMessages.id, '3'))
   await db.update(schemaConversationTextChatSplits).set({
@@ -124,7 +124,7 @@ it('takes the chat of a coding agent along whole, but not its session', async ()
     const { splits: [split], messages, plans, toolCalls } = await readConversationBundle(db, id)
     expect(toolCalls.flatMap(({ calls }) => calls ?? []).flatMap(({ toolCallId }) => toolCallId ?? []).sort()).toEqual(['a', 'b'])
     const [first, second, reply] = messages.map(message => message.id)
-    expect([type, split!.agentSessionId, messages.map(textOfMessage)]).toEqual(['agentMode', null, ['First', 'Second', 'Done.']])
+    expect([type, split!.agentSessionId, messages.map(textOfMessage)]).toEqual(['agentMode', null, ['First', 'Second', 'I look.\n\nDone.']])
     expect(split!.extras).toMatchObject({ agentModeGitState: { branch: 'main' } })
     expect(JSON.stringify(split!.extras)).not.toMatch(/"old"|\/tree/)
     if (index < 2) {

@@ -1,4 +1,5 @@
 import { unzipSync } from 'fflate'
+import { limitUnpacking } from './limitUnpacking.ts'
 import { findZipDirectory, readZipRecords } from './zipRecords.ts'
 
 export type ArchiveFiles = Record<string, Uint8Array<ArrayBuffer>>
@@ -27,7 +28,7 @@ function readChecksums(bytes: Uint8Array): Map<string, number> {
 
 /** All files of an archive, or none: the library itself does not notice when one of them has changed on its way. */
 export function unpackArchive(bytes: Uint8Array): ArchiveFiles {
-  const files = unzipSync(bytes) as ArchiveFiles
+  const files = unzipSync(bytes, { filter: limitUnpacking(bytes.length) }) as ArchiveFiles
   for (const [name, checksum] of readChecksums(bytes)) {
     if (files[name] && checksumOf(files[name]) !== checksum)
       throw new Error(`Damaged file in the archive: ${name}`)

@@ -3,50 +3,78 @@ import { sql } from 'drizzle-orm'
 import { getTableConfig } from 'drizzle-orm/sqlite-core'
 import { logError } from '#ui/core/log/log.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextProjects, schemaConversationTexts } from '../schema/schema.ts'
-import { completeTable, readLiveSchema } from './liveSchema.ts'
+import { completeTable, readLiveSchema, SELECT_COLUMNS, toLiveSchema } from './liveSchema.ts'
 import { patchChatSplitSchema } from './patchChatSplitSchema.ts'
-import { patchConversationSchema } from './patchConversationSchema.ts'
-import { patchPersonaSchema } from './patchPersonaSchema.ts'
+import { activityTriggers, conversationsWithoutActivity, patchConversationSchema } from './patchConversationSchema.ts'
+import { patchPersonaSchema, personasWithoutVersion, usersWithoutVersion } from './patchPersonaSchema.ts'
 import { runInOrder } from './runInOrder.ts'
 import { schemaTables } from './schemaStatements.ts'
-import { forgetDeletedTexts, searchStatements } from './searchStatements.ts'
+import { forgetDeletedTexts, searchRowStatements, searchTriggers, unknownSearchRows } from './searchStatements.ts'
 
 /** Rows whose parent may be named by a word instead of an id go with it by trigger, not by reference. */
 const cleanUpTriggers = [
-  `CREATE TRIGGER IF NOT EXISTS toolsToToolsets_after_delete_configs AFTER DELETE ON toolsToToolsets BEGIN
+  `CREATE TRIGGER toolsToToolsets_after_delete_configs AFTER DELETE ON toolsToToolsets BEGIN
     DELETE FROM toolConfigs WHERE toolsToToolsetsId = OLD.id;
   END`,
-  `CREATE TRIGGER IF NOT EXISTS conversationTexts_after_delete_shadowPersonas AFTER DELETE ON conversationTexts BEGIN
+  `CREATE TRIGGER conversationTexts_after_delete_shadowPersonas AFTER DELETE ON conversationTexts BEGIN
     DELETE FROM shadowPersonaOutputs WHERE conversationId = OLD.id;
     DELETE FROM shadowPersonaQueue WHERE conversationId = OLD.id;
   END`,
   // Prompt and reply name the same web search, which goes with the last of them.
-  `CREATE TRIGGER IF NOT EXISTS conversationTextMessages_after_delete_rtd AFTER DELETE ON conversationTextMessages WHEN OLD.rtdId IS NOT NULL BEGIN
+  `CREATE TRIGGER conversationTextMessages_after_delete_rtd AFTER DELETE ON conversationTextMessages WHEN OLD.rtdId IS NOT NULL BEGIN
     DELETE FROM conversationTextMessageRTD WHERE id = OLD.rtdId
       AND NOT EXISTS (SELECT 1 FROM conversationTextMessages WHERE rtdId = OLD.rtdId)
       AND NOT EXISTS (SELECT 1 FROM shadowPersonaOutputs WHERE rtdId = OLD.rtdId);
   END`,
-  `CREATE TRIGGER IF NOT EXISTS conversationTextMessages_after_delete_liveContexts AFTER DELETE ON conversationTextMessages WHEN json_valid(OLD.liveContextResultsIds) BEGIN
+  `CREATE TRIGGER conversationTextMessages_after_delete_liveContexts AFTER DELETE ON conversationTextMessages WHEN json_valid(OLD.liveContextResultsIds) BEGIN
     DELETE FROM liveContextResults WHERE id IN (SELECT value FROM json_each(OLD.liveContextResultsIds));
   END`,
-  `CREATE TRIGGER IF NOT EXISTS shadowPersonaOutputs_after_delete_liveContexts AFTER DELETE ON shadowPersonaOutputs WHEN json_valid(OLD.liveContextResultsIds) BEGIN
+  `CREATE TRIGGER shadowPersonaOutputs_after_delete_liveContexts AFTER DELETE ON shadowPersonaOutputs WHEN json_valid(OLD.liveContextResultsIds) BEGIN
     DELETE FROM liveContextResults WHERE id IN (SELECT value FROM json_each(OLD.liveContextResultsIds));
   END`,
 ]
 
 /** Old builds wrote the word "undefined" where a column was meant to be empty. SQL that looks into the JSON fails at one such row. */
-const emptyUndefinedTexts = [schemaConversationTexts, schemaConversationTextChatSplits, schemaConversationTextProjects].map((table) => {
+const undefinedTexts = [schemaConversationTexts, schemaConversationTextChatSplits, schemaConversationTextProjects].map((table) => {
   const { name, columns } = getTableConfig(table)
   const names = columns.filter(({ dataType }) => dataType === 'custom').map(column => column.name)
-  return `UPDATE ${name} SET ${names.map(column => `${column} = nullif(${column}, 'undefined')`).join()} WHERE 'undefined' IN (${names.join()})`
+  const found = `WHERE 'undefined' IN (${names.join()})`
+  return { rows: `${name} ${found}`, empty: `UPDATE ${name} SET ${names.map(column => `${column} = nullif(${column}, 'undefined')`).join()} ${found}` }
 })
+
+const triggers = [...activityTriggers, ...searchTriggers, ...cleanUpTriggers]
+const indexes = schemaTables.flatMap(table => table.indexes)
+const rowsInNeed = [conversationsWithoutActivity, personasWithoutVersion, usersWithoutVersion, unknownSearchRows, ...undefinedTexts.map(({ rows }) => rows)]
+
+/** One look at all that the care below would change: nearly every start finds nothing to do. */
+async function needsCare(database: WorkspaceDatabase): Promise<boolean> {
+  try {
+    const [columns, objects, [[hasRowsInNeed] = [1]]] = await database.batch([
+      database.values<[string, string]>(sql.raw(SELECT_COLUMNS)),
+      database.values<[name: string, text: string | null]>(sql.raw(`SELECT name, sql FROM sqlite_schema WHERE type IN ('index', 'trigger')`)),
+      database.values<[number]>(sql.raw(`SELECT ${rowsInNeed.map(rows => `EXISTS (SELECT 1 FROM ${rows})`).join(' OR ')}`)),
+    ])
+    const live = toLiveSchema(columns)
+    const present = new Set(objects.flat())
+    return hasRowsInNeed !== 0
+      || schemaTables.some(table => table.columns.keys().some(column => !live.get(table.name)?.has(column)))
+      || indexes.some(({ name }) => !present.has(name))
+      || triggers.some(text => !present.has(text))
+  }
+  catch {
+    // A table or column that it asks for may be missing.
+    return true
+  }
+}
 
 /**
  * Gives a file of any build what no migration gives it. Runs after every migration run,
  * changes nothing the second time and never removes anything.
  */
-export function careForWorkspaceSchema(database: WorkspaceDatabase): Promise<void> {
-  return database.transaction(async (transaction) => {
+export async function careForWorkspaceSchema(database: WorkspaceDatabase): Promise<void> {
+  if (!await needsCare(database))
+    return
+  await database.transaction(async (transaction) => {
     // First, because the patches fill the columns that they add.
     await patchConversationSchema(transaction)
     await patchChatSplitSchema(transaction)
@@ -55,17 +83,24 @@ export function careForWorkspaceSchema(database: WorkspaceDatabase): Promise<voi
     const live = await readLiveSchema(transaction)
     for (const table of schemaTables)
       await completeTable(transaction, live, table, 'Failed to add column')
-    await runInOrder(transaction, emptyUndefinedTexts)
+    await runInOrder(transaction, undefinedTexts.map(({ empty }) => empty))
     await createMissingIndexes(transaction)
-    const [forgetsDeleted] = await transaction.values(sql.raw(`SELECT 1 FROM sqlite_schema WHERE name = 'after_delete_messages'`))
-    await runInOrder(transaction, [...searchStatements, ...forgetsDeleted ? [] : forgetDeletedTexts, ...cleanUpTriggers])
+    const stored = new Map(await transaction.values<[name: string, text: string]>(sql.raw(`SELECT name, sql FROM sqlite_schema WHERE type = 'trigger'`)))
+    await runInOrder(transaction, [
+      ...searchRowStatements,
+      ...stored.has('after_delete_messages') ? [] : forgetDeletedTexts,
+      ...triggers.flatMap((text) => {
+        const name = text.split(' ', 3)[2]!
+        return stored.get(name) === text ? [] : [`DROP TRIGGER IF EXISTS ${name}`, text]
+      }),
+    ])
   })
 }
 
 async function createMissingIndexes(database: StatementRunner): Promise<void> {
   const names = await database.values<[string]>(sql.raw(`SELECT name FROM sqlite_schema WHERE type = 'index'`))
   const present = new Set(names.map(([name]) => name))
-  for (const { name, create } of schemaTables.flatMap(table => table.indexes)) {
+  for (const { name, create } of indexes) {
     if (present.has(name))
       continue
     // Old rows may break a unique rule; the file is still good without it.

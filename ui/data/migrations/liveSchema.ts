@@ -7,10 +7,11 @@ import { collectErrorMessages } from '../database/collectErrorMessages.ts'
 /** The tables that a file really has, each with its columns. */
 export type LiveSchema = ReadonlyMap<string, ReadonlySet<string>>
 
-export async function readLiveSchema(database: StatementRunner): Promise<LiveSchema> {
-  const rows = await database.values<[table: string, column: string]>(
-    sql.raw(`SELECT m.name, p.name FROM sqlite_schema m, pragma_table_info(m.name) p WHERE m.type = 'table'`),
-  )
+export const SELECT_COLUMNS = `SELECT m.name, p.name FROM sqlite_schema m, pragma_table_info(m.name) p WHERE m.type = 'table'`
+
+export const readLiveSchema = async (database: StatementRunner): Promise<LiveSchema> => toLiveSchema(await database.values(sql.raw(SELECT_COLUMNS)))
+
+export function toLiveSchema(rows: [table: string, column: string][]): LiveSchema {
   const tables = new Map<string, Set<string>>()
   for (const [table, column] of rows)
     tables.set(table, (tables.get(table) ?? new Set()).add(column))

@@ -116,6 +116,8 @@ describe('care for the schema', () => {
       INSERT INTO personaVersions (id, personaId, versionNumber, name, systemPrompt) VALUES ('q1', 'q', 1, 'Bob', '{}'), ('q3', 'q', 3, 'Bob', '{}');
       ALTER TABLE userPersonas DROP COLUMN avatarIconName;
       INSERT INTO userPersonas (id, name) VALUES ('me', 'Mara');
+      DROP TRIGGER after_update_messages;
+      CREATE TRIGGER after_update_messages AFTER UPDATE ON conversationTextMessages BEGIN SELECT 1; END;
     `)
     await careForWorkspaceSchema(client.getDatabase())
     expect(columnsOf(db)).toEqual(whole)
@@ -124,9 +126,11 @@ describe('care for the schema', () => {
     expect(db.prepare('SELECT name FROM personaFolders').all()).toEqual([{ name: 'Misc' }])
     expect(db.prepare('SELECT versionNumber, name FROM userPersonaVersions').all()).toEqual([{ versionNumber: 1, name: 'Mara' }])
 
-    const rowsBefore = db.prepare('SELECT total_changes() AS changes').get()
+    expect(db.prepare(`SELECT sql FROM sqlite_schema WHERE name = 'after_update_messages'`).get()!.sql).toContain('UPDATE search')
+
+    const transaction = vi.spyOn(client.getDatabase(), 'transaction')
     await careForWorkspaceSchema(client.getDatabase())
-    expect(db.prepare('SELECT total_changes() AS changes').get()).toEqual(rowsBefore)
+    expect(transaction).not.toHaveBeenCalled()
   })
 
   it('keeps the search text and the times of messages', async () => {
@@ -141,10 +145,10 @@ describe('care for the schema', () => {
     const turnEvents = [{ type: 'assistant_output', content: 'ab' }, { type: 'tool' }, { type: 'assistant_output', content: 'cd' }]
     insert.run('m2', null, JSON.stringify({ agentModeData: { messageType: 'agent', turnEvents } }))
     const texts = () => db.prepare('SELECT content FROM search ORDER BY entityId').all().map(row => row.content)
-    expect(texts()).toEqual(['alpha gamma', 'abcd'])
+    expect(texts()).toEqual(['alpha gamma', 'ab cd'])
 
     db.exec(`UPDATE conversationTextMessages SET content = '{"text":"delta"}' WHERE id = 'm1'`)
-    expect(texts()).toEqual(['delta', 'abcd'])
+    expect(texts()).toEqual(['delta', 'ab cd'])
     const { updatedAt } = db.prepare(`SELECT updatedAt FROM conversationTextMessages WHERE id = 'm1'`).get()!
     expect(String(updatedAt) > '2026').toBe(true)
     expect(db.prepare('SELECT lastActivityAt FROM conversationTexts').get()).toEqual({ lastActivityAt: updatedAt })

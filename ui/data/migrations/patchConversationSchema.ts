@@ -2,9 +2,10 @@ import type { StatementRunner } from '../database/workspaceDatabase.ts'
 import { sql } from 'drizzle-orm'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { addColumn, readLiveSchema } from './liveSchema.ts'
-import { runInOrder } from './runInOrder.ts'
 
 const FAILED_COLUMN = 'Failed to add column'
+
+export const conversationsWithoutActivity = 'conversationTexts WHERE lastActivityAt IS NULL'
 
 const FILL_LAST_ACTIVITY = `
   UPDATE conversationTexts SET lastActivityAt = coalesce((
@@ -17,25 +18,19 @@ const FILL_LAST_ACTIVITY = `
 const conversationOfMessage = `(SELECT conversationId FROM conversationTextChatSplits WHERE id = NEW.chatSplitId)`
 
 /** Every write moves a message's time, and its conversation follows. */
-const activityTriggers = [
-  ['conversationTextMessages_after_insert_lastActivity', `
-    AFTER INSERT ON conversationTextMessages FOR EACH ROW
-    BEGIN
-      UPDATE conversationTexts SET lastActivityAt = coalesce(NEW.updatedAt, CURRENT_TIMESTAMP) WHERE id = ${conversationOfMessage};
-    END`],
-  ['conversationTextMessages_after_update_touch_timestamp', `
-    AFTER UPDATE ON conversationTextMessages FOR EACH ROW WHEN OLD.updatedAt = NEW.updatedAt
-    BEGIN
-      UPDATE conversationTextMessages SET updatedAt = CURRENT_TIMESTAMP WHERE id = NEW.id;
-    END`],
-  ['conversationTextMessages_after_update_lastActivity', `
-    AFTER UPDATE ON conversationTextMessages FOR EACH ROW WHEN NEW.updatedAt != OLD.updatedAt
-    BEGIN
-      UPDATE conversationTexts SET lastActivityAt = NEW.updatedAt WHERE id = ${conversationOfMessage};
-    END`],
-] as const
+export const activityTriggers: readonly string[] = [
+  `CREATE TRIGGER conversationTextMessages_after_insert_lastActivity AFTER INSERT ON conversationTextMessages FOR EACH ROW BEGIN
+    UPDATE conversationTexts SET lastActivityAt = coalesce(NEW.updatedAt, CURRENT_TIMESTAMP) WHERE id = ${conversationOfMessage};
+  END`,
+  `CREATE TRIGGER conversationTextMessages_after_update_touch_timestamp AFTER UPDATE ON conversationTextMessages FOR EACH ROW WHEN OLD.updatedAt = NEW.updatedAt BEGIN
+    UPDATE conversationTextMessages SET updatedAt = CURRENT_TIMESTAMP WHERE id = NEW.id;
+  END`,
+  `CREATE TRIGGER conversationTextMessages_after_update_lastActivity AFTER UPDATE ON conversationTextMessages FOR EACH ROW WHEN NEW.updatedAt != OLD.updatedAt BEGIN
+    UPDATE conversationTexts SET lastActivityAt = NEW.updatedAt WHERE id = ${conversationOfMessage};
+  END`,
+]
 
-/** Gives the conversations of any build their times, the indexes on them and the triggers that keep them. */
+/** Gives the conversations of any build their times. */
 export async function patchConversationSchema(database: StatementRunner): Promise<void> {
   const live = await readLiveSchema(database)
   const run = (statement: string) => database.run(sql.raw(statement))
@@ -53,16 +48,12 @@ export async function patchConversationSchema(database: StatementRunner): Promis
     await fill(FILL_LAST_ACTIVITY, 'Failed to backfill lastActivityAt')
   }
 
-  await runInOrder(database, [
-    ...['archivedAt', 'lastActivityAt', 'projectId'].map(column => `CREATE INDEX IF NOT EXISTS conversationTexts_${column}_idx ON conversationTexts (${column})`),
-    ...activityTriggers.flatMap(([name, body]) => [`DROP TRIGGER IF EXISTS ${name}`, `CREATE TRIGGER ${name} ${body}`]),
-  ])
   await fillLegacyRows(database)
 }
 
 async function fillLegacyRows(database: StatementRunner): Promise<void> {
   try {
-    const [[count] = [0]] = await database.values<[number]>(sql.raw('SELECT count(*) FROM conversationTexts WHERE lastActivityAt IS NULL'))
+    const [[count] = [0]] = await database.values<[number]>(sql.raw(`SELECT count(*) FROM ${conversationsWithoutActivity}`))
     if (!count)
       return
     logDebug('[db] Backfilling lastActivityAt for legacy rows', { count })

@@ -1,10 +1,13 @@
 import type { StatementRunner } from '../database/workspaceDatabase.ts'
 import { sql } from 'drizzle-orm'
-import { logError, logWarn } from '#ui/core/log/log.ts'
+import { logError } from '#ui/core/log/log.ts'
 import { completeTable, readLiveSchema } from './liveSchema.ts'
 import { statementsOfTable } from './schemaStatements.ts'
 
 const ORPHANAGE_FOLDER = '__VORN__PERSONA__ORPHANAGE__FOLDER__'
+
+export const personasWithoutVersion = 'personas WHERE id NOT IN (SELECT personaId FROM personaVersions)'
+export const usersWithoutVersion = 'userPersonas WHERE id NOT IN (SELECT userPersonaId FROM userPersonaVersions)'
 
 /** Those that get their first version below, under the persona's own id. For all others, none means the newest. */
 const FIRST_ACTIVE_VERSIONS = 'UPDATE personas SET activeVersionId = id WHERE activeVersionId IS NULL AND id NOT IN (SELECT personaId FROM personaVersions)'
@@ -16,12 +19,12 @@ const FIRST_VERSIONS = `
   SELECT id, id, 1, name, colorIcon, description, coalesce(systemPrompt, '{"text":""}'), partialRTDInfo,
     partialSelectableAttachments, partialToolsetsInfo, partialKnowledgeStacksInfo, partialLiveContextsInfo, contextShieldInfo,
     partialModelInfo, fewShotPrompts, extras
-  FROM personas WHERE id NOT IN (SELECT personaId FROM personaVersions)`
+  FROM ${personasWithoutVersion}`
 
 const FIRST_USER_VERSIONS = `
   INSERT INTO userPersonaVersions (id, userPersonaId, versionNumber, name, description, avatarImageDataUrl, avatarIconName, memories)
   SELECT id, id, 1, name, description, avatarImageDataUrl, avatarIconName, memories
-  FROM userPersonas WHERE id NOT IN (SELECT userPersonaId FROM userPersonaVersions)`
+  FROM ${usersWithoutVersion}`
 
 /** Gives the personas of any build their folders, tags and versions. */
 export async function patchPersonaSchema(database: StatementRunner): Promise<void> {
@@ -35,15 +38,6 @@ export async function patchPersonaSchema(database: StatementRunner): Promise<voi
   if (!live.has('personaFolders'))
     await run(`INSERT INTO personaFolders (id, name, isExpanded, sortOrder) VALUES ('${ORPHANAGE_FOLDER}', 'Misc', 1, -1) ON CONFLICT (id) DO NOTHING`)
 
-  await run('CREATE INDEX IF NOT EXISTS personaFoldersNameIdx ON personaFolders (name)')
-  await run('CREATE INDEX IF NOT EXISTS personaFoldersParentIdx ON personaFolders (folderParentId)')
-  await run('CREATE INDEX IF NOT EXISTS personaVersionIdx ON personaVersions (personaId, versionNumber)')
-  try {
-    await run('CREATE UNIQUE INDEX IF NOT EXISTS personaVersionUniqueIdx ON personaVersions (personaId, versionNumber)')
-  }
-  catch (error) {
-    logWarn('[db] Failed to create unique index for personaVersions(personaId, versionNumber)', error)
-  }
   try {
     await run(FIRST_ACTIVE_VERSIONS)
     await run(FIRST_VERSIONS)

@@ -12,14 +12,14 @@ const APPLIED_ALREADY = ['duplicate column name', 'no such table', 'already exis
 
 /** Applies what the database has not seen of the journal, and seeds one that was never migrated. */
 export async function runWorkspaceMigrations(database: WorkspaceDatabase): Promise<void> {
-  await database.run(sql.raw(`CREATE TABLE IF NOT EXISTS "__drizzle_migrations" (
-    id SERIAL PRIMARY KEY,
-    hash text NOT NULL,
-    created_at numeric
-  )`))
-  const [last] = await database.values<[id: null, hash: string, createdAt: number]>(
-    sql.raw('SELECT id, hash, created_at FROM "__drizzle_migrations" ORDER BY created_at DESC LIMIT 1'),
-  )
+  const [, [last]] = await database.batch([
+    database.run(sql.raw(`CREATE TABLE IF NOT EXISTS "__drizzle_migrations" (
+      id SERIAL PRIMARY KEY,
+      hash text NOT NULL,
+      created_at numeric
+    )`)),
+    database.values<[id: null, hash: string, createdAt: number]>(sql.raw('SELECT id, hash, created_at FROM "__drizzle_migrations" ORDER BY created_at DESC LIMIT 1')),
+  ])
   // This program would look for texts where the newer one no longer has them, and write where it does not look.
   if (last && Number(last[2]) > migrationJournal.at(-1)!.when)
     throw new Error(t('manageData.newerData'))

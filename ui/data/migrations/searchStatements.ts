@@ -15,7 +15,7 @@ const content = `
     NULLIF(
       CASE
         WHEN json_extract(NEW.extras, '$.agentModeData.messageType') = 'agent' THEN (
-          SELECT group_concat(json_extract(value, '$.content'), '')
+          SELECT group_concat(json_extract(value, '$.content'), ' ')
           FROM json_each(COALESCE(json_extract(NEW.extras, '$.agentModeData.turnEvents'), '[]'))
           WHERE json_extract(value, '$.type') = 'assistant_output'
         )
@@ -24,20 +24,22 @@ const content = `
     )
   )`
 
-/**
- * Keep the full-text rows of messages. A full-text table has no index on ids, so `searchRows` knows
- * the row of each message; without it one changed message costs over 100 ms among 50,000.
- */
-export const searchStatements: readonly string[] = [
+export const unknownSearchRows = 'search WHERE rowid > (SELECT coalesce(max(id), 0) FROM searchRows)'
+
+/** A full-text table has no index on ids, so `searchRows` knows the row of each message; without it one changed message costs over 100 ms among 50,000. */
+export const searchRowStatements: readonly string[] = [
   `CREATE TABLE IF NOT EXISTS searchRows (id INTEGER PRIMARY KEY, entityId TEXT NOT NULL UNIQUE)`,
   `INSERT INTO searchRows (id, entityId)
-    SELECT max(rowid), entityId FROM search WHERE rowid > (SELECT coalesce(max(id), 0) FROM searchRows) GROUP BY entityId
+    SELECT max(rowid), entityId FROM ${unknownSearchRows} GROUP BY entityId
     ON CONFLICT (entityId) DO UPDATE SET id = excluded.id`,
-  `CREATE TRIGGER IF NOT EXISTS after_delete_messages AFTER DELETE ON conversationTextMessages BEGIN
+]
+
+/** Keep the full-text rows of messages. */
+export const searchTriggers: readonly string[] = [
+  `CREATE TRIGGER after_delete_messages AFTER DELETE ON conversationTextMessages BEGIN
     DELETE FROM search WHERE rowid = (SELECT id FROM searchRows WHERE entityId = OLD.id);
     DELETE FROM searchRows WHERE entityId = OLD.id;
   END`,
-  `DROP TRIGGER IF EXISTS after_insert_messages`,
   `CREATE TRIGGER after_insert_messages AFTER INSERT ON conversationTextMessages BEGIN
     INSERT INTO searchRows (entityId) SELECT NEW.id WHERE NOT EXISTS (SELECT 1 FROM searchRows WHERE entityId = NEW.id);
     DELETE FROM search WHERE rowid = (SELECT id FROM searchRows WHERE entityId = NEW.id);
@@ -45,7 +47,6 @@ export const searchStatements: readonly string[] = [
       SELECT id, 'conversationTextMessages', NEW.id, ${content}, json_object('chatSplitId', NEW.chatSplitId)
       FROM searchRows WHERE entityId = NEW.id;
   END`,
-  `DROP TRIGGER IF EXISTS after_update_messages`,
   `CREATE TRIGGER after_update_messages AFTER UPDATE OF content, extras ON conversationTextMessages BEGIN
     UPDATE search SET content = ${content} WHERE rowid = (SELECT id FROM searchRows WHERE entityId = NEW.id);
   END`,

@@ -286,6 +286,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     deleteProjectNode,
     deleteConversationNode,
     deleteConversationNodes,
+    removeConversationNodes,
     archiveConversationNodes,
     archiveAllConversationsUnderProject: async (projectId: string) => archiveConversationNodes(await liveConversationIdsOf(projectId)),
     deleteAllConversationsUnderProject,

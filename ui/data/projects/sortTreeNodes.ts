@@ -1,11 +1,10 @@
 import type { TreeNode } from '#ui/kit/tree/treeNodes.ts'
+import { compareTexts } from '#ui/core/compareNames.ts'
 
 export type SortDirection = 'asc' | 'desc'
 
 type Dated = Partial<Record<'createdAt' | 'updatedAt' | 'lastActivityAt' | 'lastUsedAt', string | null>>
 type SortKey = 'none' | 'name' | 'title' | keyof Dated
-
-const compareTexts = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare
 
 /** Orders by the label or by a time of the node's record; equal ones keep their places. */
 function compareBy(key: SortKey, direction: SortDirection): (a: TreeNode, b: TreeNode) => number {

@@ -6,12 +6,14 @@ import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError, logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { openWorkspaceClient, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import { listWorkspaceDirectory, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
 import { forgetWorkspaceLockState, moveWorkspaceLockState } from '#ui/data/lock/workspaceLockState.ts'
 import { workspaceInsert, workspaceUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { deleteWorkspaceFolder, moveWorkspaceFolder, readWorkspaceMarker, workspaceFolderExists, writeWorkspaceMarker } from './workspaceFolders.ts'
 import { deleteWorkspaceRow, fetchWorkspaceById, fetchWorkspaceBySlug, insertWorkspaces, markWorkspaceActive, updateWorkspaceRow } from './workspaceRows.ts'
 import { deriveWorkspaceSlug } from './workspaceSlug.ts'
@@ -35,6 +37,9 @@ export async function activateWorkspace(target: WorkspaceRow, previous?: Workspa
     throw error
   }
 }
+
+/** By this note the next start knows the folder of a workspace that was only half made. */
+const noteUnfinished = async (slug: string | null) => (await saveSettingValueByKey(SETTINGS_KEYS.UNFINISHED_WORKSPACE, slug)).unwrap()
 
 async function undoNewWorkspace({ id, slug }: Pick<WorkspaceRow, 'id' | 'slug'>): Promise<void> {
   const steps = [() => deleteWorkspaceRow(id), async () => await fetchWorkspaceBySlug(slug) ?? deleteWorkspaceFolder(slug)]
@@ -63,6 +68,7 @@ export async function saveNewWorkspaceOnly({ storageParentPath, ...input }: NewW
 export async function addWorkspace(values: NewWorkspaceRow & { id: string }, bringData: () => Promise<void>, tablesToCopy: string[] = []): Promise<Result<WorkspaceRow>> {
   const workspace = { ...values, isActive: false }
   try {
+    await noteUnfinished(workspace.slug)
     await bringData()
     const client = await openWorkspaceClient(fullWorkspaceDbPath(workspace.slug), tablesToCopy, workspace)
     await client.dispose()
@@ -73,6 +79,7 @@ export async function addWorkspace(values: NewWorkspaceRow & { id: string }, bri
       logError('Failed to insert new workspace')
       throw new Error('Failed to insert workspace')
     }
+    await noteUnfinished(null).catch(error => logWarn('A note about a new workspace stays', error))
     return Result.ok(row)
   }
   catch (error) {
@@ -144,6 +151,16 @@ async function moveWorkspace(slug: string, newSlug: string): Promise<void> {
   moveWorkspaceLockState(fullWorkspaceDbPath(slug), fullWorkspaceDbPath(newSlug))
 }
 
+/** A folder that its marker names already is whole: it only misses in the list. */
+async function removeUnfinished(workspaces: WorkspaceRow[]): Promise<void> {
+  const slug = (await fetchSettingValueByKey(SETTINGS_KEYS.UNFINISHED_WORKSPACE)).unwrap()
+  if (!slug)
+    return
+  if (!workspaces.some(workspace => workspace.slug === slug) && (await readWorkspaceMarker(slug))?.slug !== slug)
+    await deleteWorkspaceFolder(slug)
+  await noteUnfinished(null)
+}
+
 /**
  * Brings the list and the folders together again; each folder's marker tells whose it is. A rename that broke off has moved
  * the folder before the row names it, and the workspace would open empty. A list that was lost with the default workspace's
@@ -154,6 +171,7 @@ export async function matchWorkspaceFolders(workspaces: WorkspaceRow[]): Promise
   const home = workspaces.find(({ id }) => id === DEFAULT_VORN_WORKSPACE_ID)
   if (home && !await readWorkspaceMarker(home.slug))
     await writeWorkspaceMarker(home)
+  await removeUnfinished(workspaces).catch(error => logWarn('A half made workspace stays behind', error))
   const folders = (await listWorkspaceDirectory('workspaces')).map(({ name }) => name)
   const slugs = workspaces.map(({ slug }) => slug)
   const found: NewWorkspaceRow[] = []

@@ -69,7 +69,7 @@ export function useModelInstalls() {
     async onConfirm() {
       const removed = await engine.uninstall(id)
       if (removed.isErr)
-        tellError(`${t(`${TEXTS}.removeFailed`)}: ${removed.error.message}`)
+        tellError(t('labelled', { label: t(`${TEXTS}.removeFailed`), value: removed.error.message }))
       else
         useAppToast().add({ severity: 'success', summary: t('done'), detail: t(`${TEXTS}.removed`), life: 2000 })
     },

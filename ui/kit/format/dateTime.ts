@@ -1,13 +1,10 @@
+import { formatDate } from '#ui/core/i18n/languageFormats.ts'
+
 const TIMESTAMP = /^\d{4}-\d{2}-\d{2}[ T]\d{2}:\d{2}:\d{2}(?:\.\d+)?/
 const two = (value: number): string => String(value).padStart(2, '0')
 
-/** "Jan 5, 03:45 PM" in the language of the system. */
-export function formatShortDateTime(date: Date | string | number): string {
-  const parsed = new Date(date)
-  return Number.isNaN(parsed.getTime())
-    ? ''
-    : parsed.toLocaleString(undefined, { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' })
-}
+/** "Jan 5, 03:45 PM" */
+export const formatShortDateTime = (date: Date | string | number): string => formatDate(date, { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' })
 
 /** The same instant in local time, as "YYYY-MM-DD HH:MM:SS"; any text that is not a bare UTC timestamp stays. */
 export function convertUtcTimestampToLocal(timestamp: string): string {
@@ -72,12 +69,9 @@ export function formatDurationSeconds(seconds: number): string {
   return seconds < 1 ? `${Math.round(seconds * 1000)}ms` : `${Number(seconds.toFixed(1))}s`
 }
 
-/** Made once: charts name thousands of days. */
-const shortDay = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', year: 'numeric' })
-
 export function useDateFormats() {
   return {
     /** "Jan 5, 2025" */
-    getShortMonthDayAndYear: (date: Date): string => shortDay.format(date),
+    getShortMonthDayAndYear: (date: Date): string => formatDate(date, { month: 'short', day: 'numeric', year: 'numeric' }),
   }
 }

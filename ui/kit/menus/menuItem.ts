@@ -53,9 +53,14 @@ export function menuItemLabel({ label }: MenuItem): string {
 
 export const isMenuItemChecked = ({ checked }: MenuItem): boolean => answer(checked) === true
 
+/** Only lines that have rows on both sides part anything. */
+function partsRows({ separator }: MenuItem, at: number, shown: MenuItem[]): boolean {
+  return !separator || (at < shown.length - 1 && !shown[at + 1]!.separator && shown.slice(0, at).some(item => !item.separator))
+}
+
 /** The items as the control kit's menu takes them. */
 export function toMenuRows(items: MenuItem[]): MenuRow[] {
-  return items.filter(item => answer(item.visible) !== false).map(item => item.separator
+  return items.filter(item => answer(item.visible) !== false).filter(partsRows).map(item => item.separator
     ? { type: 'separator', source: item }
     : {
         source: item,

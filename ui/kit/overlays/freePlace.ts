@@ -4,9 +4,10 @@ const CONTROLS = 'button, a[href], input, textarea, select, summary, [contentedi
 
 const overlaps = (a: Box, b: Box): boolean => a.left < b.right && a.right > b.left && a.top < b.bottom && a.bottom > b.top
 
-/** The first of several places that covers none of the areas; the very first when there is none. */
-export function firstFreePlace(places: Box[], areas: Box[]): Box | undefined {
-  return places.find(place => !areas.some(area => overlaps(area, place))) ?? places[0]
+/** The first of several places that covers none of the areas, nor what is better spared if that can be; the very first when there is none. */
+export function firstFreePlace(places: Box[], areas: Box[], spared: Box[] = []): Box | undefined {
+  const free = places.filter(place => !areas.some(area => overlaps(area, place)))
+  return free.find(place => !spared.some(area => overlaps(area, place))) ?? free[0] ?? places[0]
 }
 
 /** Where the page has something to press or to write in, beside what lies in the element that looks for a place. */

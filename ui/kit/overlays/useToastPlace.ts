@@ -8,8 +8,13 @@ const EXTRA_WIDTH = 72
 const CHARACTER = 7
 const LINE = 20
 const STEP = 8
+/** What has been scrolled away lies behind it. */
+const TITLE_BAR = 40
 
-/** Lets messages appear in the middle, as high up as they cover no control. They are placed before they are drawn, so their size is estimated. */
+/** The messages of chats. */
+const findTexts = () => [...document.querySelectorAll('article')].map(element => element.getBoundingClientRect()).map(({ left, right, top, bottom }) => ({ left, right, top: Math.max(top, TITLE_BAR), bottom }))
+
+/** Lets messages appear in the middle, as high up as they cover no control and, where there is room, no reply. They are placed before they are drawn, so their size is estimated. */
 export function useToastPlace({ toasts }: Pick<ReturnType<typeof useToast>, 'toasts'>): void {
   watch(() => toasts.value.at(-1), (toast) => {
     if (!toast)
@@ -23,6 +28,6 @@ export function useToastPlace({ toasts }: Pick<ReturnType<typeof useToast>, 'toa
       const top = 4 + index * STEP
       return { left: (screen - width) / 2 - STEP, right: (screen + width) / 2 + STEP, top, bottom: top + height }
     })
-    document.documentElement.style.setProperty('--toast-top', `${firstFreePlace(places, findControls('[data-slot="viewport"]'))!.top}px`)
+    document.documentElement.style.setProperty('--toast-top', `${firstFreePlace(places, findControls('[data-slot="viewport"]'), findTexts())!.top}px`)
   }, { flush: 'sync' })
 }

@@ -213,5 +213,12 @@ export function useTreeDragAndDrop<Node extends TreeNode>({
     }
   }
 
-  return { dragState: state as Readonly<DragState<Node>>, isDropAllowed, handleDragStart, handleDragEnd, handleDragOver, handleDragLeave, handleDrop }
+  /** For what is no row and takes nodes all the same. */
+  const listenersOf = (target: Node) => ({
+    dragover: (event: DragEvent) => handleDragOver(event, target),
+    dragleave: (event: DragEvent) => handleDragLeave(event, target),
+    drop: (event: DragEvent) => handleDrop(event, target),
+  })
+
+  return { dragState: state as Readonly<DragState<Node>>, isDropAllowed, listenersOf, handleDragStart, handleDragEnd, handleDragOver, handleDragLeave, handleDrop }
 }

@@ -3,6 +3,7 @@ import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -70,5 +71,5 @@ export async function exportFolder(folder: KnowledgeStackFolderRow): Promise<voi
 export async function tellLeftOut({ id }: KnowledgeStackFolderRow): Promise<void> {
   const leftOut = (await fetchKnowledgeStacksByFolder(id)).filter(stack => !isExportable(stack))
   if (leftOut.length)
-    useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.export.leftOut'), detail: leftOut.map(({ title }) => title).join(', ') })
+    useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.export.leftOut'), detail: formatList(leftOut.map(({ title }) => title)) })
 }

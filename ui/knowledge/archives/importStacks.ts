@@ -3,6 +3,7 @@ import type { ImportOutcome } from './takeInStacks.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatNotes } from '#ui/core/i18n/languageFormats.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -46,7 +47,7 @@ export function feedbackOf({ imported, skipped, failed }: ImportOutcome): Pick<T
   const count = (key: string, number: number) => number > 0 ? [t(`knowledgeStack.import.feedback.${key}`, {}, number)] : []
   if (imported === 0 && failed.length === 0 && skipped.length > 0)
     return { severity: 'warn', detail: skipped.length === 1 ? t('knowledgeStack.import.feedback.alreadyExistsSkipped', { itemName: skipped[0] }) : t('knowledgeStack.import.feedback.allSkipped', {}, skipped.length) }
-  const detail = [...count('successImported', imported), ...count('summarySkippedDuplicates', skipped.length), ...count('summaryFailed', failed.length)].join(', ')
+  const detail = formatNotes([...count('successImported', imported), ...count('summarySkippedDuplicates', skipped.length), ...count('summaryFailed', failed.length)])
   return { severity: failed.length === 0 ? 'success' : imported > 0 ? 'warn' : 'error', detail }
 }
 

@@ -2,6 +2,7 @@ import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { ref } from 'vue'
 import { useRouter } from 'vue-router'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
@@ -48,7 +49,7 @@ export function useMigration() {
     const lost = (await findLostSources(stack).finally(() => isAsking = false)).length
     await confirmAction({
       header: t('knowledgeStack.migrate.header'),
-      message: [t('knowledgeStack.migrate.message'), ...lost ? [t('knowledgeStack.migrate.lost', {}, lost)] : []].join(' '),
+      message: formatSentences([t('knowledgeStack.migrate.message'), lost > 0 && t('knowledgeStack.migrate.lost', {}, lost)]),
       acceptLabel: t('knowledgeStack.migrate.accept'),
       isAlwaysAsked: lost > 0,
       onConfirm: () => migrate(stack.id),

@@ -34,7 +34,7 @@ describe('cutting a text', () => {
   it.each([[12, 5], [7, 0]])('cuts no emoji in two with chunks of %i that share %i, and leaves nothing out', (size, overlap) => {
     const text = '🚢⚓ at 9 🌅🌊🌊🌊🐟🐟🐟 and at noon 🍽️ again 🌙'.repeat(3)
     const chunker = createStreamingChunker('recursive-character', size, overlap)
-    const chunks = [...[...text].flatMap(piece => chunker.push(piece)), chunker.end() ?? []].flat()
+    const chunks = [...[...text].flatMap(piece => chunker.push(piece)), chunker.end() ?? []].flat().flatMap(chunk => splitOversizedChunk(chunk, size, overlap))
     for (const cut of [chunks, chunkByWindow(text, size, overlap)]) {
       expect(texts(cut).filter(chunk => !chunk.isWellFormed())).toEqual([])
       expect(cut.map(({ chunkText, overlapBefore }) => chunkText.slice(overlapBefore)).join('')).toBe(text)

@@ -54,8 +54,9 @@ export function chunkByWindow(text: string, size: number, overlap = 0): TextChun
   return chunks
 }
 
+/** A window that begins with an emoji may be one longer, and stays whole. */
 export function splitOversizedChunk(chunk: TextChunk, maxChunkChars?: number, overlap = 0): TextChunk[] {
-  if (!maxChunkChars || chunk.chunkText.length <= maxChunkChars)
+  if (!maxChunkChars || chunk.chunkText.length <= maxChunkChars + 1)
     return [chunk]
   const { startIndex: offset, chunkOrder } = chunk
   return chunkByWindow(chunk.chunkText, maxChunkChars, overlap).map(piece => ({

@@ -381,7 +381,8 @@ it.each([
 it('leaves no copy of a web page or file behind when the stack is deleted', async () => {
   const stack = await makeStack({ notes: [note('pier', 'The pier is wide.')] })
   const copyOf = async (fileId: string) => (await desktop.call('knowledgeStackV2:writeCachedFile', { knowledgeStackId: stack.id, workspaceSlug: 'default', fileId, fileName: 'page.md', content: 'ferry' }) as { storagePath: string }).storagePath
-  const copies = [await copyOf('page'), await copyOf('file')]
+  // The program ended before anything named the last one.
+  const copies = [await copyOf('page'), await copyOf('file'), await copyOf('lost')]
   await updateKnowledgeStack(stack.id, {
     webLinks: [{ ...pending, id: 'page', url: 'https://ferry.example', storagePath: copies[0] }],
     files: [{ ...pending, id: 'file', name: 'a.md', storagePath: copies[1] }],

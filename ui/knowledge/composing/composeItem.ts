@@ -153,11 +153,16 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
 
   let chunker = method === 'file' ? undefined : createStreamingChunker(method, chunkSize, overlap)
   let place: { filePath?: string, metadata?: Record<string, unknown> } = {}
-  const takeText = (chunks: TextChunk[]) => take(joiner.push(chunks.flatMap(chunk => splitOversizedChunk(chunk, chunkSize, overlap))), place.metadata)
+  function takeText(cut: () => TextChunk | TextChunk[] | undefined): Promise<void> {
+    const before = performance.now()
+    const chunks = joiner.push([cut() ?? []].flat().flatMap(chunk => splitOversizedChunk(chunk, chunkSize, overlap)))
+    timings.splittingChunksMs += performance.now() - before
+    return take(chunks, place.metadata)
+  }
 
   /** No chunk reaches over two pages, sheets or packed files: it would name the wrong one. */
   async function endSection(): Promise<void> {
-    await takeText([chunker!.end() ?? []].flat())
+    await takeText(() => chunker!.end())
     await take(joiner.end(), place.metadata)
     chunker = createStreamingChunker(method, chunkSize, overlap)
   }
@@ -176,10 +181,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
       await endSection()
     const known = Object.entries({ pageNumber, sheetName, rowCount, columnCount, filePath }).filter(([, value]) => value !== undefined)
     place = { filePath, metadata: known.length ? Object.fromEntries(known) : undefined }
-    const before = performance.now()
-    const chunks = chunker.push(pageNumber || sheetName ? `${content}\n` : content)
-    timings.splittingChunksMs += performance.now() - before
-    await takeText(chunks)
+    await takeText(() => chunker!.push(pageNumber || sheetName ? `${content}\n` : content))
     if (pageNumber || sheetName)
       await endSection()
     if (pageNumber && isResumable(item)) {

@@ -54,8 +54,9 @@ it('waits while documents are more than a service takes in a minute, but not for
 it('asks with less of a text that is too long for the model, and tells questions from documents', async () => {
   const model = { id: 'nomic-embed-text', providerId: 'p' }
   doEmbed.mockImplementation(async (options: EmbeddingModelV4CallOptions) => {
-    if (options.values[0]!.length > 1000)
-      throw refusal('the input length exceeds the context length', 400)
+    const { length } = options.values[0]!
+    if (length > 1000)
+      throw refusal(length > 2000 ? 'do embedding request: Post "http://127.0.0.1:1/embedding": EOF' : 'the input length exceeds the context length', 400)
     return answer(options)
   })
   await embedQuery(`${'a long mail '.repeat(300)}When does the ferry leave?`, model, { hasMarkedTexts: true })

@@ -102,6 +102,10 @@ interface EmbedOptions extends EmbeddingOptions {
   isPatient: boolean
 }
 
+const LONG_TEXT = 2000
+/** Some versions of Ollama do so at a text with more than they read at once, and do not say why. */
+const breaksOff = (error: unknown) => /\bEOF\b/.test((error as Error).message)
+
 /** A service that drops the connection or is busy is asked again. */
 async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { signal, onBusy, providerOptions, isPatient }: EmbedOptions): Promise<number[][]> {
   const { embedMany } = await import('ai')
@@ -114,6 +118,8 @@ async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { sign
     catch (error) {
       if (signal?.aborted)
         throw error
+      if (breaksOff(error) && texts.some(({ length }) => length > LONG_TEXT))
+        throw new Error(`The input is too long for the model: ${(error as Error).message}`)
       if (!isTransientEmbeddingTransportError(error) || isQuotaUsedUp(error))
         throw describeModelError(error)
       const wished = wishedDelayOf(error)

@@ -3,6 +3,7 @@ import type { KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
 import type { StoredChunk } from './chunkSource.ts'
 import type { RankComparison } from './rankComparison.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatNotes } from '#ui/core/i18n/languageFormats.ts'
 import { searchTypeChoices } from '../composer/queryChoices.ts'
 import { buildRerankRankComparison, getChunkRankKey } from './rankComparison.ts'
 
@@ -13,13 +14,13 @@ const settingsOf = ({ querySettings }: Sources) => (querySettings ?? {}) as Part
 export function describeSearch(record: Sources & Pick<ConversationTextMessageKnowledgeStackChunksRow, 'extras' | 'totalChunksRetrieved'>): string {
   const { searchType, numberOfChunks, similarityThreshold, rerankModel = 'none' } = settingsOf(record)
   const isReranked = rerankModel !== 'none' && (record.chunks as StoredChunk[] | null)?.some(({ rerankScore }) => rerankScore !== undefined)
-  return [
+  return formatNotes([
     searchType && t('knowledgeStack.sources.searchType', { type: searchTypeChoices().find(({ value }) => value === searchType)?.label ?? searchType }),
     numberOfChunks && t('knowledgeStack.sources.atMost', {}, numberOfChunks),
     similarityThreshold && t('knowledgeStack.sources.threshold', { threshold: similarityThreshold }),
     isReranked && t('knowledgeStack.sources.reranked', { model: rerankModel }),
     record.extras?.usedFullContentContext && t('knowledgeStack.sources.inWholeDocuments', {}, record.totalChunksRetrieved ?? 0),
-  ].filter(Boolean).join(', ')
+  ])
 }
 
 export interface SourceGroup { id: string, name: string, chunks: { key: string, chunk: StoredChunk, rank?: RankComparison }[] }

@@ -1,5 +1,6 @@
 import type { KnowledgeStackItem, KnowledgeStackNote } from '#ui/data/schema/knowledgeRecords.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
+import { beginningOf } from '#ui/core/beginningOf.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -61,7 +62,7 @@ export function noteSource(title: string, content: string): KnowledgeStackNote {
 /** The first line of a dropped text is its title. */
 export function noteFromText(text: string): KnowledgeStackNote {
   const [first = '', ...rest] = text.split(/\r?\n/)
-  return noteSource(first.slice(0, MAX_NOTE_TITLE).trim() || 'Untitled', rest.join('\n').trim() || text.trim())
+  return noteSource(beginningOf(first, MAX_NOTE_TITLE).trim() || 'Untitled', rest.join('\n').trim() || text.trim())
 }
 
 export async function chooseOnDisk(kind: 'files' | 'folders'): Promise<object[]> {

@@ -3,6 +3,7 @@ import type { ItemList } from '../records/knowledgeStacks.ts'
 import type { KnowledgeStackForm } from '../store/stacksState.ts'
 import { computed } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
@@ -55,7 +56,7 @@ export function useStackSources(kind: () => ItemList, stack: () => KnowledgeStac
         return merged.items
       })
       if (duplicates.length)
-        useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.add.duplicate'), detail: duplicates.slice(0, 3).map(nameOfItem).join(', '), life: 2500 })
+        useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.add.duplicate'), detail: formatList(duplicates.slice(0, 3).map(nameOfItem)), life: 2500 })
       return isStored
     },
 

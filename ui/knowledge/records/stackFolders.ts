@@ -10,8 +10,7 @@ import { schemaKnowledgeStackFolders as folders, schemaKnowledgeStacks as stacks
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { forgetClassicStore } from '../classic/forgetClassicStore.ts'
 import { askStore } from '../retrieval/askStore.ts'
-import { deleteFolderManifest } from '../sources/folderFiles.ts'
-import { deleteCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
+import { deleteCachedKnowledgeStackFile, forgetStackFiles } from '../sources/stackFiles.ts'
 import { itemsOf } from './indexState.ts'
 import { fetchKnowledgeStackFolders, fetchKnowledgeStacksByIds } from './knowledgeStacks.ts'
 import { hasClassicStore } from './nextGenMarker.ts'
@@ -63,7 +62,7 @@ export function deleteKnowledgeStacksWithData(ids: string[]): Promise<Result<str
     // The rows are gone: what cannot be removed now only takes space.
     const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
     for (const stack of rows) {
-      const { id, folders, conversationProjects } = stack
+      const { id } = stack
       await askStore('deleteDatabase', { knowledgeStackId: id }).catch(error => logWarn('[ks2] delete knowledge stack database failed', error))
       await forgetClassicStore(stack)
       for (const { storagePath } of itemsOf(stack)) {
@@ -71,8 +70,9 @@ export function deleteKnowledgeStacksWithData(ids: string[]): Promise<Result<str
         if (removed?.isErr)
           logWarn('[ks2] cache delete failed', removed.error)
       }
-      for (const { id: folderId } of workspaceSlug ? [...folders ?? [], ...conversationProjects ?? []] : [])
-        await deleteFolderManifest({ workspaceSlug: workspaceSlug!, knowledgeStackId: id, folderId })
+      const forgotten = workspaceSlug ? await forgetStackFiles({ workspaceSlug, knowledgeStackId: id }) : undefined
+      if (forgotten?.isErr)
+        logWarn('[ks2] files of a deleted stack stay behind', forgotten.error)
     }
     return deleted.map(({ id }) => id)
   })

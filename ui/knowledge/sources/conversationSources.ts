@@ -45,7 +45,7 @@ export function listConversationSourceOptions(): Promise<Result<{ projects: Proj
       }
     }
     walk(null, [])
-    return { projects, conversations: conversations.toSorted((a, b) => (b.lastActivityAt ?? '').localeCompare(a.lastActivityAt ?? '')) }
+    return { projects, conversations: conversations.toSorted(({ lastActivityAt: one }, { lastActivityAt: other }) => Number((one ?? '') < (other ?? '')) - Number((one ?? '') > (other ?? ''))) }
   })
 }
 

@@ -31,7 +31,7 @@ interface LinkPlace { knowledgeStackId: string, workspaceSlug: string }
 export const DEFAULT_TOKEN_BUDGET = 10_000
 
 async function readPage({ url, title: ownTitle, description: ownDescription, tokenBudget = DEFAULT_TOKEN_BUDGET }: KnowledgeStackWebLink, signal?: AbortSignal) {
-  const read = await Result.from(() => readWebpage(url, signal, tokenBudget))
+  const read = await Result.from(() => readWebpage(url, signal, { tokenBudget }))
   signal?.throwIfAborted()
   if (read.isErr)
     throw describeLinkFailure(url, read.error)

@@ -2,6 +2,7 @@ import type { SourceFile } from '#shared/channels/knowledgeSources.ts'
 import type { TextPiece } from '#ui/context/reading/documentReader.ts'
 import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackItemStatus, KnowledgeStackNote, KnowledgeStackWebLink, KnowledgeStackYouTubeLink } from '#ui/data/schema/knowledgeRecords.ts'
 import { streamAttachmentFileContents } from '#ui/context/reading/convertFiles.ts'
+import { createFileDataFilter } from '#ui/context/reading/createFileDataFilter.ts'
 import { encodingOf } from '#ui/context/reading/readPlainText.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { fetchYouTubeLinkInfo } from '#ui/webdata/reading/desktopReader.ts'
@@ -43,17 +44,18 @@ function convertibleFile({ data, mimeType }: SourceFile, { name, type }: Knowled
 async function* streamFile(file: KnowledgeStackFile, { signal, streamingThresholdBytes = 0, lastCompletedPage = 0 }: StreamOptions): AsyncGenerator<TextPiece> {
   const source = { ...resolveFileSourcePath(file), name: file.name }
   const size = file.size ?? 0
+  const withoutFileData = createFileDataFilter()
   if (isRunningAsApp && streamingThresholdBytes > 0 && (size >= streamingThresholdBytes || size === 0)) {
     const info = await fetchStackFileInfo(source)
     if (!info.isBinary && info.size >= streamingThresholdBytes) {
       for await (const content of streamStackFile(source, signal))
-        yield { content }
+        yield { content: withoutFileData(content) }
       return
     }
   }
   const answer = await fetchStackFile(source)
   if (!answer.isBinary || isFileStitchable(file.name, answer.mimeType)) {
-    yield { content: decode(answer.data) }
+    yield { content: withoutFileData(decode(answer.data)) }
     return
   }
   for await (const { contentStream } of streamAttachmentFileContents([convertibleFile(answer, file)], { pdfStartPage: lastCompletedPage ? lastCompletedPage + 1 : undefined, signal }))

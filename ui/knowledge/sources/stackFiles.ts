@@ -3,12 +3,13 @@ import type { SourceFailure } from '#shared/channels/knowledgeSources.ts'
 import type { KnowledgeStackFile } from '#ui/data/schema/knowledgeRecords.ts'
 import { encodingOf } from '#ui/context/reading/readPlainText.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 
 const STREAM_CHUNK_SIZE = 256 * 1024
 
-const TEXT_TYPES = /^(?:text\/|application\/(?:json|xml|yaml|javascript|x-httpd-php)$|video\/youtube$)/i
+const TEXT_TYPES = /^(?:text\/(?!rtf)|application\/(?:json|xml|yaml|javascript|x-httpd-php)$|video\/youtube$)/i
 const TEXT_EXTENSIONS = new Set('txt md html htm xml css csv js jsx ts tsx json yaml yml py java c cpp h hpp cs php rb go rs kt swift sh bash sql ini conf config env dockerfile log vue svelte astro toml lock gitignore'.split(' '))
 
 /** A text as it stands: its chunks can be joined to the whole again. */
@@ -44,13 +45,20 @@ function desktopFor(name: string) {
   return requireDesktopApi()
 }
 
+/** What most often goes wrong, in the user's language; the rest is told as the desktop process puts it. */
+const SOURCE_ERRORS: Partial<Record<SourceFailure['error'], string>> = {
+  FILE_NOT_FOUND: 'knowledgeStack.sourceErrors.notFound',
+  ACCESS_DENIED: 'knowledgeStack.sourceErrors.accessDenied',
+}
+
 /** What the desktop process could not do, it answers as a record. */
 function answered<T extends object>(answer: T | SourceFailure, { path, loadMode }: SourceOfFile, what: string): T {
   if (!('error' in answer) || !answer.error)
     return answer as T
   const { error, message } = answer as SourceFailure
   logWarn(`${loadMode} mode ${what} failed for ${path}: ${error} - ${message}`)
-  throw new Error(`${loadMode} mode failed: ${message || error}`)
+  const reason = SOURCE_ERRORS[error] ? t(SOURCE_ERRORS[error]) : message || error
+  throw new Error(t('knowledgeStack.sourceErrors.failed', { mode: t(`knowledgeStack.sourceErrors.modes.${loadMode}`), reason }))
 }
 
 export const fetchStackFile = async (source: SourceOfFile) => answered(await desktopFor(source.name).sendAndReceive('knowledgeStackV2:fetchFile', source.path), source, 'file')
@@ -169,5 +177,14 @@ export function deleteCachedKnowledgeStackFile(storagePath: string): Promise<Res
     const answer = await requireDesktopApi().sendAndReceive('knowledgeStackV2:deleteCachedFile', { storagePath })
     if (answer.error)
       throw new Error(answer.message || 'Failed to delete cached file')
+  })
+}
+
+/** Of a stack that is gone, also what nothing names any more. */
+export function forgetStackFiles(stack: { workspaceSlug: string, knowledgeStackId: string }): Promise<Result<void>> {
+  return Result.from(async () => {
+    const answer = await requireDesktopApi().sendAndReceive('knowledgeStackV2:forgetStack', stack)
+    if (answer.error)
+      throw new Error(answer.message)
   })
 }

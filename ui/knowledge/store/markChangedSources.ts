@@ -2,7 +2,7 @@ import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { WatchedItem } from '../watching/changedSources.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { FOLLOWED_LISTS, hasSourceChanged } from '../watching/changedSources.ts'
+import { findSourceChange, FOLLOWED_LISTS } from '../watching/changedSources.ts'
 import { markStackItemsForReprocessing } from './itemActions.ts'
 
 /** One that nobody watches still counts when the user composes. */
@@ -15,7 +15,7 @@ export async function markChangedSources(stack: KnowledgeStackRow, signal: Abort
     const changedIds: string[] = []
     for (const item of ((stack[list] ?? []) as WatchedItem[]).filter(isCompared)) {
       signal.throwIfAborted()
-      const changed = await Result.from(() => hasSourceChanged(stack, list, item))
+      const changed = await Result.from(() => findSourceChange(stack, list, item))
       if (changed.isErr)
         logWarn('[ks2] a source could not be compared', { knowledgeStackId: stack.id, itemId: item.id, error: changed.error })
       else if (changed.value)

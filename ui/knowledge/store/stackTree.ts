@@ -1,4 +1,5 @@
 import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { folderName } from '#ui/core/folderName.ts'
 
 interface NodeBase { key: string, label: string, children: KnowledgeStackNode[], leaf: boolean }
 export type KnowledgeStackNode
@@ -7,7 +8,7 @@ export type KnowledgeStackNode
 
 /** Folders in folders, each with its stacks. Stacks of a folder that is gone have no place. */
 export function buildKnowledgeStackTree(folders: readonly KnowledgeStackFolderRow[], stacks: readonly KnowledgeStackRow[]): KnowledgeStackNode[] {
-  const nodes = new Map(folders.map(folder => [folder.id, { key: folder.id, type: 'folder' as const, label: folder.name, data: folder, children: [] as KnowledgeStackNode[], leaf: false }]))
+  const nodes = new Map(folders.map(folder => [folder.id, { key: folder.id, type: 'folder' as const, label: folderName(folder), data: folder, children: [] as KnowledgeStackNode[], leaf: false }]))
   const roots: KnowledgeStackNode[] = []
   for (const node of nodes.values())
     (nodes.get(node.data.folderParentId ?? '')?.children ?? roots).push(node)

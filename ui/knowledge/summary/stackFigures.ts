@@ -3,6 +3,7 @@ import type { KnowledgeStackComposeStats, KnowledgeStackItem } from '#ui/data/sc
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { formatByteSize } from '#shared/format/byteSize.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatNotes, formatNumber } from '#ui/core/i18n/languageFormats.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, defaultComposeSettings } from '../records/composeSettings.ts'
 import { ITEM_LISTS } from '../records/knowledgeStacks.ts'
 import { fillQuerySettingsDefaults, knowledgeStackQueryDefaults } from '../retrieval/querySettings.ts'
@@ -11,10 +12,16 @@ import { fillQuerySettingsDefaults, knowledgeStackQueryDefaults } from '../retri
 export type Words = [name: string, value: string][]
 
 /** "0ms", "1000ms", "1.00s" */
-export const formatDuration = (ms?: number): string => !ms ? '0ms' : ms > 1000 ? `${(ms / 1000).toFixed(2)}s` : `${Math.round(ms)}ms`
+export function formatDuration(ms = 0): string {
+  const [value, unit, digits] = ms > 1000 ? [ms / 1000, 'second', 2] as const : [Math.round(ms), 'millisecond', 0] as const
+  return formatNumber(value, { style: 'unit', unit, unitDisplay: 'narrow', minimumFractionDigits: digits, maximumFractionDigits: digits, useGrouping: false })
+}
 
-/** "90m", "100h" */
-export const formatReadingTime = (minutes = 0): string => minutes < 120 ? `${minutes}m` : `${Math.round(minutes / 60).toLocaleString()}h`
+/** "90 min", "100 hr" */
+export function formatReadingTime(minutes = 0): string {
+  const [value, unit] = minutes < 120 ? [minutes, 'minute'] : [minutes / 60, 'hour']
+  return formatNumber(Math.round(value), { style: 'unit', unit })
+}
 
 export const percentOf = (part: number, whole: number): number => whole > 0 ? Math.round(100 * part / whole) : 0
 
@@ -50,16 +57,16 @@ export function timingSegments(timings: Record<string, number> = {}) {
 
 export function composeWords({ composeSettings }: KnowledgeStackRow): Words {
   const { embeddingModel, chunkingMethod, chunkSize, chunkOverlapping, chunkSizesToIgnore, advanced } = { ...defaultComposeSettings, ...composeSettings }
-  const characters = (count = 0) => chunkingMethod === 'file' ? t('knowledgeStack.summary.notApplicable') : t('knowledgeStack.summary.characters', { count: count.toLocaleString() }, count)
+  const characters = (count = 0) => chunkingMethod === 'file' ? t('knowledgeStack.summary.notApplicable') : t('knowledgeStack.summary.characters', { count: formatNumber(count) }, count)
   return [
-    [t('knowledgeStack.settings.model'), embeddingModel?.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID ? t('knowledgeStack.settings.onThisDevice') : embeddingModel?.id ?? t('none')],
+    [t('knowledgeStack.settings.model'), embeddingModel?.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID ? t('knowledgeStack.settings.onThisDevice') : embeddingModel?.id ?? t('knowledgeStack.querySettings.noModel')],
     [t('knowledgeStack.settings.method'), t(`knowledgeStack.settings.methods.${chunkingMethod}`)],
     [t('knowledgeStack.settings.chunkSize'), characters(chunkSize)],
     [t('knowledgeStack.settings.overlap'), characters(chunkOverlapping)],
     [t('knowledgeStack.settings.shortest'), characters(chunkSizesToIgnore)],
     [t('knowledgeStack.settings.streamFrom'), formatByteSize(advanced?.sentenceStreamingThresholdBytes ?? 0)],
-    [t('knowledgeStack.settings.persistEvery'), (advanced?.persistEveryItems ?? 0).toLocaleString()],
-    [t('knowledgeStack.settings.batchSize'), (advanced?.chunkInsertBatchSize ?? 0).toLocaleString()],
+    [t('knowledgeStack.settings.persistEvery'), formatNumber(advanced?.persistEveryItems ?? 0)],
+    [t('knowledgeStack.settings.batchSize'), formatNumber(advanced?.chunkInsertBatchSize ?? 0)],
   ]
 }
 
@@ -70,12 +77,12 @@ export function queryWords({ querySettings }: KnowledgeStackRow): Words {
   const onOrOff = (isOn: boolean) => t(`knowledgeStack.summary.${isOn ? 'active' : 'inactive'}`)
   return [
     [t('knowledgeStack.querySettings.searchType'), t(`knowledgeStack.querySettings.searchTypes.${searchType}`)],
-    [t('knowledgeStack.querySettings.numberOfChunks'), numberOfChunks.toLocaleString()],
+    [t('knowledgeStack.querySettings.numberOfChunks'), formatNumber(numberOfChunks)],
     [t('knowledgeStack.similarityThreshold'), t(`knowledgeStack.querySettings.similarityThreshold.${level}`)],
-    [t('knowledgeStack.querySettings.rerankModel'), rerankModel === 'none' ? t('none') : rerankModel],
+    [t('knowledgeStack.querySettings.rerankModel'), rerankModel === 'none' ? t('knowledgeStack.querySettings.noModel') : rerankModel],
     [t('knowledgeStack.querySettings.mode'), t(`knowledgeStack.querySettings.modes.${mode}`)],
     [t('knowledgeStack.querySettings.promptPrefix'), t(`knowledgeStack.summary.${promptPrefix ? 'ownPrefix' : 'guidedPrefix'}`)],
-    [t('knowledgeStack.querySettings.wholeDocuments'), fullContentContextLimit ? fullContentContextLimit.toLocaleString() : t('none')],
+    [t('knowledgeStack.querySettings.wholeDocuments'), fullContentContextLimit ? formatNumber(fullContentContextLimit) : t('knowledgeStack.querySettings.noDocuments')],
     [t('knowledgeStack.querySettings.synthesizePrompt'), onOrOff(synthesizePrompt)],
     [t('pii.scrubbing.title'), onOrOff(enablePiiScrubbing)],
   ]
@@ -85,10 +92,11 @@ export function queryWords({ querySettings }: KnowledgeStackRow): Words {
 export function careWords(stack: KnowledgeStackRow): Words {
   const items = ITEM_LISTS.flatMap(list => ((stack[list] ?? []) as KnowledgeStackItem[]).map(item => ({ ...item, kind: t(`knowledgeStack.kinds.${list}.label`) })))
   /** "Files 2, Notes 1" */
-  const tally = <T>(counted: readonly T[], nameOf: (item: T) => string) => [...Map.groupBy(counted, nameOf)].map(([name, group]) => `${name} ${group.length.toLocaleString()}`).join(', ')
+  const tally = <T>(counted: readonly T[], nameOf: (item: T) => string) => formatNotes([...Map.groupBy(counted, nameOf)].map(([name, group]) => `${name} ${formatNumber(group.length)}`))
   const count = (matches: (item: KnowledgeStackItem) => boolean) => {
     const matching = items.filter(matches)
-    return [t('knowledgeStack.summary.ofTotal', { count: matching.length.toLocaleString(), total: items.length.toLocaleString() }), tally(matching, ({ kind }) => kind)].filter(Boolean).join(': ')
+    const share = t('knowledgeStack.summary.ofTotal', { count: formatNumber(matching.length), total: formatNumber(items.length) })
+    return matching.length > 0 ? t('labelled', { label: share, value: tally(matching, ({ kind }) => kind) }) : share
   }
   const modes = (list: 'files' | 'folders', modeOf: (item: { loadMode?: string, watchMode?: string }) => string): Words => stack[list]?.length
     ? [[t(`knowledgeStack.kinds.${list}.label`), tally(stack[list], item => t(`knowledgeStack.modes.${modeOf(item)}.label`))]]
@@ -109,9 +117,9 @@ export function privacyWords({ totalChunks, scrubbedChunks, scrubCoveragePercent
   const percentage = percentOf(Math.max(0, totalOriginalSize - totalScrubbedSize), totalOriginalSize)
   const impact = percentage >= 40 ? 'significantReduction' : percentage >= 15 ? 'moderateReduction' : percentage > 0 ? 'minimalReduction' : 'noContentChange'
   return [
-    [t('knowledgeStack.summary.privacy.scrubbed'), t('knowledgeStack.summary.ofTotal', { count: scrubbedChunks.toLocaleString(), total: totalChunks.toLocaleString() })],
-    [t('knowledgeStack.summary.privacy.coverage'), `${coverage}%, ${t(`knowledgeStack.summary.privacy.levels.${level}`)}`],
+    [t('knowledgeStack.summary.privacy.scrubbed'), t('knowledgeStack.summary.ofTotal', { count: formatNumber(scrubbedChunks), total: formatNumber(totalChunks) })],
+    [t('knowledgeStack.summary.privacy.coverage'), formatNotes([formatNumber(coverage / 100, { style: 'percent' }), t(`knowledgeStack.summary.privacy.levels.${level}`)])],
     [t('knowledgeStack.summary.privacy.impact'), t(`knowledgeStack.summary.privacy.impacts.${impact}`, { percentage })],
-    [t('knowledgeStack.summary.privacy.sizes'), `${totalOriginalSize.toLocaleString()} → ${totalScrubbedSize.toLocaleString()}`],
+    [t('knowledgeStack.summary.privacy.sizes'), `${formatNumber(totalOriginalSize)} → ${formatNumber(totalScrubbedSize)}`],
   ]
 }

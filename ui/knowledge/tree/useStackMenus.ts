@@ -1,6 +1,7 @@
 import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { findTeamSharing } from '#ui/core/teamSharing.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -135,7 +136,7 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
       { separator: true },
       { label: t('knowledgeStack.export.stack'), icon: 'tabler:package-export', disabled: !stack.vectorInfo || isBusy(stack), command: () => void exportStack(stack) },
       { label: t('knowledgeStack.export.share'), icon: 'tabler:cloud-share', visible: findTeamSharing() !== undefined, disabled: !stack.vectorInfo || isBusy(stack), command: () => void findTeamSharing()?.share({ kind: 'knowledgeStack', id, name: stack.title, describe: slug => describeStack(id, slug) }) },
-      { label: t('knowledgeStack.move'), icon: 'tabler:folder-share', disabled: targets.length === 0, items: targets.map(({ id: target, name }) => ({ label: name, icon: 'tabler:folder', command: () => void moveStacks([id], target) })) },
+      { label: t('knowledgeStack.move'), icon: 'tabler:folder-share', disabled: targets.length === 0, items: targets.map(folder => ({ label: folderName(folder), icon: 'tabler:folder', command: () => void moveStacks([id], folder.id) })) },
       { label: t(isPinned(stack) ? 'knowledgeStack.unpin' : 'knowledgeStack.pin'), icon: isPinned(stack) ? 'tabler:pinned-off' : 'tabler:pin', visible: canMark, command: () => void take(setStackMark(id, 'pinnedAt', !isPinned(stack))) },
       { label: t('knowledgeStack.clone.label'), icon: 'tabler:copy', visible: isCurrent, disabled: isBusy(stack), command: () => void clone(stack) },
       { label: t(isArchived(stack) ? 'knowledgeStack.archive.unarchive' : 'knowledgeStack.archive.archive'), icon: isArchived(stack) ? 'tabler:archive-off' : 'tabler:archive', visible: canMark, disabled: isBusy(stack), command: () => void take(setStackMark(id, 'archivedAt', !isArchived(stack))) },
@@ -153,16 +154,17 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
     const { id } = folder
     const inside = stacksIn(id)
     const isDefault = store.defaultFolderId === id
-    const busy = inside.filter(isBusy)
+    const hasBusy = inside.some(isBusy)
     const idle = inside.filter(stack => canCompose(stack) && !isBusy(stack))
     function interruptFolder(interrupt: (stackId: string) => unknown): void {
       endFolderCompose(id)
-      busy.forEach(stack => void interrupt(stack.id))
+      // The next one may have begun while the menu was open.
+      stacksIn(id).filter(isBusy).forEach(stack => void interrupt(stack.id))
     }
     return [
       { label: t('knowledgeStack.folder.compose'), icon: 'tabler:player-play', disabled: idle.length === 0, command: () => void composeFolder(id, idle) },
-      { label: t('knowledgeStack.folder.pause'), icon: 'tabler:player-pause', visible: busy.length > 0, command: () => interruptFolder(store.pauseKnowledgeStackV2Compose) },
-      { label: t('knowledgeStack.folder.abort'), icon: 'tabler:player-stop', visible: busy.length > 0, command: () => interruptFolder(store.abortKnowledgeStackV2Compose) },
+      { label: t('knowledgeStack.folder.pause'), icon: 'tabler:player-pause', visible: hasBusy, command: () => interruptFolder(store.pauseKnowledgeStackV2Compose) },
+      { label: t('knowledgeStack.folder.abort'), icon: 'tabler:player-stop', visible: hasBusy, command: () => interruptFolder(store.abortKnowledgeStackV2Compose) },
       { separator: true },
       { label: t('knowledgeStack.new'), icon: 'tabler:plus', command: () => void create(id) },
       { label: t('knowledgeStack.folder.new'), icon: 'tabler:folder-plus', command: () => void editFolder({ parentId: id }) },

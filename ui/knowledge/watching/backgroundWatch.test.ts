@@ -5,6 +5,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { createNewConversationText, deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { fetchNotifications } from '#ui/data/notifications/notifications.ts'
 import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { setStackMark } from '../records/stackMarks.ts'
 import { isPausedByUser } from '../records/usersPause.ts'
@@ -53,6 +54,7 @@ it('composes a folder again when something in it changes, also while the program
   await write('b.txt')
   await watchAll()
   await expect.poll(fileCount).toBe(2)
+  expect((await fetchNotifications({ limit: 1, offset: 0 }))[0]?.message).toContain('New: 1. Changed: 0. Gone: 0.')
 
   const tellChange = () => listeners.get('knowledgeStackV2:folderChanged')!(undefined, { knowledgeStackId: id, folderId: 'f', filePath: 'c.txt', changeType: 'added' })
   await write('c.txt')

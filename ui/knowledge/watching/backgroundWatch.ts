@@ -1,6 +1,6 @@
 import type { EventChannel, Events } from '#shared/channels/channels.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
-import type { FollowedList, WatchedItem } from './changedSources.ts'
+import type { FollowedList, SourceChange, WatchedItem } from './changedSources.ts'
 import type { WatchComposeSchedule } from './composeSchedule.ts'
 import { until, useDebounceFn, useEventBus } from '@vueuse/core'
 import { watch } from 'vue'
@@ -22,7 +22,7 @@ import { findIgnoreRules } from '../sources/folderFiles.ts'
 import { removeStackItems } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
-import { FOLLOWED_LISTS, followedItemsOf, hasSourceChanged } from './changedSources.ts'
+import { findSourceChange, FOLLOWED_LISTS, followedItemsOf } from './changedSources.ts'
 import { FILE_RETURN_DELAY, FOLDER_LOOK, toWatchComposeSchedule, WATCH_COMPOSE_DELAYS } from './composeSchedule.ts'
 import { forgetConversations } from './forgetConversations.ts'
 
@@ -109,7 +109,7 @@ export async function startBackgroundWatch(): Promise<void> {
   /** Sources that changed while their stack was composed. */
   const deferred = new Set<string>()
 
-  async function noteChange(stackId: string, list: FollowedList, itemId: string): Promise<void> {
+  async function noteChange(stackId: string, list: FollowedList, itemId: string, { members }: SourceChange = {}): Promise<void> {
     const run = store.whenComposed(stackId)
     if (run) {
       const key = `${stackId} ${itemId}`
@@ -132,8 +132,10 @@ export async function startBackgroundWatch(): Promise<void> {
         return logWarn('[ks2] a changed source could not be marked', marked.error)
     }
     const isQueued = (list === 'files' || item.watchMode === 'watchCompose') && queueCompose(stackId)
-    if (isNew)
-      await useNotificationLogger().exposeInfo({ message: t(isQueued ? 'knowledgeStack.watch.composeQueued' : 'knowledgeStack.watch.marked', { name: nameOfItem(item), stack: stack.title, when: t(`knowledgeStack.watch.schedules.${scheduleOf(stack)}`).toLowerCase() }), metadata: { knowledgeStackId: stackId, itemId, watchMode: item.watchMode } })
+    if (!isNew)
+      return
+    const what = t(isQueued ? 'knowledgeStack.watch.composeQueued' : 'knowledgeStack.watch.marked', { name: nameOfItem(item), stack: stack.title, when: isQueued && t(`knowledgeStack.watch.when.${scheduleOf(stack)}`) })
+    await useNotificationLogger().exposeInfo({ message: members ? `${what}\n${t('knowledgeStack.watch.members', members)}` : what, metadata: { knowledgeStackId: stackId, itemId, watchMode: item.watchMode } })
   }
 
   async function noteIfChanged(stackId: string, list: FollowedList, itemId: string): Promise<void> {
@@ -141,11 +143,11 @@ export async function startBackgroundWatch(): Promise<void> {
     if (!found)
       return
     // One that cannot be looked at, such as a folder on a disk that is away, leaves the others alone.
-    const changed = await Result.from(() => hasSourceChanged(found.stack, list, found.item))
+    const changed = await Result.from(() => findSourceChange(found.stack, list, found.item))
     if (changed.isErr)
       logWarn('[ks2] a watched source could not be compared', { knowledgeStackId: stackId, itemId, error: changed.error })
     else if (changed.value)
-      await noteChange(stackId, list, itemId)
+      await noteChange(stackId, list, itemId, changed.value)
   }
 
   function listen<C extends EventChannel>(channel: C, hear: (payload: Events[C]) => unknown): void {

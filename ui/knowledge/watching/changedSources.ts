@@ -39,33 +39,37 @@ async function hasConversationChanged({ conversationId, lastActivityAt }: Knowle
   return Boolean(conversation && !conversation.archivedAt && conversation.lastActivityAt !== lastActivityAt)
 }
 
-async function haveMembersChanged(stack: KnowledgeStackRow, item: WatchedItem, path: string, list: () => Promise<KnowledgeStackFile[] | undefined>): Promise<boolean> {
+/** What is no longer as the stack has read it. Folders and projects tell how many of their members. */
+export interface SourceChange { members?: { added: number, changed: number, removed: number } }
+
+async function findChangedMembers(stack: KnowledgeStackRow, item: WatchedItem, path: string, list: () => Promise<KnowledgeStackFile[] | undefined>): Promise<SourceChange | undefined> {
   const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
   const manifest = workspaceSlug ? await readFolderManifest({ workspaceSlug, knowledgeStackId: stack.id, folderId: item.id }, path) : undefined
   const isNoted = manifest !== undefined && Object.keys(manifest.completed).length > 0
   // Nothing of one that was never composed could be out of date.
   if (!manifest || (!isNoted && needsProcessing(item)))
-    return false
+    return undefined
   const members = await list()
   if (!members)
-    return false
+    return undefined
   // It was empty, or its notes are lost: then the store tells what was read.
   if (!isNoted)
     addFinished({ ...manifest, begunAt: new Date(0).toISOString() }, members, await listDocumentsOfItems(stack.id, [item]))
-  const { toCompose, removed } = planFolder(manifest, members)
-  return removed.length > 0 || toCompose.some(member => !isStreaming(member.path))
+  const { toCompose, removed, added, changed } = planFolder(manifest, members)
+  const hasChanged = removed.length > 0 || toCompose.some(member => !isStreaming(member.path))
+  return hasChanged ? { members: { added: added.length, changed: changed.length, removed: removed.length } } : undefined
 }
 
-/** Whether a source is no longer as it was when the stack read it. */
-export function hasSourceChanged(stack: KnowledgeStackRow, list: FollowedList, item: WatchedItem): Promise<boolean> {
+/** Compares a source with what the stack has read of it. */
+export async function findSourceChange(stack: KnowledgeStackRow, list: FollowedList, item: WatchedItem): Promise<SourceChange | undefined> {
   switch (list) {
     case 'files':
-      return hasFileChanged(item as KnowledgeStackFile)
+      return await hasFileChanged(item as KnowledgeStackFile) ? {} : undefined
     case 'folders':
-      return haveMembersChanged(stack, item, item.path!, async () => listFolderFileItems(stack.id, item as KnowledgeStackFolderItem, await findIgnoreRules(stack.folderId)))
+      return findChangedMembers(stack, item, item.path!, async () => listFolderFileItems(stack.id, item as KnowledgeStackFolderItem, await findIgnoreRules(stack.folderId)))
     case 'conversations':
-      return hasConversationChanged(item as KnowledgeStackConversation)
+      return await hasConversationChanged(item as KnowledgeStackConversation) ? {} : undefined
     case 'conversationProjects':
-      return haveMembersChanged(stack, item, item.projectId!, async () => await listProjectMembers(item as KnowledgeStackProject) ?? [])
+      return findChangedMembers(stack, item, item.projectId!, async () => await listProjectMembers(item as KnowledgeStackProject) ?? [])
   }
 }

@@ -5,6 +5,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { applyNewOutputsToContext } from '../context/contextOutputs.ts'
 import { createOutputKeeper } from '../outputs/outputKeeper.ts'
 import { persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
+import { addGeneration } from '../session/mediaState.ts'
 import { refreshSessionTitle } from '../session/nameSession.ts'
 import { storeSession } from '../session/storeSession.ts'
 import { drawAnnotation } from './annotations.ts'
@@ -37,10 +38,9 @@ export async function saveAnnotated(session: MediaSession, attachmentId: string,
   const failure = await keep([file])
   if (items.length === 0)
     return failure
-  const ids = items.map(({ attachmentId }) => attachmentId)
-  session.state.history.push(...items)
-  await applyNewOutputsToContext(session, items)
-  showOutputs(session, ids)
+  const added = addGeneration(session.state, items)
+  await applyNewOutputsToContext(session, added)
+  showOutputs(session, added.map(({ attachmentId }) => attachmentId))
   await Promise.all([persistMediaStudioState(session), refreshSessionTitle(session)])
   return undefined
 }

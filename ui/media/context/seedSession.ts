@@ -4,7 +4,7 @@ import { generateId } from '#ui/core/generateId.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
-import { nextGenerationIndex } from '../session/mediaState.ts'
+import { addGeneration } from '../session/mediaState.ts'
 import { keepInContext } from './contextOutputs.ts'
 
 const UNKNOWN = 'seeded'
@@ -24,19 +24,17 @@ export async function seedFromConversationAttachment(session: MediaSession, { se
     return true
   }
   const outputType = row.metadata?.type?.startsWith('video/') ? 'video' : 'image'
-  state.history.push({
+  addGeneration(state, [{
     id: generateId(),
     attachmentId: row.id,
     modelId: seedModelId || UNKNOWN,
     providerId: seedProviderId || UNKNOWN,
     prompt: 'Imported from conversation',
     createdAt: Date.now(),
-    generationIndex: nextGenerationIndex(state),
-    orderInGeneration: 0,
     displayName: row.name.replace(/\.\w{1,5}$/, ''),
     version: 1,
     outputType,
-  })
+  }])
   showOutputs(session, [row.id])
   if (outputType === 'image')
     await keepInContext(session, row.id)

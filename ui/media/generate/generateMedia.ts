@@ -1,6 +1,6 @@
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { MediaSession } from '../session/mediaSession.ts'
-import type { MediaStudioHistoryItem, MediaStudioPromptEntry } from '../session/mediaState.ts'
+import type { MediaStudioPromptEntry, NewOutput } from '../session/mediaState.ts'
 import type { MediaOutcome } from './mediaRequest.ts'
 import { useEventBus } from '@vueuse/core'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
@@ -20,7 +20,7 @@ import { applyNewOutputsToContext } from '../context/contextOutputs.ts'
 import { createOutputKeeper } from '../outputs/outputKeeper.ts'
 import { deriveOutputTitle } from '../outputs/outputTitle.ts'
 import { hydrateMediaStudioState, keepExisting, persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
-import { nextGenerationIndex } from '../session/mediaState.ts'
+import { addGeneration } from '../session/mediaState.ts'
 import { refreshSessionTitle } from '../session/nameSession.ts'
 import { storeSession } from '../session/storeSession.ts'
 import { planPictures } from '../videos/videoAbilities.ts'
@@ -28,7 +28,7 @@ import { generateMediaForModel } from './generateMediaForModel.ts'
 import { buildMediaGenerationInput } from './generationInput.ts'
 import { abilitiesOf } from './mediaModels.ts'
 
-interface ModelResult extends MediaOutcome { model: RegistryModel, items: MediaStudioHistoryItem[] }
+interface ModelResult extends MediaOutcome { model: RegistryModel, items: NewOutput[] }
 
 const warn = (detail: string, life = 2500) => useAppToast().add({ severity: 'warn', summary: t('warning'), detail, life })
 
@@ -60,9 +60,7 @@ async function askModels(session: MediaSession, models: readonly RegistryModel[]
 async function takeIn(session: MediaSession, entry: MediaStudioPromptEntry, results: readonly ModelResult[], isStopped: boolean): Promise<void> {
   const { state, splitId } = session
   // A file that came early may have been deleted meanwhile, and a drawing may have become an output of its own.
-  const existing = await keepExisting(results.flatMap(({ items }) => items))
-  const generationIndex = nextGenerationIndex(state)
-  const items = existing.map((item, orderInGeneration) => ({ ...item, generationIndex, orderInGeneration }))
+  const items = addGeneration(state, await keepExisting(results.flatMap(({ items }) => items)))
   const ids = items.map(({ attachmentId }) => attachmentId)
   const responseText = [...new Set(results.flatMap(({ responseText }) => responseText ?? []))].join('\n\n')
   const errors = results.flatMap(({ errorMessage, isAborted }) => errorMessage && !isAborted ? errorMessage : [])
@@ -74,7 +72,6 @@ async function takeIn(session: MediaSession, entry: MediaStudioPromptEntry, resu
     const prompt = useSplitPrompt(splitId)
     if (prompt.value.trim() === entry.prompt)
       prompt.value = ''
-    state.history.push(...items)
     await applyNewOutputsToContext(session, items)
     await refreshSessionTitle(session)
   }

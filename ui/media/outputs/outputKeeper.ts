@@ -1,6 +1,6 @@
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { MediaSession } from '../session/mediaSession.ts'
-import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
+import type { MediaStudioHistoryItem, NewOutput } from '../session/mediaState.ts'
 import { reduceWhenWanted } from '#ui/context/library/reduceImageFile.ts'
 import { saveFileAttachments } from '#ui/context/library/saveFileAttachments.ts'
 import { queueNewAttachments } from '#ui/context/metadata/attachmentMetadata.ts'
@@ -13,7 +13,6 @@ import { logError } from '#ui/core/log/log.ts'
 import { updateAttachmentName } from '#ui/data/attachments/attachments.ts'
 import { ensureMediaStudioSessionAttachmentsFolder } from '#ui/data/attachments/mediaSessionFolder.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { nextGenerationIndex } from '../session/mediaState.ts'
 
 interface KeeperOptions {
   session: MediaSession
@@ -46,9 +45,7 @@ export function nextVersion({ conversationId, state }: MediaSession, title: stri
 
 /** Stores the files of one run as titled attachments in the session's folder. */
 export function createOutputKeeper({ session, title, prompt, source }: KeeperOptions) {
-  const generationIndex = nextGenerationIndex(session.state)
-
-  async function keepFile(file: File, model: Pick<RegistryModel, 'id' | 'providerId'>, outputType: MediaStudioHistoryItem['outputType'], orderInGeneration: number): Promise<MediaStudioHistoryItem> {
+  async function keepFile(file: File, model: Pick<RegistryModel, 'id' | 'providerId'>, outputType: MediaStudioHistoryItem['outputType']): Promise<NewOutput> {
     const version = nextVersion(session, title)
     const name = `${title} v${version}`
     const slug = useWorkspacesStore().activeWorkspace!.slug
@@ -60,13 +57,13 @@ export function createOutputKeeper({ session, title, prompt, source }: KeeperOpt
       throw failed[0]!.error
     await updateAttachmentName({ attachmentId: row.id, name })
     void queueNewAttachments([row])
-    return { id: generateId(), attachmentId: row.id, modelId: model.id, providerId: model.providerId, prompt, createdAt: Date.now(), generationIndex, orderInGeneration, displayName: title, version, outputType }
+    return { id: generateId(), attachmentId: row.id, modelId: model.id, providerId: model.providerId, prompt, createdAt: Date.now(), displayName: title, version, outputType }
   }
 
   return {
     /** Those of one model. One file that cannot be stored does not keep the others out. */
     ofModel(model: Pick<RegistryModel, 'id' | 'providerId' | 'name'>) {
-      const items: MediaStudioHistoryItem[] = []
+      const items: NewOutput[] = []
       async function keep(values: readonly unknown[], outputType: MediaStudioHistoryItem['outputType'] = 'image'): Promise<string | undefined> {
         const files = (await extractGeneratedFiles(values)).filter(({ size }) => size > 0)
         if (files.length === 0)
@@ -74,8 +71,7 @@ export function createOutputKeeper({ session, title, prompt, source }: KeeperOpt
         const isFromRun = source === 'generation'
         if (isFromRun)
           session.run?.arrived.push(...files.map(file => ({ url: URL.createObjectURL(file), isVideo: outputType === 'video' })))
-        const start = items.length
-        const outcomes = await Promise.allSettled(files.map((file, index) => keepFile(file, model, outputType, start + index)))
+        const outcomes = await Promise.allSettled(files.map(file => keepFile(file, model, outputType)))
         items.push(...outcomes.flatMap(outcome => outcome.status === 'fulfilled' ? outcome.value : []))
         const failed = outcomes.find(outcome => outcome.status === 'rejected')
         if (!failed)

@@ -1,3 +1,6 @@
+import { t } from '#ui/core/i18n/i18n.ts'
+import { currentLanguage } from '#ui/core/i18n/languageFormats.ts'
+
 /** Begins the list of what goes along with a prompt. It is stored with the prompt, and shown nowhere. */
 const ASSETS_HEADING = '\n\nReference these context assets:'
 
@@ -14,10 +17,13 @@ export const withoutAssets = (prompt: string): string => prompt.split(ASSETS_HEA
 export function deriveOutputTitle(prompt: string): string {
   const words = withoutAssets(prompt).replace(/[^\p{L}\p{M}\p{N}_\s-]/gu, ' ').split(/\s+/).filter(Boolean)
   const telling = words.filter(word => !STOP_WORDS.has(word.toLowerCase()))
-  const title = (telling.length > 0 ? telling : words).slice(0, TITLE_WORDS).join(' ').toLowerCase()
+  // Other languages need their capitals.
+  const isEnglish = currentLanguage().startsWith('en')
+  const lower = (words: string[]) => isEnglish ? words.join(' ').toLowerCase() : words.join(' ')
+  const title = lower((telling.length > 0 ? telling : words).slice(0, TITLE_WORDS))
   if (!title)
-    return 'Generated Output'
+    return t('mediaStudio.untitledOutput')
   // So that the title of a short prompt does not look like the prompt. Only beside words that may be English.
-  const isWholePrompt = title === words.join(' ').toLowerCase() && /^[\w\s-]+$/.test(title)
+  const isWholePrompt = isEnglish && title === lower(words) && /^[\w\s-]+$/.test(title)
   return title[0]!.toUpperCase() + title.slice(1) + (isWholePrompt ? ' scene' : '')
 }

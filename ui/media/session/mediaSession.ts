@@ -1,4 +1,4 @@
-import type { FrameRole, MediaStudioHistoryItem, MediaStudioState } from './mediaState.ts'
+import type { FrameRole, MediaStudioHistoryItem, MediaStudioState, NewOutput } from './mediaState.ts'
 import { watchDebounced } from '@vueuse/core'
 import { effectScope, reactive, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -153,7 +153,7 @@ export function forgetOutputs(session: MediaSession, ids: readonly string[]): vo
 }
 
 /** Those whose attachments are still in the library; all, when it cannot be asked. */
-export async function keepExisting(outputs: readonly MediaStudioHistoryItem[]): Promise<MediaStudioHistoryItem[]> {
+export async function keepExisting<T extends NewOutput>(outputs: readonly T[]): Promise<T[]> {
   const existing = (await fetchAttachmentsByIds(outputs.map(({ attachmentId }) => attachmentId))).unwrap(rows => rows.map(({ id }) => id), () => undefined)
   return outputs.filter(({ attachmentId }) => existing?.includes(attachmentId) ?? true)
 }

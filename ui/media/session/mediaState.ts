@@ -19,6 +19,9 @@ export interface MediaStudioHistoryItem {
   responseText?: string
 }
 
+/** An output that has no place in its session yet. */
+export type NewOutput = Omit<MediaStudioHistoryItem, 'generationIndex' | 'orderInGeneration'>
+
 export type FrameRole = 'start' | 'end'
 
 /** What the next prompt takes along, as it is stored. While a session is open, the attachments of its split are the truth. */
@@ -87,4 +90,10 @@ export function readMediaState(saved: Saved | null | undefined = {}): MediaStudi
   }
 }
 
-export const nextGenerationIndex = ({ history }: Pick<MediaStudioState, 'history'>): number => (history.at(-1)?.generationIndex ?? 0) + 1
+/** Puts outputs that belong together at the end, wherever that is by now: others may have come while they were made. */
+export function addGeneration({ history }: Pick<MediaStudioState, 'history'>, outputs: readonly NewOutput[]): MediaStudioHistoryItem[] {
+  const generationIndex = (history.at(-1)?.generationIndex ?? 0) + 1
+  const added = outputs.map((output, orderInGeneration) => ({ ...output, generationIndex, orderInGeneration }))
+  history.push(...added)
+  return added
+}

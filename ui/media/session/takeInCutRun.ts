@@ -7,7 +7,7 @@ import { ensureMediaStudioSessionAttachmentsFolder } from '#ui/data/attachments/
 import { fetchChatSplitsOfConversation } from '#ui/data/conversations/chatSplits.ts'
 import { collectImageStudioAttachmentIds } from '#ui/data/conversations/splitAttachmentIds.ts'
 import { deriveOutputTitle } from '../outputs/outputTitle.ts'
-import { nextGenerationIndex } from './mediaState.ts'
+import { addGeneration } from './mediaState.ts'
 
 type CutEntry = MediaStudioPromptEntry & Required<Pick<MediaStudioPromptEntry, 'run'>>
 
@@ -29,13 +29,12 @@ export async function takeInCutRun(session: MediaSession, state: MediaStudioStat
     return undefined
   const { modelId, providerId } = entry.run
   const files = await findFiles(session, entry, state)
-  const generationIndex = nextGenerationIndex(state)
-  for (const [orderInGeneration, { id, name, metadata, createdAt }] of files.entries()) {
+  addGeneration(state, files.map(({ id, name, metadata, createdAt }, index) => {
     taken.add(id)
-    const [, displayName = deriveOutputTitle(entry.prompt), version = String(orderInGeneration + 1)] = /^(.+) v(\d+)(?:\.\w+)?$/.exec(name) ?? []
+    const [, displayName = deriveOutputTitle(entry.prompt), version = String(index + 1)] = /^(.+) v(\d+)(?:\.\w+)?$/.exec(name) ?? []
     const outputType = metadata?.type?.startsWith('video/') ? 'video' : 'image'
-    state.history.push({ id: generateId(), attachmentId: id, modelId, providerId, prompt: entry.prompt, createdAt: Date.parse(createdAt), generationIndex, orderInGeneration, displayName, version: Number(version), outputType })
-  }
+    return { id: generateId(), attachmentId: id, modelId, providerId, prompt: entry.prompt, createdAt: Date.parse(createdAt), displayName, version: Number(version), outputType }
+  }))
   const outputIds = files.map(({ id }) => id)
   const index = state.promptHistory.indexOf(entry)
   const { run, ...ended } = entry

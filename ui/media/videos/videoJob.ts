@@ -1,5 +1,6 @@
 import { APICallError } from '@ai-sdk/provider'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { secondsToWait } from '#ui/models/call/describeModelError.ts'
@@ -32,7 +33,7 @@ export async function orderVideo<T>(create: () => Promise<T>, { vendor, model, s
         throw error
       const seconds = waitOf(error)
       if (attempt === CREATE_ATTEMPTS)
-        throw new Error(t('mediaStudio.errors.rateLimit', { vendor, model }) + (seconds ? ` ${t('mediaStudio.errors.retryAfter', { seconds })}` : ''))
+        throw new Error(formatSentences([t('mediaStudio.errors.rateLimit', { vendor, model }), seconds ? t('mediaStudio.errors.retryAfter', { seconds }) : undefined]))
       await pause(seconds ? seconds * 1000 : videoTimes.firstPause * attempt, signal)
     }
   }

@@ -1,18 +1,20 @@
+import { t } from '#ui/core/i18n/i18n.ts'
+
 const categoryWords: [string, string[]][] = [
   ['Data', ['database', 'sqlite', 'mysql', 'postgres', 'sql']],
   ['Development', ['git', 'filesystem', 'macos']],
   ['Search & Web', ['search', 'fetch', 'maps', 'drive', 'youtube']],
 ]
 
-const categoryIcons: Record<string, string> = {
-  'Data': 'tabler:database',
-  'Development': 'tabler:code',
-  'Finance': 'tabler:coins',
-  'News': 'tabler:news',
-  'Planning': 'tabler:calendar-event',
-  'Research': 'tabler:flask',
-  'Search & Web': 'tabler:world-search',
-  'Travel': 'tabler:plane',
+const categoryLooks: Record<string, { icon: string, label: string }> = {
+  'Data': { icon: 'tabler:database', label: 'toolbox.categories.data' },
+  'Development': { icon: 'tabler:code', label: 'toolbox.categories.development' },
+  'Finance': { icon: 'tabler:coins', label: 'toolbox.categories.finance' },
+  'News': { icon: 'tabler:news', label: 'toolbox.categories.news' },
+  'Planning': { icon: 'tabler:calendar-event', label: 'toolbox.categories.planning' },
+  'Research': { icon: 'tabler:flask', label: 'toolbox.categories.research' },
+  'Search & Web': { icon: 'tabler:world-search', label: 'toolbox.categories.searchAndWeb' },
+  'Travel': { icon: 'tabler:plane', label: 'toolbox.categories.travel' },
 }
 
 /** By its first tag, else by what its name and notes speak of. */
@@ -24,4 +26,6 @@ export function guessToolCategory({ name, notes, tags }: { name: string, notes?:
   return categoryWords.find(([, words]) => words.some(word => text.includes(word)))?.[0] ?? 'Tools'
 }
 
-export const toolCategoryIcon = (category: string): string => categoryIcons[category] ?? 'tabler:tool'
+export const toolCategoryIcon = (category: string): string => categoryLooks[category]?.icon ?? 'tabler:tool'
+/** A category that comes from a user's tag is shown as it is. */
+export const toolCategoryLabel = (category: string): string => categoryLooks[category] ? t(categoryLooks[category].label) : category

@@ -9,6 +9,8 @@ export interface ModelCallError extends Error {
   statusCode?: number
   responseBody?: string
   data?: unknown
+  /** Who is asked wants other credentials. */
+  isRefused?: boolean
 }
 
 const looksLikeWebPage = (text: string | undefined) => /^\s*<(?:!doctype|html|head|body)/i.test(text ?? '')
@@ -56,12 +58,17 @@ const plainTextOf = (body: string | undefined) => body && body.length <= 300 && 
 /** Some servers answer everything that they cannot do in this way. */
 const IS_GONE = /not[_ ]found|not exist|no such|no longer|deprecated|decommissioned|retired/i
 
-function describeRefusal({ statusCode, responseBody, responseHeaders, message: ownMessage, cause }: APICallError): string {
-  // Without a word of the provider the adapters repeat the name of the status.
-  const message = cause ? ownMessage : findExplanation(tryParseJson(responseBody)) ?? plainTextOf(responseBody) ?? ownMessage
+/** Without a word of the provider the adapters repeat the name of the status. */
+const messageIn = ({ responseBody, message, cause }: APICallError) => cause ? message : findExplanation(tryParseJson(responseBody)) ?? plainTextOf(responseBody) ?? message
+
+/** One vendor refuses a wrong key like any mistake. */
+const isKeyRefused = (error: APICallError) => error.statusCode === 401 || error.statusCode === 403 || (error.statusCode === 400 && /\bapi key\b/i.test(messageIn(error)))
+
+function describeRefusal(error: APICallError): string {
+  const { statusCode, responseBody, responseHeaders, cause } = error
+  const message = messageIn(error)
   const said = withFullStop(message)
-  // One vendor refuses a wrong key like any mistake.
-  if (statusCode === 401 || statusCode === 403 || (statusCode === 400 && /\bapi key\b/i.test(message)))
+  if (isKeyRefused(error))
     return t('modelCall.refused', { said })
   if (statusCode === 429) {
     const seconds = secondsToWait(responseHeaders?.['retry-after'])
@@ -106,5 +113,5 @@ function messageOf(error: unknown): string {
 export function describeModelError(thrown: unknown): ModelCallError {
   const error = isNamed(thrown, 'AI_RetryError') ? (thrown as { lastError?: unknown }).lastError : thrown
   const { statusCode, responseBody, data } = (error ?? {}) as Partial<ModelCallError>
-  return Object.assign(new Error(withAdvice(messageOf(error)), { cause: error }), { statusCode, responseBody, data })
+  return Object.assign(new Error(withAdvice(messageOf(error)), { cause: error }), { statusCode, responseBody, data, isRefused: APICallError.isInstance(error) && isKeyRefused(error) })
 }

@@ -5,6 +5,7 @@ import type { CallParams } from './modelParams.ts'
 import { isStepCount, wrapLanguageModel } from 'ai'
 import { nameOfModelFile } from '#shared/models/nameOfModelFile.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { localEngines } from '../discovery/localEngines.ts'
 import { applyNativeProviderTools } from '../providers/nativeProviderTools.ts'
@@ -43,7 +44,7 @@ function refuseToolsOfMultiAgentModel(vendorId: string, modelId: string, tools: 
   const toolNames = Object.keys(tools)
   if (vendorId !== 'xai' || !/multi-agent/i.test(modelId) || toolNames.length === 0)
     return
-  const userMessage = t('modelCall.noToolsForMultiAgent', { tools: toolNames.join(', ') })
+  const userMessage = t('modelCall.noToolsForMultiAgent', { tools: formatList(toolNames) })
   throw Object.assign(new Error(userMessage), { data: { code: 'xaiMultiAgentUnsupportedClientTools', toolNames, userMessage } })
 }
 

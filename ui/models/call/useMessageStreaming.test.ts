@@ -95,11 +95,11 @@ describe('answers that are none', () => {
   })
 
   it.each([
-    ['wrong', /Incorrect API key provided.*settings/],
-    ['busy', /Rate limit reached.*again in 1 s/],
-  ])('says what to do about the key "%s"', async (apiKey, message) => {
+    ['wrong', /Incorrect API key provided.*settings/, true],
+    ['busy', /Rate limit reached.*again in 1 s/, false],
+  ])('says what to do about the key "%s"', async (apiKey, message, isRefused) => {
     await connect(startOpenAICompatible(), apiKey)
-    expect((await run('m-ok', { maxRetries: 1 })).at(-1)?.error?.message).toMatch(message)
+    expect((await run('m-ok', { maxRetries: 1 })).at(-1)?.error).toMatchObject({ message: expect.stringMatching(message), isRefused })
   })
 
   it('says that a server cannot be reached', async () => {

@@ -90,6 +90,11 @@ describe('the models of a vendor', () => {
     await expect(fetchOpenAICompatibleModels(request)).rejects.toThrow(message)
   })
 
+  it('of OpenRouter, which everybody may read, are refused to a wrong key', async () => {
+    answers = { '/v1/models': { data: [{ id: 'both' }] }, '/v1/key': 401 }
+    await expect(fetchOpenRouterModels(request)).rejects.toThrow('API key')
+  })
+
   it.each([fetchAnthropicModels, fetchGoogleModels, fetchXaiModels])('are not said to be none when the vendor does not answer: %o', async (fetchModels) => {
     answers = { '/v1/models': 503 }
     await expect(fetchModels(request)).rejects.toThrow()

@@ -1,7 +1,8 @@
 import type { ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import type { ListedModel } from './listedModel.ts'
-import type { ModelListRequest } from './modelListRequest.ts'
+import type { ModelListError, ModelListRequest } from './modelListRequest.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { combinePurposes, contextSizeFromModelMetadata, labelOf, listIn, recordIn, textIn, textsIn } from './listedModel.ts'
 import { bearer, requestJson, resolveListAddress } from './modelListRequest.ts'
 
@@ -70,13 +71,23 @@ function mergeEntries(entries: ProviderModelEntry[]): ProviderModelEntry[] {
   return [...merged.values()]
 }
 
+/** The lists are told to everybody, also to those who have a wrong key. */
+async function findRefusal({ endpoint, token, headers, signal, fetchFn }: ModelListRequest): Promise<Error | undefined> {
+  if (!token?.trim())
+    return undefined
+  const answer = await Result.from(() => requestJson(resolveListAddress(endpoint, 'key'), { headers: { ...bearer(token), ...headers }, signal, fetchFn }))
+  return answer.isErr && [401, 403].includes((answer.error as ModelListError).status ?? 0) ? answer.error : undefined
+}
+
 export async function fetchOpenRouterModels({ endpoint, token, modelsFetchPath = 'models', headers, signal, fetchFn }: ModelListRequest): Promise<ProviderModelEntry[]> {
-  const answers = await Promise.allSettled(lists.map(async ({ path, query, purposeOf }) => {
+  const [refusal, answers] = await Promise.all([findRefusal({ endpoint, token, headers, signal, fetchFn }), Promise.allSettled(lists.map(async ({ path, query, purposeOf }) => {
     const answer = await requestJson(resolveListAddress(endpoint, path ?? modelsFetchPath, query), { headers: { ...bearer(token), ...headers }, signal, fetchFn })
     return (listIn(answer, 'data') ?? []).flatMap(model => toEntry(model, purposeOf(model)))
-  }))
+  }))])
   if (signal?.aborted)
     throw signal.reason ?? new DOMException('The operation was aborted', 'AbortError')
+  if (refusal)
+    throw refusal
   answers.forEach((answer, index) => answer.status === 'rejected' && logError(lists[index]!.failure, answer.reason))
   if (answers.every(({ status }) => status === 'rejected'))
     throw new Error('Failed to fetch OpenRouter models from models, embeddings/models, and videos/models endpoints', { cause: (answers[0] as PromiseRejectedResult).reason })

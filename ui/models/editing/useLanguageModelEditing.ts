@@ -63,7 +63,7 @@ export function useLanguageModelEditing() {
       ? await registry.updateLanguageModelProvider(edited.providerId, { models: buildEntries(models) }, {})
       : undefined
     if (!saved?.isOk)
-      return tellError(t('modelEditing.failed', { item: t('modelSelector.model') }), 3000)
+      return tellError(t('modelEditing.notUpdated'), 3000)
     tellDone(t('modelEditing.updated', { item: t('modelSelector.model') }))
     const model = findProvider()?.models.find(({ id }) => id === edited.id)
     if (model) {

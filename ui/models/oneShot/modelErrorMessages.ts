@@ -1,4 +1,5 @@
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 
 const TEXT_FIELDS = ['message', 'error', 'errorMessage', 'error_message', 'reason', 'code']
 
@@ -16,7 +17,7 @@ export function extractModelErrorText(value: unknown): string | undefined {
 export function formatModelAccessErrorMessage(error: unknown): string {
   const text = (extractModelErrorText(error) ?? '').replace(/\s+/g, ' ')
   const said = text && !/[.!?]$/.test(text) ? `${text}.` : text
-  return [t('oneShot.cannotUseModel'), said, t('oneShot.checkAccess')].filter(Boolean).join(' ')
+  return formatSentences([t('oneShot.cannotUseModel'), said, t('oneShot.checkAccess')])
 }
 
 const isCancelled = (text: string) => /\babort(?:ed)?\b|cancell?ed by|operation was cancell?ed/i.test(text)

@@ -12,7 +12,7 @@ const idsOf = (models: ProviderModelEntry[]) => models.map(({ id }) => id).join(
 const scope = effectScope()
 
 /** A form whose provider answers when the test says so. */
-function openForm(chosenModels: ProviderModelEntry[] = [], definition: Partial<ProviderDefinition> = {}) {
+function openForm(chosenModels: ProviderModelEntry[] = [], definition: Partial<ProviderDefinition> = {}, isNew = false) {
   const requests: { endpoint: string, token: string, answer: (answer: Answer) => Promise<void> }[] = []
   const extras = ref<Record<string, unknown>>({ inferenceEndpoint: 'https://lab.example/v1' })
   const credentials = ref<ProviderCredentials>({ apiKey: '' })
@@ -38,6 +38,7 @@ function openForm(chosenModels: ProviderModelEntry[] = [], definition: Partial<P
     extras,
     credentials,
     chosen,
+    isNew,
   }))!
   return { requests, extras, credentials, chosen, ...list }
 }
@@ -104,6 +105,23 @@ describe('the models of a provider that is being entered', () => {
     expect(idsOf(chosen.value)).toBe('kept')
     expect(idsOf(available.value)).toBe('kept')
     expect(problem.value).toBeTruthy()
+  })
+
+  it.each([
+    ['the newest for a first chat', '', true, 'claude-sonnet-5-5'],
+    ['nothing beside what the user has', 'claude-opus-5', true, 'claude-opus-5'],
+    ['nothing when a provider is changed', '', false, ''],
+  ])('chooses %s, once', async (_, given, isNew, expected) => {
+    const models = ['claude-sonnet-4-6', 'claude-sonnet-5-5', 'claude-opus-5', 'claude-sonnet-4-5-20250929'].map(id => entry(id))
+    const { requests, credentials, chosen, fetchNow } = openForm(given ? [entry(given)] : [], { id: 'anthropic', credentials: { apiKey: '' } }, isNew)
+    credentials.value = { apiKey: 'key' }
+    await vi.advanceTimersByTimeAsync(600)
+    await requests[0]!.answer(models)
+    expect(idsOf(chosen.value)).toBe(expected)
+    chosen.value = []
+    void fetchNow()
+    await requests[1]!.answer(models)
+    expect(idsOf(chosen.value)).toBe('')
   })
 
   it('does not ask a vendor that needs a key before there is one', async () => {

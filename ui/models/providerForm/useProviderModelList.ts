@@ -2,6 +2,7 @@ import type { Ref } from 'vue'
 import type { ProviderCredentials, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import type { ProviderDefinition } from '../providers/providerDefinitions.ts'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { firstChatModels } from '#registries/onboarding.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
@@ -9,6 +10,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { inferModelPurposes } from '../discovery/inferModelPurposes.ts'
 import { mergeProviderModels } from '../discovery/mergeProviderModels.ts'
 import { findCatalogueModels } from '../discovery/modelCatalogue.ts'
+import { ModelListError } from '../discovery/modelListRequest.ts'
 import { liveModelsFetchFns } from './liveModelsFetchFns.ts'
 import { isRegionCode, isWebAddress } from './providerFormState.ts'
 
@@ -18,14 +20,22 @@ interface ProviderModelListOptions {
   credentials: Ref<ProviderCredentials>
   /** The models that the provider will have. */
   chosen: Ref<ProviderModelEntry[]>
+  /** Nobody has chosen anything yet: one model is, so that somebody new can save and begin. */
+  isNew?: boolean
 }
 
 /** How long one may pause while typing an address or a key. */
 const TYPING_PAUSE = 500
 const BEDROCK_FIELDS = ['authMode', 'apiKey', 'accessKeyId', 'secretAccessKey', 'region', 'sessionToken'] as const
 
+/** The newest of the models that are meant for a first chat. */
+function findFirstModel(vendorId: string, models: readonly ProviderModelEntry[]): ProviderModelEntry | undefined {
+  const { compare } = new Intl.Collator('en', { numeric: true })
+  return models.filter(({ id }) => firstChatModels[vendorId]?.test(id)).toSorted((a, b) => compare(b.id, a.id))[0]
+}
+
 /** The models that a provider offers, asked for anew whenever its address or credentials change. */
-export function useProviderModelList({ definition, extras, credentials, chosen }: ProviderModelListOptions) {
+export function useProviderModelList({ definition, extras, credentials, chosen, isNew = false }: ProviderModelListOptions) {
   const environments = useEnvironmentsStore()
   const available = shallowRef<ProviderModelEntry[]>([])
   const isLoading = ref(false)
@@ -80,6 +90,17 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
     chosen.value = merged.selectedModels
   }
 
+  let mayChoose = isNew
+  /** Once: who takes the tick away has chosen. A list that is told to everybody says nothing about the key. */
+  function chooseFirst(): void {
+    if (!mayChoose || !filled.value.apiKey)
+      return
+    const first = chosen.value.length ? undefined : findFirstModel(definition.id, available.value)
+    if (first)
+      chosen.value = [first]
+    mayChoose = chosen.value.length === 0
+  }
+
   /** Without an answer of the provider, what the program knows of it serves. */
   function showKnownModels(): void {
     show([...(definition.id === 'azure' ? [] : findCatalogueModels(definition.id)), ...customModels()], false)
@@ -98,10 +119,13 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
       if (signal.aborted)
         return
       // Some vendors answer a wrong key with an empty list. It must not take the chosen models away.
-      if (models.length)
+      if (models.length) {
         show([...models, ...customModels()], true)
-      else
+        chooseFirst()
+      }
+      else {
         problem.value = t(`modelHub.languageModelsProviders.providerForm.fetchProblem.${definition.type ? 'emptyServer' : 'empty'}`, { providerName: definition.label })
+      }
       if (!available.value.length)
         showKnownModels()
     }
@@ -109,7 +133,7 @@ export function useProviderModelList({ definition, extras, credentials, chosen }
       if (signal.aborted)
         return
       logError('Failed to fetch models for provider', error)
-      problem.value = error instanceof Error ? error.message : String(error)
+      problem.value = (error instanceof Error && error.cause instanceof ModelListError ? error.cause : error as Error).message
       if (!available.value.length)
         showKnownModels()
     }

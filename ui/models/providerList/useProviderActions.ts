@@ -2,6 +2,7 @@ import type { ToastMessage } from '#ui/core/toast.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import { ref, watchEffect } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -97,7 +98,7 @@ export function useProviderActions() {
     const refreshed = await registry.refreshLocalFetchableProviderModels()
     await registry.ensureInferenceProvidersReady()
     isRefreshing.value = false
-    const names = registry.findUnansweredProviders().map(({ name }) => name).join(', ')
+    const names = formatList(registry.findUnansweredProviders().map(({ name }) => name))
     if (names || refreshed.isErr)
       toast.add({ severity: 'error', summary: t(`${TEXTS}.refreshFailed`), detail: names ? t(`${TEXTS}.noAnswer`, { names }) : refreshed.unwrap(() => '', ({ message }) => message), life: 5000 })
   }

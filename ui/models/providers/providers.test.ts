@@ -38,6 +38,14 @@ describe('a provider made of its record', () => {
     expect(provider.metadata.credentials).toEqual(credentials)
   })
 
+  // Texts are cut to fit, and llama.cpp refuses such a request.
+  it('sends no half of an emoji', async () => {
+    server = await startOpenAICompatible()
+    const provider = (await buildLanguageModelProvider(record({ extras: { inferenceEndpoint: `${server.address}/v1` } }))).unwrap()
+    const prompt = `C:\\ud83d "😀"\n${'😀'.slice(0, 1)}`
+    expect((await generateText({ model: provider.metadata.coreLanguageModel('m-ok'), prompt })).text).toBe('You said: C:\\ud83d "😀"\n\uFFFD')
+  })
+
   it.each([
     ['openaiCompatible', '/v1/chat/completions?region=eu'],
     ['ollamaRemote', '/api/chat?region=eu'],

@@ -48,13 +48,18 @@ function unpackExtraParameters(init: RequestInit | undefined): RequestInit | und
   return { ...init, headers, body }
 }
 
+/** Long texts are cut to fit, at times in the middle of an emoji. Strict servers refuse a request with half a one. */
+const withoutHalfCharacters = (body: string): string => body.includes('\\ud') ? body.replace(/\\(?:ud[89a-f][\da-f]{2}|.)/g, escape => escape.startsWith('\\ud') ? '\uFFFD' : escape) : body
+
 /** The `fetch` of one provider. What stands behind the "?" of its endpoint goes along with every request. */
 export function createVendorFetch(endpointQuery?: URLSearchParams): typeof fetch {
   const fetchFn = getDesktopFetch() ?? ((input, init) => fetch(input, init))
   return async (input, init) => {
     const url = new URL(input instanceof Request ? input.url : input)
     endpointQuery?.forEach((value, name) => url.searchParams.set(name, value))
-    const response = await fetchFn(input instanceof Request ? new Request(url, input) : url.href, unpackExtraParameters(init))
+    const request = unpackExtraParameters(init)
+    const body = typeof request?.body === 'string' ? withoutHalfCharacters(request.body) : request?.body
+    const response = await fetchFn(input instanceof Request ? new Request(url, input) : url.href, request && { ...request, body })
     return endReplyAtLastWord(await withTrueStatus(response), url.pathname)
   }
 }

@@ -4,6 +4,7 @@ import type { ProviderWriteOptions } from '../records/languageModelProviders.ts'
 import type { NewProviderRecord, ProviderRecord } from '../records/providerRecord.ts'
 import { WORKSPACE_SYNC_OPTIONS } from '#ui/core/constants/entities.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -47,8 +48,8 @@ export function createProviderChanges({ saved, reload }: Registry) {
       return logInfo('Skipping workspace sync for machine-local provider')
     const { locked, failed } = await copyProviderToWorkspaces(record, { originWorkspaceId, workspaces: selectedWorkspaces })
     const detail = [
-      locked.length > 0 && t('modelList.lockedWorkspaces', { names: locked.join(', ') }),
-      failed.length > 0 && t('modelList.failedWorkspaces', { names: failed.join(', ') }),
+      locked.length > 0 && t('modelList.lockedWorkspaces', { names: formatList(locked) }),
+      failed.length > 0 && t('modelList.failedWorkspaces', { names: formatList(failed) }),
     ].filter(Boolean).join(' ')
     if (detail)
       useAppToast().add({ severity: 'warn', summary: t('warning'), detail })

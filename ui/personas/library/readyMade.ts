@@ -4,6 +4,7 @@ import type { Result as Outcome } from '#ui/core/result.ts'
 import type { CrewRow } from '#ui/data/schema/schema.ts'
 import { z } from 'zod'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { Result } from '#ui/core/result.ts'
 import { createRegistry } from '#ui/models/assets/registry.ts'
 import { useCrewsStore } from './crewsStore.ts'
@@ -40,7 +41,7 @@ export function installRegistryCrew({ name, description, icon, color, responseMo
     const offered = await personasRegistry.fetch()
     const unavailable = personaNames.filter(wanted => !offered.some(entry => entry.name === wanted))
     if (unavailable.length > 0) {
-      throw new Error(t('crew.unavailablePersonas', { personas: unavailable.join(', ') }))
+      throw new Error(t('crew.unavailablePersonas', { personas: formatList(unavailable) }))
     }(await installMissingPersonas(offered.filter(entry => personaNames.includes(entry.name)))).unwrap()
     const { personas } = usePersonasStore()
     const personaIds = personaNames.map(wanted => personas.find(known => known.name === wanted)!.id)

@@ -9,7 +9,6 @@ import type { StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpd
 import type { SplitTalk } from './shadowContext.ts'
 import { promiseTimeout } from '@vueuse/core'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
-import { truncateConversation } from '#ui/chat/request/truncateConversation.ts'
 import { applyPersonaSendSettings, dynamicSelectionOf } from '#ui/chat/send/personaSettings.ts'
 import { toolCallRecords } from '#ui/chat/send/replyWriter.ts'
 import { completeModelInfo } from '#ui/chat/split/callSettings.ts'
@@ -34,6 +33,7 @@ import { endMcpSession } from '#ui/tools/servers/mcpCalls.ts'
 import { findPersonaInForce } from '../library/personaInForce.ts'
 import { streamUnstoredReply } from '../unstoredReply.ts'
 import { buildContextText } from './shadowContext.ts'
+import { shortenTalk } from './shortenTalk.ts'
 
 const OBSERVER_INSTRUCTIONS = 'You follow the conversation below from outside and take no part in it. Do not continue it and do not answer its questions: write your analysis for the person who leads it.'
 const DEFAULT_MESSAGES = 10
@@ -62,11 +62,13 @@ async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_ME
     lineage.push(next)
   // What a crew tells its members is not said by the user. What was looked up for a reply is not said either, and would leave no room for the rest.
   const spokenNodes = lineage.filter(({ extras }) => !extras?.hiddenFromCrewContext).map(node => ({ ...node, rtdId: null, knowledgeStackChunksId: null }))
-  const { messages } = await contextShieldScopedMessages({ lineageMessageNodes: spokenNodes, combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(), contextMessageWindowCount: contextMessagesPerSplit })
+  // A crew may have answered more often than that.
+  const sinceQuestion = spokenNodes.length - spokenNodes.findLastIndex(({ role }) => role === USER_ROLE)
+  const { messages } = await contextShieldScopedMessages({ lineageMessageNodes: spokenNodes, combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(), contextMessageWindowCount: Math.max(contextMessagesPerSplit, sinceQuestion) })
   const texts = messages.map(({ role, content }) => ({ role, content: (typeof content === 'string' ? content : flattenMessageContentToText(content as never)).trim() }) as ModelMessage & { content: string })
   const spoken = texts.filter(({ content }) => content)
-  const fitting = truncateConversation(spoken, { strategy: 'truncate-old', maxTokensToKeep: tokens }).messages as typeof spoken
-  return [{ messages: fitting.map(({ role, content }) => ({ role, text: content })), modelInfo: split.modelInfo, modelName: nameOf(split.modelInfo) }]
+  const { messages: fitting, isShortened } = shortenTalk(spoken, tokens)
+  return [{ messages: fitting.map(({ role, content }) => ({ role, text: content })), isShortened, modelInfo: split.modelInfo, modelName: nameOf(split.modelInfo) }]
 }
 
 /** The persona's own model, else that of the first split that has one. While it does not answer, no other gets the conversation. */
@@ -165,6 +167,7 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
       rtdId: answer.rtdId,
       knowledgeStackChunksId: answer.knowledgeStackChunksId,
       liveContextResultsIds: answer.liveContextResultsIds,
+      extras: splits.some(({ isShortened }) => isShortened) ? { isShortened: true } : null,
     }
   }
   catch (error) {

@@ -5,6 +5,8 @@ import type { ShadowPersonaConfig } from '#ui/data/schema/personaRecords.ts'
 /** What was said in one split, as plain texts. */
 export interface SplitTalk {
   messages: { role: ModelMessage['role'], text: string }[]
+  /** There was no room for all of it. */
+  isShortened?: boolean
   modelInfo?: ModelInfo | null
   modelName: string
 }

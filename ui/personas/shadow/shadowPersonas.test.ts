@@ -4,6 +4,7 @@ import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { changeShadowPersonaSettings, createShadowPersonaOutput, createShadowPersonaRecord, deleteShadowPersonaRecord, listShadowPersonaOutputs } from '#ui/data/shadowPersonas/shadowPersonas.ts'
 import { buildContextText, detectShadowContextMode, isRunDue } from './shadowContext.ts'
+import { shortenTalk } from './shortenTalk.ts'
 
 function talk(model: string | null, ...texts: string[]): SplitTalk {
   return {
@@ -22,6 +23,18 @@ describe('what a shadow persona reads', () => {
     ['a layout that was chosen', 'combined', [talk('A', 'Hi'), talk('B', 'Hi')], 'combined'],
   ] as const)('%s', (_, mode, splits, layout) => {
     expect(detectShadowContextMode(mode, splits)).toBe(layout)
+  })
+
+  it.each([
+    ['what was said before the question', 'System. First? Yes. Why? Because.', 'System. Why? Because.', 20],
+    ['the middle of a long answer', `System. First? Yes. Why? Begin${'x'.repeat(900)}end.`, /^System\. Why\? Begin.*truncated.*end\.$/s, 200],
+    ['the first of many answers', `System. Why? ${'a'.repeat(300)}. ${'b'.repeat(300)}. Because.`, /^System\. Why\? b+\. Because\.$/, 160],
+    ['the middle of a long question', `Yes. Begin${'x'.repeat(900)}end? Because.`, /^(Yes\. )?Begin.*truncated.*end\? Because\.$/s, 200],
+  ] as const)('leaves out %s', (_, said, kept, tokens) => {
+    const messages = said.split(' ').map(content => ({ role: content === 'System.' ? 'system' as const : content.endsWith('?') ? 'user' as const : 'assistant' as const, content }))
+    const read = shortenTalk(messages, tokens)
+    expect(read.isShortened).toBe(true)
+    expect(read.messages.map(({ content }) => content).join(' ')).toEqual(typeof kept === 'string' ? kept : expect.stringMatching(kept))
   })
 
   it('pairs exchanges by their place, and goes on with the longer split', () => {

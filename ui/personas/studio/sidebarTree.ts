@@ -6,6 +6,7 @@ import type { FolderLook } from '#ui/kit/studio/FolderDrawer.vue'
 import type { StudioNode } from '#ui/kit/studio/StudioTree.vue'
 import type { TreeFlags } from '#ui/kit/tree/treeNodes.ts'
 import { computed } from 'vue'
+import { folderName } from '#ui/core/folderName.ts'
 import { findTreeNode } from '#ui/kit/tree/treeNodes.ts'
 import { useTreeDragAndDrop } from '#ui/kit/tree/useTreeDragAndDrop.ts'
 
@@ -59,7 +60,7 @@ export function toFolderTree(folders: readonly SidebarFolder[], items: readonly 
   const toFolder = ({ id, name, colorIcon, isDefault }: SidebarFolder): SidebarNode => ({
     key: id,
     type: 'folder',
-    label: name,
+    label: folderName({ id, name }),
     data: { icon: colorIcon?.name, color: colorIcon?.color, isDefaultFolder: isDefault },
     children: [...folders.filter(({ folderParentId }) => folderParentId === id).map(toFolder), ...items.filter(({ folderId }) => folderId === id).map(toItem)],
   })

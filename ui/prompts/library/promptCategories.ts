@@ -1,4 +1,5 @@
 import type { RegistryPrompt } from '#registries/prompts.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 
 const categoryColors: Record<string, string> = {
   'Analysis': '#64748b',
@@ -59,6 +60,12 @@ const categoryTerms: { terms: string[], category: string, icon: string }[] = [
 
 /** Turnstiles take their colours from it too. */
 export const getPromptCategoryColor = (category?: string | null): string | undefined => category && Object.hasOwn(categoryColors, category) ? categoryColors[category] : undefined
+
+/** Those of the ready-made prompts and turnstiles. */
+const translatedCategories = new Set(['Analysis', 'Coding', 'Data', 'Food', 'Learning', 'Legal', 'Planning', 'Productivity', 'Quality', 'Research', 'Travel', 'Writing'])
+
+/** A category from elsewhere is shown as it is. */
+export const promptCategoryLabel = (category?: string): string | undefined => category && translatedCategories.has(category) ? t(`promptStudio.categories.${category.toLowerCase()}`) : category
 
 /** Every prompt gets a category and an icon in its colour. */
 export function normalizeRegistryPrompt(entry: RegistryPrompt): RegistryPrompt & Required<Pick<RegistryPrompt, 'category' | 'colorIcon'>> {

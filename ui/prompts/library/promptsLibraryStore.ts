@@ -4,8 +4,10 @@ import type { PromptsLibraryFolderRow, PromptsLibraryPromptRow } from '#ui/data/
 import type { TreeNode } from '#ui/kit/tree/treeNodes.ts'
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { compareTexts } from '#ui/core/compareNames.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
+import { folderName } from '#ui/core/folderName.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
@@ -23,8 +25,7 @@ export interface PromptsLibraryNode extends TreeNode<PromptsLibraryFolderRow | P
   children?: PromptsLibraryNode[]
 }
 
-const titleOrder = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
-const byTitle = (a: PromptsLibraryPromptRow, b: PromptsLibraryPromptRow) => titleOrder.compare(a.title, b.title)
+const byTitle = (a: PromptsLibraryPromptRow, b: PromptsLibraryPromptRow) => compareTexts(a.title, b.title)
 
 /** The user's prompts and their folders. What is written through the store shows at once, everywhere. */
 export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
@@ -134,7 +135,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
     const nodesOf = (nodes: ReturnType<typeof buildPromptFolderTree>): PromptsLibraryNode[] => nodes.map(({ childrenFolders, ...folder }) => ({
       key: folder.id,
       type: 'folder',
-      label: folder.name,
+      label: folderName(folder),
       data: folder,
       children: [...nodesOf(childrenFolders), ...(byFolder.get(folder.id) ?? []).map(prompt => ({ key: prompt.id, type: 'prompt' as const, label: prompt.title, data: prompt }))],
     }))

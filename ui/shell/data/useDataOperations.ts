@@ -2,6 +2,7 @@ import type { Result as Outcome } from '#ui/core/result.ts'
 import { computed, ref } from 'vue'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { mayLeavePage, runJob } from '#ui/core/jobs.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
@@ -34,15 +35,15 @@ export function useDataOperations() {
     if (error.name === 'AbortError')
       return
     void notifications.exposeError({ message, metadata: { ...metadata, reason: error.message || 'Unknown reason' } })
-    toast.add({ severity: 'error', summary: t('error'), detail: error.message ? `${message}: ${error.message}` : message, life: 15_000 })
+    toast.add({ severity: 'error', summary: t('error'), detail: error.message ? t('labelled', { label: message, value: error.message }) : message, life: 15_000 })
   }
 
-  const listFolders = (workspaces: { folder: string }[]) => ({ folders: workspaces.map(({ folder }) => folder).join(', ') })
+  const listFolders = (workspaces: { folder: string }[]) => ({ folders: formatList(workspaces.map(({ folder }) => folder)) })
 
   /** A question that also names what it cannot reach. */
   async function addUnavailable(...sentences: string[]): Promise<string> {
     const unavailable = await findUnavailableWorkspaces()
-    return [...sentences, ...unavailable.length > 0 ? [t('manageData.unavailable.stays', listFolders(unavailable))] : []].join(' ')
+    return formatSentences([...sentences, unavailable.length > 0 && t('manageData.unavailable.stays', listFolders(unavailable))])
   }
 
   /** True when there is a backup, if need be without what lies on a disk that is away. */
@@ -100,7 +101,7 @@ export function useDataOperations() {
     await confirmTyped({
       confirmationAction: 'RESTORE',
       header: t('manageData.restoreDataConfirmation.header'),
-      message: await addUnavailable(t('manageData.restoreDataConfirmation.message'), ...missing.length > 0 ? [t('manageData.restoreDataConfirmation.missing', { names: missing.join(', ') })] : []),
+      message: await addUnavailable(t('manageData.restoreDataConfirmation.message'), ...missing.length > 0 ? [t('manageData.restoreDataConfirmation.missing', { names: formatList(missing) })] : []),
       acceptLabel: t('manageData.restoreDataConfirmation.acceptLabel'),
       onConfirm: async () => isWanted = !running.value && await mayLeavePage(),
     })

@@ -76,7 +76,7 @@ export function useLostWorkspaces() {
     const metadata = { source: 'lostAndFound', kind, filePath: file.path, fileName, workspaceId: workspace.id, workspaceName: workspace.name, workspaceSlug: workspace.slug }
     logError(summary, { ...metadata, error: reason })
     void notifications.exposeException({ error: reason, message: summary, options: { metadata } })
-    const place = [[t('setting.lostAndFound.workspace'), workspace.name], [t('setting.lostAndFound.file'), fileName]].map(pair => pair.join(': '))
+    const place = [[t('setting.lostAndFound.workspace'), workspace.name], [t('setting.lostAndFound.file'), fileName]].map(([label, value]) => t('labelled', { label, value }))
     toast.add({ severity: 'error', summary, detail: [reason.message, ...place].join(' | '), life: 15_000 })
   }
 

@@ -1,5 +1,6 @@
 import type { CommandContext, CommandPaletteCommand } from '#ui/core/commands.ts'
 import { COMMAND_SECTIONS } from '#ui/core/commands.ts'
+import { compareTexts } from '#ui/core/compareNames.ts'
 
 export interface CommandPaletteResult {
   command: CommandPaletteCommand
@@ -56,7 +57,6 @@ interface RankingOptions {
 /** What fits the query, by section and within it the best first. What ran lately stands higher. */
 export function rankCommands({ commands, context, query, recentIds = [], shortcutLabelOf = () => undefined }: RankingOptions): CommandPaletteResult[] {
   const wanted = normalize(query)
-  const collator = new Intl.Collator()
 
   const results = commands.flatMap((command) => {
     if ((command.requiresQuery && !wanted) || command.isVisible?.(context) === false)
@@ -68,6 +68,6 @@ export function rankCommands({ commands, context, query, recentIds = [], shortcu
     return score ? [{ command, score, rank: score + bonus, shortcutLabel }] : []
   })
   return results
-    .sort((a, b) => COMMAND_SECTIONS.indexOf(a.command.section) - COMMAND_SECTIONS.indexOf(b.command.section) || Number(a.command.isLast ?? false) - Number(b.command.isLast ?? false) || b.rank - a.rank || collator.compare(a.command.label, b.command.label))
+    .sort((a, b) => COMMAND_SECTIONS.indexOf(a.command.section) - COMMAND_SECTIONS.indexOf(b.command.section) || Number(a.command.isLast ?? false) - Number(b.command.isLast ?? false) || b.rank - a.rank || compareTexts(a.command.label, b.command.label))
     .map(({ rank, ...result }) => result)
 }

@@ -5,9 +5,11 @@ import { useRouter } from 'vue-router'
 import { setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { currentLanguage } from '#ui/core/i18n/languageFormats.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { searchConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { searchMessages } from '#ui/data/conversations/messageSearch.ts'
+import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent } from '#ui/data/database/workspaceDb.ts'
 import { parseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { formatChatTimestamp } from '#ui/kit/format/dateTime.ts'
 import { isPageFree } from './commandContext.ts'
@@ -42,7 +44,7 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
       return {
         id: `command-palette.conversation.${id}`,
         label: title,
-        description: `${kind} · ${formatChatTimestamp({ date: parseDatabaseTimestamp(lastActivityAt ?? createdAt), now: new Date() })}`,
+        description: `${kind} · ${formatChatTimestamp({ date: parseDatabaseTimestamp(lastActivityAt ?? createdAt), locale: currentLanguage(), now: new Date() })}`,
         icon: archivedAt ? 'tabler:archive' : 'tabler:message-circle',
         section: 'conversations',
         keywords: [kind],
@@ -79,15 +81,16 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
     return isOpen.value && (text.length >= SHORTEST_QUERY || /\p{Script=Han}/u.test(text)) ? text : undefined
   }
 
-  /** One search at a time: what is written to the database waits for each, also for those that nobody needs any more. */
+  /** One search at a time: each waits for those before it, also for those that nobody needs any more. */
   async function search(): Promise<void> {
     if (isSearching)
       return
     isSearching = true
     for (let text = wanted(), done; text && text !== done; text = wanted()) {
+      const workspace = getActiveWorkspaceDbHandle()
       const [conversations, messages] = await Promise.all([findConversations(text), findMessages(text)])
-      done = text
-      if (wanted() === text)
+      done = isWorkspaceDbHandleCurrent(workspace) && text
+      if (done && wanted() === text)
         hits.value = { conversations, messages }
     }
     isSearching = false

@@ -22,6 +22,7 @@ export const generalSearchEntries: (string | SettingsSearchEntry)[] = [
   general('language-cache', 'clearLanguageCache'),
   general('rtl', 'rtl'),
   general('spellcheck', 'spellcheck', { isDesktopOnly: true }),
+  'expertMode',
   'systemPromptEmptyState',
   general('message-timestamps', 'messageTimestamps'),
   { id: 'mini-map', title: 'miniMap.title', description: 'miniMap.description' },

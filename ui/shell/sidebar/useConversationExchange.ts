@@ -5,6 +5,7 @@ import { useRouter } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { takeDraftsAlong } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { exportConversationAsJson, exportConversationAsZip } from '#ui/data/exchange/conversationExport.ts'
 import { cloneConversation, copyConversationToWorkspace } from '#ui/data/exchange/copyConversation.ts'
@@ -74,13 +75,13 @@ export function useConversationExchange() {
       return tellError(copyText(`errorMessage.${kind}Detail`, { item }, selectedWorkspaces.length))
     leaving.value = undefined
     const { copied, skipped, failed, leftBehind, copies, hasGrown } = outcome.value
-    const done = [...copied, ...skipped].join(', ')
+    const done = formatList([...copied, ...skipped])
     if (failed.length)
-      return tellError(copyText(`errorMessage.${kind}Partly`, { item, done, failed: failed.join(', ') }), 15_000)
+      return tellError(copyText(`errorMessage.${kind}Partly`, { item, done, failed: formatList(failed) }), 15_000)
     if (hasGrown)
       return tellError(copyText('errorMessage.moveGrown', { item, done }), 15_000)
     if (skipped.length)
-      toast.add({ severity: 'info', summary: copyText(copied.length ? 'partialCopyWarningMessage.summary' : 'alreadyCopied'), detail: copyText('existingCopiesInfo', { workspaces: skipped.join(', ') }), life: 5000 })
+      toast.add({ severity: 'info', summary: copyText(copied.length ? 'partialCopyWarningMessage.summary' : 'alreadyCopied'), detail: copyText('existingCopiesInfo', { workspaces: formatList(skipped) }), life: 5000 })
     else
       tellCopied(kind, copied.length, leftBehind)
     if (kind === 'copy')
@@ -94,7 +95,7 @@ export function useConversationExchange() {
     const done = copyText(`successMessage.${kind}Detail`, { item: t('conversation.title') }, count)
     if (leftBehind.length === 0)
       return tellDone(done)
-    toast.add({ severity: 'warn', summary: done, detail: copyText('leftBehind', { names: leftBehind.join(', ') }), life: 15_000 })
+    toast.add({ severity: 'warn', summary: done, detail: copyText('leftBehind', { names: formatList(leftBehind) }), life: 15_000 })
   }
 
   async function removeMoved({ id, projectId }: ConversationTextRow): Promise<void> {

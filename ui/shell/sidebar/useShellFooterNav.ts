@@ -14,12 +14,13 @@ const KEYS = {
 type Well = 'visible' | 'hidden'
 
 /** The areas of the program, in their first order. */
-const allEntries = () => additions('footer').sort((a, b) => a.order - b.order)
+export const railEntries = (): FooterEntry[] => additions('footer').sort((a, b) => a.order - b.order)
+const sidebarEntries = () => railEntries().filter(({ isInRailOnly }) => !isInRailOnly)
 
 const isEntryShown = ({ desktopOnly }: FooterEntry): boolean => !desktopOnly || isRunningAsApp
 
 /** The sidebar's list of areas as the user arranged it: a well that always shows, and one that folds away. */
-export function useShellFooterNav(entries: FooterEntry[] = allEntries()) {
+export function useShellFooterNav(entries: FooterEntry[] = sidebarEntries()) {
   const settings = useSettingsStore()
   const knownIds = entries.map(({ id }) => id)
   const shownIds = entries.filter(isEntryShown).map(({ id }) => id)

@@ -26,7 +26,7 @@ export function useWorkspaceDeletion() {
     if (deleted?.isErr && deleted.error instanceof HalyxRevokeError)
       return confirmLocalRemoval(workspace)
     if (!deleted?.isOk)
-      return toast.add({ severity: 'error', summary: t('error'), detail: [text('errorMessage.detail'), deleted?.isErr && deleted.error.message].filter(Boolean).join(': '), life: 8000 })
+      return toast.add({ severity: 'error', summary: t('error'), detail: deleted?.isErr && deleted.error.message ? t('labelled', { label: text('errorMessage.detail'), value: deleted.error.message }) : text('errorMessage.detail'), life: 8000 })
 
     const tell = wasActive ? deferToast : toast.add
     if (localOnly)

@@ -1,6 +1,8 @@
-import { expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { collectLiveContextPlaceholders } from './placeholders.ts'
-import { prepareLiveContextRequest } from './requestLiveContext.ts'
+import { prepareLiveContextRequest, sendLiveContextRequest } from './requestLiveContext.ts'
+
+afterEach(() => vi.unstubAllGlobals())
 
 it('names each placeholder once, required when one of its places requires it', () => {
   const payload = { url: 'https://a.example/{city?:\'place\'}', body: '{day?:\'date\'}', headers: { X: '{city:\'other words\'}' } }
@@ -24,4 +26,11 @@ it.each([
   expect(sent).toMatchObject(Object.fromEntries(Object.entries(expected).filter(([, value]) => value !== undefined)))
   if ('body' in expected && expected.body === undefined)
     expect(sent.body).toBeUndefined()
+})
+
+it('gives the model what the server has sent, in its encoding and with all digits', async () => {
+  const body = Buffer.from('{"city":"M\u00FCnchen","parcel":340434161094000123456,"share":0.5}', 'latin1')
+  vi.stubGlobal('fetch', async () => new Response(body, { headers: { 'content-type': 'application/json; charset=ISO-8859-1' } }))
+  const payload = { url: 'https://a.example/', method: 'get' as const }
+  expect(await sendLiveContextRequest({ url: payload.url, method: 'get' }, { payload })).toEqual({ city: 'München', parcel: '340434161094000123456', share: 0.5 })
 })

@@ -1,4 +1,5 @@
 import type { LiveContextPayload } from '#ui/data/schema/schema.ts'
+import { decodePage } from '#shared/web/decodePage.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
@@ -58,7 +59,7 @@ async function send({ url, method, headers, body }: SentRequest, signal?: AbortS
   const limit = AbortSignal.timeout(ANSWER_LIMIT_MS)
   try {
     const response = await (getDesktopFetch() ?? fetch)(url, { method: method.toUpperCase(), headers: { ...(isJson && { 'Content-Type': 'application/json' }), ...headers }, body, signal: AbortSignal.any([limit, ...signal ? [signal] : []]) })
-    const text = await response.text()
+    const text = decodePage(new Uint8Array(await response.arrayBuffer()), response.headers.get('content-type') ?? '')
     if (!response.ok)
       throw new Error(`${host} answered ${response.status} ${response.statusText}`.trim())
     return text
@@ -69,10 +70,22 @@ async function send({ url, method, headers, body }: SentRequest, signal?: AbortS
   }
 }
 
+/** Whole numbers beyond what JavaScript can hold, as those of parcels and posts, stay whole as texts. */
+const keepDigits = (_: string, value: unknown, context?: { source?: string }) => typeof value === 'number' && !Number.isSafeInteger(value) && /^-?\d+$/.test(context?.source ?? '') ? context!.source : value
+
+function readAnswer(text: string): unknown {
+  try {
+    return JSON.parse(text, keepDigits) ?? text
+  }
+  catch {
+    return text
+  }
+}
+
 /** Sends what was prepared and answers what the processing function makes of it, else the answer itself. */
 export async function sendLiveContextRequest(request: SentRequest, { payload, values = {}, substitute = text => text, signal }: LiveContextRequest): Promise<unknown> {
   const text = await send(request, signal)
-  const data = tryParseJson(text) ?? text
+  const data = readAnswer(text)
   const processing = payload.processingFunction?.trim()
   return processing ? runProcessingFunction(substitute(processing), { data, placeholders: values }, signal) : data
 }

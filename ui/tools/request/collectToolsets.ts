@@ -8,6 +8,7 @@ import { withTools } from '#ui/chat/request/requestSteps.ts'
 import { companion } from '#ui/core/companion.ts'
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { fetchToolConfigs } from '#ui/data/tools/tools.ts'
@@ -42,7 +43,7 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
     const linked = await findLinkedTools(context)
     const ready = linked.filter(({ missingKeys }) => missingKeys.length === 0)
     const failures: McpServerFailure[] = linked.filter(({ missingKeys }) => missingKeys.length > 0)
-      .map(({ wireId, missingKeys }) => ({ toolId: wireId, message: t('toolbox.picker.missingValues', { names: missingKeys.join(', ') }) }))
+      .map(({ wireId, missingKeys }) => ({ toolId: wireId, message: t('toolbox.picker.missingValues', { names: formatList(missingKeys) }) }))
     if (ready.length === 0) {
       tellMissingTools(linked, failures)
       return context
@@ -55,7 +56,7 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
     const late = listed.isOk ? (listed.value.failures ?? []).filter(({ isStarting }) => isStarting) : []
     if (listed.isOk && late.length > 0) {
       if (streamingNode)
-        setWaitingMessage(streamingNode.id, 'waitingMessage.awaitedTools', { names: late.map(({ toolId }) => nameOfServer(linked, toolId)).join(', ') })
+        setWaitingMessage(streamingNode.id, 'waitingMessage.awaitedTools', { names: formatList(late.map(({ toolId }) => nameOfServer(linked, toolId))) })
       listed = await listMcpTools(serverConfigs, listed.value.sessionId, signal, { keepsOthers })
     }
     signal.throwIfAborted()

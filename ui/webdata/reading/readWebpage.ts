@@ -21,13 +21,20 @@ const optionKeys: Record<keyof WebExtractionOptions, string> = {
   includeReplies: keys.WEBSITE_DEFUDDLE_INCLUDE_REPLIES,
 }
 
-/** Reads a page as the user has set it for all pages; throws when that cannot be done. Only Jina, which is paid by the token, heeds a budget. */
-export async function readWebpage(url: string, signal?: AbortSignal, tokenBudget?: number): Promise<WebContentResponse> {
+interface ReadingWishes {
+  /** Only Jina heeds it, which is paid by the token. */
+  tokenBudget?: number
+  /** Whether a picture or document is welcome in place of a page. */
+  takesFiles?: boolean
+}
+
+/** Reads a page as the user has set it for all pages; throws when that cannot be done. */
+export async function readWebpage(url: string, signal?: AbortSignal, { tokenBudget, takesFiles }: ReadingWishes = {}): Promise<WebContentResponse> {
   // What is not set takes its default in the desktop process.
   const read = (key: string) => useSettingsStore().findSetting(key, undefined)
   if (await read(keys.WEBSITE_PROVIDER) === 'jina')
     return readWithJina(url, signal, tokenBudget)
   const options = await Promise.all(Object.entries(optionKeys).map(async ([name, key]) => [name, await read(key)]))
   const contentFormat = await read(keys.WEBSITE_CONTENT_FORMAT)
-  return (await fetchWebContentInfo({ url, contentFormat, defuddleOptions: Object.fromEntries(options) }, signal)).unwrap()
+  return (await fetchWebContentInfo({ url, contentFormat, defuddleOptions: Object.fromEntries(options), ...takesFiles && { takesFiles } }, signal)).unwrap()
 }

@@ -3,6 +3,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { RTDSource } from '#ui/data/schema/selections.ts'
 import type { SearchInfo } from '../searchInfo.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { beginningOf } from '#ui/core/beginningOf.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageRTD } from '#ui/data/conversations/realTimeDataRows.ts'
@@ -49,7 +50,7 @@ async function findQuery({ query, additionalCustomQuery, conversationId, chatSpl
     .generateQuery({ originalQuery, lineageMessageNodes, modelInfo, synthesizePrompt: buildWebQueryPrompt(additionalCustomQuery), signal })
   if (written.isErr && !signal.aborted)
     logWarn('The query could not be written; the prompt is searched as it is', written.error.message)
-  return (written.unwrap(text => text, () => '') || originalQuery).slice(0, MAX_QUERY_LENGTH)
+  return beginningOf(written.unwrap(text => text, () => '') || originalQuery, MAX_QUERY_LENGTH)
 }
 
 /** Keeps a search and names it in the prompt that it was for. The reply hears of it from its own run. */

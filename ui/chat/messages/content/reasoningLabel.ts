@@ -2,13 +2,13 @@ import { t } from '#ui/core/i18n/i18n.ts'
 
 const BRIEF_SECONDS = 5
 
-function durationText(seconds: number): string {
-  const hours = Math.floor(seconds / 3600)
-  const minutes = Math.floor(seconds % 3600 / 60)
-  const rest = Math.round(seconds % 60)
+function durationText(time: number): string {
+  const hours = Math.floor(time / 3600)
+  const minutes = Math.floor(time % 3600 / 60)
+  const seconds = Math.round(time % 60)
   if (hours > 0)
-    return `${hours}h ${minutes}m`
-  return minutes > 0 ? `${minutes}m ${rest}s` : `${rest} ${t('reasoning.seconds')}`
+    return t('reasoning.hoursAndMinutes', { hours, minutes })
+  return minutes > 0 ? t('reasoning.minutesAndSeconds', { minutes, seconds }) : t('reasoning.secondsOnly', { seconds })
 }
 
 /** How long a model thought before it answered. */

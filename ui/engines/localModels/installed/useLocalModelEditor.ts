@@ -81,7 +81,7 @@ export function useLocalModelEditor(keeper: ModelKeeper, model: InstalledModel) 
     isSaving.value = false
     if (done.isErr) {
       logError('Failed to save model changes', done.error)
-      tellError(`${t('modelHub.localModels.modelDetail.saveFailed')}: ${done.error.message}`)
+      tellError(t('labelled', { label: t('modelHub.localModels.modelDetail.saveFailed'), value: done.error.message }))
     }
     return done.isOk
   }

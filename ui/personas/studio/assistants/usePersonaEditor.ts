@@ -193,12 +193,16 @@ export const usePersonaEditor = defineScopedStore((formId) => {
     if (marked.isErr)
       return tellError(t('personaStudio.versions.activeError'))
     await store.forceLoadPersonas()
+    tellDone(versionId ? t('promptsLibrary.version.markedActive') : t('promptStudio.versions.activeCleared'))
   }
 
   async function deleteVersion(versionId: string): Promise<void> {
     if ((await deletePersonaVersion(versionId)).isErr)
       return tellError(t('personaStudio.versions.deleteError'))
     await store.forceLoadPersonas()
+    const deleted = versions.value.find(({ id }) => id === versionId)
+    if (deleted)
+      tellDone(t('promptsLibrary.version.deleted', { version: deleted.versionNumber }))
     versions.value = versions.value.filter(({ id }) => id !== versionId)
     if (version.value?.id !== versionId)
       return

@@ -6,6 +6,7 @@ import { buildRawGitHubUrl, buildRepoSkillId } from '#shared/skills/repoSkills.t
 import { parseSkillFrontmatter } from '#shared/skills/skillMd.ts'
 import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatDate, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 
 export interface SkillRepo {
@@ -49,12 +50,12 @@ export function describeGitHubApiError({ status, headers }: Pick<Response, 'stat
     return t('skills.gitHub.error', { status })
   const secondsOf = (name: string) => Number(headers.get(name) ?? Number.NaN)
   const retryAt = Math.max(secondsOf('retry-after') > 0 ? Date.now() + secondsOf('retry-after') * 1000 : 0, hasReachedLimit ? secondsOf('x-ratelimit-reset') * 1000 || 0 : 0)
-  const time = new Date(retryAt).toLocaleString(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', timeZoneName: 'short' })
-  return [
+  const time = formatDate(retryAt, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', timeZoneName: 'short' })
+  return formatSentences([
     t(hasReachedLimit ? 'skills.gitHub.limitReached' : 'skills.gitHub.limiting'),
     t('skills.gitHub.sharedLimit'),
     retryAt > Date.now() ? t('skills.gitHub.retryAt', { time }) : t(hasReachedLimit ? 'skills.gitHub.retryAfterReset' : 'skills.gitHub.retrySoon'),
-  ].join(' ')
+  ])
 }
 
 /** What a browser or a parser says of it helps nobody. */

@@ -1,5 +1,6 @@
 import type { InstallCounts } from './skillReposStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatNotes } from '#ui/core/i18n/languageFormats.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 
 /** Tells what came of several skills; `parts` are the good ones in words. */
@@ -9,7 +10,7 @@ export function showInstallCounts({ skipped, failures }: InstallCounts, parts: (
   useAppToast().add({
     severity: isGood ? 'success' : 'warn',
     summary: skipped ? stopped : t('done'),
-    detail: `${[...parts, failed > 0 && t('skills.hub.failed', { count: failed }), skipped > 0 && t('skills.hub.skipped', { count: skipped })].filter(Boolean).join(', ')}.`,
+    detail: formatNotes([...parts, failed > 0 && t('skills.hub.failed', { count: failed }), skipped > 0 && t('skills.hub.skipped', { count: skipped })]),
     life: isGood ? 3000 : 5000,
   })
 }

@@ -11,7 +11,12 @@ import { fetchSettingList } from '#ui/data/settings/settingRows.ts'
 import { useSkillsStore } from '../store/skillsStore.ts'
 import { discoverRepoSkills, parseGitHubRepoInput } from './gitHubSkills.ts'
 
-interface RepoCache { skills: Record<string, RepoSkillEntry[]>, errors: Record<string, string> }
+interface RepoCache {
+  skills: Record<string, RepoSkillEntry[]>
+  errors: Record<string, string>
+  /** When each repository was last looked at with success. */
+  checkedAt?: Record<string, number>
+}
 
 export interface InstallCounts {
   imported: number
@@ -22,8 +27,8 @@ export interface InstallCounts {
   failures: Record<string, string>
 }
 
-/** Without an account, GitHub answers only so many questions an hour. */
-const FRESH_MS = 60 * 60_000
+/** Without an account, GitHub answers only so many questions an hour. Whoever cannot wait presses "Refresh". */
+const FRESH_MS = 24 * 60 * 60_000
 
 export function toSkillRepo({ owner, repo }: { owner: string, repo: string }, isDefault = false): SkillRepo {
   const id = `${owner}/${repo}`
@@ -45,8 +50,10 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
   const bulkInstallPendingSkillIds = shallowRef<readonly string[]>([])
   const isBulkInstallStopRequested = ref(false)
 
+  const checkedAt = new Map<string, number>()
+
   const customRepos = () => skillRepos.value.filter(({ isDefault }) => !isDefault)
-  const saveCache = () => settings.setSettingAsJson(SETTINGS_KEYS.SKILLS.REPO_DISCOVERY_CACHE, { skills: repoSkills.value, errors: repoErrors.value } satisfies RepoCache)
+  const saveCache = () => settings.setSettingAsJson(SETTINGS_KEYS.SKILLS.REPO_DISCOVERY_CACHE, { skills: repoSkills.value, errors: repoErrors.value, checkedAt: Object.fromEntries(checkedAt) } satisfies RepoCache)
 
   async function changeRepos(change: (repos: readonly SkillRepo[]) => SkillRepo[]): Promise<void> {
     skillRepos.value = change(skillRepos.value)
@@ -64,6 +71,8 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
       return false
     repoSkills.value = Object.fromEntries(skills)
     repoErrors.value = Object.fromEntries(Object.entries(cache.errors ?? {}).filter(([id, error]) => known.has(id) && typeof error === 'string'))
+    for (const [id] of skills)
+      checkedAt.set(id, Math.min(cache.checkedAt?.[id] ?? 0, Date.now()))
     return true
   }
 
@@ -75,9 +84,6 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
       throw error
     })
   }
-
-  /** When each repository was last looked at with success. */
-  const checkedAt = new Map<string, number>()
 
   /** One that failed keeps the skills that were known of it. */
   async function take(results: DiscoveredRepo[]): Promise<void> {

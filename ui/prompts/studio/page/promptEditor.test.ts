@@ -52,6 +52,20 @@ it('gives chats the active version, else the newest, and shows its text in the l
   expect(editor.versions.value).toHaveLength(1)
 })
 
+it('has one name, also where an older version holds in chats', async () => {
+  const editor = await openPrompt({ versions: ['one', 'two'] })
+  await editor.markActive(editor.versions.value[1]!.id)
+  editor.draft.title = 'New'
+  await editor.saveAsVersion()
+  const again = usePromptEditor({ promptId: 'p' })
+  await again.load()
+  expect([again.draft, again.prompt.value!.title]).toMatchObject([{ title: 'New', text: 'one' }, 'New'])
+  again.draft.text += ', better'
+  await again.save()
+  await again.deleteVersion(again.versions.value[0]!)
+  expect(again.prompt.value!.title).toBe('New')
+})
+
 it('keeps what is typed while it saves, and what was not saved when its version is deleted', async () => {
   const editor = await openPrompt({ versions: ['one', 'two'] })
   editor.draft.text = 'saved'

@@ -55,9 +55,12 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
       await library.updatePrompt(prompt.value.id, { title, text })
   }
 
+  /** A prompt has one name, whatever it was called when the version was saved. */
+  const contentOf = (shown?: PromptVersionRow) => ({ title: prompt.value?.title ?? '', text: (shown ?? prompt.value)?.text ?? '' })
+
   /** Edits that were not saved stay, now against this version. */
   function compareWith(shown: PromptVersionRow | undefined): void {
-    const { title = '', text = '' } = shown ?? prompt.value ?? {}
+    const { title, text } = contentOf(shown)
     if (!isTextDirty.value)
       Object.assign(draft, { title, text })
     Object.assign(stored, { title, text })
@@ -77,8 +80,8 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
 
   /** Drops what was not saved. */
   function showVersion(shown: PromptVersionRow): void {
-    Object.assign(draft, { title: shown.title, text: shown.text })
-    Object.assign(stored, { title: shown.title, text: shown.text })
+    Object.assign(draft, contentOf(shown))
+    Object.assign(stored, contentOf(shown))
     versionId.value = shown.id
   }
 

@@ -1,5 +1,6 @@
 import type { PromptVariable, PromptVariableType } from '../../steps/promptVariables.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList, formatNotes } from '#ui/core/i18n/languageFormats.ts'
 
 export const VARIABLE_ICONS: Record<PromptVariableType, string> = {
   text: 'tabler:letter-case',
@@ -17,5 +18,5 @@ export const describeRange = ({ min, max }: PromptVariable): string => min === u
 /** What one can fill in: the choices, the range, or just the type. */
 export function describeVariable(variable: PromptVariable): string {
   const label = t(`promptStudio.variableTypes.${variable.type}`)
-  return variable.type === 'select' ? variable.options?.join(', ') || label : [label, describeRange(variable)].filter(Boolean).join(', ')
+  return variable.type === 'select' ? formatList(variable.options ?? []) || label : formatNotes([label, describeRange(variable)])
 }

@@ -1,5 +1,6 @@
 import type { StepDraft } from './stepDraft.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { plainLabel } from '../../steps/labels.ts'
 
 const PATTERN_LENGTH = 70
@@ -11,14 +12,13 @@ const text = (key: string): string => t(`turnstileEditor.${key}`)
 function describeCondition({ target, kind, pattern, caseSensitive }: StepDraft['condition']): string {
   const shown = cut(pattern.trim(), PATTERN_LENGTH) || text('emptyPattern')
   const condition = t('turnstileEditor.summary.condition', { target: text(`summary.targets.${target}`), kind: text(`summary.kinds.${kind}`), pattern: shown })
-  return caseSensitive ? `${condition} (${text('summary.caseSensitive')})` : condition
+  return caseSensitive ? t('noted', { text: condition, note: text('summary.caseSensitive') }) : condition
 }
 
 function describeAction(action: StepDraft['onPass'], { skipCount, gotoLabel }: StepDraft): string {
-  const label = text(`actions.${action}`)
   if (action === 'skipNext' && skipCount > 1)
-    return `${label} ${skipCount}`
-  return action === 'gotoLabel' && gotoLabel.trim() ? `${label} ${showLabel(gotoLabel)}` : label
+    return t('turnstileEditor.summary.skipNext', { count: skipCount })
+  return action === 'gotoLabel' && gotoLabel.trim() ? t('turnstileEditor.summary.gotoLabel', { label: showLabel(gotoLabel) }) : text(`actions.${action}`)
 }
 
 export const showLabel = (label: string): string => `#${plainLabel(label)}`
@@ -28,14 +28,14 @@ export function summarizeStep(step: StepDraft): { title: string, detail: string 
   switch (step.kind) {
     case 'if': return {
       title: describeCondition(step.condition),
-      detail: `${text('onPass')}: ${describeAction(step.onPass, step)} · ${text('onFail')}: ${describeAction(step.onFail, step)}`,
+      detail: (['onPass', 'onFail'] as const).map(when => t('labelled', { label: text(when), value: describeAction(step[when], step) })).join(' · '),
     }
     case 'loopStart': return {
       title: step.loopId && `${step.loopId} (${step.maxIterations}×)`,
-      detail: step.hasExitCondition && step.exitCondition.pattern.trim() ? `${text('hasExitCondition')}: ${describeCondition(step.exitCondition)}` : '',
+      detail: step.hasExitCondition && step.exitCondition.pattern.trim() ? t('labelled', { label: text('hasExitCondition'), value: describeCondition(step.exitCondition) }) : '',
     }
     case 'loopEnd': return { title: step.loopId, detail: '' }
-    case 'checkpoint': return { title: cut(step.checkpointMessage.trim(), MESSAGE_LENGTH), detail: step.promptForVariables.join(', ') }
+    case 'checkpoint': return { title: cut(step.checkpointMessage.trim(), MESSAGE_LENGTH), detail: formatList(step.promptForVariables) }
     case 'persona': return { title: '', detail: step.prompt }
     case 'message': return { title: '', detail: '' }
     default: return { title: step.repeat > 1 ? `${step.repeat}×` : '', detail: '' }

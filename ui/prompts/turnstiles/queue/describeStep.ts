@@ -9,5 +9,6 @@ export function describeStep(entry: TurnstileEntry): { icon: string, text: strin
     return { icon, text: entry.prompt?.trim() || t('turnstile.emptyPrompt') }
   const detail = 'loopId' in entry ? entry.loopId : 'checkpointMessage' in entry ? entry.checkpointMessage : undefined
   const repeat = 'repeat' in entry && (entry.repeat ?? 1) > 1 ? ` × ${entry.repeat}` : ''
-  return { icon, text: `${t(label)}${repeat}${detail ? `: ${detail}` : ''}` }
+  const text = t(label) + repeat
+  return { icon, text: detail ? t('labelled', { label: text, value: detail }) : text }
 }

@@ -1,6 +1,7 @@
 import type { TurnstileFolderRow, TurnstileRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
+import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { exportTurnstilesZip, TURNSTILES_ARCHIVE } from '#ui/data/turnstiles/turnstileArchives.ts'
@@ -92,7 +93,7 @@ export function useTurnstileActions({ open, create, editFolder, chooseImport }: 
         label: text('moveTo'),
         icon: 'tabler:folder-symlink',
         visible: folders.folders.length > 1,
-        items: folders.folders.filter(({ id }) => id !== turnstile.folderId).map(({ id, name }) => ({ label: name, icon: 'tabler:folder', command: () => void moveTurnstiles([turnstile.id], id) })),
+        items: folders.folders.filter(({ id }) => id !== turnstile.folderId).map(folder => ({ label: folderName(folder), icon: 'tabler:folder', command: () => void moveTurnstiles([turnstile.id], folder.id) })),
       },
       { separator: true },
       item('delete', 'tabler:trash', () => deleteTurnstiles([turnstile.id]), { color: 'error' }),

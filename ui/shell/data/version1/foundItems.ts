@@ -1,20 +1,19 @@
 import type { LegacyMigrationItem } from './migrationStatus.ts'
 import type { OldDatabase, OldTable } from './oldDatabase.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatDate, formatNumber } from '#ui/core/i18n/languageFormats.ts'
 import { dateOf } from './oldValues.ts'
 
 /** How much there is of each item, in words; nothing for what is not there. */
 export type FoundItems = Partial<Record<LegacyMigrationItem, string>>
 
-const text = (name: string, count: number, values: Record<string, string> = {}) => t(`settings.dataMigrate.found.${name}`, { ...values, count: count.toLocaleString() }, count)
+const text = (name: string, count: number, values: Record<string, string> = {}) => t(`settings.dataMigrate.found.${name}`, { ...values, count: formatNumber(count) }, count)
 
 function describeConversations(dates: unknown[], folders: number): string {
   const times = dates.flatMap(date => dateOf(date)?.getTime() ?? [])
-  const since = times.length > 0 && new Date(times.reduce((a, b) => Math.min(a, b))).toLocaleDateString(undefined, { month: 'long', year: 'numeric' })
-  return [
-    `${dates.length.toLocaleString()}${folders > 0 ? ` ${text('folders', folders)}` : ''}`,
-    since && t('settings.dataMigrate.found.since', { since }),
-  ].filter(Boolean).join(', ')
+  const total = formatNumber(dates.length)
+  const found = folders > 0 ? text('inFolders', folders, { total }) : total
+  return times.length > 0 ? t('settings.dataMigrate.found.withSince', { found, since: formatDate(times.reduce((a, b) => Math.min(a, b)), { month: 'long', year: 'numeric' }) }) : found
 }
 
 export async function findOldItems(database: OldDatabase): Promise<FoundItems> {
@@ -25,7 +24,7 @@ export async function findOldItems(database: OldDatabase): Promise<FoundItems> {
   const bookmarked = prompts.filter(prompt => prompt.is_bookmarked).length
   return {
     ...sessions.length > 0 && { conversations: describeConversations(sessions.map(session => session.created_at), (await rowsOf('folders')).length) },
-    ...prompts.length > 0 && { prompts: [prompts.length.toLocaleString(), bookmarked > 0 && text('bookmarked', bookmarked)].filter(Boolean).join(', ') },
+    ...prompts.length > 0 && { prompts: bookmarked > 0 ? text('withBookmarked', bookmarked, { total: formatNumber(prompts.length) }) : formatNumber(prompts.length) },
     ...providers.length > 0 && { providers: text('providers', providers.length) },
   }
 }

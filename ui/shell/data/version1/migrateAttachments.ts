@@ -3,6 +3,7 @@ import { and, eq, sql } from 'drizzle-orm'
 import { formatByteSize } from '#shared/format/byteSize.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatNumber } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { announceAttachments } from '#ui/data/attachments/attachmentsChanged.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -74,7 +75,7 @@ export async function migrateAttachmentFiles(archive: Blob, slug: string, { sign
     }
   }
   return {
-    detail: t('settings.dataMigrate.taken.attachments', { count: taken.toLocaleString(), size: formatByteSize(bytes) }, taken),
+    detail: t('settings.dataMigrate.taken.attachments', { count: formatNumber(taken), size: formatByteSize(bytes) }, taken),
     failures,
     hasFailed: taken === 0 && failures.length > 0,
   }

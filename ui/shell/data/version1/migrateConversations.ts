@@ -4,6 +4,7 @@ import type { OldDatabase, OldRow } from './oldDatabase.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatDate, formatNotes, formatNumber } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { announceAttachments } from '#ui/data/attachments/attachmentsChanged.ts'
 import { announceConversation } from '#ui/data/conversations/conversationTexts.ts'
@@ -44,8 +45,9 @@ async function makeProjects(database: OldDatabase) {
 }
 
 function nameOf(session: OldRow<'sessions'>): string {
-  const date = dateOf(session.created_at)?.toLocaleDateString(undefined, { dateStyle: 'medium' })
-  return textOf(session.title).trim() || [t('conversation.untitled'), date && `(${date})`].filter(Boolean).join(' ')
+  const text = t('conversation.untitled')
+  const date = dateOf(session.created_at)
+  return textOf(session.title).trim() || (date ? t('noted', { text, note: formatDate(date) }) : text)
 }
 
 /** Each conversation comes whole or not at all, so a run can end after any of them. */
@@ -64,7 +66,7 @@ export async function migrateConversations({ database, signal, report }: Migrati
     const chats = await database.select('chats', 'WHERE chat_session_id = ?', session.id)
     if (chats.length === 0)
       return t('settings.dataMigrate.failures.chat')
-    const messages = await database.select('messages', 'WHERE chat_id IN (SELECT id FROM chats WHERE chat_session_id = ?) ORDER BY created_at, rowid', session.id)
+    const messages = await database.select('messages', 'WHERE chat_id IN (SELECT value FROM json_each(?)) ORDER BY created_at, rowid', JSON.stringify(chats.map(({ id }) => id)))
     const bundle = toConversationBundle({ session, chats, messages }, { project, attachmentsOf })
     signal.throwIfAborted()
     const conversation = await writeConversationBundle(db, bundle)
@@ -79,7 +81,7 @@ export async function migrateConversations({ database, signal, report }: Migrati
     if (signal.aborted)
       break
     const project = projectOf(session.folder_id)
-    report(taken + failures.length, sessions.length, [project.name, nameOf(session)].join(', '))
+    report(taken + failures.length, sessions.length, formatNotes([project.name, nameOf(session)]))
     const reason = await bring(session, project).catch((error: Error) => {
       if (signal.aborted)
         return
@@ -91,7 +93,7 @@ export async function migrateConversations({ database, signal, report }: Migrati
   }
 
   return {
-    detail: t('settings.dataMigrate.taken.conversations', { count: taken.toLocaleString() }, taken),
+    detail: t('settings.dataMigrate.taken.conversations', { count: formatNumber(taken) }, taken),
     failures,
     hasFailed: taken === 0 && failures.length > 0,
     next: lastId === undefined

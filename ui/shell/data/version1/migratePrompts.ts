@@ -1,5 +1,6 @@
 import type { MigrationContext, MigrationOutcome } from './migrationStatus.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatNumber } from '#ui/core/i18n/languageFormats.ts'
 import { savePromptsLibraryFolder } from '#ui/data/prompts/promptFolders.ts'
 import { PROMPT_SOURCES, saveNewPromptsLibraryPrompt } from '#ui/data/prompts/prompts.ts'
 import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
@@ -23,7 +24,7 @@ export async function migratePrompts({ database, signal }: MigrationContext): Pr
       })))).unwrap()
   await usePromptsLibraryStore().reload()
   return {
-    detail: t('settings.dataMigrate.taken.prompts', { count: saved.length.toLocaleString() }, saved.length),
+    detail: t('settings.dataMigrate.taken.prompts', { count: formatNumber(saved.length) }, saved.length),
     failures: [],
     next: { label: t('settings.dataMigrate.next.prompts'), open: async () => '/prompt-studio' },
   }

@@ -2,6 +2,7 @@ import type { ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInf
 import type { NewProviderRecord } from '#ui/models/records/providerRecord.ts'
 import type { MigrationContext, MigrationFailure, MigrationOutcome } from './migrationStatus.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatNumber } from '#ui/core/i18n/languageFormats.ts'
 import { parseWorkspaceJsonColumn } from '#ui/data/database/parseWorkspaceJsonColumn.ts'
 import { addLanguageModelProviders } from '#ui/models/records/languageModelProviders.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
@@ -36,7 +37,7 @@ export async function migrateProviders({ database, signal }: MigrationContext): 
   const saved = (await addLanguageModelProviders(records)).unwrap()
   await useLanguageModelsRegistryStore().loadLanguageModels(true)
   return {
-    detail: t('settings.dataMigrate.taken.providers', { count: saved.length.toLocaleString() }, saved.length),
+    detail: t('settings.dataMigrate.taken.providers', { count: formatNumber(saved.length) }, saved.length),
     failures,
     hasFailed: saved.length === 0 && failures.length > 0,
     next: saved.length === 0 ? undefined : { label: t('settings.dataMigrate.next.providers'), open: async () => '/settings/model-providers' },

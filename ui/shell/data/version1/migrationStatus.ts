@@ -12,6 +12,8 @@ export interface MigrationOutcome {
   /** How much has come, in words. */
   detail: string
   failures: MigrationFailure[]
+  /** What is missing in the file itself, in words. */
+  lost?: string
   /** Nothing came of what was there. */
   hasFailed?: boolean
   /** Where the user goes on with it. */

@@ -2,6 +2,7 @@ import type { LegacyMigrationItem, MigrationContext, MigrationOutcome, Migration
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatNotes, formatNumber } from '#ui/core/i18n/languageFormats.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -23,17 +24,29 @@ const MIGRATIONS: Record<LegacyMigrationItem, (context: MigrationContext) => Pro
 type Control = Pick<MigrationContext, 'signal' | 'report'>
 type RunStep = (item: MigrationStatus['item'], work: (control: Control) => Promise<MigrationOutcome>) => Promise<void>
 
-function stateOf({ failures, hasFailed }: MigrationOutcome, wasStopped: boolean): MigrationStatus['state'] {
-  if (hasFailed)
-    return 'error'
-  return wasStopped || failures.length > 0 ? 'partly' : 'success'
+/** One kind of item, and what a damaged page of the file has cost of it. */
+async function migrateItem(item: LegacyMigrationItem, context: MigrationContext): Promise<MigrationOutcome> {
+  const { losses } = context.database
+  const known = new Set(losses.keys())
+  const outcome = await MIGRATIONS[item](context)
+  const counts = [...losses].flatMap(([table, count]) => known.has(table) || count === 0 ? [] : [count])
+  if (counts.length === 0)
+    return outcome
+  const lost = counts.includes(undefined) ? 0 : counts.reduce<number>((sum, count) => sum + count!, 0)
+  return { ...outcome, lost: t('settings.dataMigrate.lost', { count: formatNumber(lost) }, lost) }
 }
 
-function describe({ detail, failures, hasFailed }: MigrationOutcome, wasStopped: boolean): string {
-  const count = { count: failures.length.toLocaleString() }
+function stateOf({ failures, hasFailed, lost }: MigrationOutcome, wasStopped: boolean): MigrationStatus['state'] {
+  if (hasFailed)
+    return 'error'
+  return wasStopped || lost || failures.length > 0 ? 'partly' : 'success'
+}
+
+function describe({ detail, failures, hasFailed, lost }: MigrationOutcome, wasStopped: boolean): string {
+  const count = { count: formatNumber(failures.length) }
   if (hasFailed)
     return t('settings.dataMigrate.noneTaken', count, failures.length)
-  return [detail, failures.length > 0 && t('settings.dataMigrate.notTaken', count, failures.length), wasStopped && t('settings.dataMigrate.stopped')].filter(Boolean).join('; ')
+  return formatNotes([detail, failures.length > 0 && t('settings.dataMigrate.notTaken', count, failures.length), lost, wasStopped && t('settings.dataMigrate.stopped')])
 }
 
 /** Brings the data of version 1 into the open workspace. It goes on while the user is elsewhere. */
@@ -102,7 +115,7 @@ export const useMigrationStore = defineStore('migrationStore', () => {
     return run([...items, ...attachments ? ['attachments' as const] : []], async (runStep) => {
       await withOldDatabase(database, async (database) => {
         for (const item of items)
-          await runStep(item, control => MIGRATIONS[item]({ ...control, database }))
+          await runStep(item, control => migrateItem(item, { ...control, database }))
       })
       if (attachments)
         await attachmentsStep(runStep, attachments)

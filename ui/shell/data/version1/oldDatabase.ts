@@ -2,6 +2,7 @@ import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
 import { writeNativeFileBytes } from '#ui/data/files/nativeFiles.ts'
+import { copyReadableRows } from './readableRows.ts'
 
 /** The columns that are used. Which table has the first three is known by them alone: its name changed over time. */
 const COLUMNS = {
@@ -13,6 +14,7 @@ const COLUMNS = {
   messages: ['id', 'chat_id', 'created_at', 'branch_parent_id', 'text', 'role', 'prompt_response_metrics', 'real_time_data_sources', 'model_name', 'attachments'],
 } as const
 
+const LOOKED_UP: { [Table in OldTable]?: string } = { chats: 'chat_session_id', messages: 'chat_id' }
 const OWN_NAMES = { sessions: 'chat_sessions', chats: 'chats', messages: 'chat_messages' }
 const MARKS = { prompts: ['act', 'prompt'], providers: ['provider', 'models'], folders: ['id', 'title', 'extras'] }
 
@@ -23,6 +25,8 @@ export type OldRow<T extends OldTable> = { [column in typeof COLUMNS[T][number]]
 export interface OldDatabase {
   has: (...tables: OldTable[]) => boolean
   select: <T extends OldTable>(table: T, rest?: string, ...values: unknown[]) => Promise<OldRow<T>[]>
+  /** For each table whose file is damaged how many of its rows are lost, where that is known. */
+  losses: Map<OldTable, number | undefined>
 }
 
 export class NoOldDatabase extends Error {}
@@ -47,18 +51,42 @@ export async function readOldDatabase(client: Pick<WorkspaceDatabaseClient, 'exe
   if (Object.keys(tables).length === 0)
     throw new NoOldDatabase('No database of version 1')
 
-  // Thousands of chats are looked up one by one.
-  for (const [table, column] of [[tables.chats, 'chat_session_id'], [tables.messages, 'chat_id']]) {
-    if (table)
-      await client.executeSql(`CREATE INDEX ${quote(`by_${column}`)} ON ${quote(table)} (${quote(column!)})`).catch(error => logDebug('An old database stays without index', error))
+  /** Thousands of chats are looked up one by one. */
+  async function addIndex(table: OldTable): Promise<void> {
+    const column = LOOKED_UP[table]
+    const name = tables[table]
+    if (column && name)
+      await client.executeSql(`CREATE INDEX ${quote(`${name} by ${column}`)} ON ${quote(name)} (${quote(column)})`).catch(error => logDebug('An old database stays without index', error))
+  }
+  for (const table of Object.keys(COLUMNS) as OldTable[])
+    await addIndex(table)
+
+  const columnsOf = (table: OldTable) => COLUMNS[table].filter(column => columns.get(tables[table]!)!.includes(column))
+  const losses: OldDatabase['losses'] = new Map()
+
+  /** One damaged page would cost all that is read together with it. */
+  async function leaveOutDamage(table: OldTable): Promise<void> {
+    const name = tables[table]!
+    const copy = `${name} readable`
+    const lost = await copyReadableRows(client.executeSql.bind(client), quote(name), quote(copy), columnsOf(table).map(quote).join())
+    columns.set(copy, columnsOf(table))
+    tables[table] = copy
+    losses.set(table, lost)
+    await addIndex(table)
   }
 
   return {
+    losses,
     has: (...wanted) => wanted.every(table => tables[table] !== undefined),
     async select(table, rest = '', ...values) {
-      const name = tables[table]!
-      const known = COLUMNS[table].filter(column => columns.get(name)!.includes(column))
-      const rows = await client.executeSql(`SELECT ${known.map(quote).join()} FROM ${quote(name)} ${rest}`, ...values)
+      const known = columnsOf(table)
+      const read = () => client.executeSql(`SELECT ${known.map(quote).join()} FROM ${quote(tables[table]!)} ${rest}`, ...values)
+      const rows = await read().catch(async (error) => {
+        if (losses.has(table))
+          throw error
+        await leaveOutDamage(table)
+        return read()
+      })
       return rows.map(row => Object.fromEntries(known.map((column, index) => [column, row[index]]))) as never
     },
   }

@@ -89,6 +89,34 @@ it('names what cannot come, and brings the rest', async () => {
   }])
 })
 
+const TEXT = /text of \d+/g
+/** The first byte of a page that holds rows. */
+const LEAF = 13
+
+/** The file with one of its pages of messages made unreadable, and the texts that lay there. */
+function damage(bytes: Uint8Array, text: string): { bytes: Uint8Array, lost: string[] } {
+  const file = Buffer.from(bytes)
+  const size = file.readUInt16BE(16)
+  const start = Array.from({ length: file.length / size }, (_, page) => page * size).find(start => file[start] === LEAF && file.subarray(start, start + size).includes(text))!
+  const lost = file.toString('latin1', start, start + size).match(TEXT)!
+  file[start] = 0
+  return { bytes: file, lost }
+}
+
+it.each(['text of 0 ', 'text of 150 ', 'text of 299 '])('loses only what lay on a damaged page, here with "%s"', async (text) => {
+  for (let session = 0; session < 30; session++)
+    old.addSession(`s${session}`, null, `Talk ${session}`, { [`c${session}`]: Array.from({ length: 10 }, (_, index) => ({ id: `${session}-${index}`, text: `text of ${session * 10 + index} ${'x'.repeat(300)}` })) })
+  const { bytes, lost } = damage(old.db.serialize(), text)
+  old.db.deserialize(bytes)
+  const database = await readOldDatabase(openTestClient(old.db))
+  const outcome = await migrateConversations({ database, signal: new AbortController().signal, report() {} })
+  expect(outcome).toMatchObject({ detail: '30 conversations', failures: [] })
+  expect(database.losses.get('messages')).toBe(lost.length)
+  const kept = JSON.stringify(await getWorkspaceDb().select({ content }).from(schemaConversationTextMessages)).match(TEXT)!
+  expect(kept).toHaveLength(300 - lost.length)
+  expect(kept.filter(name => lost.includes(name))).toEqual([])
+})
+
 it('ends between two conversations when it is stopped', async () => {
   for (const id of ['1', '2', '3'])
     old.addSession(id, null, id, { [id]: [{ id, text: id }] })

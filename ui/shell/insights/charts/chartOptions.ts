@@ -1,5 +1,6 @@
 import type { EChartsCoreOption } from 'echarts/core'
 import type { ChartTheme } from '#ui/kit/charts/chartTheme.ts'
+import { formatDate } from '#ui/core/i18n/languageFormats.ts'
 import { useDateFormats } from '#ui/kit/format/dateTime.ts'
 
 /** What a chart tells of a series under the pointer. */
@@ -7,6 +8,8 @@ export interface TooltipItem { name: string, seriesName: string, value: number, 
 
 /** From here on a day is hardly wider than a pixel. */
 const MANY_DAYS = 200
+/** To draw more would hold up the page: they are joined to months. */
+const MOST_DAYS = 400
 
 export const formatDay = useDateFormats().getShortMonthDayAndYear
 
@@ -16,26 +19,42 @@ export function tooltipLook(theme: ChartTheme) {
   return { backgroundColor: theme.floating, borderColor: theme.line, padding: [6, 10], textStyle: { ...textStyle(theme), fontSize: 12 * theme.scale, color: theme.ink }, confine: true }
 }
 
-/** The first day that there is of each month, or of each quarter when there are many. */
-function isLabelled(days: Date[]): (index: number) => boolean {
-  const months = days.length > 2 * MANY_DAYS ? 3 : 1
-  const periodOf = (date: Date) => Math.floor((date.getFullYear() * 12 + date.getMonth()) / months)
-  return index => index > 0 && periodOf(days[index]!) !== periodOf(days[index - 1]!)
+const monthOf = (date: Date) => date.getFullYear() * 12 + date.getMonth()
+/** The first day that there is of each month. */
+const isLabelled = (days: Date[]) => (index: number) => index > 0 && monthOf(days[index]!) !== monthOf(days[index - 1]!)
+
+const sum = (values: number[]) => values.reduce((total, value) => total + value, 0)
+export const average = (values: number[]) => sum(values) / values.length
+
+interface DayChartOptions {
+  axis: (value: number) => string
+  tooltip?: (value: number) => string
+  /** What the values of several days come to. */
+  join?: (values: number[]) => number
+}
+
+function joinToMonths<Series extends { data: number[] }>(days: Date[], series: Series[], join: (values: number[]) => number) {
+  const months = [...Map.groupBy(days.keys(), index => monthOf(days[index]!)).values()]
+  return {
+    names: months.map(([first]) => formatDate(days[first!]!, { month: 'short', year: 'numeric' })),
+    series: series.map(one => ({ ...one, data: months.map(indexes => join(indexes.map(index => one.data[index]!))) })),
+  }
 }
 
 /** What all charts over days have in common: no frame, a few faint lines, labels that never touch. */
-export function dayChart(theme: ChartTheme, days: Date[], series: object[], formats: { axis: (value: number) => string, tooltip?: (value: number) => string }): EChartsCoreOption {
-  const { axis, tooltip = axis } = formats
+export function dayChart(theme: ChartTheme, days: Date[], ofDays: { data: number[] }[], { axis, tooltip = axis, join = sum }: DayChartOptions): EChartsCoreOption {
+  const isJoined = days.length > MOST_DAYS
+  const { names, series } = isJoined ? joinToMonths(days, ofDays, join) : { names: days.map(formatDay), series: ofDays }
   return {
     animation: false,
     grid: { top: 8, right: 8, bottom: 24 * theme.scale, left: 48 * theme.scale },
     tooltip: { ...tooltipLook(theme), trigger: 'axis', axisPointer: { lineStyle: { color: theme.label, width: 1 } }, valueFormatter: (value: unknown) => tooltip(Number(value)) },
     xAxis: {
       type: 'category',
-      data: days.map(formatDay),
+      data: names,
       axisLine: { lineStyle: { color: theme.line } },
       axisTick: { show: false },
-      axisLabel: { ...textStyle(theme), hideOverlap: true, ...days.length > MANY_DAYS && { interval: isLabelled(days) } },
+      axisLabel: { ...textStyle(theme), hideOverlap: true, ...days.length > MANY_DAYS && !isJoined && { interval: isLabelled(days) } },
     },
     yAxis: { type: 'value', splitNumber: 3, splitLine: { lineStyle: { color: theme.line, width: 0.5 } }, axisLabel: { ...textStyle(theme), formatter: axis } },
     series,

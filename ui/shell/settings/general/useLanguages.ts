@@ -38,7 +38,7 @@ export function useLanguages() {
     const codes = new Set([BASE_LOCALE, ...builtInLocales(), ...downloaded.value, settings.locale].filter(code => code !== DEVELOPER_LOCALE && !(code in imported.value)))
     return [
       ...[...codes].map(value => ({ value, label: nameOf(value) })),
-      ...Object.entries(imported.value).map(([value, { label }]) => ({ value, label: `${label} (${t('settings.language.imported')})` })),
+      ...Object.entries(imported.value).map(([value, { label }]) => ({ value, label: t('noted', { text: label, note: t('settings.language.imported') }) })),
       { value: DEVELOPER_LOCALE, label: t('settings.language.developerMode.label') },
     ]
   })

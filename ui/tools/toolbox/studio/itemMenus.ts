@@ -81,7 +81,7 @@ export function useItemMenus(shell: ToolboxShell) {
     return isDone
   }
 
-  function menuOf(section: ToolboxSection, item: ToolboxItem): MenuItem[] {
+  function menuOf(section: ToolboxSection, item: ToolboxItem, showNotes?: () => void): MenuItem[] {
     const source = section === 'tools' && /^https?:/.test(String(item.extras?.src)) ? String(item.extras?.src) : undefined
     return [
       { label: t('edit'), icon: 'tabler:edit', visible: router.currentRoute.value.params.item !== item.id, command: () => open(section, item.id) },
@@ -89,6 +89,7 @@ export function useItemMenus(shell: ToolboxShell) {
       { label: t('toolbox.studio.clone'), icon: 'tabler:copy-plus', command: () => void clone(section, item) },
       { label: t('toolbox.params.setDefaults'), icon: 'tabler:code-asterisk', visible: section === 'tools', command: () => open(section, item.id, { tab: 'parameters' }) },
       { label: t('toolbox.auth.authorize'), icon: 'tabler:key', visible: isRunningAsApp && 'toolId' in item && isHttpTool(item.config) && authStateForTool(item) !== 'authorized', command: () => void authorize(item as ToolRow) },
+      { label: t('liveContexts.viewNotes'), icon: 'tabler:notes', visible: section === 'live-contexts' && Boolean(item.notes?.trim() && showNotes), command: showNotes },
       { label: t('toolbox.tools.viewSource'), icon: 'tabler:external-link', visible: source !== undefined, command: () => void window.open(source, '_blank', 'noopener,noreferrer') },
       { separator: true },
       {

@@ -2,6 +2,7 @@ import type { ToolboxSection } from '../toolboxSections.ts'
 import type { ImportOutcome } from './importItems.ts'
 import { ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
@@ -27,10 +28,10 @@ export function useToolboxImport() {
     const item = (count: number) => ({ count, item: itemWord(section, count) })
     const problems = [
       skipped > 0 && t('toolbox.import.skipped', item(skipped)),
-      missingTools.length > 0 && t('toolbox.import.missingTools', { tools: missingTools.join(', ') }),
-      renamedTools.length > 0 && t('toolbox.import.renamedTools', { tools: renamedTools.join(', ') }),
-      guardedTools.length > 0 && t('toolbox.import.guardedTools', { tools: guardedTools.join(', ') }),
-      failed.length > 0 && t('toolbox.import.failed', { items: failed.join(', ') }),
+      missingTools.length > 0 && t('toolbox.import.missingTools', { tools: formatList(missingTools) }),
+      renamedTools.length > 0 && t('toolbox.import.renamedTools', { tools: formatList(renamedTools) }),
+      guardedTools.length > 0 && t('toolbox.import.guardedTools', { tools: formatList(guardedTools) }),
+      failed.length > 0 && t('toolbox.import.failed', { items: formatList(failed) }),
     ].filter(problem => problem !== false)
     const done = imported > 0 ? [t(toolsets > 0 ? 'toolbox.import.doneWithToolsets' : 'toolbox.import.done', item(imported))] : []
     toast.add({

@@ -1,0 +1,35 @@
+import type { SessionState } from './sessionState.ts'
+import { and, eq, notInArray } from 'drizzle-orm'
+import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+
+/** Nobody is told that its splits are gone: they live on in memory. */
+async function deleteUnwritten(conversationId: string): Promise<boolean> {
+  const db = getWorkspaceDb()
+  const { id, conversationId: home } = schemaConversationTextChatSplits
+  const written = db.select({ home }).from(schemaConversationTextChatSplits).innerJoin(schemaConversationTextMessages, eq(schemaConversationTextMessages.chatSplitId, id)).where(eq(home, conversationId))
+  return (await db.delete(schemaConversationTexts).where(and(eq(schemaConversationTexts.id, conversationId), notInArray(schemaConversationTexts.id, written))).returning()).length > 0
+}
+
+/** For a split that began a conversation with a prompt that did not go out: it is unsaved again. One that was left meanwhile stays, with what was written in its composer. */
+export function createTakingBack({ activeConversation, availableSplits }: SessionState) {
+  return async ({ chatSplitId, conversationId: id }: { chatSplitId: string, conversationId: string }): Promise<void> => {
+    const conversation = activeConversation.value
+    const isAnswering = availableSplits.value.some(split => split.id !== chatSplitId && (useSplitSubmittingFlag(split.id).value || useStreamingFlag(split.id).value))
+    if (conversation.id !== id || conversation.isTransient || isAnswering)
+      return
+    const deleted = await Result.from(() => deleteUnwritten(id))
+    if (deleted.isErr)
+      return logError('Failed to take back an unwritten conversation', deleted.error)
+    if (!deleted.value)
+      return
+    useConversationTextProjectsStore().removeConversationNodes([id])
+    Object.assign(conversation, { isTransient: true, title: '' })
+    availableSplits.value.filter(({ conversationId }) => conversationId === id).forEach(({ renderingProps }) => renderingProps.isTransient = true)
+  }
+}

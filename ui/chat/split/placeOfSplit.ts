@@ -1,0 +1,14 @@
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+
+/** A split and the conversation in which it stands. It may move to another one, also while it answers; of a split that was left the last one is known. */
+export function placeOfSplit(chatSplitId: string): { readonly chatSplitId: string, readonly conversationId: string } {
+  const session = useActiveTextConversationSession()
+  const findNow = () => session.availableSplits.find(({ id }) => id === chatSplitId)?.conversationId
+  let conversationId = findNow() ?? session.activeConversation.id
+  return {
+    chatSplitId,
+    get conversationId() {
+      return conversationId = findNow() ?? conversationId
+    },
+  }
+}

@@ -1,0 +1,42 @@
+import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import { shallowReactive } from 'vue'
+
+export type DescribingOutcome = 'processed' | 'failed' | 'skipped'
+
+/** One that takes so much longer than others did waits until all are done: some files make a model hang. */
+const PATIENCE = { times: 10, leastMs: 20_000 }
+
+/** What has yet to be described, by id. */
+const waiting = shallowReactive(new Map<string, AbortController>())
+
+export const isBeingDescribed = (attachmentId: string): boolean => waiting.has(attachmentId)
+/** The others go on. */
+export function leaveUndescribed(attachmentId: string): void {
+  waiting.get(attachmentId)?.abort()
+  waiting.delete(attachmentId)
+}
+
+/** Works through attachments, one after the other. Each can be left out; the signal ends all. */
+export async function describeInTurn(attachments: readonly AttachmentRow[], signal: AbortSignal, describe: (attachment: AttachmentRow, signal: AbortSignal) => Promise<DescribingOutcome>, onOutcome: (outcome: DescribingOutcome) => void): Promise<void> {
+  const queue = attachments.map((attachment) => {
+    const controller = new AbortController()
+    waiting.set(attachment.id, controller)
+    return { attachment, leftOut: controller.signal }
+  })
+  let longestMs = 0
+  // It grows while it is walked.
+  for (const [index, { attachment, leftOut }] of queue.entries()) {
+    const holdsUpOthers = longestMs > 0 && index < attachments.length - 1
+    const patience = holdsUpOthers ? AbortSignal.timeout(Math.max(PATIENCE.leastMs, PATIENCE.times * longestMs)) : undefined
+    const begin = performance.now()
+    const outcome = signal.aborted || leftOut.aborted ? 'skipped' : await describe(attachment, AbortSignal.any([signal, leftOut, ...patience ? [patience] : []]))
+    if (outcome === 'skipped' && patience?.aborted && !signal.aborted && !leftOut.aborted) {
+      queue.push({ attachment, leftOut })
+      continue
+    }
+    if (outcome === 'processed')
+      longestMs = Math.max(longestMs, performance.now() - begin)
+    waiting.delete(attachment.id)
+    onOutcome(outcome)
+  }
+}

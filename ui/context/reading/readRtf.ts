@@ -1,0 +1,173 @@
+import { onOneLine } from './tableText.ts'
+
+/** Encodings by the numbers that the format has for them: code pages of a document, character sets of its fonts. */
+const CODE_PAGES: Record<number, string> = { 874: 'windows-874', 932: 'shift_jis', 936: 'gb18030', 949: 'euc-kr', 950: 'big5', 10000: 'macintosh', 10007: 'x-mac-cyrillic', 65001: 'utf-8' }
+const CHARACTER_SETS: Record<number, number> = { 0: 1252, 77: 10000, 128: 932, 129: 949, 134: 936, 136: 950, 161: 1253, 162: 1254, 163: 1258, 177: 1255, 178: 1256, 186: 1257, 204: 1251, 222: 874, 238: 1250 }
+const encodingOf = (codePage: number) => CODE_PAGES[codePage] ?? (codePage >= 1250 && codePage <= 1258 ? `windows-${codePage}` : 'windows-1252')
+
+/** Groups that hold no text of the document, or one that stands in it already. */
+const SKIPPED = new Set('fonttbl colortbl stylesheet info pict fldinst filetbl revtbl header headerl headerr headerf footer footerl footerr footerf ftnsep ftnsepc ftncn aftnsep aftnsepc aftncn nonshppict nonesttables shprslt sp xe tc txe rxe template'.split(' '))
+/** Of those that a reader may pass over when it does not know them. The rest are such as nobody reads. */
+const KEPT = new Set(['shpinst'])
+
+const TEXTS: Record<string, string> = {
+  par: '\n',
+  sect: '\n',
+  page: '\n',
+  line: '\n',
+  tab: '\t',
+  nestcell: ' ',
+  footnote: ' ',
+  emdash: '—',
+  endash: '–',
+  emspace: ' ',
+  enspace: ' ',
+  qmspace: ' ',
+  bullet: '•',
+  lquote: '‘',
+  rquote: '’',
+  ldblquote: '“',
+  rdblquote: '”',
+}
+const SYMBOLS: Record<string, string> = { '~': '\u00A0', '_': '-' }
+
+interface Group {
+  isSkipped: boolean
+  isHidden: boolean
+  isFontTable: boolean
+  isInTable: boolean
+  /** Its first word says what the group is. */
+  isNew: boolean
+  /** A star stands before that word. */
+  isOptional: boolean
+  font?: number
+  /** So many characters after one by its number are there for readers that do not know it. */
+  replacements: number
+}
+
+const TOKEN = /\\([a-z]+)(-?\d+)? ?|\\'([0-9a-f]{2})|\\([^a-z])|([{}])|[\r\n]+|[^\\{}\r\n]+/giy
+
+/** The text of a document in the Rich Text Format. Each row of a table is a line, with tabs between its cells. */
+export function readRtf(bytes: Uint8Array): string {
+  // Each character stands for one byte, which it has in its lower half.
+  const source = new TextDecoder('x-user-defined').decode(bytes)
+  const fonts = new Map<number, number>()
+  const outer: Group[] = []
+  let group: Group = { isSkipped: false, isHidden: false, isFontTable: false, isInTable: false, isNew: false, isOptional: false, replacements: 1 }
+  let codePage = 1252
+  let defaultFont: number | undefined
+  const lines: string[] = []
+  /** The paragraph or row that is being read. */
+  let text = ''
+  /** What is still to be decoded: a character may have two bytes, and the second may stand there as a letter. */
+  let encoded: number[] = []
+  let toSkip = 0
+  let cellStart = 0
+
+  function flush(): void {
+    if (encoded.length > 0)
+      text += new TextDecoder(encodingOf(fonts.get(group.font ?? defaultFont ?? -1) ?? codePage)).decode(Uint8Array.from(encoded))
+    encoded = []
+  }
+  function write(written: string): void {
+    flush()
+    if (!group.isSkipped && !group.isHidden)
+      text += written
+  }
+  function take(byte: number): void {
+    if (toSkip > 0)
+      toSkip--
+    else if (!group.isSkipped && !group.isHidden)
+      encoded.push(byte)
+  }
+
+  function obey(word: string, value: number | undefined): void {
+    if (word === 'f')
+      group.font = value
+    else if (word === 'deff')
+      defaultFont = value
+    else if (word === 'fcharset' && group.isFontTable && CHARACTER_SETS[value!])
+      fonts.set(group.font!, CHARACTER_SETS[value!]!)
+    else if (word === 'ansicpg')
+      codePage = value!
+    else if (word === 'mac')
+      codePage = 10000
+    else if (word === 'plain')
+      Object.assign(group, { font: undefined, isHidden: false })
+    else if (word === 'v' || word === 'deleted')
+      group.isHidden = value !== 0
+    else if (word === 'uc')
+      group.replacements = value ?? 1
+    else if (word === 'pard' || word === 'intbl')
+      group.isInTable = word === 'intbl'
+    else if (!group.isSkipped && (word === 'cell' || word === 'row'))
+      text = word === 'cell' ? `${text.slice(0, cellStart)}${onOneLine(text.slice(cellStart))}\t` : `${text.trimEnd()}\n`
+    else if (TEXTS[word])
+      write(TEXTS[word])
+    if (group.isSkipped)
+      return
+    if (word === 'row' || (word === 'par' && !group.isInTable)) {
+      lines.push(text)
+      text = ''
+    }
+    if (word === 'cell' || text === '')
+      cellStart = text.length
+  }
+
+  TOKEN.lastIndex = 0
+  for (let token = TOKEN.exec(source); token; token = TOKEN.exec(source)) {
+    const [whole, word, number, code, symbol, brace] = token
+    if (brace) {
+      flush()
+      toSkip = 0
+      group.isNew = false
+      if (brace === '{')
+        outer.push(group)
+      group = brace === '{' ? { ...group, isNew: true, isOptional: false } : outer.pop() ?? group
+      continue
+    }
+    if (word) {
+      const value = number === undefined ? undefined : Number(number)
+      if (word === 'bin') {
+        TOKEN.lastIndex += Math.max(0, value ?? 0)
+        continue
+      }
+      if (group.isNew)
+        Object.assign(group, { isSkipped: group.isSkipped || SKIPPED.has(word) || (group.isOptional && !KEPT.has(word)), isFontTable: group.isFontTable || word === 'fonttbl' })
+      if (word === 'u') {
+        const unit = value! & 0xFFFF
+        // So are the signs of fonts numbered that have no letters.
+        write(String.fromCharCode(unit >> 8 === 0xF0 ? unit & 0xFF : unit))
+        toSkip = group.replacements
+      }
+      else {
+        flush()
+        obey(word, value)
+      }
+    }
+    else if (code) {
+      take(Number.parseInt(code, 16))
+    }
+    else if (symbol === '*') {
+      group.isOptional = true
+      continue
+    }
+    else if (symbol && '\\{}'.includes(symbol)) {
+      take(symbol.charCodeAt(0))
+    }
+    else if (symbol === '\n' || symbol === '\r') {
+      flush()
+      obey('par', undefined)
+    }
+    else if (symbol) {
+      write(SYMBOLS[symbol] ?? '')
+    }
+    else if (!group.isSkipped && !/^[\r\n]/.test(whole)) {
+      for (let index = 0; index < whole.length; index++)
+        take(whole.charCodeAt(index) & 0xFF)
+    }
+    group.isNew = false
+  }
+  flush()
+  return lines.join('') + text
+}

@@ -1,0 +1,44 @@
+import { i18n, t } from './i18n.ts'
+import { BASE_LOCALE, DEVELOPER_LOCALE } from './localeCodes.ts'
+
+type Format<Result, Options> = new (language: string, options?: Options) => Result
+
+/** Made once for each language and form: lists write hundreds of dates. */
+const made = new Map<string, unknown>()
+
+/** The program's language, which need not be the system's. */
+export function currentLanguage(): string {
+  const code: string = i18n.global.locale.value
+  return code === DEVELOPER_LOCALE ? BASE_LOCALE : code
+}
+
+function formatOf<Result, Options>(Kind: Format<Result, Options>, options?: Options): Result {
+  const language = currentLanguage()
+  const key = `${Kind.name} ${language} ${JSON.stringify(options)}`
+  const format = made.get(key) ?? new Kind(language, options)
+  made.set(key, format)
+  return format as Result
+}
+
+/** "1,234.5" */
+export const formatNumber = (value: number, options?: Intl.NumberFormatOptions): string => formatOf(Intl.NumberFormat, options).format(value)
+
+/** "Jan 5, 2025"; nothing for what is no date. */
+export function formatDate(date: Date | number | string, options: Intl.DateTimeFormatOptions = { dateStyle: 'medium' }): string {
+  const parsed = new Date(date)
+  return Number.isNaN(parsed.getTime()) ? '' : formatOf(Intl.DateTimeFormat, options).format(parsed)
+}
+
+/** "Notes, Plans, Drafts" */
+export const formatList = (texts: Iterable<string>): string => formatOf(Intl.ListFormat, { style: 'narrow' }).format(texts)
+
+/** "3 imported, one could not be read": notes behind each other, which no "and" may join. */
+export const formatNotes = (notes: readonly unknown[]): string => joinBy('notes', notes)
+
+/** Whole sentences behind each other, in some languages without a blank. */
+export const formatSentences = (sentences: readonly unknown[]): string => joinBy('sentences', sentences)
+
+function joinBy(key: 'notes' | 'sentences', parts: readonly unknown[]): string {
+  const [start = '', ...others] = parts.filter((part): part is string => typeof part === 'string' && part !== '')
+  return others.reduce((first, next) => t(key, { first, next }), start)
+}

@@ -1,0 +1,11 @@
+// @vitest-environment happy-dom
+import { expect, it } from 'vitest'
+import { previewOfPassage } from './passagePreview.ts'
+
+it.each([
+  ['page.html', 'class="times">The <b>ferry</b> leaves<br>at 9 &amp; 10.<style>p { color: red }</style><p', 'The ferry leaves at 9 & 10.'],
+  ['page.xhtml', '<div/>', '<div/>'],
+  ['notes.md', 'Use <b> for bold', 'Use <b> for bold'],
+])('of %s with %j shows %j', (fileName, chunkText, shown) => {
+  expect(previewOfPassage({ chunkText, metadata: { documentMetadata: { fileName } } })).toBe(shown)
+})
