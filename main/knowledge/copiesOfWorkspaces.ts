@@ -6,13 +6,37 @@ import { dirname } from 'node:path'
 import { knowledgeFolders } from './knowledgeFolders.ts'
 import { listStacks } from './stackRows.ts'
 
-/** Removes the copied sources of a workspace that is deleted. Those of stacks that were never composed are known to its database alone, and lie under the name that it had when they were copied. */
+/** Removes the copied sources of a stack or of a whole workspace that is deleted. Those of stacks that were never composed are known to its database alone, and lie under the name that it had when they were copied. */
 export function createCopiesOfWorkspaces({ userDataPath, listDatabases, log }: { userDataPath: string, listDatabases: ListDatabases, log: Pick<ThreadLog, 'warn'> }) {
   const { files, filesOf } = knowledgeFolders(userDataPath)
   /** Of workspaces that are about to change or go. */
   const stacksOf = new Map<string, string[]>()
 
+  /** The stacks of each workspace; unknown when the disk of one is away. A restored workspace holds the same stacks as the original. */
+  async function listAllStacks(): Promise<string[][] | undefined> {
+    const databases = await listDatabases()
+    return databases.every(({ path }) => existsSync(dirname(path))) ? databases.filter(({ path }) => existsSync(path)).map(({ path }) => listStacks(path)) : undefined
+  }
+
+  async function removeUnneeded(stackIds: string[]): Promise<void> {
+    const needed = stackIds.length > 0 ? await listAllStacks() : []
+    const unneeded = needed ? stackIds.filter(id => !needed.some(ids => ids.includes(id))) : []
+    for (const owner of unneeded.length > 0 && existsSync(files) ? readdirSync(files) : []) {
+      for (const id of unneeded)
+        await rm(filesOf(owner, id), { recursive: true, force: true })
+    }
+  }
+
   return {
+    /** Whether several workspaces may have this stack, with the same copies. */
+    async isShared(id: string): Promise<boolean> {
+      const all = await listAllStacks()
+      return !all || all.filter(ids => ids.includes(id)).length > 1
+    },
+
+    /** Once its row is gone. */
+    forgetStack: (id: string): Promise<void> => removeUnneeded([id]),
+
     async noteStacks(slug: string): Promise<void> {
       stacksOf.delete(slug)
       const database = existsSync(files) && (await listDatabases()).find(workspace => workspace.slug === slug)
@@ -26,19 +50,9 @@ export function createCopiesOfWorkspaces({ userDataPath, listDatabases, log }: {
     },
 
     async forgetWorkspace(slug: string): Promise<void> {
-      const unneeded = new Set(stacksOf.get(slug))
+      const stackIds = stacksOf.get(slug) ?? []
       stacksOf.delete(slug)
-      for (const { path } of unneeded.size > 0 ? await listDatabases() : []) {
-        // One whose disk is away may hold the same stacks, as a restored workspace does.
-        if (!existsSync(dirname(path)))
-          return
-        if (existsSync(path))
-          listStacks(path).forEach(id => unneeded.delete(id))
-      }
-      for (const owner of unneeded.size > 0 ? readdirSync(files) : []) {
-        for (const id of unneeded)
-          await rm(filesOf(owner, id), { recursive: true, force: true })
-      }
+      await removeUnneeded(stackIds)
     },
   }
 }

@@ -1,8 +1,9 @@
 import type { KnowledgeSourceRequests, SourceErrorCode, SourceFailure } from '#shared/channels/knowledgeSources.ts'
 import type { Caller } from '../shell/channelRegistry.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
+import type { createCopiesOfWorkspaces } from './copiesOfWorkspaces.ts'
 import { copyFile, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
-import { dirname, extname, isAbsolute, join, relative, resolve } from 'node:path'
+import { dirname, extname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
 import { ensureReadable, failureOf, SourceError } from './sourceFiles.ts'
 
@@ -71,8 +72,15 @@ async function copyWithProgress(source: string, target: string, report: (copied:
   }
 }
 
+interface FileCacheOptions {
+  userDataPath: string
+  log: ThreadLog
+  findCopy: (path: string) => Promise<string>
+  copies: Pick<ReturnType<typeof createCopiesOfWorkspaces>, 'isShared' | 'forgetStack'>
+}
+
 /** Copies of source files, texts got from elsewhere, and what the page notes about composed folders. */
-export function createFileCache({ userDataPath, log, findCopy }: { userDataPath: string, log: ThreadLog, findCopy: (path: string) => Promise<string> }) {
+export function createFileCache({ userDataPath, log, findCopy, copies }: FileCacheOptions) {
   const folders = knowledgeFolders(userDataPath)
 
   /** Any failure that has no code of its own gets this one. */
@@ -136,12 +144,14 @@ export function createFileCache({ userDataPath, log, findCopy }: { userDataPath:
       const below = relative(folders.files, path)
       if (!below || below.startsWith('..') || isAbsolute(below))
         throw new SourceError('PATH_INVALID', 'The file does not belong to a stack')
-      await rm(path, { force: true })
+      const [, knowledgeStackId = ''] = below.split(sep)
+      if (!await copies.isShared(knowledgeStackId))
+        await rm(path, { force: true })
     }),
 
     forgetStack: ({ workspaceSlug, knowledgeStackId }: Request<'forgetStack'>) => answer('DELETE_FAILED', [workspaceSlug, knowledgeStackId], async () => {
-      for (const folder of [folders.filesOf(workspaceSlug, knowledgeStackId), join(folders.manifests(workspaceSlug), knowledgeStackId)])
-        await rm(folder, { recursive: true, force: true })
+      await rm(join(folders.manifests(workspaceSlug), knowledgeStackId), { recursive: true, force: true })
+      await copies.forgetStack(knowledgeStackId)
     }),
 
     readFolderManifest: (request: Request<'readFolderManifest'>) => answer('READ_FAILED', folderIds(request), async () => ({

@@ -82,8 +82,8 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
   const embedding = createThread<EmbeddingThreadFunctions, { userDataPath: string }>({ module: new URL('./embeddingService.ts', import.meta.url), settings: { userDataPath }, log, notifyToWindow })
   const findCopy = createCopyFinder(userDataPath)
   const files = createSourceFiles({ log, findCopy })
-  const cache = createFileCache({ userDataPath, log, findCopy })
   const copies = createCopiesOfWorkspaces({ userDataPath, listDatabases, log })
+  const cache = createFileCache({ userDataPath, log, findCopy, copies })
   const classic = createClassicStacks({ userDataPath, listDatabases, log })
   const archives = createStoreArchives({ askStores: stores.ask, classic, notifyToWindow, log: createLog('KnowledgeStackExportV2') })
 

@@ -1,18 +1,17 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
 import type { KnowledgeStackChunkInput, KnowledgeStackChunkRow, KnowledgeStackDocumentAnalytics, KnowledgeStackDocumentInput, KnowledgeStackDocumentRow, KnowledgeStackDocumentSummary, KnowledgeStackVectorInput } from '#shared/channels/knowledgeStore.ts'
 import { v7 as newId } from 'uuid'
+import { statementsOf } from '../storage/keptStatements.ts'
 import { inTransaction } from './storeFile.ts'
 
 /** SQLite would take a NUL for the end of a text. */
 const withoutNul = (text: string | undefined) => text?.replaceAll('\0', '') ?? ''
 
-const statements = new WeakMap<DatabaseSync, Map<string, StatementSync>>()
-
 /** A compose repeats the same few texts for each file, and preparing them would take a sixth of its time here. */
 function prepare(db: DatabaseSync, sql: string): StatementSync {
-  const known = statements.get(db) ?? new Map<string, StatementSync>()
+  const known = statementsOf<StatementSync>(db)
   const statement = known.get(sql) ?? db.prepare(sql)
-  statements.set(db, known.set(sql, statement))
+  known.set(sql, statement)
   return statement
 }
 

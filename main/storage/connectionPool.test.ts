@@ -2,8 +2,11 @@ import { mkdtempSync, renameSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { expect, it, vi } from 'vitest'
 import { createConnectionPool } from './connectionPool.ts'
+import { runStatement } from './statements.ts'
 
 it('closes a database that nobody uses, but not within a transaction', () => {
   vi.useFakeTimers()
@@ -16,6 +19,21 @@ it('closes a database that nobody uses, but not within a transaction', () => {
   expect([idle, used, writing].map(db => db!.isOpen)).toEqual([false, true, true])
   expect(pool.get('idle').isOpen).toBe(true)
   vi.useRealTimers()
+})
+
+it('lets go of a closed database, also when statements were prepared for it', async () => {
+  setFlagsFromString('--expose-gc')
+  const collectGarbage = runInNewContext('gc') as () => void
+  const pool = createConnectionPool(() => new DatabaseSync(':memory:'))
+  const opened = ['a', 'b', 'c'].map((path) => {
+    runStatement(pool.get(path), { sql: 'SELECT 1' })
+    return new WeakRef(pool.get(path))
+  })
+  pool.closeAll()
+  await vi.waitFor(() => {
+    collectGarbage()
+    expect(opened.filter(db => db.deref())).toEqual([])
+  })
 })
 
 it('reads the file that lies there now, and makes none in place of one that went', () => {

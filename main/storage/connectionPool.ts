@@ -1,5 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { statSync } from 'node:fs'
+import { forgetStatements } from './keptStatements.ts'
 
 const IDLE_MS = 10_000
 const FILE_CHECK_MS = 1000
@@ -44,6 +45,7 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
       return
     beforeClose(connection.db, path)
     connection.db.close()
+    forgetStatements(connection.db)
   }
 
   /** Whatever lies there the next time is right. */

@@ -1,5 +1,6 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
 import type { NativeStatement, NativeStatementResult, SqlValue, StatementMethod } from '#shared/channels/workspaceStorage.ts'
+import { statementsOf } from './keptStatements.ts'
 
 const nothingDone = (): NativeStatementResult => ({ rows: [], changes: 0, lastInsertRowid: 0 })
 
@@ -29,14 +30,12 @@ interface PreparedStatement { statement: StatementSync, returnsData: boolean }
 
 /** The page repeats few texts often, and preparing one takes longer than running it. */
 const PREPARED_PER_CONNECTION = 200
-const preparedStatements = new WeakMap<DatabaseSync, Map<string, PreparedStatement>>()
 
 /** Others may act while they are prepared, as some pragmas do, so that a second run would do nothing. */
 const canBeKept = (sql: string) => /^\s*(?:select|insert|update|delete|with)\b/i.test(sql)
 
 function keep(db: DatabaseSync, sql: string, prepared: PreparedStatement): void {
-  const kept = preparedStatements.get(db) ?? new Map<string, PreparedStatement>()
-  preparedStatements.set(db, kept.set(sql, prepared))
+  const kept = statementsOf<PreparedStatement>(db).set(sql, prepared)
   if (kept.size > PREPARED_PER_CONNECTION)
     kept.delete(kept.keys().next().value!)
 }
@@ -44,7 +43,7 @@ function keep(db: DatabaseSync, sql: string, prepared: PreparedStatement): void 
 /** Runs one statement and answers its rows as arrays of column values. Reading fails when it goes on after `deadline`. */
 export function runStatement(db: DatabaseSync, { sql, params, method = 'all' }: NativeStatement, deadline?: number): NativeStatementResult {
   const values = Array.isArray(params) ? params.map(toInputValue) : []
-  const kept = preparedStatements.get(db)?.get(sql)
+  const kept = statementsOf<PreparedStatement>(db).get(sql)
   if (kept)
     return runPrepared(kept, values, method, deadline)
 

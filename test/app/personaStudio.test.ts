@@ -27,9 +27,11 @@ it('writes a persona with its model, tools and versions, keeps what was not save
   await page.getByRole('button', { name: 'Tools', exact: true }).click()
   await page.getByRole('option', { name: 'Desk' }).click()
   await page.keyboard.press('Escape')
-  await save.click()
+  // The persona gets a page of its own, and one types on in the same field.
+  await prompt.press('Control+s')
   await tree.getByRole('treeitem', { name: 'Careful editor' }).waitFor()
   await page.waitForURL(/persona-studio\/(?!new)/)
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('System Prompt')
   const address = page.url()
 
   // What waits is there again after another page, and after a new start of the page.

@@ -220,6 +220,22 @@ describe('the file of a store', () => {
     expect(existsSync(fileOf('s', 'other'))).toBe(true)
   })
 
+  it('leaves the copies of its sources to another workspace that has the same stack', async () => {
+    const { storagePath } = await knowledge.call('knowledgeStackV2:writeCachedFile', { knowledgeStackId: 's', workspaceSlug: 'w', fileId: 'a', fileName: 'page.md', content: 'ferry' }) as { storagePath: string }
+    const ask = (workspace: string, sql: string) => knowledge.call('workspaceStorage:dbQuery', { dbPath: `workspaces/${workspace}/vorn.cloud.db`, sql } as never)
+    for (const workspace of ['original', 'restored']) {
+      await knowledge.call('workspaceStorage:dirCreate', { path: `workspaces/${workspace}` })
+      await ask(workspace, 'CREATE TABLE knowledgeStacks (id)')
+      await ask(workspace, `INSERT INTO knowledgeStacks VALUES ('s')`)
+    }
+    const forget = () => knowledge.call('knowledgeStackV2:forgetStack', { knowledgeStackId: 's', workspaceSlug: 'w' })
+    expect([await knowledge.call('knowledgeStackV2:deleteCachedFile', { storagePath }), existsSync(storagePath)]).toEqual([{ success: true }, true])
+    await ask('original', 'DELETE FROM knowledgeStacks')
+    expect([await forget(), existsSync(storagePath)]).toEqual([{ success: true }, true])
+    await ask('restored', 'DELETE FROM knowledgeStacks')
+    expect([await forget(), existsSync(storagePath)]).toEqual([{ success: true }, false])
+  })
+
   it('may come from another program, whose rows have numbers of their own', async () => {
     mkdirSync(join(fileOf(), '..'), { recursive: true })
     await compose(knowledge, 'a', [['ferry one', [1, 0]], ['ferry two', [0.9, 0]]])

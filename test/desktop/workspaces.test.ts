@@ -5,6 +5,8 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
+import { removeUnnamedFiles } from '#ui/data/attachments/arrivingFiles.ts'
+import { saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { getMasterWorkspaceDb, getWorkspaceDb, MASTER_DB_PATH, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { configureWorkspacePassphrase, isWorkspaceUnlocked } from '#ui/data/lock/workspaceLock.ts'
 import { schemaConversationTexts, schemaLanguageModelsProviders, schemaWorkspaces } from '#ui/data/schema/schema.ts'
@@ -120,6 +122,9 @@ describe('workspaces', () => {
     const storageParentPath = join(workspacesFolder, '../../disk')
     mkdirSync(join(storageParentPath, 'photos/2026'), { recursive: true })
     const store = useWorkspacesStore()
+    expect((await store.createWorkspaceOnly({ name: 'Photos', storageParentPath })).isErr).toBe(true)
+    // The next start would remove what bears that name by then.
+    expect((await fetchSettingValueByKey('workspaces.unfinished')).unwrap()).toBeNull()
     const pictures = (await store.createWorkspaceAndSwitch({ name: 'Pictures', storageParentPath })).unwrap()
     await write('kept')
     expect((await store.updateWorkspace(pictures.id, { name: 'Photos' })).unwrap()).toMatchObject({ name: 'Photos', slug: 'photos-2' })
@@ -132,6 +137,19 @@ describe('workspaces', () => {
     expect((await store.deleteWorkspace(pictures.id))?.isOk).toBe(true)
     expect(sessionStorage.getItem('__loadToast__')).toContain(join(storageParentPath, 'photos-2'))
     expect(readdirSync(`${storageParentPath}-unplugged/photos-2`)).toContain('vorn.cloud.db')
+  })
+
+  it('keep their attachments when another one is opened while the start looks for files that nothing names', async () => {
+    const { slug } = await open('Files')
+    const names = Array.from({ length: 30 }, (_, index) => `${index}.txt`)
+    for (const fileId of names)
+      (await saveAttachments([{ type: 'document', name: fileId, fileId }])).unwrap()
+    for (const folder of ['arriving', 'attachments']) {
+      mkdirSync(join(workspacesFolder, slug, folder))
+      names.forEach(name => writeFileSync(join(workspacesFolder, slug, folder, name), ''))
+    }
+    await Promise.all([removeUnnamedFiles(slug), useWorkspacesStore().switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)])
+    expect(['arriving', 'attachments'].map(folder => readdirSync(join(workspacesFolder, slug, folder)).length)).toEqual([0, names.length])
   })
 
   it('stay in the list when their files cannot be deleted', async () => {

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { storeFileWithRow } from '#ui/data/attachments/arrivingFiles.ts'
 import { saveAttachmentsStudioFolder } from '#ui/data/attachments/attachmentFolders.ts'
 import { fetchAllAttachments, saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { deleteAttachments } from '#ui/data/attachments/deleteAttachments.ts'
@@ -90,6 +91,13 @@ describe('attachments of a split', () => {
     }
     await startLibrary()
     expect([...storedFiles.keys()].filter(path => !path.endsWith('.workspace.json'))).toEqual([`${PATH}/named.txt`])
+  })
+
+  it('keep their file when only the answer was lost that they are stored', async () => {
+    const store = () => saveAttachments([{ type: 'document', name: 'a', fileId: 'a.txt' }]).then(() => Promise.reject(new Error('lost')))
+    await expect(storeFileWithRow('default', 'a.txt', 'text', store)).rejects.toThrow('lost')
+    await expect(storeFileWithRow('default', 'b.txt', 'text', () => Promise.reject(new Error('full')))).rejects.toThrow('full')
+    expect([...storedFiles.keys()].filter(path => !path.endsWith('.workspace.json'))).toEqual([`${PATH}/a.txt`])
   })
 
   it('leave no trace where they were named, once they are deleted', async () => {

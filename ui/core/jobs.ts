@@ -14,10 +14,13 @@ export interface Job {
   /** A reply that grows is seen where it grows: no row in the list of jobs. */
   readonly isQuiet: boolean
   readonly leaving: 'ask' | 'stop'
-  readonly writesInto: readonly string[]
+  readonly writesInto: Places
   /** Ends it; what has arrived is kept. Resolves when it has ended. */
   cancel: () => Promise<void>
 }
+
+/** Ids; a function where they may change while the job runs. */
+type Places = readonly string[] | (() => readonly string[])
 
 interface JobOptions {
   name: string
@@ -25,7 +28,7 @@ interface JobOptions {
   /** When the page has to go: ask the user first, or end the job, which goes on by itself the next time. */
   leaving?: 'ask' | 'stop'
   /** What holds what it stores: a conversation and its split, or the user's account. They go only after it has ended. */
-  writesInto?: readonly string[]
+  writesInto?: Places
 }
 
 export interface JobControl {
@@ -100,7 +103,7 @@ async function stopJobs(isMeant: (job: Job) => boolean): Promise<void> {
 export const stopAllJobs = (): Promise<void> => stopJobs(() => true)
 
 /** For who takes away or copies such a place: afterwards all is stored that was to be written there. */
-export const stopJobsWritingInto = (isMeant: (id: string) => boolean): Promise<void> => stopJobs(({ writesInto }) => writesInto.some(isMeant))
+export const stopJobsWritingInto = (isMeant: (id: string) => boolean): Promise<void> => stopJobs(({ writesInto }) => (typeof writesInto === 'function' ? writesInto() : writesInto).some(isMeant))
 
 /** Set while the user is asked whether running jobs may be stopped; the program's dialog answers it. */
 export const leaveRequest = shallowRef<{ answer: (mayLeave: boolean) => void }>()

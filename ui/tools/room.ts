@@ -32,7 +32,10 @@ export const tools: Room = {
       { id: 'paths', title: 'remoteToolsConnector.connect.toolCommandPaths.title', description: 'remoteToolsConnector.connect.toolCommandPaths.settingsDescription' },
     ],
   }],
-  startUp: { tools: () => import('./startTools.ts').then(m => m.startTools()) },
+  startUp: {
+    'tools': () => import('./startTools.ts').then(m => m.startTools()),
+    'data of deleted replies': () => import('./liveContexts/forgottenResults.ts').then(m => m.deleteForgottenResults()),
+  },
   requestSteps: [
     { id: 'live-contexts', order: 30, collect: context => import('./liveContexts/collectLiveContexts.ts').then(m => m.collectLiveContexts(context)) },
     { id: 'toolsets', order: 50, collect: context => import('./request/collectToolsets.ts').then(m => m.collectToolsets(context)) },

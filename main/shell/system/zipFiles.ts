@@ -1,6 +1,6 @@
 import type { FileHandle } from 'node:fs/promises'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { mkdir, open, stat, statfs } from 'node:fs/promises'
+import { mkdir, open, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { PassThrough, Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -64,6 +64,15 @@ function endRecords(count: number, offset: number, size: number): Buffer {
   return Buffer.concat([large, record([4, LARGE_END_LOCATOR], [4, 0], [8, offset + size], [4, 1]), end])
 }
 
+/** A file that was deleted since its folder was read costs nobody the archive. */
+async function openUnlessGone(path: string): Promise<FileHandle | undefined> {
+  return open(path).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'ENOENT')
+      throw error
+    return undefined
+  })
+}
+
 /** Asks for each file only when the one before is packed. */
 export async function writeZip(target: string, sources: Iterable<ZipSource> | AsyncIterable<ZipSource>, signal: AbortSignal): Promise<void> {
   const archive = await open(target, 'w')
@@ -76,26 +85,34 @@ export async function writeZip(target: string, sources: Iterable<ZipSource> | As
       position += bytes.length
     }
     for await (const { name, path } of sources) {
-      const entry: ZipEntry = { name, method: DEFLATED, crc: 0, packedSize: 0, size: 0, offset: position }
-      // Packing makes some files a little larger.
-      const isLarge = (await stat(path)).size > MAX_32 * 0.99
-      await write(fileHeader(entry, isLarge))
-      const begin = position
-      const measure = new Transform({
-        transform(bytes: Buffer, _, done) {
-          entry.crc = crc32(bytes, entry.crc)
-          entry.size += bytes.length
-          done(null, bytes)
-        },
-      })
-      await pipeline(createReadStream(path, { highWaterMark: 1 << 18 }), measure, createDeflateRaw({ level: 4 }), async (packed) => {
-        for await (const bytes of packed)
-          await write(bytes as Uint8Array)
-      }, { signal })
-      entry.packedSize = position - begin
-      const header = fileHeader(entry, isLarge)
-      await archive.write(header, 0, header.length, entry.offset)
-      entries.push(entry)
+      const file = await openUnlessGone(path)
+      if (!file)
+        continue
+      try {
+        const entry: ZipEntry = { name, method: DEFLATED, crc: 0, packedSize: 0, size: 0, offset: position }
+        // Packing makes some files a little larger.
+        const isLarge = (await file.stat()).size > MAX_32 * 0.99
+        await write(fileHeader(entry, isLarge))
+        const begin = position
+        const measure = new Transform({
+          transform(bytes: Buffer, _, done) {
+            entry.crc = crc32(bytes, entry.crc)
+            entry.size += bytes.length
+            done(null, bytes)
+          },
+        })
+        await pipeline(file.createReadStream({ highWaterMark: 1 << 18 }), measure, createDeflateRaw({ level: 4 }), async (packed) => {
+          for await (const bytes of packed)
+            await write(bytes as Uint8Array)
+        }, { signal })
+        entry.packedSize = position - begin
+        const header = fileHeader(entry, isLarge)
+        await archive.write(header, 0, header.length, entry.offset)
+        entries.push(entry)
+      }
+      finally {
+        await file.close()
+      }
     }
     const offset = position
     for (const entry of entries)

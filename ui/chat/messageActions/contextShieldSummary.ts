@@ -22,7 +22,7 @@ export function textToSummarize({ lineageMessageNodes, targetShieldMessageId }: 
   const end = target < 0 ? lineageMessageNodes.length : target + 1
   const previous = lineageMessageNodes.slice(0, Math.max(target, 0)).findLastIndex(({ role, contextShieldInfo }) => role === ASSISTANT_ROLE && contextShieldInfo?.isEnabled)
   const texts = lineageMessageNodes.slice(previous + 1, end)
-    .filter(({ role, visibility }) => role !== SYSTEM_ROLE && !visibility?.startsWith('isolatedContext'))
+    .filter(({ role, visibility, extras }) => role !== SYSTEM_ROLE && !visibility?.startsWith('isolatedContext') && !extras?.hiddenFromCrewContext)
     .map(({ content }) => getMessageContentText(content).trim())
   return [lineageMessageNodes[previous]?.contextShieldInfo?.contextSummary, ...texts].filter(Boolean).join('\n\n')
 }

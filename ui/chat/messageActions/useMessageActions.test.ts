@@ -11,6 +11,7 @@ import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { readConversationBundle } from '#ui/data/exchange/conversationBundle.ts'
 import { schemaConversationTextMessages, schemaConversationTextMessageToolCalls, schemaConversationTextProjects, schemaConversationTexts, schemaLiveContextResults } from '#ui/data/schema/schema.ts'
+import { textToSummarize } from './contextShieldSummary.ts'
 import { useMessageActions } from './useMessageActions.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
@@ -125,4 +126,10 @@ it('keeps the summary that its user has written while a model was still at one',
   await actions.applyMessageAction('EDIT_CONTEXT_SHIELD_SUMMARY', { ...fork, contextSummary: 'My own' })
   await summarizing
   expect(split.tree.findNodeInTree(fork.id)!.contextShieldInfo).toMatchObject({ contextSummary: 'My own', isSummarizing: false })
+})
+
+it('sums up what was said, and not how the program has asked a crew', () => {
+  const message = (id: string, role: string, changes: Partial<MessageNode> = {}) => ({ id, role, content: [{ type: 'text', text: id }], children: [], ...changes }) as unknown as MessageNode
+  const lineageMessageNodes = [message('Hello', 'user'), message('Respond as "Eve"', 'user', { visibility: 'hidden', extras: { hiddenFromCrewContext: true } }), message('I am Eve', 'assistant')]
+  expect(textToSummarize({ lineageMessageNodes, targetShieldMessageId: 'I am Eve' })).toBe('Hello\n\nI am Eve')
 })

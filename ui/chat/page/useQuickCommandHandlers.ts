@@ -20,10 +20,10 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
   const toast = useAppToast()
   const { askToDelete, askToDeleteWithDescendants } = useDeletionQuestions()
 
-  /** The nearest message of a role, from the end of the active branch upwards. */
-  function findTarget(role?: string): MessageNode | undefined {
+  /** The nearest message of a role, from the end of the active branch upwards. What the members of a crew are asked by the program was not typed. */
+  function findTarget(role?: string, isTyped = false): MessageNode | undefined {
     const leaf = split.tree.recursivelyFindLeafNode()
-    const node = leaf && split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(node => node.role !== 'system' && (!role || node.role === role))
+    const node = leaf && split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(node => node.role !== 'system' && (!role || node.role === role) && !(isTyped && node.extras?.hiddenFromCrewContext))
     return (node && split.tree.findNodeInTree(node.id)) ?? undefined
   }
 
@@ -42,8 +42,8 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
 
   const copy = (node: MessageNode) => navigator.clipboard.writeText(readableMarkdown(node))
   /** Nobody else hears of a command that fails. */
-  const onTarget = (act: (node: MessageNode) => unknown, role?: string) => async () => {
-    const node = findTarget(role)
+  const onTarget = (act: (node: MessageNode) => unknown, role?: string, isTyped?: boolean) => async () => {
+    const node = findTarget(role, isTyped)
     try {
       await (node && act(node))
     }
@@ -67,7 +67,7 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
       if (node.visibility === 'hidden')
         await applyMessageAction('UNHIDE', node)
       editMessage(node)
-    }, USER_ROLE),
+    }, USER_ROLE, true),
     FOLD_TOGGLE: onTarget(node => applyMessageAction(split.tree.foldingMarkerMessageId ? 'UNFOLD' : 'FOLD_UP', node)),
     HIDE: onTarget(node => applyMessageAction('HIDE', node)),
     ISOLATE_TOGGLE: onTarget(node => applyMessageAction(node.visibility?.startsWith('isolatedContext') ? 'UNISOLATE_CONTEXT' : 'ISOLATE_CONTEXT', node)),
@@ -75,7 +75,7 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
     DELETE_WITH_CHILDREN: onTarget(node => askToDeleteWithDescendants(() => applyMessageAction('DELETE_CURRENT_MESSAGE_AND_DESCENDANTS', node))),
     CLONE_TO_SPLIT: onTarget(node => applyMessageAction('CLONE_ANCESTORS_TO_NEW_SPLIT', node)),
     CLONE_TO_CONVERSATION: onTarget(node => applyMessageAction('CLONE_ANCESTORS_TO_NEW_CONVERSATION', node)),
-    USE_AS_PROMPT_IN_SPLIT: onTarget(node => askInNewSplit(node, splitId), USER_ROLE),
+    USE_AS_PROMPT_IN_SPLIT: onTarget(node => askInNewSplit(node, splitId), USER_ROLE, true),
   }
   const subscriptions = Object.entries(handlers).map(([action, handler]) => quickCommandBus.subscribe(action as QuickCommandAction, handler, splitId))
   onScopeDispose(() => subscriptions.forEach(quickCommandBus.unsubscribe))

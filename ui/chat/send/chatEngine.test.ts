@@ -203,23 +203,26 @@ it('goes on with a reply under the system prompt, one click at a time', async ()
   expect(split.leafNode!.id).toBe(id)
 })
 
-it('goes on with the tools that a reply began with, and corrects its text alone', async () => {
+it('goes on with all that a reply began with, and corrects its text alone', async () => {
   const { split, splitId } = await world.openNewChat()
   const seen: unknown[] = []
   onTestFinished(openRoomForTest({ requestSteps: [{ id: 'tools', order: 1, collect(context) {
-    const { toolsContext, attachmentsContext } = context.extraContext
-    seen.push([toolsContext?.toolsetsInfo?.toolsetIds, attachmentsContext?.mode])
+    const { toolsContext, attachmentsContext, projectContext, knowledgeStacksContext } = context.extraContext
+    seen.push([toolsContext?.toolsetsInfo?.toolsetIds, attachmentsContext?.mode, projectContext?.includeProjectContext, knowledgeStacksContext?.knowledgeStacksInfo?.knowledgeStackIds])
     context.report({ sources: ['page'] })
     return context
   } }] }))
   await useSplitChoices(splitId).load('toolsetsInfo', { toolsetIds: ['browser'] })
+  await useSplitChoices(splitId).load('knowledgeStacksInfo', { knowledgeStackIds: ['papers'] })
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
   await useSplitChoices(splitId).load('toolsetsInfo', null)
+  // Whoever has written a reply goes on with it, also when the chat's own model is gone.
+  useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo = { id: 'gone', providerId: 'gone' }
   const { continueGeneration, saveAssistantMessageAsBranch } = useEditedBranches(split)
   await split.tree.updateMessageNode(split.leafNode!.id, { forgeContent: { text: 'Old' } as never })
   expect(await continueGeneration()).toBe(true)
-  expect(seen).toEqual([[['browser'], 'push'], [['browser'], 'push']])
+  expect(seen).toEqual([[['browser'], 'push', false, ['papers']], [['browser'], 'push', false, ['papers']]])
   expect(split.leafNode!.forgeContent).toBeNull()
 
   await saveAssistantMessageAsBranch({ originalMessageId: split.leafNode!.id, editedContent: [{ type: 'text', text: 'Mine' }] })

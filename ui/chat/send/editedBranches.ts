@@ -78,7 +78,7 @@ export function useEditedBranches(split: SplitSending) {
       return false
     }
     const writer = await split.personas.findWriter(messageNode)
-    const collected = await split.collect(undefined, writer?.extras)
+    const collected = await split.collect(undefined, writer?.extras, messageNode.modelInfo)
     if (collected.isErr) {
       logError('Failed to collect streaming data', collected.error)
       reportContinueError(collected.error)

@@ -120,7 +120,7 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
 
   return {
     /** Answers the context with everything that was gathered on the way. What has arrived is stored, also when the page has to go. */
-    run: (reply: ReplyRun): Promise<Result<ReplyContext>> => runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: Object.values(ids) }, ({ signal }) => {
+    run: (reply: ReplyRun): Promise<Result<ReplyContext>> => runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => Object.values(ids) }, ({ signal }) => {
       latest = AbortSignal.any([signal, stopSignal()])
       return answer(reply, latest)
     }),

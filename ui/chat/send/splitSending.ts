@@ -233,7 +233,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
           forgetSentPrompt(chatSplitId, request.prompt)
       }
       // One job from the prompt to the last answer: the page does not go in between without a word.
-      void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: Object.values(place) }, async ({ signal: leaving }) => {
+      void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => Object.values(place) }, async ({ signal: leaving }) => {
         leaving.addEventListener('abort', stopStreaming)
         await dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } })
         // Once it is stored, the next one may be on its way.

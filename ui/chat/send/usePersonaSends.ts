@@ -120,7 +120,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   async function addCrewUserMessage({ prompt, extras, modelInfo, replacesOwnModel }: SubmissionRequest, crew: Crew, crewTargetPersonaIds?: string[]): Promise<MessageNode | undefined> {
     const collected = await split.collect(prompt, extras, useLanguageModelInfoStore(splitId).findCallable() ? undefined : replacesOwnModel ? modelInfo : modelOfCrew(crew))
     if (collected.isErr) {
-      fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', { prompt: prompt.slice(0, 100) }, collected.error)
+      fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', { error: collected.error }, collected.error)
       return undefined
     }
     const added = await split.replies.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, crewTargetPersonaIds } }, USER_ROLE)

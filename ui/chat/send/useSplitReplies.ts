@@ -215,7 +215,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     return done.map(replied(hidden.value, reply.value))
   }
 
-  /** The model that wrote a message goes on with it, without anything new from the composer. */
+  /** The model that wrote a message goes on with it: without the composer's new files, and with the toolsets that it began with. */
   async function continueAssistantMessage({ messageNode, extras: { attachmentsContext, ...given }, onStreamingNodeCreated }: Pick<SendContext, 'extras' | 'onStreamingNodeCreated'> & { messageNode: MessageNode }): Promise<Result<Reply>> {
     const parent = findUserMessage(messageNode.branchParentId)
     if (!parent)
@@ -228,16 +228,10 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     if (marked?.isErr || !node)
       return marked?.isErr ? Result.err(marked.error) : failure('Message not found')
     onStreamingNodeCreated?.(node.id)
-    // What the conversation itself refers to, and what the model could reach when it began.
-    const { promptContext, personaContext, personaFewShotPrompts, contextMessageWindowCount, combinedEnvVars } = given
     const extras: ExtraContext = {
-      promptContext,
-      personaContext,
-      personaFewShotPrompts,
-      contextMessageWindowCount,
-      combinedEnvVars,
+      ...given,
       attachmentsContext: { ...attachmentsContext, attachments: undefined },
-      toolsContext: { toolsetsInfo: copyRecord(messageNode.toolsetsInfo) },
+      toolsContext: { ...given.toolsContext, toolsetsInfo: copyRecord(messageNode.toolsetsInfo) },
     }
     const done = await runs.run({ answeredNodeId: node.id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue: true, previousMetrics: node.responseMetricsInfo?.current })
     return done.map(replied(parent, node))

@@ -2,7 +2,7 @@ import { onDeleted } from '#ui/core/deletions.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { removeUnnamedFiles } from '#ui/data/attachments/arrivingFiles.ts'
 import { attachmentHolders } from '#ui/data/attachments/attachmentHolders.ts'
-import { isFileNamed, releaseInterruptedProcessing } from '#ui/data/attachments/attachments.ts'
+import { releaseInterruptedProcessing } from '#ui/data/attachments/attachments.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
 /** Nothing may refer to a deleted attachment any more, whichever room keeps it. */
@@ -16,5 +16,5 @@ export async function startLibrary(): Promise<void> {
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
   if (workspaces.activeWorkspace)
-    await removeUnnamedFiles(workspaces.activeWorkspace.slug, isFileNamed)
+    await removeUnnamedFiles(workspaces.activeWorkspace.slug)
 }

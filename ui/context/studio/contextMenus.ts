@@ -36,16 +36,17 @@ export function createContextMenus({ actions, open, inspect, chooseFiles, itemsI
 
   const addFiles = (folderId: string): MenuItem => ({ label: t('project.projectForm.addFiles'), icon: 'tabler:paperclip', command: () => chooseFiles(folderId) })
   const newSubfolder = (parentId: string | null): MenuItem => ({ label: text('actions.newSubfolder'), icon: 'tabler:folder-plus', command: () => open({ kind: 'folder', parentId }) })
+  const newRootFolder = (): MenuItem => ({ label: text('actions.newRootFolder'), icon: 'tabler:folder-plus', command: () => open({ kind: 'folder' }) })
   const addLinks = (folderId: string): MenuItem[] => [
     { label: t('attachmentsManager.emptyState.actions.addWebsite.title'), icon: 'tabler:world-www', command: () => open({ kind: 'links', source: 'webpage', folderId }) },
     { label: t('attachmentsManager.emptyState.actions.addYouTube.title'), icon: 'tabler:brand-youtube', command: () => open({ kind: 'links', source: 'youTubeLink', folderId }) },
   ]
 
   return {
-    newRootFolder: (): MenuItem => ({ label: text('actions.newRootFolder'), icon: 'tabler:folder-plus', command: () => open({ kind: 'folder' }) }),
+    newRootFolder,
 
-    /** Of the button that adds something to the open folder. */
-    ofAdding: (folderId: string): MenuItem[] => [addFiles(folderId), ...addLinks(folderId), { separator: true }, newSubfolder(folderId)],
+    /** Of the button that adds something to the open folder, or where none is open to the default one, which may not exist yet. */
+    ofAdding: (folderId: string, isOpen: boolean): MenuItem[] => [addFiles(folderId), ...addLinks(folderId), { separator: true }, isOpen ? newSubfolder(folderId) : newRootFolder()],
 
     ofFolder: (folder: LibraryFolder): MenuItem[] => [
       addFiles(folder.id),

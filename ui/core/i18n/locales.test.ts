@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { i18n, t } from './i18n.ts'
+import { languageOfSystem } from './languageOfSystem.ts'
 import { DEVELOPER_LOCALE } from './localeCodes.ts'
 import { parseLocaleFile } from './localeFiles.ts'
 import { useLocalePacks } from './useLocalePacks.ts'
@@ -20,6 +21,14 @@ afterEach(async () => {
   vi.restoreAllMocks()
   cache.clear()
 })
+
+it.each([
+  [['de-AT', 'en-GB'], 'de-DE'],
+  [['zh-HK'], 'zh-TW'],
+  [['nl', 'pt-PT'], 'pt-BR'],
+  [['en-GB', 'fr-FR'], 'en-US'],
+  [['sv-SE'], 'en-US'],
+])('begins for a system in %s in %s', (wanted, language) => expect(languageOfSystem(wanted)).toBe(language))
 
 describe('languages', () => {
   const { switchToLocale, refreshCachedLocales, state } = useLocalePacks()

@@ -3,6 +3,8 @@ import { reactive, readonly } from 'vue'
 import { logError, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { i18n } from './i18n.ts'
+import { currentLanguage } from './languageFormats.ts'
+import { languageOfSystem } from './languageOfSystem.ts'
 import { listCachedLocales } from './localeCache.ts'
 import { DEVELOPER_LOCALE, FALLBACK_LOCALE, isBaseLocale } from './localeCodes.ts'
 import { findLocaleAtHand, loadLocaleMessages, refreshCachedLocale } from './localeMessages.ts'
@@ -20,6 +22,9 @@ function beginSwitch(): number {
   state.currentlyLoading = null
   return ++lastSwitch
 }
+
+/** What a new workspace begins with: the language that shows, and at the very first start that of the system. */
+export const languageToBeginWith = (): string => lastSwitch > 0 ? currentLanguage() : languageOfSystem()
 
 const setMessages = (code: string, messages: MessageTree) => i18n.global.setLocaleMessage(code, showableMessages(messages) as never)
 
@@ -79,7 +84,9 @@ function showLoadedLocale(code: string, messages?: MessageTree): void {
 
 /** Before the first screen is drawn: it waits for no server. */
 async function showLocaleAtHand(code: string): Promise<void> {
-  const atHand = isBaseLocale(code) ? undefined : await findLocaleAtHand(code)
+  if (isBaseLocale(code))
+    return showLoadedLocale(code)
+  const atHand = await findLocaleAtHand(code)
   if (atHand)
     showLoadedLocale(code, atHand.messages)
 }

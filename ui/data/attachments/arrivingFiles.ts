@@ -1,43 +1,57 @@
+import type { WorkspaceDbHandle } from '#ui/data/database/workspaceDb.ts'
+import { eq } from 'drizzle-orm'
 import { fullAttachmentPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { getActiveWorkspaceDbHandle } from '#ui/data/database/workspaceDb.ts'
 import { deleteWorkspaceFile, listWorkspaceDirectory, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { schemaAttachments } from '#ui/data/schema/schema.ts'
 
 type FileContent = Parameters<typeof writeWorkspaceFile>[1]
 
 /** For each file whose row is still to come lies an empty one of its name here. */
 const marksPath = (slug: string) => `${fullWorkspacePath(slug)}/arriving`
+const markPath = (slug: string, fileId: string) => `${marksPath(slug)}/${fileId}`
 
 /** Of this page: they are under way, not left behind. */
 const arriving = new Set<string>()
 
 const deleteQuietly = (path: string) => deleteWorkspaceFile(path).catch(() => {})
 
+/** Removes a file that no row names. While that cannot be found out, both it and its mark stay. */
+async function settle(slug: string, fileId: string, { client }: WorkspaceDbHandle): Promise<void> {
+  const named = await client.getDatabase().select({ id: schemaAttachments.id }).from(schemaAttachments).where(eq(schemaAttachments.fileId, fileId)).limit(1)
+  if (named.length === 0)
+    await deleteQuietly(fullAttachmentPath(slug, fileId))
+  await deleteQuietly(markPath(slug, fileId))
+}
+
 /** Stores the file of an attachment and then its row: both, or neither. */
 export async function storeFileWithRow<Row>(slug: string, fileId: string, content: FileContent, storeRow: () => Promise<Row>): Promise<Row> {
-  const mark = `${marksPath(slug)}/${fileId}`
-  const path = fullAttachmentPath(slug, fileId)
+  const database = getActiveWorkspaceDbHandle()
   arriving.add(fileId)
   try {
-    await writeWorkspaceFile(mark, '')
-    await writeWorkspaceFile(path, content)
-    return await storeRow()
+    await writeWorkspaceFile(markPath(slug, fileId), '')
+    await writeWorkspaceFile(fullAttachmentPath(slug, fileId), content)
+    const row = await storeRow()
+    await deleteQuietly(markPath(slug, fileId))
+    return row
   }
   catch (error) {
-    await deleteQuietly(path)
+    // The row may stand all the same, when only the answer was lost.
+    await settle(slug, fileId, database).catch(error => logWarn('The next start finds out whether a file is needed', fileId, error))
     throw error
   }
   finally {
-    await deleteQuietly(mark)
     arriving.delete(fileId)
   }
 }
 
 /** Removes the files for which the end of the program has left no time to be named by a row. */
-export async function removeUnnamedFiles(slug: string, isNamed: (fileId: string) => Promise<boolean>): Promise<void> {
-  for (const { name, path } of await listWorkspaceDirectory(marksPath(slug)).catch(() => [])) {
-    if (arriving.has(name))
-      continue
-    if (!await isNamed(name))
-      await deleteQuietly(fullAttachmentPath(slug, name))
-    await deleteQuietly(path)
+export async function removeUnnamedFiles(slug: string): Promise<void> {
+  // Another workspace may be opened meanwhile, whose rows name none of them.
+  const database = getActiveWorkspaceDbHandle()
+  for (const { name } of await listWorkspaceDirectory(marksPath(slug)).catch(() => [])) {
+    if (!arriving.has(name))
+      await settle(slug, name, database)
   }
 }

@@ -55,8 +55,6 @@ export function fetchAttachmentsByIds(ids: readonly string[]): Promise<Result<At
   })
 }
 
-export const isFileNamed = async (fileId: string): Promise<boolean> => (await getWorkspaceDb().select({ id: attachments.id }).from(attachments).where(eq(attachments.fileId, fileId)).limit(1)).length > 0
-
 /** The default folder also holds what lies in no known one, as the library shows it. */
 export function fetchAttachmentsByFolderIds(folderIds: readonly string[]): Promise<Result<AttachmentRow[]>> {
   const isHomeless = folderIds.includes(DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID) ? or(isNull(attachments.folderId), notInArray(attachments.folderId, getWorkspaceDb().select({ id: folders.id }).from(folders))) : undefined

@@ -26,8 +26,10 @@ const cleanUpTriggers = [
       AND NOT EXISTS (SELECT 1 FROM conversationTextMessages WHERE rtdId = OLD.rtdId)
       AND NOT EXISTS (SELECT 1 FROM shadowPersonaOutputs WHERE rtdId = OLD.rtdId);
   END`,
+  // A corrected reply names the same data as the one that it was made from.
   `CREATE TRIGGER conversationTextMessages_after_delete_liveContexts AFTER DELETE ON conversationTextMessages WHEN json_valid(OLD.liveContextResultsIds) BEGIN
-    DELETE FROM liveContextResults WHERE id IN (SELECT value FROM json_each(OLD.liveContextResultsIds));
+    DELETE FROM liveContextResults WHERE id IN (SELECT value FROM json_each(OLD.liveContextResultsIds))
+      AND id NOT IN (SELECT value FROM conversationTextMessages, json_each(CASE WHEN json_valid(liveContextResultsIds) THEN liveContextResultsIds END) WHERE chatSplitId = OLD.chatSplitId AND value NOT NULL);
   END`,
   `CREATE TRIGGER shadowPersonaOutputs_after_delete_liveContexts AFTER DELETE ON shadowPersonaOutputs WHEN json_valid(OLD.liveContextResultsIds) BEGIN
     DELETE FROM liveContextResults WHERE id IN (SELECT value FROM json_each(OLD.liveContextResultsIds));

@@ -177,11 +177,14 @@ describe('care for the schema', () => {
     db.exec('PRAGMA foreign_keys = OFF')
     db.exec(`
       INSERT INTO liveContextResults (id) VALUES ('ofMessage'), ('ofAnalysis'), ('other');
-      INSERT INTO conversationTextMessages (id, chatSplitId, role, liveContextResultsIds) VALUES ('m', 's', 'user', '["ofMessage"]');
+      INSERT INTO conversationTextMessages (id, chatSplitId, role, liveContextResultsIds) VALUES ('reply', 's', 'assistant', '["ofMessage"]'), ('corrected', 's', 'assistant', '["ofMessage"]'), ('damaged', 's', 'assistant', '[');
       INSERT INTO shadowPersonaOutputs (id, conversationId, shadowPersonaId, version, liveContextResultsIds) VALUES ('o', 'c', 'p', 1, '["ofAnalysis"]');
-      DELETE FROM conversationTextMessages; DELETE FROM shadowPersonaOutputs;
+      DELETE FROM conversationTextMessages WHERE id = 'reply'; DELETE FROM shadowPersonaOutputs;
     `)
-    expect(db.prepare('SELECT id FROM liveContextResults').all()).toEqual([{ id: 'other' }])
+    const left = () => db.prepare('SELECT id FROM liveContextResults ORDER BY id').all().map(({ id }) => id)
+    expect(left()).toEqual(['ofMessage', 'other'])
+    db.exec('DELETE FROM conversationTextMessages')
+    expect(left()).toEqual(['other'])
   })
 
   it('makes conversations readable that hold the word "undefined"', async () => {

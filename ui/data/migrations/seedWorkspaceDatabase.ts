@@ -2,7 +2,9 @@ import type { StatementRunner } from '../database/workspaceDatabase.ts'
 import { sql } from 'drizzle-orm'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { languageToBeginWith } from '#ui/core/i18n/useLocalePacks.ts'
 import { logDebug, logInfo } from '#ui/core/log/log.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 
 const appearanceDefaults = {
   'appearance.preferredTheme': 'system',
@@ -21,8 +23,8 @@ export async function seedWorkspaceDatabase(database: StatementRunner): Promise<
     logInfo('Seeding Workspaces...')
     await database.run(sql`INSERT INTO workspaces (id, name, slug, isActive) VALUES (${DEFAULT_VORN_WORKSPACE_ID}, 'Home', 'default', '1')`)
   }
-  logDebug('Seeding appearance defaults...')
-  const rows = Object.entries(appearanceDefaults).map(([key, value]) => sql`(${generateId()}, ${key}, ${value})`)
+  logDebug('Seeding appearance and language...')
+  const rows = Object.entries({ ...appearanceDefaults, [SETTINGS_KEYS.LOCALE]: languageToBeginWith() }).map(([key, value]) => sql`(${generateId()}, ${key}, ${value})`)
   // A file that lost only its bookkeeping has these rows, and they are the user's.
   await database.run(sql`INSERT INTO settings (id, key, value) VALUES ${sql.join(rows, sql`, `)} ON CONFLICT DO NOTHING`)
   logDebug('Seeding complete')

@@ -52,11 +52,11 @@ async function findVersionInForce({ id, activeVersionId }: Pick<PersonaRow, 'id'
   return active ?? personaVersions.fetchLatestByOwnerId(id)
 }
 
-/** The persona with the content of its version in force. */
+/** The persona with the content of its version in force. It has one name, whatever it was called when the version was saved. */
 export function resolvePersonaVersion<T extends PersonaRow>(persona: T): Promise<Result<T>> {
   return Result.from(async () => {
     const version = await findVersionInForce(persona)
-    return version ? { ...persona, ...contentOf(version) } : persona
+    return version ? { ...persona, ...contentOf(version), name: persona.name } : persona
   })
 }
 

@@ -42,7 +42,12 @@ export async function activateWorkspace(target: WorkspaceRow, previous?: Workspa
 const noteUnfinished = async (slug: string | null) => (await saveSettingValueByKey(SETTINGS_KEYS.UNFINISHED_WORKSPACE, slug)).unwrap()
 
 async function undoNewWorkspace({ id, slug }: Pick<WorkspaceRow, 'id' | 'slug'>): Promise<void> {
-  const steps = [() => deleteWorkspaceRow(id), async () => await fetchWorkspaceBySlug(slug) ?? deleteWorkspaceFolder(slug)]
+  const steps = [() => deleteWorkspaceRow(id), async () => {
+    if (!await fetchWorkspaceBySlug(slug))
+      await deleteWorkspaceFolder(slug)
+    // Else the next start would take for a rest what somebody puts there until then.
+    await noteUnfinished(null)
+  }]
   for (const step of steps)
     await step().catch(error => logWarn('Failed to undo a new workspace', slug, error))
 }

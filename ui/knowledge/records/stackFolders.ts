@@ -10,8 +10,7 @@ import { schemaKnowledgeStackFolders as folders, schemaKnowledgeStacks as stacks
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { forgetClassicStore } from '../classic/forgetClassicStore.ts'
 import { askStore } from '../retrieval/askStore.ts'
-import { deleteCachedKnowledgeStackFile, forgetStackFiles } from '../sources/stackFiles.ts'
-import { itemsOf } from './indexState.ts'
+import { forgetStackFiles } from '../sources/stackFiles.ts'
 import { fetchKnowledgeStackFolders, fetchKnowledgeStacksByIds } from './knowledgeStacks.ts'
 import { hasClassicStore } from './nextGenMarker.ts'
 import { isArchived } from './stackMarks.ts'
@@ -65,11 +64,6 @@ export function deleteKnowledgeStacksWithData(ids: string[]): Promise<Result<str
       const { id } = stack
       await askStore('deleteDatabase', { knowledgeStackId: id }).catch(error => logWarn('[ks2] delete knowledge stack database failed', error))
       await forgetClassicStore(stack)
-      for (const { storagePath } of itemsOf(stack)) {
-        const removed = storagePath ? await deleteCachedKnowledgeStackFile(storagePath) : undefined
-        if (removed?.isErr)
-          logWarn('[ks2] cache delete failed', removed.error)
-      }
       const forgotten = workspaceSlug ? await forgetStackFiles({ workspaceSlug, knowledgeStackId: id }) : undefined
       if (forgotten?.isErr)
         logWarn('[ks2] files of a deleted stack stay behind', forgotten.error)

@@ -94,11 +94,12 @@ const IS_LOST = /^(?:other side closed|terminated|socket hang up|network error)$
 
 /** All that a browser tells a page about a request that did not come through. */
 const IS_HELD_BACK = /^(?:failed to fetch|load failed|networkerror when attempting)/i
+export const isHeldBack = (error: unknown): boolean => !isRunningAsApp && error instanceof TypeError && IS_HELD_BACK.test(error.message)
 
 function messageOf(error: unknown): string {
   if (APICallError.isInstance(error))
     return describeRefusal(error)
-  if (!isRunningAsApp && error instanceof TypeError && IS_HELD_BACK.test(error.message))
+  if (isHeldBack(error))
     return t('modelList.unreachableFromPage')
   if (isNamed(error, 'AI_LoadAPIKeyError', 'AI_LoadSettingError'))
     return t('modelCall.notSetUp')

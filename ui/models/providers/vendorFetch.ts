@@ -1,4 +1,7 @@
+import { t } from '#ui/core/i18n/i18n.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { withPermissionHint } from '#ui/core/network/localNetworkPermission.ts'
+import { isHeldBack } from '../call/describeModelError.ts'
 import { endReplyAtLastWord } from './endReplyAtLastWord.ts'
 
 const ERROR_BODY = /^\s*\{\s*"error"\s*:\s*["{]/
@@ -51,9 +54,19 @@ function unpackExtraParameters(init: RequestInit | undefined): RequestInit | und
 /** Long texts are cut to fit, at times in the middle of an emoji. Strict servers refuse a request with half a one. */
 const withoutHalfCharacters = (body: string): string => body.includes('\\ud') ? body.replace(/\\(?:ud[89a-f][\da-f]{2}|.)/g, escape => escape.startsWith('\\ud') ? '\uFFFD' : escape) : body
 
+/** Only here the address is known, which tells whether the browser may have blocked it. */
+async function fetchFromPage(...[input, init]: Parameters<typeof fetch>): Promise<Response> {
+  try {
+    return await fetch(input, init)
+  }
+  catch (error) {
+    throw isHeldBack(error) ? new Error(await withPermissionHint(t('modelList.unreachableFromPage'), input instanceof Request ? input.url : String(input)), { cause: error }) : error
+  }
+}
+
 /** The `fetch` of one provider. What stands behind the "?" of its endpoint goes along with every request. */
 export function createVendorFetch(endpointQuery?: URLSearchParams): typeof fetch {
-  const fetchFn = getDesktopFetch() ?? ((input, init) => fetch(input, init))
+  const fetchFn = getDesktopFetch() ?? fetchFromPage
   return async (input, init) => {
     const url = new URL(input instanceof Request ? input.url : input)
     endpointQuery?.forEach((value, name) => url.searchParams.set(name, value))

@@ -32,6 +32,8 @@ export interface ModelReference { modelId: string, providerId: string }
 export interface FoundModel { provider?: LanguageModelProvider, model?: RegistryModel }
 
 const isChatModel = ({ metadata: { purpose } }: RegistryModel) => Boolean(purpose?.text || (purpose?.vision && !purpose.image && !purpose.video))
+/** One that also draws comes last: many servers do not say when it does nothing else. */
+const findChatModel = (models: RegistryModel[]) => models.find(model => isChatModel(model) && !model.metadata.purpose?.image) ?? models.find(isChatModel)
 
 /** The one place where the program finds its models. */
 export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistry', () => {
@@ -162,12 +164,12 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     const { provider, model } = findIn(visible.value, wanted)
     if (!provider || (model && isChatModel(model)))
       return model
-    return provider.models.find(isChatModel) ?? presumeModel(provider, wanted.modelId)
+    return findChatModel(provider.models) ?? presumeModel(provider, wanted.modelId)
   }
 
   async function findFirst(): Promise<RegistryModel | undefined> {
     await ensureInferenceProvidersReady()
-    return visible.value.flatMap(({ models }) => models).find(isChatModel)
+    return findChatModel(visible.value.flatMap(({ models }) => models))
   }
 
   /** The model of new conversations: the user's default, else the one that they have had so far. */

@@ -72,7 +72,7 @@ describe('the registry of models', () => {
   })
 
   it('falls back to a model that chats, and skips what the user has hidden', async () => {
-    const { registry, ids: [id, other] } = await openRegistry(own(), { ...own(), name: 'Second' })
+    const { registry, ids: [id, other] } = await openRegistry({ ...own(), models: [{ id: 'm-image', label: 'Draws', purpose: { ...chat, image: true } }, ...own().models] }, { ...own(), name: 'Second' })
     await useSettingsStore().setSettingAsJson('defaultModel', { providerId: id, modelId: 'embed' })
     await registry.loadActiveModel()
     expect(registry.activeModel).toMatchObject({ id: 'm-ok', providerId: id })

@@ -51,6 +51,14 @@ it('saves into the version that is open; another one holds only when the user sa
   expect([await textInForce(editor), editor.draft.systemPrompt.text, editor.isDirty]).toEqual(['one', 'three', true])
 })
 
+it('has one name, also where an older version holds in chats', async () => {
+  const editor = await openEditor(personaId)
+  editor.draft.name = 'Anna'
+  await editor.saveAsVersion('Renamed')
+  editor.showVersion(editor.versions[1]!)
+  expect([editor.draft.name, (await resolvePersonaVersion(editor.persona!)).unwrap().name, editor.isDirty]).toEqual(['Anna', 'Anna', false])
+})
+
 it('has the version written when open chats hear that the persona has changed', async () => {
   const editor = await openEditor(personaId)
   const heard: Promise<string>[] = []

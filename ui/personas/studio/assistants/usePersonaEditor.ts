@@ -63,13 +63,13 @@ export const usePersonaEditor = defineScopedStore((formId) => {
   /** The version in which the persona answers. */
   const inForce = (): PersonaVersionRow | undefined => versions.value.find(({ id }) => id === persona.value?.activeVersionId) ?? versions.value[0]
 
-  /** Drops what was not saved. Tags belong to the persona, whatever version is open. */
+  /** Drops what was not saved. Name and tags belong to the persona, whatever version is open. */
   function showVersion(shown: PersonaVersionRow | undefined): void {
     const content = shown ?? persona.value
     if (!content)
       return
     version.value = shown
-    stored.value = toDraft(content, stored.value.tags)
+    stored.value = toDraft({ ...content, name: persona.value?.name ?? content.name }, stored.value.tags)
     write(stored.value)
   }
 

@@ -19,7 +19,8 @@ interface ImportedLocale { label: string, messages: MessageTree }
 /** Languages from files of the user; they last until the page is loaded anew. */
 const imported = shallowRef<Record<string, ImportedLocale>>({})
 
-const nameOf = (code: string) => new Intl.DisplayNames([code], { type: 'language', fallback: 'code' }).of(code) ?? code
+/** Many languages write their own name small; at the start of a row it gets a capital. */
+const nameOf = (code: string) => (new Intl.DisplayNames([code], { type: 'language', fallback: 'code' }).of(code) ?? code).replace(/^\p{Ll}/u, letter => letter.toLocaleUpperCase(code))
 
 /** The languages that can be chosen, and the files that they come from. */
 export function useLanguages() {

@@ -21,11 +21,11 @@ const importers: Record<ToolboxSection, (value: unknown, folderId: string, toolF
 /** Brings in what others have written down, or what the program comes with, and says in one message what came of it. */
 export function useToolboxImport() {
   const toast = useAppToast()
-  const { sections, itemWord, selectedFolderId, selectFolder, fail } = useToolboxShell()
+  const { sections, wordInText, selectedFolderId, selectFolder, fail } = useToolboxShell()
   const isImporting = ref(false)
 
   function report(section: ToolboxSection, { imported, skipped, toolsets = 0, missingTools = [], renamedTools = [], guardedTools = [], failed = [] }: ImportOutcome): void {
-    const item = (count: number) => ({ count, item: itemWord(section, count) })
+    const item = (count: number) => ({ count, item: wordInText(section, count) })
     const problems = [
       skipped > 0 && t('toolbox.import.skipped', item(skipped)),
       missingTools.length > 0 && t('toolbox.import.missingTools', { tools: formatList(missingTools) }),
@@ -107,7 +107,7 @@ export function useToolboxImport() {
         selectFolder(section, sections[section].builtInFolderId)
     }
     catch (error) {
-      fail(t('toolbox.import.defaultsError', { item: itemWord(section, 2) }), error as Error)
+      fail(t('toolbox.import.defaultsError', { item: wordInText(section, 2) }), error as Error)
     }
     finally {
       isImporting.value = false

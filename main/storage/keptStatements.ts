@@ -1,0 +1,13 @@
+import type { DatabaseSync } from 'node:sqlite'
+
+const kept = new WeakMap<DatabaseSync, Map<string, unknown>>()
+
+/** What is prepared for a connection, by its text. */
+export function statementsOf<T>(db: DatabaseSync): Map<string, T> {
+  const statements = kept.get(db) ?? new Map<string, unknown>()
+  kept.set(db, statements)
+  return statements as Map<string, T>
+}
+
+/** To be called when the connection is closed: a prepared statement keeps it in memory, and would stay there with it. */
+export const forgetStatements = (db: DatabaseSync): unknown => kept.delete(db)
