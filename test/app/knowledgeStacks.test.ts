@@ -28,7 +28,7 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
     await page.getByRole('dialog').getByRole('button', { name: save }).click()
   }
 
-  await page.getByRole('button', { name: 'Knowledge Stacks' }).click()
+  await page.getByRole('navigation').getByRole('button', { name: 'Knowledge Stacks' }).click()
   await page.getByRole('button', { name: 'New Knowledge Stack' }).last().click()
   await page.getByLabel('Title').fill('Ferry')
   await page.getByRole('button', { name: 'Notes' }).click()
