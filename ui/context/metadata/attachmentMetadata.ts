@@ -3,7 +3,7 @@ import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { ModelSquadTask } from '#ui/models/squad/modelSquadStore.ts'
 import type { AttachmentMetadataDraft } from './derivedMetadata.ts'
 import type { DescribingOutcome } from './describeInTurn.ts'
-import { computed, readonly, ref, watch } from 'vue'
+import { readonly, ref, watch } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -165,9 +165,6 @@ export async function processAttachmentMetadataBatch(attachments: readonly Attac
 
 const waiting = new Set<string>()
 const isDraining = ref(false)
-
-/** What is on its way to a description, also while it still waits for its turn. */
-export const isDescribingNewAttachments = computed(() => isDraining.value)
 
 /** Describes new attachments in the background when the user has it so; those without a model are left alone. */
 export async function queueNewAttachments(attachments: readonly AttachmentRow[]): Promise<void> {

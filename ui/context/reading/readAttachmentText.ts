@@ -1,6 +1,6 @@
 import type { ReadingProgress } from './documentReader.ts'
 import { logWarn } from '#ui/core/log/log.ts'
-import { isGoing, normalizeCacheScope, textCachePath } from '#ui/data/attachments/textCaches.ts'
+import { isGoing, textCachePath } from '#ui/data/attachments/textCaches.ts'
 import { deleteWorkspaceFile, getWorkspaceFile, readWorkspaceFile, workspaceFileExists, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { HEAD_LENGTH, kindOf } from './fileKind.ts'
 import { convertBesidePage } from './readBesidePage.ts'
@@ -102,12 +102,4 @@ export async function readAttachmentText(request: AttachmentTextRequest): Promis
   const text = typeof content === 'string' ? content : ''
   await keepText(path, cachePath, text, signal)
   return text
-}
-
-export async function invalidateAttachmentTextCache({ attachmentsPath, fileId, cacheScopes = [] }: { attachmentsPath: string, fileId: string, cacheScopes?: string[] }): Promise<void> {
-  const path = await resolveMigratedAttachmentPath(`${attachmentsPath}/${fileId}`)
-  await Promise.all([...new Set(['', ...cacheScopes].map(normalizeCacheScope))].map(scope => deleteWorkspaceFile(textCachePath(path, scope)).catch((error: DOMException) => {
-    if (error.name !== 'NotFoundError')
-      logWarn('Failed to invalidate attachment conversation text cache', path, error)
-  })))
 }

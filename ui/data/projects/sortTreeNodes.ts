@@ -3,7 +3,7 @@ import { compareTexts } from '#ui/core/compareNames.ts'
 
 export type SortDirection = 'asc' | 'desc'
 
-type Dated = Partial<Record<'createdAt' | 'updatedAt' | 'lastActivityAt' | 'lastUsedAt', string | null>>
+type Dated = Partial<Record<'createdAt' | 'lastActivityAt', string | null>>
 type SortKey = 'none' | 'name' | 'title' | keyof Dated
 
 /** Orders by the label or by a time of the node's record; equal ones keep their places. */
@@ -42,20 +42,4 @@ export function sortConversationProjectTreeNodes<N extends TreeNode>(nodes: read
       Number(isFirst.pinned(b)) - Number(isFirst.pinned(a)) || Number(isFirst.bookmarked(b)) - Number(isFirst.bookmarked(a)) || compareChosen(a, b))
   }
   return options.foldersFirst ? [...projects, ...conversations] : [...conversations, ...projects]
-}
-
-export interface FolderTreeSortOptions {
-  folderType: string
-  folderSortBy: 'none' | 'name' | 'createdAt'
-  folderSortDir: SortDirection
-  itemSortBy: 'none' | 'title' | 'name' | 'createdAt' | 'updatedAt' | 'lastUsedAt'
-  itemSortDir: SortDirection
-  foldersFirst?: boolean
-}
-
-/** The same for the trees of the studios. */
-export function sortFolderTreeNodes<N extends TreeNode>(nodes: readonly N[], { folderType, folderSortBy, folderSortDir, itemSortBy, itemSortDir, foldersFirst = true }: FolderTreeSortOptions): N[] {
-  const folders = nodes.filter(({ type }) => type === folderType).sort(compareBy(folderSortBy, folderSortDir))
-  const items = nodes.filter(({ type }) => type !== folderType).sort(compareBy(itemSortBy, itemSortDir))
-  return foldersFirst ? [...folders, ...items] : [...items, ...folders]
 }

@@ -163,13 +163,6 @@ export function writeCachedKnowledgeStackFile(copy: CachedCopy & { content: stri
   })
 }
 
-export function readCachedKnowledgeStackFile(storagePath: string): Promise<Result<string>> {
-  return Result.from(async () => {
-    const { data } = await fetchStackFile({ path: storagePath, loadMode: 'static', name: storagePath })
-    return typeof data === 'string' ? data : new TextDecoder(encodingOf(data)).decode(data)
-  })
-}
-
 export function deleteCachedKnowledgeStackFile(storagePath: string): Promise<Result<void>> {
   return Result.from(async () => {
     if (!isRunningAsApp)
