@@ -1,0 +1,40 @@
+/** The program fills these in itself; they hold nothing of the user's. */
+const BUILT_IN = ['ENVIRONMENT_NAME', 'LOCAL_DATE', 'LOCAL_DATE_TIME', 'LOCAL_TIMEZONE']
+const REFERENCES = new RegExp(`\\{VORN_(?!(?:${BUILT_IN.join('|')})\\})`, 'gi')
+
+/** A copy in which all texts went through the function, at any depth. */
+function withTexts<T>(value: T, change: (text: string) => string): T {
+  if (typeof value === 'string')
+    return change(value) as T
+  if (Array.isArray(value))
+    return value.map(item => withTexts(item, change)) as T
+  if (typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype)
+    return Object.fromEntries(Object.entries(value).map(([name, item]) => [name, withTexts(item, change)])) as T
+  return value
+}
+
+/** What somebody else has written, so that it gets none of the user's own variables. The built-in ones stay. */
+export const withoutForeignVariables = <T>(value: T): T => withTexts(value, text => text.replace(REFERENCES, '{ VORN_'))
+
+/** Names the user's own variables that would be filled into the value. */
+export function namesOfVariables(value: unknown): string[] {
+  const names = new Set<string>()
+  withTexts(value, (text) => {
+    for (const [, name] of text.matchAll(/\{VORN_(\w+)\}/g))
+      names.add(name!.toUpperCase())
+    return text
+  })
+  return [...names].filter(name => !BUILT_IN.includes(name))
+}
+
+/** Shows what imported items would do with the user's variables, a sentence each. True when they may. */
+export type AskAboutVariables = (uses: string[]) => Promise<boolean>
+
+/** Imported items as they may be stored: the user is asked before any of them gets a variable of theirs. */
+export async function admitItems<T>(items: readonly T[], describeUse: (item: T, names: string[]) => string, ask: AskAboutVariables): Promise<T[]> {
+  const uses = items.flatMap((item) => {
+    const names = namesOfVariables(item)
+    return names.length > 0 ? [describeUse(item, names)] : []
+  })
+  return uses.length === 0 || await ask(uses) ? [...items] : items.map(withoutForeignVariables)
+}

@@ -1,0 +1,20 @@
+import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useConfirmDialogs } from './useConfirmDialogs.ts'
+
+/** Asked before imported items are stored. Only the button says yes: whoever closes the question keeps the variables. */
+export function useVariableQuestion(): AskAboutVariables {
+  const { confirmAction } = useConfirmDialogs()
+  return async (uses) => {
+    let isAllowed = false
+    await confirmAction({
+      header: t('environment.foreign.title'),
+      message: [...uses, t('environment.foreign.note')].join('\n'),
+      acceptLabel: t('environment.foreign.allow'),
+      rejectLabel: t('environment.foreign.refuse'),
+      isAlwaysAsked: true,
+      onConfirm: () => isAllowed = true,
+    })
+    return isAllowed
+  }
+}
