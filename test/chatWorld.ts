@@ -5,6 +5,7 @@ import { useSplit } from '#ui/chat/send/split.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
@@ -67,5 +68,10 @@ export async function startChatWorld() {
       if (split.isBusy)
         throw new Error('The split is still busy')
     }, { timeout: 10_000, interval: 20 }),
+    /** A reply that is stopped before its first words leaves no trace in the next request. */
+    untilFirstWords: (split: Split) => vi.waitFor(() => {
+      if (!split.isStreaming || !getMessageContentText(split.leafNode!.content))
+        throw new Error('The reply has no words yet')
+    }, { interval: 20 }),
   }
 }

@@ -16,7 +16,7 @@ import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { useDraft } from '#ui/core/drafts.ts'
-import { stopAllJobs } from '#ui/core/jobs.ts'
+import { runningJobs, stopAllJobs } from '#ui/core/jobs.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { deleteConversationTexts, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
@@ -28,6 +28,7 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { useEditedBranches } from './editedBranches.ts'
 import { moveStreamingMark } from './streamingSplits.ts'
 
@@ -242,8 +243,11 @@ it('shows how a reply grows in a tree that was built anew meanwhile', async () =
 
 it('asks for no title after Stop but with the next prompt, and leaves one alone that the user has given', async () => {
   const { session, split, splitId } = await world.openNewChat('m-slow')
+  // The model that writes it is quick: what it wrote would stand there by the end.
+  const { id: providerId } = useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders[0]!
+  await useModelSquadStore().saveModelSquadAssignment({ task: 'autoTitleGeneration', modelInfo: { id: 'm-ok', providerId } })
   await split.submitAndSync({ prompt: 'Count' })
-  await vi.waitFor(() => expect(split.isStreaming).toBe(true))
+  await world.untilFirstWords(split)
   await updateConversationText(session.activeConversation.id, { title: 'Mine' })
   split.stopStreaming()
   await world.untilIdle(split)
@@ -251,7 +255,7 @@ it('asks for no title after Stop but with the next prompt, and leaves one alone 
   await split.submitAndSync({ prompt: 'Hello' })
   await vi.waitFor(() => expect(world.titleRequests()).toHaveLength(1))
   expect(JSON.stringify(world.titleRequests())).toContain('INPUT:\\n\\nHello')
-  await new Promise(resolve => setTimeout(resolve, 300))
+  await vi.waitFor(() => expect(runningJobs.value).toEqual([]))
   expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toMatchObject([{ title: 'Mine' }])
 })
 

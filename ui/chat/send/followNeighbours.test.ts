@@ -39,7 +39,7 @@ it('asks what a neighbour was asked once the split is free, and leaves alone wha
 it('keeps what waits after Stop and over a reload, until the user sends it or a neighbour asks again', async () => {
   const { session, ask, other, otherId, asked } = await openNeighbours()
   await ask('One')
-  await vi.waitFor(() => expect(other.isStreaming).toBe(true))
+  await world.untilFirstWords(other)
   for (const prompt of ['Two', 'Three', 'Four'])
     await ask(prompt)
   expect(textsOf(other.waitingPrompts)).toEqual(['Two', 'Three', 'Four'])
@@ -53,17 +53,17 @@ it('keeps what waits after Stop and over a reload, until the user sends it or a 
   await session.loadConversation({ conversationTextId: id })
   const [first, again] = [await world.openSplit(session.availableSplits[0]!.id), await world.openSplit(otherId, 'm-slow')]
   expect([textsOf(again.waitingPrompts), asked()]).toEqual([['Two', 'Four'], ['One']])
-  const replyEnds = async (last: string) => {
+  const untilAnswered = async (last: string) => {
     await vi.waitFor(() => expect(asked().at(-1)).toBe(last))
-    const { prompt } = again
-    expect(prompt).toBe('')
+    await world.untilFirstWords(again)
+    expect(again.prompt).toBe('')
   }
   void again.sendWaiting()
-  await replyEnds('Two')
+  await untilAnswered('Two')
   again.stopStreaming()
   await world.untilIdle(again)
   await first.submitAndSync({ prompt: 'Five' })
-  await replyEnds('Four')
+  await untilAnswered('Four')
   expect(textsOf(again.waitingPrompts)).toEqual(['Five'])
   again.stopStreaming()
   await Promise.all([first, again].map(world.untilIdle))

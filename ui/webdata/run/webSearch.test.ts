@@ -61,6 +61,16 @@ it('searches before the reply, hands the sources to the model and names them in 
   expect(await getWorkspaceDb().select().from(schemaConversationTextMessageRTD)).toEqual([])
 })
 
+it('does not search again for a reply that goes on', async () => {
+  const { send, service, split } = await openSearchingChat({ customSearchQuery: 'quokka diet' })
+  await send('Hi')
+  expect(await useEditedBranches(split).continueGeneration()).toBe(true)
+  await world.untilIdle(split)
+  expect(service.requests).toHaveLength(1)
+  expect(world.chatRequests()).toHaveLength(2)
+  expect(JSON.stringify(world.chatRequests()[1].messages)).toContain('What page 1 says of quokka diet.')
+})
+
 it('lets a model write the query from the conversation', async () => {
   const { send, service } = await openSearchingChat()
   await send('Where do quokkas live?')

@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
 import { leaveRequest, mayLeavePage } from '#ui/core/jobs.ts'
 import { deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { deleteProjectSubtree } from '#ui/data/projects/projectRows.ts'
+import { keepQueue } from './keptQueue.ts'
 import { useSplitTurnstileQueue } from './splitQueues.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
@@ -29,6 +32,21 @@ it.each([
   await remove(conversation)
   expect(queue.allQueuedEntries.value).toEqual([])
   expect(queue.isRunning.value).toBe(false)
+})
+
+it.each([
+  ['outlive a reload', false, ['one', 'two']],
+  ['of a vapor conversation never reach the browser\'s storage', true, []],
+])('waiting steps %s', async (_, isVapor, expected) => {
+  const { session, splitId } = await world.openNewChat()
+  session.activeConversation.isVapor = isVapor
+  await session.saveActiveConversation()
+  const queue = useSplitTurnstileQueue(splitId)
+  keepQueue(splitId, queue)
+  queue.applyTurnstileSyncState({ entries: ['one', 'two'].map(prompt => ({ prompt, sendAsRole: 'assistant' })) })
+  await nextTick()
+  const kept = JSON.parse(useSplitDraft(splitId, 'turnstile-queue').value ?? '{ "steps": [] }') as { steps: { entry: { prompt: string } }[] }
+  expect(kept.steps.map(({ entry }) => entry.prompt)).toEqual(expected)
 })
 
 it('does not let the page go between two steps without a word', async () => {
