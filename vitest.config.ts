@@ -1,11 +1,19 @@
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { mergeConfig } from 'vite'
 import { defineConfig } from 'vitest/config'
 import viteConfig from './vite.config.ts'
 
+const root = import.meta.dirname
+const tests = globSync('{main,bridge,shared,ui,workers,scripts,test}/**/*.test.ts', { cwd: root })
+
+/** What others would still see after the file: mocks, globals, stores, databases, screens. */
+const LEAVES_TRACES = /\bvi\.(?:mock|stub|spy|useFake|hoisted|setSystem)|#test\/|pinia|environment|process\.|globalThis|localStorage|overrideAddresses|openRoomForTest|\bmount\b|\.vue'/i
+const isPlain = (file: string) => !file.startsWith('test') && !LEAVES_TRACES.test(readFileSync(join(root, file), 'utf8'))
+
 export default mergeConfig(viteConfig, defineConfig({
-  root: import.meta.dirname,
+  root,
   test: {
-    include: ['{main,bridge,shared,ui,workers,scripts,test}/**/*.test.ts'],
     setupFiles: ['test/freshHome.ts'],
     silent: 'passed-only',
     testTimeout: 120_000,
@@ -13,5 +21,10 @@ export default mergeConfig(viteConfig, defineConfig({
     maxWorkers: '60%',
     hookTimeout: 120_000,
     expect: { poll: { timeout: 20_000 } },
+    projects: [
+      { extends: true, test: { name: 'apart', include: tests.filter(file => !isPlain(file)) } },
+      // Most of their time went into loading the same modules again.
+      { extends: true, test: { name: 'together', include: tests.filter(isPlain), isolate: false } },
+    ],
   },
 }))

@@ -5,7 +5,7 @@ import { delimiter, join } from 'node:path'
 /** Libraries and commands that the program or its tests need, with the Debian package that brings each. */
 export const FOR_THE_PROGRAM = { 'libatomic.so.1': 'libatomic1' }
 export const FOR_THE_WINDOW = { ...FOR_THE_PROGRAM, chromium: 'chromium' }
-export const FOR_TESTS = { ...FOR_THE_WINDOW, Xvfb: 'xvfb', openbox: 'openbox', unzip: 'unzip', zip: 'zip', ps: 'procps' }
+export const FOR_TESTS = { ...FOR_THE_WINDOW, 'chromium-headless-shell': 'chromium-headless-shell', 'Xvfb': 'xvfb', 'openbox': 'openbox', 'unzip': 'unzip', 'zip': 'zip', 'ps': 'procps' }
 
 /** Any of these serves in place of Chromium. */
 const OTHER_BROWSERS = ['google-chrome', 'google-chrome-stable', 'chromium-browser', 'microsoft-edge', 'brave-browser']

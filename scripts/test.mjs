@@ -35,7 +35,7 @@ const reporters = ['--reporter=./scripts/testReporter.ts', ...isTerminal ? ['--r
 /** Answers the counts of the reporter; nothing when the run broke off. */
 async function runTests(args) {
   rmSync(countsFile, { force: true })
-  const exitCode = await new Promise(resolve => run('vitest', ['run', ...reporters, ...args], { env: { TEST_COUNTS: countsFile } }).on('exit', resolve))
+  const exitCode = await new Promise(resolve => run('vitest', ['run', ...reporters, ...args], { env: { TEST_COUNTS: countsFile, TEST_FOLDER: folder } }).on('exit', resolve))
   if (!existsSync(countsFile))
     return
   const counts = JSON.parse(readFileSync(countsFile, 'utf8'))

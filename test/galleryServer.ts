@@ -2,8 +2,8 @@ import type { Page } from 'playwright-core'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium } from 'playwright-core'
 import { build, preview } from 'vite'
+import { launchBrowser } from './launchBrowser.ts'
 
 export interface Gallery {
   /** The one page, freshly loaded. */
@@ -18,7 +18,7 @@ export async function openGallery(): Promise<Gallery> {
   process.env.VITE_GALLERY = '1'
   await build({ ...project, build: { outDir, emptyOutDir: true } })
   const server = await preview({ ...project, build: { outDir }, preview: { host: '127.0.0.1', port: 0 } })
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] })
+  const browser = await launchBrowser()
   const page = await browser.newPage({ viewport: { width: 1280, height: 900 } })
 
   return {

@@ -2,10 +2,9 @@ import type { AddressInfo } from 'node:net'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
-import { chromium } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
-import { findBrowser } from '#main/host/browserLookup.ts'
 import { answerUiRequest } from '#main/shell/uiFiles.ts'
+import { launchBrowser } from '../launchBrowser.ts'
 
 const uiFolder = join(import.meta.dirname, '../../dist/ui')
 
@@ -15,7 +14,7 @@ it('without a desktop process the program is used in one tab at a time', async (
     response.writeHead(status, headers).end(body)
   }).listen(0, '127.0.0.1')
   await once(server, 'listening')
-  const browser = await chromium.launch({ executablePath: findBrowser() })
+  const browser = await launchBrowser()
   onTestFinished(async () => {
     await browser.close()
     server.close()

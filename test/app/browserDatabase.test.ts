@@ -3,10 +3,10 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { zipSync } from 'fflate'
-import { chromium } from 'playwright-core'
 import { build, preview } from 'vite'
 import { expect, it, onTestFinished } from 'vitest'
 import viteConfig from '../../vite.config.ts'
+import { launchBrowser } from '../launchBrowser.ts'
 
 async function openDatabasePage() {
   const outDir = await mkdtemp(join(tmpdir(), 'database-page-'))
@@ -14,7 +14,7 @@ async function openDatabasePage() {
   const config = { configFile: false, root: join(import.meta.dirname, 'databasePage'), logLevel: 'error', worker, build: { outDir, target: 'esnext' } } as const
   await build(config)
   const server = await preview({ ...config, preview: { headers, host: '127.0.0.1', port: 0 } })
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] })
+  const browser = await launchBrowser()
   onTestFinished(async () => {
     await browser.close()
     await server.close()

@@ -4,10 +4,9 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { chromium } from 'playwright-core'
 import { build } from 'vite'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
-import { findBrowser } from '#main/host/browserLookup.ts'
+import { launchBrowser } from '../launchBrowser.ts'
 import { makeHome, readAddress, spawnProgram } from './startProgram.ts'
 
 /** Away from those that other tests take, who might get it during a restart. */
@@ -21,7 +20,7 @@ let browser: Browser
 beforeAll(async () => {
   if (!existsSync(join(root, 'dist', 'ui', 'index.html')))
     await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'error' })
-  browser = await chromium.launch({ executablePath: findBrowser() })
+  browser = await launchBrowser()
 })
 beforeEach(async () => {
   home = await makeHome()

@@ -1,13 +1,12 @@
 import { once } from 'node:events'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { chromium } from 'playwright-core'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { findBrowser } from '#main/host/browserLookup.ts'
 import { MEMBER, startAccountService } from '#test/world/accountService.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { startSearchService } from '#test/world/searchServices.ts'
 import { startStandIn } from '#test/world/standIn.ts'
+import { launchBrowser } from '../launchBrowser.ts'
 import { prepareAccount } from './accountHome.ts'
 import { makeHome, spawnProgram, startProgram } from './startProgram.ts'
 
@@ -15,7 +14,7 @@ it('the page to which a sign-in comes back hands the answer to the program that 
   const html = await readFile(join(import.meta.dirname, '../../ui/public/sso/callback/index.html'))
   const server = await startStandIn((_, response) => response.writeHead(200, { 'Content-Type': 'text/html' }).end(html))
   onTestFinished(server.stop)
-  const browser = await chromium.launch({ executablePath: findBrowser() })
+  const browser = await launchBrowser()
   onTestFinished(() => browser.close())
   const page = await browser.newPage()
 

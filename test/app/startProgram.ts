@@ -2,12 +2,12 @@ import type { ChildProcess } from 'node:child_process'
 import type { Browser, Page } from 'playwright-core'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { chromium } from 'playwright-core'
-import { findBrowser } from '#main/host/browserLookup.ts'
+import { launchBrowser } from '../launchBrowser.ts'
 
 const root = join(import.meta.dirname, '..', '..')
 
@@ -37,12 +37,22 @@ interface ProcessOptions {
   args?: string[]
 }
 
+/** Each start looks which runtimes there are; the real ones take seconds to say so. Who needs them gives a `PATH` of their own. */
+function layOutCommands(home: string): string {
+  const folder = join(home, '.commands')
+  mkdirSync(folder, { recursive: true })
+  for (const name of ['npx', 'npm', 'python3', 'docker', 'uv', 'uvx'])
+    writeFileSync(join(folder, name), '#!/bin/sh\necho 1.0.0\n', { mode: 0o755 })
+  return folder
+}
+
 /** Starts the built program as a person does on a machine without a display. */
 export function spawnProgram({ home, env, script = 'main/index.ts', args = [] }: ProcessOptions): ChildProcess {
   return spawn(process.execPath, [script, ...args], {
     cwd: root,
     env: {
       ...process.env,
+      PATH: layOutCommands(home) + delimiter + process.env.PATH,
       HOME: home,
       XDG_CONFIG_HOME: join(home, '.config'),
       USERPROFILE: home,
@@ -96,7 +106,7 @@ export async function startProgram({ home, viewport = { width: 1440, height: 900
   const address = await readAddress(program)
   const startTime = performance.now() - begin
 
-  const browser = await chromium.launch({ executablePath: findBrowser() })
+  const browser = await launchBrowser()
   const page = await browser.newPage({ viewport })
   // Long enough for a machine that does much else.
   page.setDefaultTimeout(40_000)

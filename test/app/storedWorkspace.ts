@@ -1,5 +1,8 @@
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { cp, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { join, relative } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as wait } from 'node:timers/promises'
 import { startProgram } from './startProgram.ts'
 
 export interface StoredMessage { id: string, parent?: string, text: string }
@@ -88,13 +91,48 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
   }
 }
 
-/** Lets the program make its files in a new home, and fills them. Answers where the workspace's database is. */
-export async function fillWorkspace(home: string, write: (writer: WorkspaceWriter) => void): Promise<string> {
+/** Lets the program make its files. Answers its folder. */
+async function startOnce(home: string): Promise<string> {
   const { page, quit } = await startProgram({ home })
   await page.waitForSelector('aside')
   const { appData } = await page.evaluate(() => desktopApi!.get('getWhoAmI'))
   await quit()
-  const path = join(appData.dataPath!, 'data', 'workspaces', 'default', 'vorn.cloud.db')
+  return appData.dataPath!
+}
+
+/** A home after the first start. The first test that asks makes it for all others of the run. */
+async function findStartedHome(folder: string): Promise<{ home: string, dataFolder: string }> {
+  const ready = join(folder, 'started')
+  const making = join(folder, 'starting')
+  while (!existsSync(ready)) {
+    const isOurs = await mkdir(making).then(() => true, () => false)
+    if (!isOurs) {
+      await wait(200)
+      continue
+    }
+    try {
+      const home = join(making, 'home')
+      await mkdir(home)
+      await writeFile(join(making, 'dataFolder'), relative(home, await startOnce(home)))
+      await rename(making, ready)
+    }
+    catch (error) {
+      // The next test tries it again.
+      await rm(making, { recursive: true, force: true })
+      throw error
+    }
+  }
+  return { home: join(ready, 'home'), dataFolder: await readFile(join(ready, 'dataFolder'), 'utf8') }
+}
+
+/** Puts the files of a first start into a new home, and fills them. Answers where the workspace's database is. */
+export async function fillWorkspace(home: string, write: (writer: WorkspaceWriter) => void): Promise<string> {
+  const folder = process.env.TEST_FOLDER
+  const started = folder ? await findStartedHome(folder) : undefined
+  if (started)
+    await cp(started.home, home, { recursive: true })
+  const dataPath = started ? join(home, started.dataFolder) : await startOnce(home)
+  const path = join(dataPath, 'data', 'workspaces', 'default', 'vorn.cloud.db')
   const db = new DatabaseSync(path)
   db.exec('BEGIN')
   write(writerFor(db))

@@ -4,9 +4,9 @@ import type { DesktopFlags } from '#shared/desktopApi.ts'
 import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { makeBridgeScript } from '#main/shell/bridgeScript.ts'
+import { launchBrowser } from '../launchBrowser.ts'
 import { key, startBridge } from './bridgeClient.ts'
 
 const flags = { isLin: true, isPackaged: true } as DesktopFlags
@@ -28,7 +28,7 @@ beforeAll(async () => {
   bridge.channels.handle(echo, (...args: unknown[]) => args as never)
   bridge.channels.handle('window:openLink', address => void opened.push(address))
   origin = `http://localhost:${bridge.port}`
-  browser = await chromium.launch({ executablePath: process.env.CHROMIUM_PATH || '/usr/bin/chromium', args: ['--no-sandbox'] })
+  browser = await launchBrowser()
 })
 
 beforeEach(async () => {
