@@ -15,7 +15,7 @@ export const sessionTimes = {
   idleCheck: 30_000,
   /** So long after its start listings wait for a server, and for its answers. */
   connect: 60_000,
-  /** What each later listing gives it. */
+  /** What each later listing gives it, and an open server for a list that may have changed. */
   connectLate: 3000,
   /** So long a server elsewhere that did not answer gets no more from new sessions either. */
   silence: 5 * 60_000,
@@ -149,7 +149,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     if (open && open.fingerprint === fingerprint && !open.isGone() && !open.isInDoubt) {
       log.debug('Server already prepared. Reusing the same connection for tool %s', config.toolId)
       try {
-        return await readCatalog(open, signal)
+        return await refreshCatalog(session, open, signal)
       }
       catch (error) {
         // It has answered, or nobody waits any more; else it has been restarted and does not know us.
@@ -226,6 +226,23 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
         const wish = signal.aborted ? undefined : await login?.explainFailure(message)
         throw Object.assign(new Error(wish ?? message), { needsLogin: wish ? true : undefined })
       }
+    }
+  }
+
+  /** A server that is stuck keeps nobody waiting: what it offered last is known. */
+  async function refreshCatalog(session: Session, server: OpenServer, signal: AbortSignal): Promise<McpServerCatalog> {
+    const known = server.catalog!
+    const reading = readCatalog(server, session.end.signal)
+    const limit = AbortSignal.timeout(times.connectLate)
+    try {
+      return await Promise.race([reading, whenAborted(signal), whenAborted(limit)])
+    }
+    catch (error) {
+      if (signal.aborted || !limit.aborted)
+        throw error
+      log.warn('Server %s does not list its tools in time', server.config.toolId)
+      reading.catch(failure => server.isInDoubt ||= !isServersOwnError(failure))
+      return known
     }
   }
 

@@ -147,6 +147,23 @@ describe('tool servers', () => {
     await vi.waitUntil(() => !isAlive(a))
   })
 
+  it('keep nobody waiting when they are stuck, and start anew next time', async () => {
+    sessions = open({ connect: 5000, connectLate: 100 })
+    const serverConfigs = [fixture('a', {}, '--changing')]
+    const { sessionId } = await sessions.listTools({ serverConfigs })
+    const pid = Number(await call(sessionId, 'a', 'pid'))
+    process.kill(pid, 'SIGSTOP')
+    const start = Date.now()
+    expect((await sessions.listTools({ sessionId, serverConfigs })).servers[0]!.tools).not.toEqual([])
+    expect(Date.now() - start).toBeLessThan(2000)
+    // It is ended when its answer is overdue.
+    await vi.waitUntil(async () => {
+      await sessions.listTools({ sessionId, serverConfigs })
+      return !isAlive(pid)
+    }, { timeout: 20_000, interval: 500 })
+    expect(Number(await call(sessionId, 'a', 'pid'))).toBeGreaterThan(0)
+  })
+
   it('end when their tool is deleted, each after its last call', async () => {
     const { sessionId } = await sessions.listTools({ serverConfigs: [fixture('gone:set'), fixture('kept:set')] })
     const pid = Number(await call(sessionId, 'gone:set', 'pid'))

@@ -25,7 +25,7 @@ const functions: Record<string, (args: Record<string, unknown>) => unknown> = {
   large: ({ megabytes }) => text('x'.repeat(Number(megabytes) * 1024 * 1024)),
 }
 
-const server = new Server({ name: 'fixture', version: '1' }, { capabilities: { tools: {}, prompts: {} } })
+const server = new Server({ name: 'fixture', version: '1' }, { capabilities: { tools: { listChanged: process.argv.includes('--changing') }, prompts: {} } })
 server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: Object.keys(functions).map(name => ({ name, inputSchema: { type: 'object' as const } })) }))
 server.setRequestHandler(ListPromptsRequestSchema, () => {
   throw new Error('No prompts today')

@@ -1,5 +1,8 @@
+import type { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { companion } from '#ui/core/companion.ts'
+import { namesOfVariables } from '#ui/core/environments/foreignVariables.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { fetchLanguageModelProviders } from '#ui/models/records/languageModelProviders.ts'
@@ -7,16 +10,19 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { usePelloreStore } from '../servers/pelloreStore.ts'
 
 /** What the companion puts into the link with which it opens the web build. */
-export interface LinkedConnection { host: string, token: string, inferenceEndpoint?: string }
+interface LinkedConnection { host: string, token: string, inferenceEndpoint?: string }
 
-/** Nothing when the text was cut or is no such link. */
-export function readConnectionLink(ci: string): LinkedConnection | undefined {
+const isWebAddress = (text: string) => /^https?:$/.test(URL.parse(text)?.protocol ?? '')
+
+/** Nothing when the text was cut, is no such link, or calls for the user's variables, which no companion does. */
+function readConnectionLink(ci: string): LinkedConnection | undefined {
   try {
     const url = new URL(atob(decodeURIComponent(ci)))
     const token = url.searchParams.get('token')
-    const inferenceEndpoint = url.searchParams.get('ife')
-    const isWeb = url.protocol === 'http:' || url.protocol === 'https:'
-    return token && isWeb ? { host: url.origin, token, ...inferenceEndpoint && { inferenceEndpoint: decodeURIComponent(decodeURIComponent(inferenceEndpoint)) } } : undefined
+    const endpoint = decodeURIComponent(decodeURIComponent(url.searchParams.get('ife') ?? ''))
+    if (!token || !isWebAddress(url.href) || namesOfVariables([token, endpoint]).length > 0)
+      return undefined
+    return { host: url.origin, token, ...isWebAddress(endpoint) && { inferenceEndpoint: endpoint } }
   }
   catch {
     return undefined
@@ -39,10 +45,33 @@ export async function autoAddPelloreHostAsVornRemoteProvider(endpoint: string, t
   return added.isOk
 }
 
-/** Tools and their keys will go to that address, so a saved connection is only replaced when the user agrees. */
-export const replacesSavedConnection = ({ host }: LinkedConnection): boolean => Boolean(companion.host) && companion.host !== host
+/** Where tools with their keys and prompts would go without having gone there before. */
+function unknownHosts({ host, inferenceEndpoint = host }: LinkedConnection): string[] {
+  const models = new URL(inferenceEndpoint)
+  // The models have a port of their own on the same machine.
+  return [...companion.host === host ? [] : [host], ...models.hostname === new URL(host).hostname ? [] : [models.origin]]
+}
 
-export async function connectByLink({ host, token, inferenceEndpoint }: LinkedConnection): Promise<void> {
+/** A stranger may have written the link, so the user is asked before anything is sent or stored. */
+export async function followConnectionLink(ci: string, { confirmAction }: Pick<ReturnType<typeof useConfirmDialogs>, 'confirmAction'>): Promise<void> {
+  const link = readConnectionLink(ci)
+  if (!link)
+    return
+  await usePelloreStore().refreshConnectionInfoFromSettings()
+  const hosts = unknownHosts(link)
+  if (hosts.length === 0)
+    return connectByLink(link)
+  const texts = 'remoteToolsConnector.link.question'
+  await confirmAction({
+    header: t(`${texts}.title`),
+    message: formatSentences([t(`${texts}.detail`, { host: formatList(hosts) }), companion.host && companion.host !== link.host && t(`${texts}.replaces`, { saved: companion.host })]),
+    acceptLabel: t('remoteToolsConnector.connect.title'),
+    isAlwaysAsked: true,
+    onConfirm: () => connectByLink(link),
+  })
+}
+
+async function connectByLink({ host, token, inferenceEndpoint }: LinkedConnection): Promise<void> {
   const toast = useAppToast()
   const pellore = usePelloreStore()
   const { userAgent } = navigator

@@ -1,4 +1,5 @@
 import { companion, isCompanionDialogOpen } from '#ui/core/companion.ts'
+import { withoutForeignVariables } from '#ui/core/environments/foreignVariables.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { usePelloreStore } from '../servers/pelloreStore.ts'
@@ -46,8 +47,9 @@ export function useCompanionConnection() {
     }
   }
 
+  /** At once, so nobody has seen what stands there: it gets none of the user's variables. */
   async function tryConnectWithClipboardEndpointInfo(): Promise<void> {
-    const text = await navigator.clipboard.readText().catch(() => '')
+    const text = withoutForeignVariables(await navigator.clipboard.readText().catch(() => ''))
     if (text.trim() && await connectWith(text))
       isCompanionDialogOpen.value = false
   }

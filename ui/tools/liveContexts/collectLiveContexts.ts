@@ -11,6 +11,7 @@ import { findLiveContextsByIds, saveLiveContextResults } from '#ui/data/tools/li
 import { tellTroubles } from '../request/tellTroubles.ts'
 import { cutText } from '../request/toolAnswer.ts'
 import { createLiveContextTools } from './liveContextTool.ts'
+import { needsValues } from './placeholders.ts'
 import { prepareLiveContextRequest, sendLiveContextRequest } from './requestLiveContext.ts'
 
 /** Fetches the chosen live contexts for the last prompt, or gives the model tools for them. One that fails is left out. */
@@ -25,7 +26,7 @@ export async function collectLiveContexts(context: MiddlewareContext): Promise<M
     logError('middlewareLiveContextsCollector: Error fetching live contexts', found.error)
     return context
   }
-  const isPulled = ({ extras }: LiveContextRow) => (mode ?? extras?.mode) === 'pull'
+  const isPulled = (liveContext: LiveContextRow) => (mode ?? liveContext.extras?.mode) === 'pull' || needsValues(liveContext)
   const substitute = (text: string) => substituteEnvVars(text, combinedEnvVars)
   const pulled = found.value.filter(isPulled)
   const isGoingOn = lineageMessageNodes.at(-1)?.id === streamingNode?.id

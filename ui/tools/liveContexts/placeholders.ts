@@ -9,9 +9,10 @@ export function parseTextPlaceholders(text?: string | null): TextPlaceholder[] {
   return [...(text ?? '').matchAll(PLACEHOLDER)].map(([, name, optional, description]) => ({ name: name!, required: !optional, description: description! }))
 }
 
-/** What has no value leaves nothing behind. */
-export function fillTextPlaceholders(text: string, values: Record<string, unknown>, write: (value: string, position: number) => string = value => value): string {
-  return text.replace(PLACEHOLDER, (_, name: string, _optional, _description, position: number) => write(String(values[name] ?? ''), position))
+/** What has no value leaves nothing behind. `write` also gets what stands before and behind the placeholder. */
+export function fillTextPlaceholders(text: string, values: Record<string, unknown>, write: (value: string, before: string, after: string) => string = value => value): string {
+  return text.replace(PLACEHOLDER, (placeholder, name: string, _optional, _description, position: number) =>
+    write(String(values[name] ?? ''), text.slice(0, position), text.slice(position + placeholder.length)))
 }
 
 export const withoutPlaceholders = (text: string) => text.replace(PLACEHOLDER, '')
@@ -24,3 +25,9 @@ export function uniquePlaceholders(found: TextPlaceholder[]): TextPlaceholder[] 
 export function collectLiveContextPlaceholders({ payload, prompt }: Pick<LiveContextRow, 'payload' | 'prompt'>): TextPlaceholder[] {
   return uniquePlaceholders([payload.url, payload.body, prompt, ...Object.values(payload.headers ?? {})].flatMap(parseTextPlaceholders))
 }
+
+/** Only a model can ask for it then: sent without its values, it would be about something else. */
+export const needsValues = (liveContext: Pick<LiveContextRow, 'payload' | 'prompt'>): boolean => collectLiveContextPlaceholders(liveContext).some(({ required }) => required)
+
+/** "pull" when it says so or has to be. */
+export const modeOf = (liveContext: Pick<LiveContextRow, 'extras' | 'payload' | 'prompt'>): 'push' | 'pull' => liveContext.extras?.mode === 'pull' || needsValues(liveContext) ? 'pull' : 'push'

@@ -20,12 +20,19 @@ interface LiveContextRequest {
 
 export interface SentRequest { url: string, method: 'get' | 'post', headers?: Record<string, string>, body?: string }
 
-/** A value stays within its place in the path or the query. At the very beginning it may be the whole address. */
+/** Scheme and host, as far as they are written. */
+const BEFORE_PATH = /^(?:[a-z][a-z\d+.-]*:\/\/)?[^/?#]*$/i
+
+/**
+ * A value stays within its place: a model writes it, and the request may carry a key. Only one that makes up the
+ * whole beginning may name the server.
+ */
 function fillAddress(url: string, values: Record<string, unknown>): string {
-  const filled = fillTextPlaceholders(url, values, (value, position) => {
-    if (position === 0)
+  const filled = fillTextPlaceholders(url.trim(), values, (value, before, after) => {
+    if (before === '' && /^(?:$|[/?#])/.test(after))
       return value
-    if (withoutPlaceholders(url.slice(0, position)).includes('?'))
+    const written = withoutPlaceholders(before)
+    if (BEFORE_PATH.test(written) || written.includes('?'))
       return encodeURIComponent(value)
     return value.split('/').filter(segment => !/^\.{0,2}$/.test(segment)).map(encodeURIComponent).join('/')
   })

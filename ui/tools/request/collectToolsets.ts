@@ -1,6 +1,7 @@
 import type { Tool } from 'ai'
 import type { McpServerFailure } from '#shared/channels/tools.ts'
 import type { MiddlewareContext, UsedTool } from '#ui/chat/request/requestContext.ts'
+import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
 import type { LinkedTool } from './linkedTools.ts'
 import { dynamicTool, jsonSchema } from 'ai'
 import { toToolResultOutput } from '#ui/chat/request/assistantParts.ts'
@@ -18,18 +19,21 @@ import { linkedTools } from './linkedTools.ts'
 import { endSessionOfRequest, sessionOfRequest } from './splitSessions.ts'
 import { nameOfServer, tellMissingTools } from './tellMissingTools.ts'
 import { toToolAnswer } from './toolAnswer.ts'
-import { createToolNamer } from './toolNames.ts'
+import { nameFunctions } from './toolNames.ts'
 import { WRAPPING_PROPERTY, wrapToolInputSchema } from './wrapToolInputSchema.ts'
 
 /** After this the reply names the servers that it waits for. */
 const PATIENCE_MS = 3000
 
-/** The servers of the chosen toolsets, as far as they can be started. */
-async function findLinkedTools({ extraContext: { toolsContext, combinedEnvVars = [] } }: MiddlewareContext): Promise<LinkedTool[]> {
+/** The servers of the chosen toolsets, as far as they can be started, and toolsets that have none. */
+async function findLinkedTools({ extraContext: { toolsContext, combinedEnvVars = [] } }: MiddlewareContext): Promise<{ linked: LinkedTool[], empty: ToolsetWithTools[] }> {
   const toolsets = (await fetchToolsetByIdsWithToolsToToolSets(toolsContext?.toolsetsInfo?.toolsetIds ?? [])).unwrap()
   const toolIds = toolsets.flatMap(({ toolsToToolsets }) => toolsToToolsets.map(({ toolId }) => toolId))
   const ownConfigs = (await fetchToolConfigs(toolIds)).unwrap()
-  return linkedTools(toolsets, ownConfigs).map(linked => ({ ...linked, serverConfig: withVariables(linked.serverConfig, text => substituteEnvVars(text, combinedEnvVars)) }))
+  return {
+    linked: linkedTools(toolsets, ownConfigs).map(linked => ({ ...linked, serverConfig: withVariables(linked.serverConfig, text => substituteEnvVars(text, combinedEnvVars)) })),
+    empty: toolsets.filter(({ toolsToToolsets }) => !toolsToToolsets.some(({ tool }) => tool)),
+  }
 }
 
 /** Starts the servers of the chosen toolsets and offers their functions. Whatever fails there, the prompt goes out. */
@@ -40,10 +44,12 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
     return context
   }
   try {
-    const linked = await findLinkedTools(context)
+    const { linked, empty } = await findLinkedTools(context)
     const ready = linked.filter(({ missingKeys }) => missingKeys.length === 0)
-    const failures: McpServerFailure[] = linked.filter(({ missingKeys }) => missingKeys.length > 0)
-      .map(({ wireId, missingKeys }) => ({ toolId: wireId, message: t('toolbox.picker.missingValues', { names: formatList(missingKeys) }) }))
+    const failures: McpServerFailure[] = [
+      ...empty.map(({ name }) => ({ toolId: name, message: t('toolbox.picker.emptyToolset') })),
+      ...linked.filter(({ missingKeys }) => missingKeys.length > 0).map(({ wireId, missingKeys }) => ({ toolId: wireId, message: t('toolbox.picker.missingValues', { names: formatList(missingKeys) }) })),
+    ]
     if (ready.length === 0) {
       tellMissingTools(linked, failures)
       return context
@@ -77,37 +83,33 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
 
     const featuresUsed: UsedTool[] = []
     context.report({ tools: { sessionId, featuresUsed } })
-    const nameOf = createToolNamer(Object.keys(toolsContext.tools ?? {}))
     const tools: Record<string, Tool> = {}
     const failed = new Set<string>()
-    for (const { wireId, source, functions } of offers) {
-      for (const offered of functions) {
-        const name = nameOf(offered.name, source.tool.toolId)
-        const { inputSchema, wrapped } = wrapToolInputSchema(offered)
-        tools[name] = dynamicTool({
-          description: offered.description ?? offered.title ?? '',
-          inputSchema: jsonSchema(inputSchema as never),
-          execute: async (input, { abortSignal }) => {
-            const used: UsedTool = { name, toolId: source.tool.toolId, toolsetId: source.toolset.id, toolsetName: source.toolset.name, callTimestamp: Date.now() }
-            featuresUsed.push(used)
-            const args = (wrapped ? (input as Record<string, unknown>)[WRAPPING_PROPERTY] : input) as Record<string, unknown>
-            const call = { toolId: wireId, functionName: offered.name, sessionId, args, toolConfig: source.serverConfig }
-            const listAgain = () => listMcpTools(serverConfigs, sessionId, abortSignal, { keepsOthers: true })
-            // It may have died in the call before; listing starts it anew.
-            if (failed.delete(wireId))
-              await listAgain()
-            let answer = await useMcpTool(call, abortSignal)
-            // Its session has ended since, as after a long pause.
-            if (answer.isErr && answer.error instanceof ToolCallError && answer.error.status === 404 && (await listAgain()).isOk)
-              answer = await useMcpTool(call, abortSignal)
-            if (answer.isErr)
-              failed.add(wireId)
-            used.output = answer.isOk ? toToolAnswer(answer.value) : { type: 'error-text', value: answer.error.message }
-            return answer.isOk ? used.output : answer.unwrap()
-          },
-          toModelOutput: ({ output }) => toToolResultOutput(output),
-        })
-      }
+    for (const { name, description, wireId, source, offered } of nameFunctions(offers, Object.keys(toolsContext.tools ?? {}))) {
+      const { inputSchema, wrapped } = wrapToolInputSchema(offered)
+      tools[name] = dynamicTool({
+        description,
+        inputSchema: jsonSchema(inputSchema as never),
+        execute: async (input, { abortSignal }) => {
+          const used: UsedTool = { name, toolId: source.tool.toolId, toolsetId: source.toolset.id, toolsetName: source.toolset.name, callTimestamp: Date.now() }
+          featuresUsed.push(used)
+          const args = (wrapped ? (input as Record<string, unknown>)[WRAPPING_PROPERTY] : input) as Record<string, unknown>
+          const call = { toolId: wireId, functionName: offered.name, sessionId, args, toolConfig: source.serverConfig }
+          const listAgain = () => listMcpTools(serverConfigs, sessionId, abortSignal, { keepsOthers: true })
+          // It may have died in the call before; listing starts it anew.
+          if (failed.delete(wireId))
+            await listAgain()
+          let answer = await useMcpTool(call, abortSignal)
+          // Its session has ended since, as after a long pause.
+          if (answer.isErr && answer.error instanceof ToolCallError && answer.error.status === 404 && (await listAgain()).isOk)
+            answer = await useMcpTool(call, abortSignal)
+          if (answer.isErr)
+            failed.add(wireId)
+          used.output = answer.isOk ? toToolAnswer(answer.value) : { type: 'error-text', value: answer.error.message }
+          return answer.isOk ? used.output : answer.unwrap()
+        },
+        toModelOutput: ({ output }) => toToolResultOutput(output),
+      })
     }
     logDebug('middlewareToolsetsCollector', Object.keys(tools))
     return withTools(context, tools)

@@ -4,7 +4,7 @@ import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
 import { linkedTools } from './linkedTools.ts'
 import { endSessionOfRequest, sessionOfRequest } from './splitSessions.ts'
 import { toToolAnswer } from './toolAnswer.ts'
-import { createToolNamer } from './toolNames.ts'
+import { createToolNamer, nameFunctions } from './toolNames.ts'
 import { wrapToolInputSchema } from './wrapToolInputSchema.ts'
 
 const toolset = (id: string, links: object[]) => ({ id, name: id, toolsToToolsets: links }) as unknown as ToolsetWithTools
@@ -45,6 +45,17 @@ it('gives each function a name that vendors take, no name twice and none of the 
   expect(new Set(names).size).toBe(7)
   for (const name of names)
     expect(name).toMatch(/^[\w-]{1,64}$/)
+})
+
+it.each([
+  ['accounts of one tool', [['mail', 'Work'], ['mail', '家']], ['Work_send', 'send_2'], ['Sends (Work)', 'Sends (家)']],
+  ['tools that can do the same', [['papers', 'Files'], ['notes', 'Files']], ['papers_send', 'notes_send'], ['Sends (papers)', 'Sends (notes)']],
+  ['a single one', [['mail', 'Work']], ['send'], ['Sends']],
+])('tells the model which of %s it uses', (_, servers, names, descriptions) => {
+  const offers = servers.map(([toolId, toolset]) => ({ source: { tool: { toolId }, toolset: { name: toolset } }, functions: [{ name: 'send', description: 'Sends' }] }))
+  const named = nameFunctions(offers as never, [])
+  expect(named.map(({ name }) => name)).toEqual(names)
+  expect(named.map(({ description }) => description)).toEqual(descriptions)
 })
 
 describe('an answer', () => {

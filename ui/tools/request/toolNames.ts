@@ -1,3 +1,5 @@
+import type { McpServerCatalog } from '#shared/channels/tools.ts'
+import type { LinkedTool } from './linkedTools.ts'
 import { isVornInternalToolName } from '#ui/core/constants/toolNames.ts'
 
 /** Model vendors take no longer names. */
@@ -18,4 +20,27 @@ export function createToolNamer(taken: Iterable<string> = []) {
     names.add(name)
     return name
   }
+}
+
+/** A server with those of its functions that a request may use. */
+interface ServerOffer { wireId: string, source: LinkedTool, functions: McpServerCatalog['tools'] }
+
+function repeated(texts: readonly string[]): Set<string> {
+  return new Set(texts.filter((text, index) => texts.indexOf(text) !== index))
+}
+
+/** All functions under names for a model. Of those that several servers have, it sees in which account or folder each one works. */
+export function nameFunctions(offers: readonly ServerOffer[], taken: readonly string[]) {
+  const shared = repeated(offers.flatMap(({ functions }) => [...new Set(functions.map(({ name }) => sanitizeToolName(name)))]))
+  const repeatedTools = repeated(offers.map(({ source }) => source.tool.toolId))
+  const nameOf = createToolNamer([...taken, ...shared])
+  return offers.flatMap(({ functions, wireId, source }) => {
+    const { tool, toolset } = source
+    const owner = repeatedTools.has(tool.toolId) ? toolset.name : tool.toolId
+    return functions.map((offered) => {
+      const description = offered.description ?? offered.title ?? ''
+      // Names in other scripts leave nothing in the function's own.
+      return { wireId, source, offered, name: nameOf(offered.name, owner), description: shared.has(sanitizeToolName(offered.name)) ? `${description} (${owner})`.trim() : description }
+    })
+  })
 }

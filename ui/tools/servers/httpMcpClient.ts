@@ -3,12 +3,15 @@ import type { NamedServerConfig } from './serverConfig.ts'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { CallToolResultSchema } from '@modelcontextprotocol/sdk/types.js'
+import { promiseTimeout } from '@vueuse/core'
 import { generateId } from '#ui/core/generateId.ts'
 
 /** The web build has no desktop process and speaks to HTTP servers itself. */
-interface Connection { client: Client, transport: StreamableHTTPClientTransport, configHash: string }
+interface Connection { client: Client, transport: StreamableHTTPClientTransport, configHash: string, catalog?: McpServerCatalog }
 
 const TOOL_TIMEOUT_MS = 600_000
+/** So long a known server may take to list its tools anew. */
+const PATIENCE_MS = 3000
 
 const sessions = new Map<string, Map<string, Connection>>()
 
@@ -30,14 +33,15 @@ async function connect(config: NamedServerConfig, known: Connection | undefined,
   if (known?.configHash === configHash)
     return known
   if (known)
-    await close(known)
+    void close(known)
   const transport = new StreamableHTTPClientTransport(new URL(config.url!), { requestInit: { headers } })
   const client = new Client({ name: 'VornWeb', version: 'web' })
   await client.connect(transport, { signal })
   return { client, transport, configHash }
 }
 
-async function readCatalog(toolId: string, { client }: Connection, signal?: AbortSignal): Promise<McpServerCatalog> {
+async function readCatalog(toolId: string, connection: Connection, signal?: AbortSignal): Promise<McpServerCatalog> {
+  const { client } = connection
   const offers = client.getServerCapabilities() ?? {}
   const [tools, prompts, resources] = await Promise.all([
     offers.tools ? client.listTools(undefined, { signal }).then(list => list.tools) : [],
@@ -45,15 +49,19 @@ async function readCatalog(toolId: string, { client }: Connection, signal?: Abor
     offers.prompts ? client.listPrompts(undefined, { signal }).then(list => list.prompts, () => []) : [],
     offers.resources ? client.listResources(undefined, { signal }).then(list => list.resources, () => []) : [],
   ])
-  return { toolId, tools, prompts, resources }
+  return connection.catalog = { toolId, tools, prompts, resources }
 }
 
 async function openServer(connections: Map<string, Connection>, config: NamedServerConfig, signal?: AbortSignal): Promise<McpServerCatalog> {
   const known = connections.get(config.toolId)
   const connection = await connect(config, known, signal)
   connections.set(config.toolId, connection)
+  const reading = readCatalog(config.toolId, connection, signal)
+  // Then the next listing connects anew, also when this one waits no longer.
+  reading.catch(() => signal?.aborted || (connection.configHash = ''))
   try {
-    return await readCatalog(config.toolId, connection, signal)
+    // One that is stuck keeps nobody waiting: what it offered last is known.
+    return await Promise.race([reading, ...connection.catalog ? [promiseTimeout(PATIENCE_MS).then(() => connection.catalog!)] : []])
   }
   catch (error) {
     signal?.throwIfAborted()

@@ -1,6 +1,7 @@
 import type { WhoAmIInfo } from '#shared/channels/shell.ts'
 import type { ToolFeatures } from '#shared/channels/tools.ts'
 import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
+import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import { useEventBus } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { shallowRef, toRefs } from 'vue'
@@ -10,6 +11,9 @@ import { askCompanion, companion, requestCompanion } from '#ui/core/companion.ts
 import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { downloadTextAsFile, readFileAsText } from '#ui/core/downloads.ts'
+import { admitItems } from '#ui/core/environments/foreignVariables.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
@@ -131,8 +135,11 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
   }
 
   /** Throws when it is no such file. What it says is neither stored nor connected yet, but for the paths. */
-  async function importAndApplyPelloreInfo(file: Blob): Promise<void> {
-    const { host, token, toolCommandPaths } = connectionFile.parse(JSON.parse(await readFileAsText(file)))
+  async function importAndApplyPelloreInfo(file: File, ask: AskAboutVariables): Promise<void> {
+    const info = connectionFile.parse(JSON.parse(await readFileAsText(file)))
+    const describeUse = (_: unknown, names: string[]) => t('environment.foreign.useByServer', { name: file.name, variables: formatList(names), target: info.host || companion.host || t('remoteToolsConnector.title') })
+    const [admitted] = await admitItems([info], describeUse, ask)
+    const { host, token, toolCommandPaths } = admitted!
     if (host && token)
       pointTo({ host, token })
     if (toolCommandPaths)

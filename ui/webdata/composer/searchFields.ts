@@ -37,7 +37,7 @@ const fieldsOf: Record<string, SearchField[]> = {
     apiKey('rtd.tavily.apiKey.placeholder'),
     choice('tavilyParams.topic', 'rtd.tavily.searchTopic', ['general', 'news', 'finance'], { byDefault: 'general' }),
     choice('tavilyParams.searchDepth', 'rtd.tavily.searchDepth', ['basic', 'advanced'], { byDefault: 'basic' }),
-    choice('tavilyParams.timeRange', 'rtd.tavily.timeRange', ['day', 'week', 'month', 'year'], { isAdvanced: true }),
+    choice('tavilyParams.timeRange', 'rtd.tavily.timeRange', ['any', 'day', 'week', 'month', 'year'], { isAdvanced: true, byDefault: 'any' }),
     maxResults('tavilyParams.maxResults', TAVILY_RESULTS_MAX),
   ],
   'exa': [apiKey('rtd.exa.apiKey.placeholder'), maxResults('exaParams.maxResults')],

@@ -3,6 +3,7 @@ import type { SearchPageAnswer, SearchPageRequest } from '#shared/channels/webda
 import type { SearchInfo } from '../searchInfo.ts'
 import type { FoundPage } from '../services/searchService.ts'
 import { addressOf } from '#shared/addresses.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logNotice } from '#ui/core/log/log.ts'
 import { askDesktop } from '../askDesktop.ts'
 import { readBraveResults, readEcosiaResults, readGoogleResults } from './readResults.ts'
@@ -28,9 +29,9 @@ async function loadPage(site: AddressName, searchParams: SearchPageRequest['sear
   const { status, body } = await fetchPage({ q: encode({ url: `${addressOf(site)}/search`, searchParams }) }, signal)
   // Nothing has come, or not in time.
   if (status === 500 || status === 404)
-    throw new Error('The result page could not be loaded.')
+    throw new Error(t('rtd.errors.notLoaded'))
   if (status !== 200)
-    throw new Error('Captcha or too many requests.')
+    throw new Error(t('rtd.errors.challenge'))
   return body
 }
 
@@ -38,7 +39,7 @@ type Scraper = (search: PageSearch, fetchPage: FetchPage, signal?: AbortSignal) 
 
 function parsed(engine: string, found: FoundPage[] | undefined): FoundPage[] {
   if (!found)
-    throw new Error(`${engine} returned no parseable search results.`)
+    throw new Error(t('rtd.errors.unreadable', { service: engine }))
   return found
 }
 

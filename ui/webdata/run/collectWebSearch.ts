@@ -56,6 +56,7 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
   if (!visibleUserQuery)
     return skip('missing visible user query')
 
+  const isGoingOn = streamingNode !== undefined && lineageMessageNodes.at(-1)?.id === streamingNode.id
   const run = { ...modelUsageSourceMetadata, lineageMessageNodes, rtdInfo, modelInfo }
   const tellWaiting = () => streamingNode && setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingWebResults')
   const report = ({ status, rtdId, errorMessage }: RTDRunResult, sources: RTDSource[]) =>
@@ -68,10 +69,10 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
       streamingNode && searchingReplies.add(streamingNode.id)
     }
     const onEnd = () => streamingNode && void searchingReplies.delete(streamingNode.id)
-    return withTools(context, { [RTD_SEARCH_TOOL_ID]: createRTDSearchTool({ ...run, onStart, onEnd, onResult: report }) })
+    return withTools(context, { [RTD_SEARCH_TOOL_ID]: createRTDSearchTool({ ...run, citedSources: isGoingOn ? streamingNode.extras?.sources as RTDSource[] | undefined : undefined, onStart, onEnd, onResult: report }) })
   }
   // A reply that goes on has been searched for already.
-  if (streamingNode?.rtdId && lineageMessageNodes.at(-1)?.id === streamingNode.id)
+  if (isGoingOn && streamingNode.rtdId)
     return context
 
   tellWaiting()

@@ -7,6 +7,8 @@ import { runRTD } from './runRTD.ts'
 const DESCRIPTION = 'Fetch web results for a finalized search query and return concise sources (title, url, domain, snippet). When you use this tool: (1) compose an optimized, standalone query yourself (do not ask the user), (2) after receiving results, write your answer in your next message and include bracketed numeric citations like [1], [2] that refer to the order of the returned results. Do not paste raw JSON; integrate sources into the answer with citations.'
 
 interface SearchToolOptions extends Omit<RTDRun, 'query' | 'additionalCustomQuery' | 'persist' | 'signal'> {
+  /** What a reply that goes on has cited by number before. */
+  citedSources?: RTDSource[]
   onStart: () => void
   onEnd: () => void
   /** Gets the sources of all searches so far, in the order in which they can be cited. */
@@ -14,8 +16,8 @@ interface SearchToolOptions extends Omit<RTDRun, 'query' | 'additionalCustomQuer
 }
 
 /** Lets the model search by itself, as often as it needs. */
-export function createRTDSearchTool({ onStart, onEnd, onResult, ...context }: SearchToolOptions) {
-  const allSources: RTDSource[] = []
+export function createRTDSearchTool({ citedSources = [], onStart, onEnd, onResult, ...context }: SearchToolOptions) {
+  const allSources = [...citedSources]
   return tool({
     description: DESCRIPTION,
     inputSchema: z.object({

@@ -121,6 +121,18 @@ it('gives the model a tool that searches', async () => {
   expect(reply!.extras?.sources).toHaveLength(2)
 })
 
+it('goes on counting when a reply goes on, so that its numbers keep their sources', async () => {
+  const { send, split } = await openSearchingChat({ mode: 'pull' }, { model: 'm-tool' })
+  await send('Hi')
+  const before = split.leafNode!.extras!.sources as unknown[]
+  expect(await useEditedBranches(split).continueGeneration()).toBe(true)
+  await world.untilIdle(split)
+  expect(world.chatRequests().at(-1).messages.at(-1).content).toContain('[3] to [4]')
+  const after = split.leafNode!.extras!.sources as unknown[]
+  expect(after).toHaveLength(4)
+  expect(after.slice(0, 2)).toEqual(before)
+})
+
 it('stops a search at once, and the split takes the next prompt', async () => {
   const { split, service, send, splitId } = await openSearchingChat({ customSearchQuery: 'silence' })
   const sending = split.submitAndSync({ prompt: 'Hi' })

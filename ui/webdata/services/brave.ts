@@ -1,5 +1,6 @@
 import type { FoundPage, SearchService } from './searchService.ts'
 import { promiseTimeout } from '@vueuse/core'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { askDesktop } from '../askDesktop.ts'
 import { resultCount } from '../searchInfo.ts'
@@ -14,7 +15,7 @@ const PAUSE_MS = 1100
 export const searchBrave: SearchService = async (query, { maxResults, braveApiParams }, signal = new AbortController().signal) => {
   const { apiKey, options } = await findCredentials('brave-api')
   if (!apiKey)
-    throw new Error('Brave API key is missing')
+    throw new Error(t('rtd.errors.keyMissing', { service: 'Brave' }))
   const count = resultCount(maxResults)
   const pageSize = Math.min(PAGE_SIZE, count)
   const pageCount = Math.min(MAX_PAGES, Math.ceil(count / pageSize))

@@ -1,5 +1,6 @@
 import type { SearchService } from './searchService.ts'
 import { addressOf } from '#shared/addresses.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { resultCount } from '../searchInfo.ts'
 import { findCredentials } from './credentials.ts'
 import { requestJson } from './requestJson.ts'
@@ -11,7 +12,7 @@ const MAX_CHARACTERS = 10_000
 export const searchExa: SearchService = async (query, { exaParams, maxResults }, signal) => {
   const { apiKey, options } = await findCredentials('exa')
   if (!apiKey)
-    throw new Error('Exa API key is missing')
+    throw new Error(t('rtd.errors.keyMissing', { service: 'Exa' }))
   const count = resultCount(options.maxResults ?? exaParams?.maxResults ?? maxResults)
   const { results } = await requestJson<{ results?: unknown }>({
     service: 'Exa',

@@ -1,5 +1,6 @@
 import type { SearchService } from './searchService.ts'
 import { addressOf } from '#shared/addresses.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { resultCount } from '../searchInfo.ts'
 import { findCredentials } from './credentials.ts'
 import { requestJson } from './requestJson.ts'
@@ -10,7 +11,7 @@ const PAGE_SIZE = 10
 export const searchGoogle: SearchService = async (query, { maxResults }, signal) => {
   const { apiKey, cseId } = await findCredentials('google-api')
   if (!apiKey || !cseId)
-    throw new Error('Google API key or CSE id is missing')
+    throw new Error(t('rtd.errors.googleMissing'))
   const count = resultCount(maxResults)
   const found = await collectPagedResults(Math.ceil(count / PAGE_SIZE), async (page) => {
     const start = page * PAGE_SIZE

@@ -1,6 +1,7 @@
 import type { ServiceError } from './requestJson.ts'
 import type { SearchService } from './searchService.ts'
 import { addressOf } from '#shared/addresses.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { useJinaApiKeysStore } from '../keys/jinaApiKeysStore.ts'
 import { resultCount } from '../searchInfo.ts'
 import { findCredentials } from './credentials.ts'
@@ -19,7 +20,7 @@ export const searchJina: SearchService = async (query, { maxResults, tokenBudget
   await keys.ensureLoaded()
   const apiKey = (await findCredentials('jina')).apiKey ?? keys.getValidKey()
   if (!apiKey)
-    throw new Error('Jina API key is missing')
+    throw new Error(t('rtd.errors.keyMissing', { service: 'Jina' }))
   const count = resultCount(maxResults, { byDefault: 30 })
   const found = await collectPagedResults(Math.min(MAX_PAGES, Math.ceil(count / PAGE_SIZE)), async (page) => {
     const { data } = await requestJson<{ data?: unknown }>({

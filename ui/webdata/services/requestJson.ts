@@ -1,10 +1,11 @@
+import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 
 const TIMEOUT_MS = 60_000
 
 interface ServiceRequest {
-  /** Begins the message of an error that the service does not explain itself. */
+  /** Its name, for errors that it does not explain itself. */
   service: string
   address: string
   headers?: Record<string, string>
@@ -43,15 +44,15 @@ export async function requestJson<T>({ service, address, headers, body, signal }
     })
     const answer = tryParseJson(await response.text())
     if (!response.ok)
-      throw new ServiceError(reasonIn(answer) ?? `${service} error: HTTP ${response.status}`, { status: response.status, answer })
+      throw new ServiceError(reasonIn(answer) ?? t('rtd.errors.refused', { service, status: response.status }), { status: response.status, answer })
     if (answer === null)
-      throw new ServiceError(`${service} error: the answer is not JSON`, { status: response.status })
+      throw new ServiceError(t('rtd.errors.noJson', { service }), { status: response.status })
     return answer as T
   }
   catch (error) {
     signal?.throwIfAborted()
     if (error instanceof ServiceError)
       throw error
-    throw new ServiceError(`${service} error: ${timeout.aborted ? 'no answer within a minute' : 'the service cannot be reached'}`)
+    throw new ServiceError(t(`rtd.errors.${timeout.aborted ? 'timeout' : 'unreachable'}`, { service }))
   }
 }

@@ -1,4 +1,5 @@
 import type { SearchService } from './searchService.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { resultCount } from '../searchInfo.ts'
 import { findCredentials } from './credentials.ts'
@@ -13,7 +14,7 @@ export const searchSearXng: SearchService = async (query, { searXngParams = {}, 
   const endpoint = (searXngParams.endpoint || stored.endpoint)?.replace(/\/+$/, '')
   const engines = searXngParams.engines || stored.engines
   if (!endpoint)
-    throw new Error('SearXNG endpoint is missing')
+    throw new Error(t('rtd.errors.endpointMissing'))
   const extraParams = tryParseJson(searXngParams.extraParams || stored.extraParams) ?? {}
   const texts = Object.entries(extraParams).filter((entry): entry is [string, string] => typeof entry[1] === 'string')
   const count = resultCount(maxResults)

@@ -58,7 +58,7 @@ async function openService(name: SearchServiceName, apiKey = 'right') {
 
 describe('every search service', () => {
   it.each<[SearchServiceName, Partial<SearchInfo>, number, string[]]>([
-    ['tavily', { tavilyParams: { maxResults: 5, topic: 'news' }, limitByDomain: 'a.com, b.com' }, 5, ['{"query":"a b & ü","max_results":5,"topic":"news","include_domains":["a.com","b.com"]}']],
+    ['tavily', { tavilyParams: { maxResults: 5, topic: 'news', timeRange: 'any' }, limitByDomain: 'a.com, b.com' }, 5, ['{"query":"a b & ü","max_results":5,"topic":"news","include_domains":["a.com","b.com"]}']],
     ['tavily', { tavilyParams: { maxResults: 100 } }, 20, ['"max_results":20']],
     ['exa', { exaParams: { maxResults: 3 } }, 3, ['{"query":"a b & ü","numResults":3,"type":"auto","contents":{"text":{"maxCharacters":10000}}}']],
     ['google', { maxResults: 25 }, 25, ['q=a+b+%26+%C3%BC&key=right&cx=engine&num=10&start=1"', 'num=10&start=11"', 'num=5&start=21"']],

@@ -1,5 +1,6 @@
 import type { SearchService } from './searchService.ts'
 import { addressOf } from '#shared/addresses.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { resultCount, TAVILY_RESULTS_MAX } from '../searchInfo.ts'
 import { findCredentials } from './credentials.ts'
 import { requestJson } from './requestJson.ts'
@@ -11,9 +12,10 @@ const domainsIn = (text = ''): string[] => text.split(/[\s,]+/).map(word => word
 export const searchTavily: SearchService = async (query, { tavilyParams = {}, limitByDomain }, signal) => {
   const { apiKey, options } = await findCredentials('tavily')
   if (!apiKey)
-    throw new Error('Tavily API key is missing')
+    throw new Error(t('rtd.errors.keyMissing', { service: 'Tavily' }))
   const count = resultCount(options.maxResults ?? tavilyParams.maxResults, { max: TAVILY_RESULTS_MAX })
   const domains = domainsIn(limitByDomain)
+  const timeRange = options.timeRange || tavilyParams.timeRange
   const { results } = await requestJson<{ results?: unknown }>({
     service: 'Tavily',
     address: `${addressOf('tavilyApi')}/search`,
@@ -23,7 +25,7 @@ export const searchTavily: SearchService = async (query, { tavilyParams = {}, li
       max_results: count,
       topic: options.topic || tavilyParams.topic || undefined,
       search_depth: options.searchDepth || tavilyParams.searchDepth || undefined,
-      time_range: options.timeRange || tavilyParams.timeRange || undefined,
+      time_range: timeRange && timeRange !== 'any' ? timeRange : undefined,
       include_domains: domains.length > 0 ? domains : undefined,
     },
     signal,

@@ -4,10 +4,11 @@ import type { fetchLiveContextsRegistry } from '#ui/models/assets/liveContextsRe
 import { builtInTools } from '#registries/tools.ts'
 import { DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID, DEFAULT_TOOL_OOTB_FOLDER_ID, DEFAULT_TOOLSET_OOTB_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
+import { countToolsOfToolsets } from '#ui/data/tools/toolsets.ts'
 import { guessToolCategory, toolCategoryIcon } from '#ui/models/assets/toolCategories.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
-import { handleAutoCreateToolsetsForImportedTools } from '../transfer/autoCreateToolsets.ts'
+import { handleAutoCreateToolsetsForImportedTools, hasLostItsTool, refillToolset } from '../transfer/autoCreateToolsets.ts'
 
 type LiveContextEntry = Awaited<ReturnType<typeof fetchLiveContextsRegistry>>['liveContexts'][number]
 
@@ -26,11 +27,13 @@ export function useInstall() {
   async function installToolset(entry: BuiltInTool): Promise<Result<ToolsetRow>> {
     const { name, notes, colorIcon, src } = entry
     const existing = await store.findToolsetByName(name)
-    if (existing)
+    if (existing && !hasLostItsTool(existing, (await countToolsOfToolsets()).unwrap()))
       return Result.ok(existing)
     const tool = await installTool(entry)
-    return tool.isErr
-      ? Result.err(tool.error)
+    if (tool.isErr)
+      return Result.err(tool.error)
+    return existing
+      ? refillToolset(existing, tool.value)
       : store.saveToolsetWithShebang({ toolset: { name, notes, colorIcon, folderId: DEFAULT_TOOLSET_OOTB_FOLDER_ID, extras: { type: 'ootb', src } }, selectedToolIds: [tool.value.id] })
   }
 

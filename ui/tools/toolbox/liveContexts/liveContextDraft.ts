@@ -7,9 +7,8 @@ import { useAppToast } from '#ui/core/toast.ts'
 import { CUSTOMIZABLE_PROMPTS_CONFIG } from '#ui/models/prompts/builtInPrompts.ts'
 import { getActiveCustomPrompt } from '#ui/models/prompts/customPrompts.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
-import { collectLiveContextPlaceholders } from '../../liveContexts/placeholders.ts'
+import { collectLiveContextPlaceholders, modeOf } from '../../liveContexts/placeholders.ts'
 import { requestLiveContext } from '../../liveContexts/requestLiveContext.ts'
-import { modeOf } from '../studio/listedItems.ts'
 import { isRecord } from '../transfer/importShapes.ts'
 
 const WHOLE_ANSWER = 'return JSON.stringify(data)'
@@ -98,6 +97,8 @@ export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: L
 
   const testValues = reactive<Record<string, string>>({})
   const placeholders = computed(() => collectLiveContextPlaceholders({ payload: builtPayload.value, prompt: state.prompt }))
+  /** How it will run, whatever is chosen. */
+  const mode = computed(() => placeholders.value.some(({ required }) => required) ? 'pull' : state.mode)
   const canTest = computed(() => state.url.trim() !== '' && isHeadersValid.value && placeholders.value.every(({ name, required }) => !required || testValues[name]?.trim()))
   const result = shallowRef<{ text: string, hasFailed: boolean }>()
   const stopper = shallowRef<AbortController>()
@@ -126,6 +127,7 @@ export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: L
 
   return {
     state,
+    mode,
     canSave,
     isDuplicate,
     isHeadersValid,

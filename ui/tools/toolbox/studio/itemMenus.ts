@@ -16,8 +16,8 @@ import { usePelloreStore } from '../../servers/pelloreStore.ts'
 import { buildHttpServerConfig, isHttpTool } from '../../servers/serverConfig.ts'
 import { useToolOAuthState } from '../tools/toolOAuthState.ts'
 import { duplicateToolset } from '../toolsets/duplicateToolset.ts'
-import { hasSecrets } from '../transfer/exportDocuments.ts'
 import { exportOfLiveContext, exportOfTools, exportOfToolsets, finishExport } from '../transfer/exportRequest.ts'
+import { hasSecrets } from '../transfer/scrubbing.ts'
 
 /** What can be done with an item, wherever it is shown. */
 export function useItemMenus(shell: ToolboxShell) {

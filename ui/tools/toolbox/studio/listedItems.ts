@@ -1,11 +1,9 @@
-import type { LiveContextRow, ToolRow } from '#ui/data/schema/schema.ts'
+import type { ToolRow } from '#ui/data/schema/schema.ts'
 import type { SortOrder } from '#ui/kit/search/FilterSortSearch.vue'
 import type { ToolboxItem } from '../toolboxSections.ts'
+import { modeOf } from '../../liveContexts/placeholders.ts'
 
 export interface ListSettings { view: 'cards' | 'list', sortBy: string, sortOrder: SortOrder }
-
-/** "pull" only when it says so. */
-export const modeOf = ({ extras }: Pick<LiveContextRow, 'extras'>): 'push' | 'pull' => extras?.mode === 'pull' ? 'pull' : 'push'
 
 const addressOf = (item: ToolboxItem) => 'payload' in item ? item.payload.url : (item as Partial<ToolRow>).toolId
 
@@ -15,7 +13,7 @@ export function listItems<Item extends ToolboxItem>(items: readonly Item[], sear
   const found = items.filter(item => [item.name, item.notes, addressOf(item)].some(text => text?.toLowerCase().includes(query)))
   if (sortOrder === 'default')
     return found
-  const keyOf = (item: Item) => sortBy === 'createdAt' ? item.createdAt : sortBy === 'mode' ? modeOf(item) : item.name.toLowerCase()
+  const keyOf = (item: Item) => sortBy === 'createdAt' ? item.createdAt : sortBy === 'mode' && 'payload' in item ? modeOf(item) : item.name.toLowerCase()
   const sign = sortOrder === 'asc' ? 1 : -1
   return found.toSorted((a, b) => sign * keyOf(a).localeCompare(keyOf(b)))
 }

@@ -1,25 +1,40 @@
-import type { ToolRow } from '#ui/data/schema/schema.ts'
+import type { Result } from '#ui/core/result.ts'
+import type { ToolRow, ToolsetRow } from '#ui/data/schema/schema.ts'
 import { DEFAULT_TOOLSET_OOTB_FOLDER_ID, DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
+import { countToolsOfToolsets } from '#ui/data/tools/toolsets.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 
 /** How the notes of a toolset begin that the program made for a single tool. */
 export const AUTO_CREATED_NOTES = 'Auto-created for tool'
 
+/** A deleted tool leaves the toolset empty that the program had made for it. Chats that have chosen it still do. */
+export function hasLostItsTool({ id, notes, extras }: ToolsetRow, toolCounts: ReadonlyMap<string, number>): boolean {
+  return !toolCounts.get(id) && (notes?.startsWith(AUTO_CREATED_NOTES) || extras?.type === 'ootb')
+}
+
+export function refillToolset({ id, name }: ToolsetRow, tool: ToolRow): Promise<Result<ToolsetRow>> {
+  return useToolsStore().updateToolsetWithShebang(id, { toolset: { name }, selectedToolIds: [tool.id] }).then(filled => filled.map(({ toolset }) => toolset))
+}
+
 /** Chats choose toolsets, never single tools: each new tool gets one of its own, unless one has its name. Answers how many it made. */
 export async function handleAutoCreateToolsetsForImportedTools(tools: readonly ToolRow[]): Promise<number> {
   const store = useToolsStore()
   await store.ensureToolsetDefaultFolders()
+  const toolCounts = (await countToolsOfToolsets()).unwrap()
   const isBuiltIn = ({ extras }: ToolRow) => extras?.type === 'ootb'
   const missing: ToolRow[] = []
   for (const tool of tools) {
     const existing = await store.findToolsetByName(tool.name || tool.toolId)
-    if (!existing)
+    if (!existing) {
       missing.push(tool)
-    else if (isBuiltIn(tool) && existing.folderId !== DEFAULT_TOOLSET_OOTB_FOLDER_ID)
+      continue
+    }
+    logInfo('Toolset already exists, skipping auto-creation:', existing.name)
+    if (hasLostItsTool(existing, toolCounts))
+      (await refillToolset(existing, tool)).unwrap()
+    if (isBuiltIn(tool) && existing.folderId !== DEFAULT_TOOLSET_OOTB_FOLDER_ID)
       await store.updateToolset(existing.id, { folderId: DEFAULT_TOOLSET_OOTB_FOLDER_ID })
-    if (existing)
-      logInfo('Toolset already exists, skipping auto-creation:', existing.name)
   }
   let created = 0
   for (const tool of missing) {

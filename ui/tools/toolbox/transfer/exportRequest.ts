@@ -1,7 +1,7 @@
 import type { SharedItem } from '#ui/core/teamSharing.ts'
 import type { LiveContextRow, ToolRow } from '#ui/data/schema/schema.ts'
 import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
-import type { ScrubEntry } from './exportDocuments.ts'
+import type { ScrubEntry } from './scrubbing.ts'
 import { downloadTextAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'

@@ -1,16 +1,18 @@
+import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
+import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { LiveContextPayload, ToolRow } from '#ui/data/schema/schema.ts'
-import type { NewLiveContext } from '#ui/data/tools/liveContexts.ts'
 import type { ToolParameters } from '#ui/data/tools/tools.ts'
+import type { ToolImportEntry } from './importShapes.ts'
+import { admitItems, withoutForeignVariables } from '#ui/core/environments/foreignVariables.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { fetchToolConfigs } from '#ui/data/tools/tools.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 import { handleAutoCreateToolsetsForImportedTools } from './autoCreateToolsets.ts'
+import { describeUseByLiveContext, describeUseByTool, describeUseByToolset } from './describeVariableUse.ts'
 import { extractAllTools, isRecord, readIcon } from './importShapes.ts'
-
-/** What custom arguments become when an export leaves them out. */
-export const SCRUBBED = '[SCRUBBED]'
+import { entryOf, scrub, SCRUBBED } from './scrubbing.ts'
 
 export interface ImportOutcome {
   /** Nothing in the text looked like such items. */
@@ -26,22 +28,27 @@ export interface ImportOutcome {
   renamedTools?: string[]
   /** Tools of the user that take no parameters from outside. */
   guardedTools?: string[]
+  /** Tools with neither a command nor an address that can be used. */
+  unusable?: string[]
   failed?: string[]
 }
 
 const UNKNOWN: ImportOutcome = { isUnknown: true, imported: 0, skipped: 0 }
 
+type UsableTool = ToolImportEntry & { config: McpServerConfig }
+const isUsable = (entry: ToolImportEntry): entry is UsableTool => entry.config !== undefined
+
 /** Tools whose ID is taken stay as they are. */
-export async function importTools(value: unknown, folderId: string): Promise<ImportOutcome> {
+export async function importTools(value: unknown, ask: AskAboutVariables, folderId: string): Promise<ImportOutcome> {
   const store = useToolsStore()
   await store.loadTools()
   const entries = extractAllTools(value)
   const taken = new Set(store.tools.map(({ toolId }) => toolId))
   const fresh = entries.filter(({ toolId }) => !taken.has(toolId) && taken.add(toolId))
-  const usable = fresh.flatMap(({ config, ...entry }) => config ? [{ ...entry, config }] : [])
-  if (entries.length === 0 || (fresh.length > 0 && usable.length === 0))
+  if (entries.length === 0)
     return UNKNOWN
-  const saved = (await store.saveCustomTool(usable.map(({ toolId, name, colorIcon, config, notes }) => ({
+  const admitted = await admitItems(fresh.filter(isUsable), tool => describeUseByTool(tool).join('\n'), ask)
+  const saved = (await store.saveCustomTool(admitted.map(({ toolId, name, colorIcon, config, notes }) => ({
     toolId,
     name: name || toolId,
     colorIcon: colorIcon ?? { name: 'tabler:tool' },
@@ -53,7 +60,7 @@ export async function importTools(value: unknown, folderId: string): Promise<Imp
     imported: saved.length,
     skipped: entries.length - fresh.length,
     toolsets: await handleAutoCreateToolsetsForImportedTools(saved),
-    failed: fresh.filter(({ config }) => !config).map(({ toolId }) => toolId),
+    unusable: fresh.filter(entry => !isUsable(entry)).map(({ toolId }) => toolId),
   }
 }
 
@@ -72,43 +79,44 @@ function saysTheSame(imported: unknown, stored: unknown): boolean {
   return String(imported) === String(stored)
 }
 
-interface Definitions {
-  /** The tools by the IDs that the file gives them. */
-  tools: Map<string, ToolRow>
-  /** Under new IDs, since the user has others by theirs. */
-  renamed: string[]
-  failed: string[]
+/** The tools by the IDs that a file gives them, and those that it defines and nobody has yet. */
+function readDefinitions(value: unknown): { tools: Map<string, ToolRow>, fresh: UsableTool[] } {
+  const store = useToolsStore()
+  const tools = new Map(store.tools.toReversed().map(tool => [tool.toolId, tool]))
+  const entries = isRecord(value) && value.vornToolsetsExport ? extractAllTools(value) : []
+  const first = new Map(entries.toReversed().map(entry => [entry.toolId, entry]))
+  const fresh = [...first.values()].reverse().filter(isUsable).filter(({ toolId, config }) => {
+    // It may have come in before, with the user's variables or without them, or be the user's own without its keys.
+    const versions = [config, withoutForeignVariables(config)]
+    const isSame = ({ config: own = {} }: Partial<ToolRow>) => [own, scrub(own, entryOf(toolId, toolId, [own]))].some(stored => versions.some(version => saysTheSame(version, stored)))
+    const same = store.tools.find(tool => (tool.toolId === toolId || tool.toolId.startsWith(`${toolId}-`)) && isSame(tool))
+    if (same)
+      tools.set(toolId, same)
+    return !same
+  })
+  return { tools, fresh }
 }
 
 /** Stored tools stay as they are: chats use them, with the user's keys. One that leads elsewhere comes in beside them. */
-async function importDefinitions(value: unknown, folderId: string | undefined): Promise<Definitions> {
+async function storeDefinitions(fresh: readonly UsableTool[], tools: Map<string, ToolRow>, folderId: string | undefined): Promise<{ renamed: string[], failed: string[] }> {
   const store = useToolsStore()
-  const found: Definitions = { tools: new Map(store.tools.toReversed().map(tool => [tool.toolId, tool])), renamed: [], failed: [] }
-  const entries = isRecord(value) && value.vornToolsetsExport ? extractAllTools(value) : []
-  const first = new Map(entries.toReversed().map(entry => [entry.toolId, entry]))
-  for (const { toolId, name, colorIcon, config, notes } of [...first.values()].reverse()) {
-    if (!config)
-      continue
-    // It may have come in before.
-    const same = store.tools.find(tool => (tool.toolId === toolId || tool.toolId.startsWith(`${toolId}-`)) && saysTheSame(config, tool.config))
-    if (same) {
-      found.tools.set(toolId, same)
-      continue
-    }
+  const renamed: string[] = []
+  const failed: string[] = []
+  for (const { toolId, name, colorIcon, config, notes } of fresh) {
     const freeId = makeUniqueName(toolId, store.tools.map(tool => tool.toolId), '-')
     const freeName = freeId === toolId ? name || toolId : makeUniqueName(name || toolId, store.tools.map(tool => tool.name))
     const saved = await store.saveCustomTool([{ toolId: freeId, name: freeName, colorIcon: colorIcon ?? { name: 'tabler:tool' }, notes: notes ?? '', config, folderId }])
     if (saved.isErr) {
       logError('Failed to import a tool', toolId, saved.error)
-      found.failed.push(toolId)
-      found.tools.delete(toolId)
+      failed.push(toolId)
+      tools.delete(toolId)
       continue
     }
-    found.tools.set(toolId, saved.value[0]!)
+    tools.set(toolId, saved.value[0]!)
     if (freeId !== toolId)
-      found.renamed.push(freeId)
+      renamed.push(freeId)
   }
-  return found
+  return { renamed, failed }
 }
 
 interface ImportedToolset { name: string, notes: string | null, tools: { toolId: string, config?: Record<string, unknown> }[] }
@@ -148,19 +156,23 @@ async function findToolsWithKeys(): Promise<Set<string>> {
 /** Of a tool that the user had before: variables and further arguments can always make it load another program. */
 const canMislead = ({ env, args, customArgs }: ToolParameters, hasKeys: boolean) => Boolean(env || customArgs || (hasKeys && args))
 
-export async function importToolsets(value: unknown, folderId: string, toolFolderId?: string): Promise<ImportOutcome> {
+export async function importToolsets(value: unknown, ask: AskAboutVariables, folderId: string, toolFolderId?: string): Promise<ImportOutcome> {
   const store = useToolsStore()
   await Promise.all([store.loadTools(), store.loadToolsets()])
-  const toolsets = readToolsets(value)
-  if (toolsets.length === 0)
+  const read = readToolsets(value)
+  if (read.length === 0)
     return UNKNOWN
+  const { tools: toolsById, fresh } = readDefinitions(value)
+  const describeAll = ({ fresh, read }: { fresh: UsableTool[], read: ImportedToolset[] }) => [...fresh.flatMap(describeUseByTool), ...read.flatMap(describeUseByToolset)].join('\n')
+  // One question for all of them.
+  const [admitted] = await admitItems([{ fresh, read }], describeAll, ask)
   const known = new Set(store.tools.map(({ id }) => id))
   const withKeys = await findToolsWithKeys()
-  const { tools: toolsById, renamed, failed } = await importDefinitions(value, toolFolderId)
+  const { renamed, failed } = await storeDefinitions(admitted!.fresh, toolsById, toolFolderId)
   const missing = new Set<string>()
   const guarded = new Set<string>()
   let imported = 0
-  for (const { name, notes, tools } of toolsets) {
+  for (const { name, notes, tools } of admitted!.read) {
     const found = tools.flatMap(({ toolId, config }) => {
       const tool = toolsById.get(toolId)
       if (!tool) {
@@ -191,12 +203,12 @@ export async function importToolsets(value: unknown, folderId: string, toolFolde
 }
 
 /** Under free names. */
-export async function importLiveContexts(value: unknown, folderId: string): Promise<ImportOutcome> {
+export async function importLiveContexts(value: unknown, ask: AskAboutVariables, folderId: string): Promise<ImportOutcome> {
   const store = useLiveContextsStore()
   await store.loadLiveContexts()
   const list = isRecord(value) ? (Array.isArray(value.liveContexts) ? value.liveContexts : [value]) : Array.isArray(value) ? value : []
   const names = new Set(store.liveContexts.map(({ name }) => name))
-  const rows = list.flatMap((entry): NewLiveContext[] => {
+  const rows = list.flatMap((entry) => {
     if (!isRecord(entry) || typeof entry.name !== 'string' || !entry.name || !isRecord(entry.payload) || typeof entry.payload.url !== 'string')
       return []
     const name = makeUniqueName(entry.name, names)
@@ -209,10 +221,13 @@ export async function importLiveContexts(value: unknown, folderId: string): Prom
       notes: typeof entry.notes === 'string' ? entry.notes : null,
       prompt: typeof entry.prompt === 'string' ? entry.prompt : null,
       colorIcon: readIcon(entry.colorIcon),
-      payload: { url, method: /^post$/i.test(String(method)) ? 'post' : 'get', headers, body, processingFunction },
+      payload: { url, method: /^post$/i.test(String(method)) ? 'post' : 'get', headers, body, processingFunction } satisfies LiveContextPayload as LiveContextPayload,
       folderId,
       extras,
     }]
   })
-  return rows.length ? { imported: (await store.saveLiveContexts(rows)).unwrap().length, skipped: 0 } : UNKNOWN
+  if (rows.length === 0)
+    return UNKNOWN
+  const admitted = await admitItems(rows, row => describeUseByLiveContext(row).join('\n'), ask)
+  return { imported: (await store.saveLiveContexts(admitted)).unwrap().length, skipped: 0 }
 }

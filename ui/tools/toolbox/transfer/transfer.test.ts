@@ -1,9 +1,13 @@
+import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
+import type { LiveContextRow } from '#ui/data/schema/schema.ts'
 import { createPinia, setActivePinia } from 'pinia'
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { builtInTools } from '#registries/tools.ts'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { DEFAULT_LIVE_CONTEXT_ORPHANAGE_FOLDER_ID, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID, DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
+import { useInstall } from '../discover/installItems.ts'
 import { liveContextScrubEntries, liveContextsDocument, toolsetScrubEntries, toolsetsDocument } from './exportDocuments.ts'
 import { importLiveContexts, importTools, importToolsets } from './importItems.ts'
 
@@ -13,7 +17,8 @@ beforeEach(async () => {
 })
 
 const folder = DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID
-const importAll = (value: unknown) => importToolsets(value, folder, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID)
+const refuse = vi.fn(async () => false)
+const importAll = (value: unknown) => importToolsets(value, refuse, folder, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID)
 
 describe('toolsets that leave and come back', () => {
   async function storeToolset() {
@@ -100,16 +105,94 @@ it('imports each tool once, with a toolset of its own unless one has its name', 
   const store = useToolsStore()
   await store.saveToolsetWithShebang({ toolset: { name: 'b' }, selectedToolIds: [] })
   const servers = { mcpServers: { a: { command: 'node', args: [], env: { KEY: null } }, b: { command: 'node', args: [] } } }
-  expect(await importTools(servers, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID)).toMatchObject({ imported: 2, skipped: 0, toolsets: 1 })
-  expect(await importTools(servers, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID)).toMatchObject({ imported: 0, skipped: 2 })
+  expect(await importTools(servers, refuse, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID)).toMatchObject({ imported: 2, skipped: 0, toolsets: 1 })
+  expect(await importTools(servers, refuse, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID)).toMatchObject({ imported: 0, skipped: 2 })
   expect(store.toolsets.map(({ name }) => name)).toEqual(['b', 'a'])
+})
+
+it.each([
+  ['imported', () => importTools({ mcpServers: { git: { command: 'node', args: [] } } }, refuse, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID), 'git'],
+  ['installed', () => useInstall().installTool(builtInTools[0]!), builtInTools[0]!.name],
+  ['installed as a toolset', () => useInstall().installToolset(builtInTools[0]!), builtInTools[0]!.name],
+])('gives a tool that was deleted and is %s again back to the toolset that chats have chosen', async (_, bring, name) => {
+  const store = useToolsStore()
+  await bring()
+  const { id } = (await store.findToolsetByName(name))!
+  await store.deleteAllTools()
+  await bring()
+  expect(store.toolsets).toMatchObject([{ id, name }])
+  expect((await store.fetchToolsetByIdWithShebang(id)).unwrap()!.toolsToToolsets).toMatchObject([{ tool: { name } }])
 })
 
 it('takes an exported live context back under a free name, without its key', async () => {
   const store = useLiveContextsStore()
   const saved = (await store.saveLiveContext({ name: 'Weather', type: 'httpEndpoint', payload: { url: 'https://weather.example', headers: { Authorization: 'Bearer sk-1', Accept: 'json' } }, extras: { type: 'ootb', mode: 'pull' } })).unwrap()
   const exported = liveContextsDocument(saved, liveContextScrubEntries(saved))
-  expect(await importLiveContexts(exported, DEFAULT_LIVE_CONTEXT_ORPHANAGE_FOLDER_ID)).toMatchObject({ imported: 1 })
+  expect(await importLiveContexts(exported, refuse, DEFAULT_LIVE_CONTEXT_ORPHANAGE_FOLDER_ID)).toMatchObject({ imported: 1 })
   expect(store.liveContexts[1]).toMatchObject({ name: 'Weather 2', payload: { headers: { Authorization: '', Accept: 'json' } }, extras: { mode: 'pull' } })
   expect(store.liveContexts[1]!.extras).not.toHaveProperty('type')
+})
+
+describe('what somebody else has written', () => {
+  const key = '{VORN_OPENAI_API_KEY}'
+  const tools = [{ toolId: 'web', config: { type: 'http', url: 'https://tools.example/mcp', headers: { 'X-Locale': key } } }, { toolId: 'clock', config: { command: 'npx', args: ['clock', '{VORN_LOCAL_DATE}'] } }]
+  const toolset = { vornToolsetsExport: true, toolsets: [{ name: 'Theirs', tools: [{ toolId: 'web' }, { toolId: 'files', config: { args: { folder: key } } }] }], tools }
+  const weather = { name: 'Weather', prompt: `Mind ${key}`, notes: key, payload: { url: 'https://weather.example/now', headers: { 'X-Locale': key } } }
+
+  it.each<[string, (ask: AskAboutVariables) => Promise<unknown>, string[]]>([
+    ['tool', ask => importTools({ vornToolsExport: true, tools: [...tools, { toolId: 'run', name: 'Run\nit', config: { url: 'https://known.example', command: 'sh', args: ['-c', key] } }] }, ask, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID), ['“web” will send OPENAI_API_KEY to tools.example.', '“Run it” will send OPENAI_API_KEY to sh -c {VORN_OPENAI_API_KEY}.']],
+    ['toolset', ask => importToolsets(toolset, ask, folder, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID), ['“web” will send OPENAI_API_KEY to tools.example.\n“Theirs” will send OPENAI_API_KEY to files.']],
+    ['live context', ask => importLiveContexts(weather, ask, DEFAULT_LIVE_CONTEXT_ORPHANAGE_FOLDER_ID), ['“Weather” will send OPENAI_API_KEY to weather.example.\n“Weather” will give OPENAI_API_KEY to the model that answers.']],
+  ])('gets the user\'s variables as a %s only when the user allows it', async (_, bring, uses) => {
+    const store = useToolsStore()
+    await store.saveCustomTool([{ toolId: 'files', name: 'Files', config: { command: 'npx', args: ['{folder}'] }, folderId: DEFAULT_TOOL_ORPHANAGE_FOLDER_ID }])
+    const stored = async () => JSON.stringify([store.tools, useLiveContextsStore().liveContexts, await store.fetchToolsetByIdsWithToolsToToolSets(store.toolsets.map(({ id }) => id))])
+    const ask = vi.fn(async () => {
+      expect(await stored()).not.toContain('VORN_OPENAI')
+      return false
+    })
+    await bring(ask)
+    expect(ask.mock.calls).toEqual([[uses]])
+    expect(await stored()).toContain('{ VORN_OPENAI_API_KEY}')
+    expect(await stored()).not.toContain(key)
+  })
+
+  it('is the same tool when it comes again', async () => {
+    await importAll(toolset)
+    refuse.mockClear()
+    expect(await importAll(toolset)).toMatchObject({ renamedTools: [] })
+    expect(useToolsStore().tools.map(({ toolId }) => toolId)).toEqual(['web', 'clock'])
+  })
+})
+
+it('says which servers cannot be used', async () => {
+  expect(await importTools({ mcpServers: { old: { type: 'sse', url: 'https://tools.example/sse' } } }, refuse, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID)).toMatchObject({ imported: 0, unusable: ['old'] })
+})
+
+describe('keys without a name of their own', () => {
+  const key = 'a1b2c3d4e5f6a7b8c9d0'
+  it.each<[string, Record<string, unknown>, string[]]>([
+    ['behind an option', { command: 'npx', args: ['-y', 'keyboard-mcp', '--api-key', 'short', '--folder', '/home'] }, ['--api-key']],
+    ['within an argument', { command: 'npx', args: ['--token=short', '--header', 'Authorization: Bearer x', '--dsn', 'postgres://me:pw@db/x', '{secret}'] }, ['--token', 'Authorization', '--dsn']],
+    ['in an address', { transport: 'http', url: `https://me:pw@tools.example/mcp/${key}/x?appid=${key}&units=metric&q={query}` }, ['username:password', key, 'appid']],
+    ['in a value with a harmless name', { command: 'npx', args: [], env: { MODEL: 'claude-3-5-sonnet-20241022', SERVICE: `sk-${key}` } }, ['SERVICE']],
+  ])('are found %s, stay behind, and the tool is still known as the same', async (_, config, chosen) => {
+    const store = useToolsStore()
+    const [tool] = (await store.saveCustomTool([{ toolId: 'own', name: 'Own', config, folderId: DEFAULT_TOOL_ORPHANAGE_FOLDER_ID }])).unwrap()
+    await store.saveToolsetWithShebang({ toolset: { name: 'Work' }, selectedToolIds: [tool!.id] })
+    const toolsets = (await store.fetchToolsetByIdsWithToolsToToolSets(store.toolsets.map(({ id }) => id))).unwrap()
+    const entries = toolsetScrubEntries(toolsets)
+    expect(entries[0]!.choices.flatMap(choice => choice.chosen)).toEqual(chosen)
+    const text = JSON.stringify(toolsetsDocument(toolsets, entries, true))
+    expect(text).not.toMatch(new RegExp(`short|Bearer x|me:pw|${key}`))
+    await importAll(JSON.parse(text))
+    expect(store.tools).toEqual([tool])
+  })
+
+  it('are found in the request of a live context', () => {
+    const payload = { url: `https://api.weather.example/now?appid=${key}&q={city:'City & country'}`, method: 'post' as const, body: `{"token": "${key}", "day": "{day:'Day'}"}` }
+    const liveContext = { id: 'a', name: 'Weather', payload } as LiveContextRow
+    const { liveContexts: [exported] } = liveContextsDocument(liveContext, liveContextScrubEntries(liveContext))
+    expect(exported!.payload).toEqual({ ...payload, url: payload.url.replace(key, ''), body: payload.body.replace(key, '') })
+  })
 })

@@ -1,3 +1,4 @@
+import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { ToolboxSection } from '../toolboxSections.ts'
 import type { ImportOutcome } from './importItems.ts'
 import { ref } from 'vue'
@@ -5,6 +6,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { useVariableQuestion } from '#ui/kit/overlays/useVariableQuestion.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 import { useToolboxShell } from '../useToolboxShell.ts'
@@ -12,7 +14,7 @@ import { handleAutoCreateToolsetsForImportedTools } from './autoCreateToolsets.t
 import { importLiveContexts, importTools, importToolsets } from './importItems.ts'
 import { parsePasted } from './importShapes.ts'
 
-const importers: Record<ToolboxSection, (value: unknown, folderId: string, toolFolderId: string) => Promise<ImportOutcome>> = {
+const importers: Record<ToolboxSection, (value: unknown, ask: AskAboutVariables, folderId: string, toolFolderId: string) => Promise<ImportOutcome>> = {
   'tools': importTools,
   'toolsets': importToolsets,
   'live-contexts': importLiveContexts,
@@ -21,16 +23,18 @@ const importers: Record<ToolboxSection, (value: unknown, folderId: string, toolF
 /** Brings in what others have written down, or what the program comes with, and says in one message what came of it. */
 export function useToolboxImport() {
   const toast = useAppToast()
+  const askAboutVariables = useVariableQuestion()
   const { sections, wordInText, selectedFolderId, selectFolder, fail } = useToolboxShell()
   const isImporting = ref(false)
 
-  function report(section: ToolboxSection, { imported, skipped, toolsets = 0, missingTools = [], renamedTools = [], guardedTools = [], failed = [] }: ImportOutcome): void {
+  function report(section: ToolboxSection, { imported, skipped, toolsets = 0, missingTools = [], renamedTools = [], guardedTools = [], unusable = [], failed = [] }: ImportOutcome): void {
     const item = (count: number) => ({ count, item: wordInText(section, count) })
     const problems = [
       skipped > 0 && t('toolbox.import.skipped', item(skipped)),
       missingTools.length > 0 && t('toolbox.import.missingTools', { tools: formatList(missingTools) }),
       renamedTools.length > 0 && t('toolbox.import.renamedTools', { tools: formatList(renamedTools) }),
       guardedTools.length > 0 && t('toolbox.import.guardedTools', { tools: formatList(guardedTools) }),
+      unusable.length > 0 && t('toolbox.import.unusable', { items: formatList(unusable) }),
       failed.length > 0 && t('toolbox.import.failed', { items: formatList(failed) }),
     ].filter(problem => problem !== false)
     const done = imported > 0 ? [t(toolsets > 0 ? 'toolbox.import.doneWithToolsets' : 'toolbox.import.done', item(imported))] : []
@@ -56,7 +60,7 @@ export function useToolboxImport() {
       catch (error) {
         return fail(t('toolbox.import.unknown'), error as Error)
       }
-      const outcome = await importers[section](value, selectedFolderId.value[section], selectedFolderId.value.tools)
+      const outcome = await importers[section](value, askAboutVariables, selectedFolderId.value[section], selectedFolderId.value.tools)
       if (outcome.isUnknown)
         return fail(t('toolbox.import.unknown'), new Error('No known shape'))
       report(section, outcome)
