@@ -1,6 +1,5 @@
 import type { Response } from 'undici'
-import { outsideFetch } from '../shell/outsideFetch.ts'
-import { isOnOwnNetwork } from '../shell/ownNetwork.ts'
+import { assertMayLead, outsideFetch } from '../shell/outsideFetch.ts'
 
 const TIME_LIMIT_MS = 30_000
 const REDIRECT_LIMIT = 10
@@ -25,8 +24,8 @@ export async function fetchFromWeb(address: string, { signal, namedBy }: WebRequ
   const limited = AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT_MS)])
   let [current, origin] = [address, namedBy]
   for (let redirects = 0; redirects <= REDIRECT_LIMIT; redirects++) {
-    if (origin && await isOnOwnNetwork(current) && !await isOnOwnNetwork(origin))
-      throw new Error(`${origin} leads to an address of your own network: ${current}`)
+    if (origin)
+      await assertMayLead(origin, current)
     const ask = (headers: Record<string, string>) => outsideFetch(current, { headers, redirect: 'manual', signal: limited })
     let response = await ask({ 'User-Agent': USER_AGENT })
     if (response.status === 403) {

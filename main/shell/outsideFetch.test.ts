@@ -3,15 +3,18 @@ import type { AddressInfo } from 'node:net'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { outsideFetch } from './outsideFetch.ts'
+import { assertMayLead, outsideFetch } from './outsideFetch.ts'
 
 const OUTSIDE = 'http://93.184.216.34'
+/** Its owner has given it an address of each kind. */
+const BOTH = 'http://both.example'
+vi.mock('node:dns/promises', () => ({ lookup: async () => [{ address: '93.184.216.34' }, { address: '10.0.0.7' }] }))
 let inside: string
 const asked: string[] = []
 
 /** Stands for the web, as a proxy that opens no tunnels, and for a service of this machine. */
 const server = createServer((request, response) => {
-  const path = request.url!.replace(OUTSIDE, '')
+  const path = request.url!.replace(/^http:\/\/[^/]+/, '')
   asked.push(path)
   if (path.startsWith('/to-inside'))
     return void response.writeHead(307, { Location: `${inside}/service` }).end()
@@ -41,11 +44,17 @@ it.each([
 it.each([
   ['redirects there', () => outsideFetch(`${OUTSIDE}/to-inside`, { method: 'POST', body: '{}' })],
   ['names it', () => outsideFetch(`${inside}/service`, { namedBy: `${OUTSIDE}/mcp` })],
+  ['has an address inside as well', () => outsideFetch(`${BOTH}/to-inside`)],
 ])('sends nothing to a service of this machine when a server outside %s', async (_, send) => {
   expect(await (await outsideFetch(`${OUTSIDE}/page`)).text()).toBe('answer')
   asked.length = 0
   await expect(send()).rejects.toMatchObject({ cause: { message: expect.stringContaining('your own network') } })
   expect(asked).not.toContain('/service')
+})
+
+it('lets a server with addresses of both kinds lead to its encrypted port, and to no other service', async () => {
+  await assertMayLead(`${BOTH}/start`, 'https://both.example/start')
+  await expect(assertMayLead(BOTH, `${BOTH}:8080`)).rejects.toThrow('your own network')
 })
 
 it('says who asks, unless the request does', async () => {

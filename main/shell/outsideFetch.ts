@@ -1,6 +1,6 @@
 import type { Agent, Dispatcher, EnvHttpProxyAgent, RequestInit, Response } from 'undici'
 import { applicationName, applicationVersion } from './identity.ts'
-import { isOnOwnNetwork } from './ownNetwork.ts'
+import { belongsToOwnNetwork, isOnOwnNetwork } from './ownNetwork.ts'
 import { goesPastProxy, proxyAddress } from './proxyRules.ts'
 
 /** A model may think for long, and a slow machine may read a long prompt for long. Beyond this the connection is dead. */
@@ -72,8 +72,11 @@ function keepOutsidersOut(dispatcher: Dispatcher, namedBy: string | undefined): 
 
 /** Who is outside may not name an address inside. */
 export async function assertMayLead(leader: string, next: string): Promise<void> {
-  if (await isOnOwnNetwork(next) && !await isOnOwnNetwork(leader))
-    throw new Error(`${leader} leads to an address of your own network: ${next}`)
+  const [from, to] = [new URL(leader), new URL(next)]
+  // Servers at home often have addresses of both kinds, and lead to their own pages or their encrypted port.
+  const staysThere = from.host === to.host && (from.protocol === to.protocol || to.protocol === 'https:')
+  if (!staysThere && await isOnOwnNetwork(next) && !await belongsToOwnNetwork(leader))
+    throw new Error(`${from.origin} leads to an address of your own network: ${to.origin}`)
 }
 
 /** Gives the body as the server sent it, where `fetch` would unpack it. Follows no redirects. */

@@ -7,10 +7,19 @@ for (const [start, length] of [['0.0.0.0', 8], ['10.0.0.0', 8], ['100.64.0.0', 1
 for (const [start, length] of [['::', 127], ['fc00::', 7], ['fe80::', 10]] as const)
   ownNetwork.addSubnet(start, length, 'ipv6')
 
-/** Whether an address leads to this machine or a device near it, which no page of the web may reach through us. */
-export async function isOnOwnNetwork(address: string): Promise<boolean> {
+/** Of each address that a host has, whether it is this machine's or that of a device near it. */
+async function findPlaces(address: string): Promise<boolean[]> {
   const host = new URL(address).hostname.replace(/^\[|\]$/g, '')
   // Behind a proxy the names of the web may be unknown here.
   const found = isIP(host) ? [{ address: host }] : await lookup(host, { all: true }).catch(() => [])
-  return found.some(({ address: ip }) => ownNetwork.check(ip, isIP(ip) === 6 ? 'ipv6' : 'ipv4'))
+  return found.map(({ address: ip }) => ownNetwork.check(ip, isIP(ip) === 6 ? 'ipv6' : 'ipv4'))
+}
+
+/** Whether an address may lead to this machine or a device near it, which no page of the web may reach through us. */
+export const isOnOwnNetwork = async (address: string): Promise<boolean> => (await findPlaces(address)).includes(true)
+
+/** Anybody outside can give a name an address inside as well: only one that has no other counts as inside. */
+export async function belongsToOwnNetwork(address: string): Promise<boolean> {
+  const places = await findPlaces(address)
+  return places.length > 0 && !places.includes(false)
 }

@@ -1,7 +1,7 @@
 import type { HFDownloadRequest } from '#main/engines/hfcache/hfCacheDownloader.ts'
 import type { HFDownloadProgress } from '#shared/engines/modelDownload.ts'
 import { randomBytes } from 'node:crypto'
-import { existsSync, lstatSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdtempSync, readdirSync, readFileSync, statfsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -10,6 +10,13 @@ import { overrideAddresses } from '#shared/addresses.ts'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { startModelHub } from '#test/world/modelHub.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
+
+const disk = vi.hoisted(() => ({ hasLinks: true }))
+vi.mock('node:fs/promises', async (importOriginal) => {
+  const files = await importOriginal<typeof import('node:fs/promises')>()
+  const ifPossible = (link: (target: string, path: string) => Promise<void>) => (target: string, path: string) => disk.hasLinks ? link(target, path) : Promise.reject(new Error('EPERM: operation not permitted'))
+  return { ...files, link: ifPossible(files.link), symlink: ifPossible(files.symlink) }
+})
 
 const model = randomBytes(3_000_000)
 let cacheFolder: string
@@ -82,22 +89,77 @@ describe('a download', () => {
     expect(Number(/\d+/.exec(String(rangesOf(hub)[1]))![0])).toBeGreaterThanOrEqual(bytes)
 
     hub.repositories['acme/other'] = { 'm-Q4.gguf': model }
-    const other = download('acme/other/m-Q4.gguf')
+    const user = new AbortController()
+    const other = download('acme/other/m-Q4.gguf', { signal: user.signal })
     other.catch(() => {})
     await until('downloading')
     downloader.pauseDownload({ modelId: 'acme/other' })
     await until('paused')
-    downloader.cancelDownload('acme/other/m-Q4.gguf')
+    user.abort()
     await expect(other).rejects.toThrow('Download was cancelled')
     expect(readdirSync(cacheFolder)).toEqual(['models--acme--tiny'])
   })
 
-  it('does not begin when the disk has too little room', async () => {
-    const { download } = await openHub()
-    const { address, stop } = await startStandIn(({ path }, response) => sendJson(response, path.includes('/tree/') ? [{ type: 'file', path: 'm.gguf', size: 1e18, oid: 'a' }] : { sha: 'c' }))
+  it('does not begin when the disk has too little room for it and for those that run', async () => {
+    const { download, downloader } = await openHub()
+    const { bavail, bsize } = statfsSync(cacheFolder)
+    const sizes: Record<string, number> = { huge: 1e18, most: bavail * bsize * 0.6 }
+    const { address, stop, requests } = await startStandIn(({ path }, response) => {
+      if (!path.includes('/resolve/'))
+        sendJson(response, path.includes('/tree/') ? [{ type: 'file', path: 'm.gguf', size: sizes[path.split('/')[4]!.slice(0, 4)], oid: 'a' }] : { sha: 'c' })
+    })
     onTestFinished(stop)
     overrideAddresses({ modelHub: address })
     await expect(download('acme/huge')).rejects.toThrow('1000000000.0 GB are missing')
+    const first = download('acme/most')
+    await vi.waitUntil(() => requests.some(({ path }) => path.includes('/resolve/')))
+    await expect(download('acme/most-too')).rejects.toThrow('The disk has too little room')
+    await Promise.all([expect(first).rejects.toThrow('The program ends'), downloader.stop()])
+  })
+
+  it('leaves what has arrived for the next try after a failure, until nobody wants it', async () => {
+    const { hub, download } = await openHub()
+    const user = new AbortController()
+    await download('acme/tiny/m-Q8.gguf')
+    const blobs = () => readdirSync(join(cacheFolder, 'models--acme--tiny/blobs'))
+    const others = blobs()
+    for (const cutAt of [1_000_000, 1]) {
+      hub.line.cutAt = cutAt
+      await expect(download('acme/tiny/m-Q4.gguf', { signal: user.signal })).rejects.toThrow('cannot be reached')
+      expect(blobs()).toHaveLength(others.length + 1)
+    }
+    user.abort()
+    await vi.waitFor(() => expect(blobs()).toEqual(others))
+  })
+
+  it('goes on as long as one of those who share it wants it', async () => {
+    const { hub, download, until } = await openHub()
+    hub.line.bytesPerSecond = 5_000_000
+    const users = [new AbortController(), new AbortController()]
+    const [first, second] = users.map(({ signal }) => download('acme/tiny/m-Q4.gguf', { signal }))
+    await until('downloading')
+    users[0]!.abort()
+    await expect(first).rejects.toThrow('Download was cancelled')
+    expect(existsSync(join((await second)!, 'm-Q4.gguf'))).toBe(true)
+  })
+
+  it('puts the only copy in its place on a disk without links', async () => {
+    const { hub, download } = await openHub()
+    hub.repositories['acme/twins'] = { 'a.gguf': 'same', 'b.gguf': 'same' }
+    disk.hasLinks = false
+    onTestFinished(() => void (disk.hasLinks = true))
+    const folder = await download('acme/twins')
+    expect(['a.gguf', 'b.gguf'].map(name => readFileSync(join(folder, name), 'utf8'))).toEqual(['same', 'same'])
+    expect(readdirSync(join(cacheFolder, 'models--acme--twins/blobs'))).toEqual([])
+  })
+
+  it('breaks off a file that is longer than the hub has said, and keeps nothing of it', async () => {
+    const { hub, download } = await openHub()
+    const content = vi.fn<() => Uint8Array | string>(() => new Uint8Array(30_000_000)).mockReturnValueOnce('eight')
+    Object.defineProperty(hub.repositories['acme/tiny'], 'm-Q8.gguf', { enumerable: true, get: content })
+    hub.line.bytesPerSecond = 1_000_000
+    await expect(download('acme/tiny/m-Q8.gguf')).rejects.toThrow('more of m-Q8.gguf than the 5 bytes')
+    expect(readdirSync(join(cacheFolder, 'models--acme--tiny/blobs'))).toEqual([])
   })
 
   it('loses nothing when the program ends, nor to a busy server', async () => {

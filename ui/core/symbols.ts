@@ -70,7 +70,8 @@ export const SYMBOLS = {
     FORCE_STOP_STREAMING: bus<{ splitIds?: string[] }>('FORCE_STOP_STREAMING'),
     CONVERSATION_ADDED: bus<{ conversationId: string, projectId: string }>('CONVERSATION_ADDED'),
     CONVERSATION_UPDATED: bus<{ conversationId: string, projectId: string | null, archivedAt: string | null, lastActivityAt: string | null }>('CONVERSATION_UPDATED'),
-    CONVERSATION_PROJECT_UPDATED: bus<{ conversationId: string, projectId: string | null }>('CONVERSATION_PROJECT_UPDATED'),
+    /** Without a conversation the projects themselves have changed, and any may inherit something else. */
+    CONVERSATION_PROJECT_UPDATED: bus<{ conversationId?: string, projectId?: string | null }>('CONVERSATION_PROJECT_UPDATED'),
     SYNC_ENCRYPTION_STATUS: bus('SYNC_ENCRYPTION_STATUS'),
     GLOBAL_RTD_UPDATE: bus<{ config: { defaultSearchProvider: string | null, defaultSearchProviderSource: string | null, advanceOptions: unknown[] } }>('GLOBAL_RTD_UPDATE'),
   },

@@ -1,3 +1,4 @@
+import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { Result } from '#ui/core/result.ts'
 import type { SplitPresetRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewSplitPreset } from '#ui/data/splitPresets/splitPresets.ts'
@@ -61,6 +62,6 @@ export const useSplitPresetsStore = defineStore('splitPresetsStore', () => {
     updateSplitPreset: (id: string, preset: NewSplitPreset) => thenShow(updateSplitPresetById(id, preset), row => splitPresets.value = splitPresets.value.map(other => other.id === id ? row : other)),
     deleteSplitPresets: deleteSplitPresetsByIds,
     cloneSplitPreset: (preset: SplitPresetRow) => thenShow(copySplitPresetRow(preset), forceLoadSplitPresets),
-    importZippedPresetsFile: (archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>) => thenShow(importSplitPresetsArchive(archive, workspace), forceLoadSplitPresets),
+    importZippedPresetsFile: (archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables) => thenShow(importSplitPresetsArchive(archive, workspace, ask), forceLoadSplitPresets),
   }
 })

@@ -7,8 +7,10 @@ import { NewerArchiveError } from '#ui/data/attachments/itemArchives.ts'
 import { saveToWorkspaces } from '#ui/data/exchange/saveToWorkspaces.ts'
 import { schemaSplitPresets } from '#ui/data/schema/schema.ts'
 import { exportSplitPresets, SPLIT_PRESETS_ARCHIVE } from '#ui/data/splitPresets/presetArchives.ts'
+import { withoutLibrary } from '#ui/data/splitPresets/presetTemplates.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { useVariableQuestion } from '#ui/kit/overlays/useVariableQuestion.ts'
 import { useSplitPresetsStore } from './splitPresetsStore.ts'
 
 /** What one does with saved presets as a whole. Each tells what came of it. */
@@ -17,6 +19,7 @@ export function usePresetActions() {
   const workspaces = useWorkspacesStore()
   const toast = useAppToast()
   const { confirmDelete } = useConfirmDialogs()
+  const askAboutVariables = useVariableQuestion()
   const item = t('splitPreset.title', {}, 1)
 
   const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
@@ -48,7 +51,7 @@ export function usePresetActions() {
         logWarn('No file or active workspace')
         return undefined
       }
-      const imported = await store.importZippedPresetsFile(file, workspace)
+      const imported = await store.importZippedPresetsFile(file, workspace, askAboutVariables)
       if (imported.isErr) {
         fail(t(imported.error instanceof NewerArchiveError ? 'splitPreset.import.newerVersion' : 'splitPreset.import.errorMessage.detail'))
         return undefined
@@ -80,7 +83,7 @@ export function usePresetActions() {
 
     /** A workspace that has a preset of that name keeps its own. Answers whether all have one now. */
     async copyToWorkspaces(preset: SplitPresetRow, targets: readonly WorkspaceRow[]): Promise<boolean> {
-      const saved = await saveToWorkspaces(targets.map(({ slug }) => slug), schemaSplitPresets, [preset], ['name'])
+      const saved = await saveToWorkspaces(targets.map(({ slug }) => slug), schemaSplitPresets, [{ ...preset, templates: preset.templates.map(withoutLibrary) }], ['name'])
       if (saved.isErr)
         fail(t('copyOrMoveItemToWorkspace.errorMessage.copyDetail', { item }, targets.length))
       else

@@ -1,6 +1,5 @@
 import { addressOf } from '#shared/addresses.ts'
-import { outsideFetch, outsideRequest } from '../../shell/outsideFetch.ts'
-import { isOnOwnNetwork } from '../../shell/ownNetwork.ts'
+import { assertMayLead, outsideFetch, outsideRequest } from '../../shell/outsideFetch.ts'
 
 const MAX_REDIRECTS = 5
 /** After that the line is dead, as it is when the machine has slept. What has arrived stays. */
@@ -66,10 +65,9 @@ export async function requestFile(repoId: string, commit: string, path: string, 
     if (!location)
       return response
     await response.body.dump()
-    const next = new URL(location, address)
-    if (await isOnOwnNetwork(next.origin) && !await isOnOwnNetwork(new URL(address).origin))
-      throw new Error(`The model hub leads to an address of your own network: ${next.origin}`)
-    address = next.href
+    const next = new URL(location, address).href
+    await assertMayLead(address, next)
+    address = next
   }
   throw new Error('Too many redirects')
 }

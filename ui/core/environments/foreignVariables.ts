@@ -1,3 +1,6 @@
+import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
+
 /** The program fills these in itself; they hold nothing of the user's. */
 const BUILT_IN = ['ENVIRONMENT_NAME', 'LOCAL_DATE', 'LOCAL_DATE_TIME', 'LOCAL_TIMEZONE']
 const REFERENCES = new RegExp(`\\{VORN_(?!(?:${BUILT_IN.join('|')})\\})`, 'gi')
@@ -30,11 +33,15 @@ export function namesOfVariables(value: unknown): string[] {
 /** Shows what imported items would do with the user's variables, a sentence each. True when they may. */
 export type AskAboutVariables = (uses: string[]) => Promise<boolean>
 
+/** For texts that a model gets. A name of several lines could look like a sentence of ours. */
+export const describeUseByModel = ({ name }: { name: string }, variables: string[]): string => t('environment.foreign.useByModel', { name: name.replaceAll(/\s+/g, ' '), variables: formatList(variables) })
+
 /** Imported items as they may be stored: the user is asked before any of them gets a variable of theirs. */
 export async function admitItems<T>(items: readonly T[], describeUse: (item: T, names: string[]) => string, ask: AskAboutVariables): Promise<T[]> {
   const uses = items.flatMap((item) => {
     const names = namesOfVariables(item)
-    return names.length > 0 ? [describeUse(item, names)] : []
+    // No words for a use: they stand where nobody fills them in.
+    return names.length > 0 ? describeUse(item, names) || [] : []
   })
   return uses.length === 0 || await ask(uses) ? [...items] : items.map(withoutForeignVariables)
 }

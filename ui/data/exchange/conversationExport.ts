@@ -52,17 +52,23 @@ function writeExport({ splits, ...conversation }: ConversationExport, attachment
 
 const present = <T extends object>(record: T) => Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null && value !== undefined)) as Partial<T>
 
+const idsOf = ({ attachments }: Pick<ConversationTextChatSplitRow, 'attachments'>) => attachments?.map(({ id }) => id) ?? []
+
 async function collect(conversationId: string) {
   const bundle = await readConversationBundle(getWorkspaceDb(), conversationId)
-  const { conversation, splits, messages, attachments } = bundle
+  const { conversation, splits, messages } = bundle
+  const named = new Set([...messages.flatMap(idsOf), ...splits.flatMap(({ extras }) => collectImageStudioAttachmentIds(extras?.imageStudioState))])
+  // A chat's own list also keeps the files of deleted messages, and those that were never sent.
+  const attachments = bundle.attachments.filter(({ id }) => named.has(id))
   const title = conversation.title || t('conversation.untitled')
   const exported: ConversationExport = {
     title,
     ...present({ type: conversation.type ?? undefined, extras: conversation.extras, shadowPersonaSettings: conversation.shadowPersonaSettings }),
-    splits: splits.map((split): ConversationExportSplit => {
+    splits: splits.map((stored): ConversationExportSplit => {
+      const split = { ...stored, attachments: stored.attachments?.filter(({ id }) => named.has(id)) ?? null }
       const ownMessages = messages.filter(({ chatSplitId }) => chatSplitId === split.id)
       const shownBranch = placesOfShownBranch(split, ownMessages)
-      const ids = [...split.attachments?.map(({ id }) => id) ?? [], ...collectImageStudioAttachmentIds(split.extras?.imageStudioState)]
+      const ids = [...idsOf(split), ...collectImageStudioAttachmentIds(split.extras?.imageStudioState)]
       const missingIds = ids.filter(id => !attachments.some(attachment => attachment.id === id))
       if (missingIds.length > 0)
         throw new Error(`Failed to load referenced attachments for export: ${missingIds.join(', ')}`)

@@ -8,6 +8,7 @@ import type { AttachmentSource } from './placeAttachments.ts'
 import type { ReadConversation, ReadMessage } from './readConversationFile.ts'
 import { inArray } from 'drizzle-orm'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
+import { withoutForeignVariables } from '#ui/core/environments/foreignVariables.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
@@ -15,6 +16,7 @@ import { adaptStoredMessageContent } from '#ui/data/branches/messageContent.ts'
 import { announceConversation } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { withoutDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { existingProjectId } from '#ui/data/projects/projectRows.ts'
 import { chatSplitInsert } from '#ui/data/schema/rowSchemas.ts'
 import { schemaAttachments } from '#ui/data/schema/schema.ts'
@@ -22,6 +24,7 @@ import { toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { emptyBundle, renewShadowPersona, withoutAgentSession, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
 import { SPLIT_FIELDS } from './conversationExport.ts'
+import { typeOfSplit } from './copyConversation.ts'
 import { isPlainFileName } from './fileNames.ts'
 import { withPlacedAttachments } from './placeAttachments.ts'
 import { asUnreadable } from './readConversationFile.ts'
@@ -54,7 +57,7 @@ const isAttachment = (row: AttachmentRow) => typeof row?.id === 'string' && type
 /** Adds the messages of a chat, with all that hangs on them. */
 function addMessages(bundle: ConversationBundle, chatSplitId: string, read: readonly ReadMessage[]): ConversationTextMessageRow[] {
   const ids = read.map(() => generateId())
-  const messages = read.map(({ parent, role, modelName, content, responseMetricsInfo, extras, toolCall, rtdInfo, knowledgeStackChunks: chunks, attachments }, index) => {
+  const messages = read.map(({ parent, role, modelName, personaName, content, visibility, responseMetricsInfo, extras, toolCall, rtdInfo, knowledgeStackChunks: chunks, attachments }, index) => {
     const id = ids[index]!
     const rtdId = rtdInfo ? generateId() : null
     const knowledgeStackChunksId = chunks ? generateId() : null
@@ -70,10 +73,12 @@ function addMessages(bundle: ConversationBundle, chatSplitId: string, read: read
       chatSplitId,
       branchParentId: parent === undefined ? null : ids[parent]!,
       role: role === 'user' ? 'user' : 'assistant',
-      content: adaptStoredMessageContent(content),
+      content: withoutForeignVariables(adaptStoredMessageContent(content)),
       modelInfo: { id: modelName ?? 'Unknown Model', providerId: '' },
       responseMetricsInfo: responseMetricsInfo ?? null,
-      extras: extras?.agentModeData ? { agentModeData: extras.agentModeData } : null,
+      visibility: visibility ?? null,
+      // Older files tell of a persona its name alone.
+      extras: personaName ? { personaContext: { id: '', name: personaName }, ...extras } : extras ?? null,
       attachments: attachments ? Object.values(attachments).flat().map(({ id: attachmentId, isSelected }) => ({ id: attachmentId, isSelected })) : null,
       rtdId,
       knowledgeStackChunksId,
@@ -97,7 +102,7 @@ function toBundle(exportData: ReadConversation, options: ImportOptions): Convers
 function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: ReadConversation, { projectId, modelInfo = null }: ImportOptions): ConversationBundle {
   const conversationId = generateId()
   const ids = splits.map(() => generateId())
-  const conversation = { id: conversationId, title: title?.trim() || t('conversation.untitled'), type: type ?? null, extras: extras ?? null, shadowPersonaSettings: renewShadowPersona(shadowPersonaSettings ?? null), projectId, chatSplitsOrder: ids } as ConversationTextRow
+  const conversation = { id: conversationId, title: title?.trim() || t('conversation.untitled'), type: typeOfSplit({ type: type ?? null }), extras: extras ?? null, shadowPersonaSettings: renewShadowPersona(shadowPersonaSettings ?? null), projectId, chatSplitsOrder: ids } as ConversationTextRow
   const bundle = emptyBundle(conversation)
   splits.forEach(({ messages: read, referencedAttachments, shownBranch, ...split }, index) => {
     const messages = addMessages(bundle, ids[index]!, read)
@@ -109,9 +114,9 @@ function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: Read
       conversationId,
       modelInfo: split.modelInfo ?? modelInfo,
       // What names messages there names those of the exporting side.
-      extras: split.extras || shownBranch ? { ...withoutAgentSession(split.extras ?? {}), activeLineagePath: choicesAlong(shownBranch, ids[index]!, messages), foldingMarkerMessageId: null, agentModeBranchState: undefined } : null,
+      extras: split.extras || shownBranch ? { ...withoutDynamicSelection(withoutAgentSession(split.extras ?? {})), activeLineagePath: choicesAlong(shownBranch, ids[index]!, messages), foldingMarkerMessageId: null, agentModeBranchState: undefined } : null,
     }
-    bundle.splits.push(chatSplitInsert.parse(row) as ConversationBundle['splits'][number])
+    bundle.splits.push(chatSplitInsert.parse(withoutForeignVariables(row)) as ConversationBundle['splits'][number])
     bundle.attachments.push(...rowsOf(referencedAttachments))
   })
   bundle.attachments = [...new Map(bundle.attachments.filter(isAttachment).map(row => [row.id, { ...row, folderId: null }])).values()]

@@ -13,6 +13,7 @@ import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatS
 import { announceConversation } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { copyWorkspaceFile, getWorkspaceFile, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
+import { withoutDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { ensureProject, existingProjectId } from '#ui/data/projects/projectRows.ts'
 import { schemaConversationTextChatSplits, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
@@ -88,7 +89,7 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
     const copyInto = (workspace: WorkspaceTarget) => withWorkspaceDatabase(workspace, async (db): Promise<'copied' | 'skipped'> => {
       if (action === 'copy' && await hasCopy(db, origin.id, conversationId))
         return 'skipped'
-      const copy = renewConversationBundle(bundle, { projectId: (await ensureProject(undefined, db)).unwrap().id })
+      const copy = renewConversationBundle({ ...bundle, splits: bundle.splits.map(split => ({ ...split, extras: split.extras && withoutDynamicSelection(split.extras) })) }, { projectId: (await ensureProject(undefined, db)).unwrap().id })
       copy.conversation.extras = { ...copy.conversation.extras, originWorkspaceId: origin.id, originConversationId: conversationId }
       const leftBehind = await namesLeftBehind(bundle.splits, getWorkspaceDb(), db)
       await withPlacedAttachments(db, workspace.slug, copy.attachments, attachmentsBetween(origin.slug, workspace.slug, signal), (attachments) => {
@@ -138,7 +139,7 @@ async function conversationIdOf(splitId: string): Promise<string> {
 }
 
 /** A chat stays what it was, such as one of a crew, which answers nowhere else. Only a vapor conversation would be gone once it is left. */
-export const typeOfSplit = ({ type }: ConversationTextRow): string | null => type === CONVERSATION_TEXT_TYPE_VAPOR ? null : type
+export const typeOfSplit = ({ type }: Pick<ConversationTextRow, 'type'>): string | null => type === CONVERSATION_TEXT_TYPE_VAPOR ? null : type
 
 export function copySplitToNewConversation(splitId: string): Promise<Result<ConversationTextRow>> {
   return reporting('Failed to clone the chat split', async () => {

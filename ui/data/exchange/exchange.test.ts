@@ -254,6 +254,56 @@ it('brings the files of an import back, and removes them when it fails or is sto
   expect((await readConversationBundle(db, bare.id)).messages.flatMap(({ attachments }) => attachments ?? [])).toEqual([])
 })
 
+it('exports no file of a deleted message, and none that was never sent', async () => {
+  await addFileAndBookmark('mine')
+  const db = getWorkspaceDb()
+  for (const id of ['deleted', 'unsent']) {
+    stored.set(fullAttachmentPath('default', `${id}.pdf`), 'secret')
+    await db.insert(schemaAttachments).values({ id, type: 'document', name: id, fileId: `${id}.pdf` })
+  }
+  await db.update(schemaConversationTextChatSplits).set({ attachments: ['a', 'deleted', 'unsent'].map(id => ({ id, isSelected: id === 'unsent' })) })
+  await exportConversationAsJson('c')
+  const text = await files[0]!.text()
+  expect(text).toContain('report.pdf')
+  expect(text).not.toMatch(/deleted|unsent/)
+  expect((await importConversationFile(files[0]!, {})).unwrap().counts).toMatchObject({ attachments: 1, missingAttachments: 0 })
+})
+
+it('gives a conversation from elsewhere neither the variables nor the library of whoever takes it in', async () => {
+  const extras = { attachmentsStudioDynamicSelection: { includeAllAttachments: true, folderIds: [] }, attachmentsStudioDynamicSelectionOverridesProject: true, promptBeforePersona: { text: '{VORN_KEY}', joined: '' }, syncState: false }
+  const written = {
+    type: 'vapor',
+    splits: [{ systemPrompt: { text: 'Today is {VORN_LOCAL_DATE}, {VORN_KEY}' }, extras, branches: [{ role: 'user', content: { text: 'Hi {VORN_key}' }, branches: [{ role: 'assistant', modelName: 'm', personaName: 'Ada', content: 'Hello' }] }] }],
+  }
+  const { id, type } = (await importConversationFile(new File([JSON.stringify(written)], 'x.json'), {})).unwrap()
+  // A vapor conversation would be deleted with the next reload.
+  expect(type).toBeNull()
+  const { splits: [split], messages } = await readConversationBundle(getWorkspaceDb(), id)
+  expect(split!.systemPrompt!.text).toBe('Today is {VORN_LOCAL_DATE}, { VORN_KEY}')
+  expect(split!.extras).toEqual({ activeLineagePath: null, foldingMarkerMessageId: null, isBookmarked: false, promptBeforePersona: { text: '{ VORN_KEY}', joined: '' }, syncState: false })
+  expect(messages.map(textOfMessage)).toEqual(['Hi { VORN_key}', 'Hello'])
+  expect(messages[1]!.extras).toMatchObject({ personaContext: { name: 'Ada' } })
+
+  await openOther()
+  await getWorkspaceDb().update(schemaConversationTextChatSplits).set({ extras }).where(eq(schemaConversationTextChatSplits.id, 's'))
+  await copyConversationToWorkspace('c', { selectedWorkspaces: [{ name: 'Work', slug: 'work' }], action: 'copy' })
+  const [copy] = await other.select().from(schemaConversationTextChatSplits)
+  expect(Object.keys(copy!.extras!)).toEqual(['promptBeforePersona', 'syncState'])
+})
+
+it('tells who of a crew has spoken, and keeps hidden what was hidden', async () => {
+  const changes = [
+    { visibility: 'hidden' as const, extras: { hiddenFromCrewContext: true } },
+    { visibility: 'isolatedContext' as const, extras: { personaContext: { id: 'ada', name: 'Ada', isolateResponse: true } } },
+  ]
+  for (const [index, change] of changes.entries())
+    await updateConversationTextMessage(['2', '3'][index]!, change)
+  await exportConversationAsZip('c')
+  const { id } = (await importConversationFile(files[0]!, {})).unwrap()
+  const { messages } = await readConversationBundle(getWorkspaceDb(), id)
+  expect(messages.map(({ visibility, extras }) => ({ visibility, extras }))).toMatchObject([{ visibility: null }, ...changes])
+})
+
 const archive = (version: string) => zipSync({ 'Talk/metadata.json': strToU8(JSON.stringify({ version })), 'Talk/Talk.json': strToU8('{"splits":[{"branches":[{"role":"user","content":"Good"}]}]}') }, { level: 0 })
 
 it('notices a changed letter in an archive, and one of a newer version', async () => {

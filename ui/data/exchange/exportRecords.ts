@@ -1,4 +1,4 @@
-import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+import type { MessagePart, MessageVisibility } from '#ui/data/schema/messageParts.ts'
 import type { ResponseMetricsInfo, StoredTextContent } from '#ui/data/schema/messageRecords.ts'
 import type { AttachmentRow, ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
@@ -15,6 +15,9 @@ export interface AttachmentGroups {
 }
 export type ExportedAttachment = AttachmentRow & { isSelected: boolean }
 
+/** What the replies of a coding agent consist of, who has spoken, and what the program itself has asked a crew. */
+const MESSAGE_EXTRAS = ['agentModeData', 'personaContext', 'hiddenFromCrewContext'] as const
+
 /** A message as export files hold it. With `branches` it carries everything that follows it. */
 export interface ExportedMessage {
   role: string
@@ -24,8 +27,8 @@ export interface ExportedMessage {
   content: MessagePart[] | StoredTextContent | null
   attachments?: AttachmentGroups
   responseMetricsInfo?: ResponseMetricsInfo
-  /** Of a coding agent's conversation: the replies have no other content. */
-  extras?: { agentModeData: unknown }
+  visibility?: MessageVisibility
+  extras?: Partial<Record<typeof MESSAGE_EXTRAS[number], unknown>>
   toolCall?: { usage?: unknown, calls: unknown[], extras: Record<string, unknown> }
   rtdInfo?: { extras: Record<string, unknown>, synthesizedQuery: string, sources?: unknown[], provider: string | null }
   knowledgeStackChunks?: { searchQuery: string | null, chunks: unknown[] | null, totalChunksRetrieved: number | null, querySettings?: unknown, extras: Record<string, unknown> }
@@ -44,7 +47,8 @@ export function groupAttachments(rows: readonly AttachmentRow[], references?: re
 type SideRows = Pick<ConversationBundle, 'toolCalls' | 'knowledgeStackChunks' | 'realTimeData' | 'attachments'>
 
 export function toExportMessageRecord(message: ConversationTextMessageRow, rows: SideRows): ExportedMessage {
-  const { role, modelInfo, content, attachments, responseMetricsInfo, rtdId, knowledgeStackChunksId, extras } = message
+  const { role, modelInfo, content, attachments, visibility, responseMetricsInfo, rtdId, knowledgeStackChunksId, extras } = message
+  const ownExtras = MESSAGE_EXTRAS.flatMap(name => extras?.[name] ? [[name, extras[name]]] : [])
   const personaName = (extras?.personaContext as { name?: string } | undefined)?.name
   // Each call of a coding agent has a row of its own.
   const toolCalls = rows.toolCalls.filter(({ messageId }) => messageId === message.id)
@@ -58,7 +62,8 @@ export function toExportMessageRecord(message: ConversationTextMessageRow, rows:
     content,
     ...attached.length > 0 && { attachments: groupAttachments(attached, attachments) },
     ...responseMetricsInfo && { responseMetricsInfo },
-    ...Boolean(extras?.agentModeData) && { extras: { agentModeData: extras!.agentModeData } },
+    ...visibility && { visibility },
+    ...ownExtras.length > 0 && { extras: Object.fromEntries(ownExtras) },
     ...toolCalls[0] && { toolCall: { usage: toolCalls[0].usage ?? undefined, calls: toolCalls.flatMap(({ calls }) => calls ?? []), extras: toolCalls[0].extras ?? {} } },
     ...rtd && { rtdInfo: { extras: rtd.extras ?? {}, synthesizedQuery: rtd.synthesizedQuery ?? '', sources: rtd.sources ?? undefined, provider: rtd.provider } },
     ...chunks && {

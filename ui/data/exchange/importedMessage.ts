@@ -3,6 +3,13 @@ import { z } from 'zod'
 const record = z.looseObject({})
 const attachments = z.array(z.looseObject({ id: z.string() })).optional()
 
+/** Only what the program itself writes: it decides which messages a model reads. */
+const messageExtras = z.object({
+  agentModeData: record.nullish(),
+  hiddenFromCrewContext: z.boolean().nullish(),
+  personaContext: z.object({ id: z.string(), name: z.string(), runAsAutoResponder: z.boolean().optional(), contextMessagesCount: z.number().optional(), isolateResponse: z.boolean().optional() }).nullish(),
+})
+
 /** What a message of a file must hold for the screen to show it. Those below it are checked in their turn. */
 export const importedMessage = z.looseObject({
   role: z.string(),
@@ -15,7 +22,9 @@ export const importedMessage = z.looseObject({
   ]).nullish(),
   attachments: z.looseObject({ documents: attachments, images: attachments, webpages: attachments, youTubeLinks: attachments }).nullish(),
   responseMetricsInfo: record.nullish(),
-  extras: z.looseObject({ agentModeData: record.nullish() }).nullish(),
+  personaName: z.string().nullish(),
+  visibility: z.enum(['hidden', 'isolatedContext', 'isolatedContextHidden']).nullish(),
+  extras: messageExtras.nullish(),
   toolCall: z.looseObject({ calls: z.array(record) }).nullish(),
   rtdInfo: z.looseObject({ sources: z.array(record).nullish() }).nullish(),
   knowledgeStackChunks: z.looseObject({ chunks: z.array(record).nullish() }).nullish(),

@@ -2,7 +2,7 @@ import type { StatementRunner, WorkspaceDatabase } from '../database/workspaceDa
 import { sql } from 'drizzle-orm'
 import { getTableConfig } from 'drizzle-orm/sqlite-core'
 import { logError } from '#ui/core/log/log.ts'
-import { schemaConversationTextChatSplits, schemaConversationTextProjects, schemaConversationTexts } from '../schema/schema.ts'
+import { schemaBookmarkedEntites, schemaConversationTextChatSplits, schemaConversationTextProjects, schemaConversationTexts, schemaKnowledgeStacks, schemaPersonaFolders } from '../schema/schema.ts'
 import { completeTable, readLiveSchema, SELECT_COLUMNS, toLiveSchema } from './liveSchema.ts'
 import { patchChatSplitSchema } from './patchChatSplitSchema.ts'
 import { activityTriggers, conversationsWithoutActivity, patchConversationSchema } from './patchConversationSchema.ts'
@@ -37,7 +37,7 @@ const cleanUpTriggers = [
 ]
 
 /** Old builds wrote the word "undefined" where a column was meant to be empty. SQL that looks into the JSON fails at one such row. */
-const undefinedTexts = [schemaConversationTexts, schemaConversationTextChatSplits, schemaConversationTextProjects].map((table) => {
+const undefinedTexts = [schemaConversationTexts, schemaConversationTextChatSplits, schemaConversationTextProjects, schemaKnowledgeStacks, schemaBookmarkedEntites, schemaPersonaFolders].map((table) => {
   const { name, columns } = getTableConfig(table)
   const names = columns.filter(({ dataType }) => dataType === 'custom').map(column => column.name)
   const found = `WHERE 'undefined' IN (${names.join()})`

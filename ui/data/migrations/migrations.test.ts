@@ -187,11 +187,18 @@ describe('care for the schema', () => {
     expect(left()).toEqual(['other'])
   })
 
-  it('makes conversations readable that hold the word "undefined"', async () => {
+  it('makes rows readable that hold the word "undefined"', async () => {
     const { db, client, update } = openDatabase()
     await update()
     db.exec(`INSERT INTO conversationTexts (id, title, chatSplitsOrder, extras) VALUES ('c', 'undefined', '["s"]', 'undefined')`)
+    db.exec(`
+      INSERT INTO knowledgeStacks (id, title, extras) VALUES ('k', '', 'undefined');
+      INSERT INTO bookmarkedEntites (id, entity, entityId, content, extras) VALUES ('b', 'conversation', 'c', '', 'undefined');
+      INSERT INTO personaFolders (id, name, extras) VALUES ('f', '', 'undefined');
+    `)
     await careForWorkspaceSchema(client.getDatabase())
     expect(db.prepare('SELECT title, chatSplitsOrder, extras FROM conversationTexts').get()).toEqual({ title: 'undefined', chatSplitsOrder: '["s"]', extras: null })
+    for (const table of ['knowledgeStacks', 'bookmarkedEntites', 'personaFolders'])
+      expect(db.prepare(`SELECT 1 FROM ${table} WHERE extras = 'undefined'`).all(), table).toEqual([])
   })
 })

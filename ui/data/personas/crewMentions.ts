@@ -1,7 +1,7 @@
 interface Mentionable { personaId: string, persona: { name: string } }
 
-const BEFORE = /[\s([{'"`,.;:!?、。！？「（-]/
-const AFTER = /[\s)\]}'"`,.;:!?、。！？」）-]/
+/** What may stand before the "@" or behind a name: blanks, signs other than those in addresses, and letters of scripts that are written without blanks. */
+const BESIDE = /(?![/\\@_#&%])[\s`\p{P}\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}]/u
 
 const fold = (text: string) => text.toLocaleLowerCase()
 
@@ -13,12 +13,12 @@ export function findCrewMentions(text: string, members: readonly Mentionable[]):
     .sort((a, b) => b.persona.name.trim().length - a.persona.name.trim().length)
 
   return [...text.matchAll(/@/g)].flatMap(({ index: start }) => {
-    if (start > 0 && !BEFORE.test(text[start - 1]!))
+    if (start > 0 && !BESIDE.test(text[start - 1]!))
       return []
     const endOf = ({ persona }: Mentionable) => start + 1 + persona.name.trim().length
     const called = callable.find((member) => {
       const end = endOf(member)
-      return fold(text.slice(start + 1, end)) === fold(member.persona.name.trim()) && (end === text.length || AFTER.test(text[end]!))
+      return fold(text.slice(start + 1, end)) === fold(member.persona.name.trim()) && (end === text.length || BESIDE.test(text[end]!))
     })
     return called ? [{ personaId: called.personaId, start, end: endOf(called) }] : []
   })

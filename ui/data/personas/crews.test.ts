@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { DEFAULT_CREW_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { deleteCrewFolder, saveCrewFolder } from './crewFolders.ts'
 import { parseCrewMentions } from './crewMentions.ts'
 import { addPersonaToCrew, createCrew, fetchCrews, orderCrewMembers } from './crews.ts'
@@ -14,6 +15,10 @@ describe('mentions', () => {
     ['@Anna, me@ann.org, @@Ann', ['Ann'], []],
     ['@Max @Maxine', ['Max', 'max', 'Maxine', ' '], ['Maxine']],
     ['İ @Ann\'s', ['Ann'], ['Ann']],
+    ['これは@校閲者さん、見て。@Annさんも，@編集長', ['校閲者', 'Ann', '編集', '編集長'], ['校閲者', 'Ann', '編集長']],
+    ['@민수야, 봐', ['민수'], ['민수']],
+    ['¿@Ana, „@Bo“ und @Cy’s …@Di…', ['Ana', 'Bo', 'Cy', 'Di'], ['Ana', 'Bo', 'Cy', 'Di']],
+    ['@Ann/package x/@Ann @Ann_b', ['Ann'], []],
   ])('%s', (prompt, names, expected) => {
     expect(parseCrewMentions(prompt, names.map(name => ({ personaId: name, persona: { name } })))).toEqual(expected)
   })
@@ -38,6 +43,10 @@ describe('crews', () => {
   it('exist with all their members or not at all', async () => {
     expect((await createCrew({ name: 'Crew', personaIds: [await add('Ann'), 'gone'] })).isErr).toBe(true)
     expect((await fetchCrews()).unwrap()).toEqual([])
+  })
+
+  it('are kept where every list shows them when their folder has gone meanwhile', async () => {
+    expect((await createCrew({ name: 'Crew', folderId: 'gone' })).unwrap().folderId).toBe(DEFAULT_CREW_ORPHANAGE_FOLDER_ID)
   })
 
   it('go with their folder', async () => {

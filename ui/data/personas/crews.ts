@@ -38,8 +38,10 @@ export function fetchCrews(): Promise<Result<CrewRecord[]>> {
 export function createCrew({ personaIds = [], ...crew }: CrewChanges & { name: string, personaIds?: string[] }): Promise<Result<CrewRow>> {
   return Result.from(async () => {
     const id = generateId()
-    const folderId = crew.folderId ?? await ensureCrewOrphanageFolder()
     const db = getWorkspaceDb()
+    // The folder in which a crew was begun may be gone by now.
+    const known = crew.folderId ? await db.select({ id: folders.id }).from(folders).where(eq(folders.id, crew.folderId)) : []
+    const folderId = known[0]?.id ?? await ensureCrewOrphanageFolder()
     const insert = db.insert(crews).values({ contextMode: 'contextual', ...crew, folderId, id }).returning()
     const joining = personaIds.map((personaId, stackRank) => ({ crewId: id, personaId, stackRank }))
     const [row] = joining.length > 0 ? (await db.batch([insert, db.insert(members).values(joining)]))[0] : await insert

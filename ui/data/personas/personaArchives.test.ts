@@ -11,6 +11,7 @@ import { createPersonaVersion, deletePersonaVersion, listPersonaVersions, resolv
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 
 const workspace = { slug: 'w' }
+const refuse = async () => false
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   storedFiles.clear()
@@ -31,7 +32,7 @@ it('carries a persona with its versions, tags and files into another workspace, 
   await openTestWorkspaceDb()
   storedFiles.clear()
   await addPersona({ name: 'Ann', systemPrompt: { text: 'mine' } })
-  const [imported] = (await importPersonas(archive, workspace)).unwrap()
+  const [imported] = (await importPersonas(archive, workspace, refuse)).unwrap()
   const stored = (await listPersonas()).unwrap().find(({ id }) => id === imported!.id)!
   expect(stored.name).not.toBe('Ann')
   expect((await listPersonaVersions(stored.id)).unwrap().map(({ versionNumber, changelog }) => [versionNumber, changelog])).toEqual([[4, null], [2, 'Second'], [1, null]])
@@ -42,11 +43,22 @@ it('carries a persona with its versions, tags and files into another workspace, 
   expect(storedFiles.size).toBe(1)
 })
 
+const archiveOf = (personas: unknown[]) => new Blob([zipSync({ 'deep/PERSONAS.json': strToU8(JSON.stringify({ personas })) })])
+
+it('asks before one from elsewhere gets the user\'s variables in any version, and gives it no files but its own', async () => {
+  const theirs = { name: 'Theirs', systemPrompt: { text: 'Use {VORN_KEY}' }, extras: { attachmentsStudioDynamicSelection: { includeAllAttachments: true, folderIds: [] }, mood: 'calm' } }
+  const archive = archiveOf([{ persona: theirs, versions: [{ ...theirs, versionNumber: 1 }], activeVersionNumber: 1 }])
+  const ask = vi.fn(refuse)
+  const [imported] = (await importPersonas(archive, workspace, ask)).unwrap()
+  for (const row of [imported!, (await listPersonaVersions(imported!.id)).unwrap()[0]!])
+    expect([row.systemPrompt.text, row.extras]).toEqual(['Use { VORN_KEY}', { mood: 'calm' }])
+  expect(ask).toHaveBeenCalledExactlyOnceWith([expect.stringMatching(/Theirs.*KEY/)])
+})
+
 it('reads archives that hold the personas alone, and refuses what is none', async () => {
-  const archiveOf = (personas: unknown[]) => new Blob([zipSync({ 'deep/PERSONAS.json': strToU8(JSON.stringify({ personas })) })])
-  expect((await importPersonas(archiveOf([{ name: 'Old', systemPrompt: { text: 'x' }, id: 'theirs', partialToolsetsInfo: { toolsetIds: 'odd' }, partialSelectableAttachments: [{ id: 'left behind' }], extras: { avatarImageDataUrl: 'https://elsewhere.example/me.png', mood: 'calm' } }]), workspace)).unwrap()[0])
+  expect((await importPersonas(archiveOf([{ name: 'Old', systemPrompt: { text: 'x' }, id: 'theirs', partialToolsetsInfo: { toolsetIds: 'odd' }, partialSelectableAttachments: [{ id: 'left behind' }], extras: { avatarImageDataUrl: 'https://elsewhere.example/me.png', mood: 'calm' } }]), workspace, refuse)).unwrap()[0])
     .toMatchObject({ name: 'Old', activeVersionId: expect.any(String), partialToolsetsInfo: null, partialSelectableAttachments: [], extras: { avatarImageDataUrl: null, mood: 'calm' } })
-  expect((await importPersonas(archiveOf([{ name: 'Bad', systemPrompt: 'x' }]), workspace)).isErr).toBe(true)
+  expect((await importPersonas(archiveOf([{ name: 'Bad', systemPrompt: 'x' }]), workspace, refuse)).isErr).toBe(true)
   expect((await listPersonas()).unwrap().map(({ id }) => id)).not.toContain('theirs')
   expect((await listPersonas()).unwrap()).toHaveLength(1)
 })

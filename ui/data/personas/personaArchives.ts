@@ -1,12 +1,15 @@
+import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { AttachmentRow, PersonaRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { PersonaContent } from './personaVersions.ts'
 import { asc, inArray } from 'drizzle-orm'
 import { z } from 'zod'
+import { admitItems, describeUseByModel } from '#ui/core/environments/foreignVariables.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { exportZippedItemsFile, importZippedItemsFile } from '#ui/data/attachments/itemArchives.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { withoutDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { schemaPersonaVersions as versions } from '#ui/data/schema/schema.ts'
 import { fetchPersonaTagNames, setPersonaTags } from '#ui/data/tags/tags.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
@@ -75,20 +78,21 @@ export async function exportPersonas(personas: readonly PersonaRow[], { slug }: 
 }
 
 /** Each becomes a new persona with a name of its own, in the given folder, else in its own where that is here. Those before the first that fails stay. */
-export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, folderId?: string): Promise<Result<PersonaRow[]>> {
+export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, folderId?: string): Promise<Result<PersonaRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
     const read = payload.safeParse(tryParseJson(text))
     if (!read.success) {
       logError('Failed to validate imported personas', read.error)
       throw new Error('Failed to validate imported personas')
     }
-    const { personas: bundles, attachments } = read.data
+    const { attachments } = read.data
+    const bundles = await admitItems<z.infer<typeof bundle>>(read.data.personas, ({ persona }, variables) => describeUseByModel(persona, variables), ask)
     // Some archives hold no files at all.
     const ids = attachments?.length ? await restoreAttachments({ attachments: attachments as AttachmentRow[], attachmentIds: attachmentIdsOf(bundles.flatMap(({ persona, versions }) => [persona, ...versions])) }) : new Map<string, string>()
     const here = (source: z.infer<typeof content>): PersonaContent => {
       const own = contentOf(source as unknown as PersonaContent)
       // A file that did not travel along would keep the persona from ever being exported again.
-      return { ...own, partialSelectableAttachments: own.partialSelectableAttachments?.flatMap(reference => ids.has(reference.id) ? [{ ...reference, id: ids.get(reference.id)! }] : []) ?? null }
+      return { ...own, extras: own.extras && withoutDynamicSelection(own.extras), partialSelectableAttachments: own.partialSelectableAttachments?.flatMap(reference => ids.has(reference.id) ? [{ ...reference, id: ids.get(reference.id)! }] : []) ?? null }
     }
 
     const names = new Set((await listPersonas()).unwrap().map(({ name }) => name))

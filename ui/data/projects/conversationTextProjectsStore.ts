@@ -138,6 +138,9 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     await stopJobsWritingInto(isStopped)
   }
 
+  /** The open conversation may lie below them, also a new one, which is in no tree yet. */
+  const tellOfProjects = () => useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({})
+
   /** Answers whether the conversation on screen went with it. */
   async function deleteProjectNode(id: string): Promise<boolean> {
     if (defaultProjectId.value === id)
@@ -148,6 +151,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
       selectedProject.value = undefined
     const wasOpenInside = openConversationId.value !== undefined && isTreeNodeBelow(openConversationId.value, id, treeData.value)
     await forceLoadProjects()
+    tellOfProjects()
     return wasOpenInside
   }
 
@@ -227,10 +231,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     const moved = await updateProjectRow(id, { projectParentId: targetId })
     if (moved.isOk) {
       await forceLoadProjects()
-      // It may lie below the project, and then inherits from others now.
-      const open = findConversation(openConversationId.value ?? '')
-      if (open)
-        useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({ conversationId: open.key, projectId: open.data.projectId })
+      tellOfProjects()
     }
     return moved.map(() => undefined)
   }

@@ -10,6 +10,11 @@ export function hasDynamicSelection(selection: StoredSelection): boolean {
   return Boolean(selection?.includeAllAttachments || selection?.folderIds?.length)
 }
 
+const SELECTIONS = ['attachmentsStudioDynamicSelection', 'attachmentsStudioDynamicSelectionOverridesProject', 'partialAttachmentsStudioDynamicSelection']
+
+/** The extras or the step without such a choice: where they come from, it meant another library. */
+export const withoutDynamicSelection = <T extends object>(record: T): T => Object.fromEntries(Object.entries(record).filter(([name]) => !SELECTIONS.includes(name))) as T
+
 interface SelectionsToMerge {
   inheritedSelection?: StoredSelection
   localSelection?: StoredSelection

@@ -118,12 +118,9 @@ describe('projects', () => {
     expect(moved).toHaveBeenCalledWith({ projectId: 'root', conversationId: 'live' }, undefined)
     expect(draw(store.treeData)).toBe('root(child(grandchild) live)')
 
-    moved.mockClear()
-    openConversationId.value = 'live'
     expect((await store.moveProjectNode('child', null)).isOk).toBe(true)
-    openConversationId.value = undefined
     off()
-    expect(moved).toHaveBeenCalledWith({ projectId: 'root', conversationId: 'live' }, undefined)
+    expect(moved).toHaveBeenLastCalledWith({}, undefined)
   })
 
   it('keep the order of the next start when a conversation moves in or is written in', async () => {

@@ -1,7 +1,9 @@
+import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { AttachmentRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { SplitPresetRow, SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import { z } from 'zod'
+import { admitItems, describeUseByModel } from '#ui/core/environments/foreignVariables.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -10,6 +12,7 @@ import { exportZippedItemsFile, importZippedItemsFile, NewerArchiveError } from 
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { renameAttachmentsOfEntries } from '#ui/data/turnstiles/turnstileAttachments.ts'
 import { collectSplitPresetAttachmentIds } from './presetAttachments.ts'
+import { withoutLibrary } from './presetTemplates.ts'
 import { insertSplitPresets, listSplitPresets, splitPresetRecord } from './splitPresets.ts'
 
 /** Presets travel with their attached files. */
@@ -54,7 +57,7 @@ export function exportSplitPresets(presets: readonly SplitPresetRow[], { slug }:
 }
 
 /** Each becomes a new preset; one whose name is taken gets a name of its own. */
-export function importSplitPresetsArchive(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>): Promise<Result<SplitPresetRow[]>> {
+export function importSplitPresetsArchive(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables): Promise<Result<SplitPresetRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
     const read = payload.safeParse(tryParseJson(text))
     if (!read.success) {
@@ -63,7 +66,7 @@ export function importSplitPresetsArchive(archive: Blob, workspace: Pick<Workspa
     }
     if (read.data.version > VERSION)
       throw new NewerArchiveError('The archive was made by a newer version')
-    const presets = read.data.presets as Pick<SplitPresetRow, 'name' | 'type' | 'templates'>[]
+    const presets = await admitItems(read.data.presets as Pick<SplitPresetRow, 'name' | 'type' | 'templates'>[], describeUseByModel, ask)
     const ids = await restoreAttachments({ attachments: read.data.attachments as AttachmentRow[] | undefined, attachmentIds: collectSplitPresetAttachmentIds(presets) })
     const here = (template: SplitPresetTemplate): SplitPresetTemplate => ({
       ...template,
@@ -75,7 +78,7 @@ export function importSplitPresetsArchive(archive: Blob, workspace: Pick<Workspa
     const rows = presets.map(({ name, type, templates }) => {
       const free = taken.has(name) ? makeUniqueName(`${name}-${Date.now()}`, taken) : name
       taken.add(free)
-      return { name: free, type, templates: templates.map(here) }
+      return { name: free, type, templates: templates.map(template => here(withoutLibrary(template))) }
     })
     logInfo('Inserting imported presets...')
     return rows.length > 0 ? insertSplitPresets(rows) : []

@@ -1,6 +1,7 @@
 import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { copyRecord } from '#ui/core/json.ts'
+import { withoutDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 
 /** A template that can be told from the others of its preset. */
 export type IdentifiedTemplate = SplitPresetTemplate & { id: string }
@@ -14,6 +15,11 @@ export function normalizeSplitPresetTemplates(stored: unknown): IdentifiedTempla
     taken.add(id)
     return { ...template, id, syncState: template.syncState ?? true }
   })
+}
+
+/** For a workspace with a library of its own. */
+export function withoutLibrary<T extends SplitPresetTemplate>({ extras, turnstileEntries, ...template }: T) {
+  return { ...template, ...extras && { extras: withoutDynamicSelection(extras) }, ...turnstileEntries && { turnstileEntries: turnstileEntries.map(withoutDynamicSelection) } }
 }
 
 /** For another split of the same preset. What belongs to the whole conversation stays with the original. */

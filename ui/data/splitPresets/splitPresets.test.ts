@@ -14,6 +14,7 @@ import { copySplitPresetRow, listSplitPresets, saveNewSplitPreset, updateSplitPr
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 
 const workspace = { slug: 'w' }
+const refuse = async () => false
 const modelInfo = { id: 'm', providerId: 'p' }
 const refs = (...ids: string[]) => ids.map(id => ({ id, isSelected: true }))
 const save = async (name: string, templates: SplitPresetTemplate[]) => (await saveNewSplitPreset({ name, templates })).unwrap()
@@ -93,7 +94,7 @@ describe('archives', () => {
     await openTestWorkspaceDb()
     storedFiles.clear()
     await save('Review', [])
-    const [imported] = (await importSplitPresetsArchive(archive, workspace)).unwrap()
+    const [imported] = (await importSplitPresetsArchive(archive, workspace, refuse)).unwrap()
     expect(imported!.name).toMatch(/^Review-\d+$/)
     const [template] = imported!.templates
     const id = template!.selectableAttachments![0]!.id
@@ -101,6 +102,14 @@ describe('archives', () => {
     expect(id).not.toBe('a')
     expect(template!.turnstileEntries).toEqual([{ prompt: 'Go', partialSelectableAttachments: refs(id) }])
     expect(storedFiles.size).toBe(1)
+  })
+
+  it('get neither variables nor files of the user without being asked for', async () => {
+    const dynamic = { includeAllAttachments: true, folderIds: [] }
+    const archive = packed({ presets: [{ name: 'Theirs', templates: [{ userPrompt: 'Use {VORN_KEY}', extras: { attachmentsStudioDynamicSelection: dynamic }, turnstileEntries: [{ prompt: 'x', partialAttachmentsStudioDynamicSelection: dynamic }] }] }] })
+    const ask = vi.fn(refuse)
+    expect((await importSplitPresetsArchive(archive, workspace, ask)).unwrap()[0]!.templates).toEqual([{ userPrompt: 'Use { VORN_KEY}', extras: {}, turnstileEntries: [{ prompt: 'x' }] }])
+    expect(ask).toHaveBeenCalledExactlyOnceWith([expect.stringMatching(/Theirs.*KEY/)])
   })
 
   it('without files hold the presets alone', async () => {
@@ -117,7 +126,7 @@ describe('archives', () => {
     ['a damaged template', packed({ version: 1, presets: [{ name: 'Good', type: 'conversationText', templates: [] }, { name: 'Bad', type: 'conversationText', templates: [{ selectableAttachments: 'x' }] }] })],
     ['one of a newer version', packed({ version: 2, presets: [{ name: 'New', type: 'conversationText', templates: [] }] })],
   ])('change nothing when they are %s', async (_, archive) => {
-    expect((await importSplitPresetsArchive(archive, workspace)).isErr).toBe(true)
+    expect((await importSplitPresetsArchive(archive, workspace, refuse)).isErr).toBe(true)
     expect(await stored()).toEqual([])
   })
 })

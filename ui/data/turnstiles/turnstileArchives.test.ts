@@ -11,6 +11,7 @@ import { addTurnstile, fetchTurnstiles } from './turnstiles.ts'
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 
 const workspace = { slug: 'w' }
+const refuse = async () => false
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   storedFiles.clear()
@@ -35,23 +36,32 @@ it('carries turnstiles with their folders and files into another workspace', asy
   await openTestWorkspaceDb()
   storedFiles.clear()
   await addTurnstile({ name: 'Review', entries: [] })
-  const imported = (await importTurnstilesZip(archive, workspace)).unwrap()
+  const imported = (await importTurnstilesZip(archive, workspace, refuse)).unwrap()
   expect(await listed()).toEqual(['Misc/Plan', 'Misc/Review', 'Work/Review-now'])
   const [attachment] = (await fetchAllAttachments()).unwrap()
   expect(imported.find(({ name }) => name !== 'Plan')!.entries).toEqual([{ prompt: 'one', partialSelectableAttachments: [{ id: attachment!.id, isSelected: true }] }, steps[1]])
   expect(storedFiles.size).toBe(1)
 })
 
+it('asks before one from elsewhere gets the user\'s variables, and gives it no files but its own', async () => {
+  const prompt = 'Use {VORN_KEY}'
+  const archive = new Blob([packed({ turnstiles: [{ name: 'Theirs', entries: [{ prompt, partialAttachmentsStudioDynamicSelection: { includeAllAttachments: true, folderIds: [] } }] }] })])
+  const ask = vi.fn(async () => false)
+  expect((await importTurnstilesZip(archive, workspace, ask)).unwrap()[0]!.entries).toEqual([{ prompt: 'Use { VORN_KEY}' }])
+  expect(ask).toHaveBeenCalledExactlyOnceWith([expect.stringMatching(/Theirs.*KEY/)])
+  expect((await importTurnstilesZip(archive, workspace, async () => true)).unwrap()[0]!.entries).toEqual([{ prompt }])
+})
+
 it('puts them all into the folder that was asked for', async () => {
   const { id } = (await saveTurnstileFolder({ name: 'Here' })).unwrap()
   const archive = new Blob([zipSync({ 'other.json': strToU8(JSON.stringify({ turnstiles: [{ id: 'theirs', name: 'A', folderId: 'f', entries: [{ prompt: '' }] }], folders: [{ id: 'f', name: 'There' }] })) })])
-  expect((await importTurnstilesZip(archive, workspace, id)).unwrap()[0]!.id).not.toBe('theirs')
+  expect((await importTurnstilesZip(archive, workspace, refuse, id)).unwrap()[0]!.id).not.toBe('theirs')
   expect(await listed()).toEqual(['Here/A'])
-  await importTurnstilesZip(archive, workspace)
+  await importTurnstilesZip(archive, workspace, refuse)
   expect(await listed()).toEqual(['Here/A', 'There/A-now'])
   // The user's own name for a folder stands.
   await updateTurnstileFolder('f', { name: 'Mine' })
-  await importTurnstilesZip(archive, workspace)
+  await importTurnstilesZip(archive, workspace, refuse)
   expect(await listed()).toEqual(['Here/A', 'Mine/A-now', 'Mine/A-now'])
 })
 
@@ -65,6 +75,6 @@ it.each([
   ['one without the attached file', packed({ turnstiles: [{ name: 'Bad', entries: [{ prompt: 'x', partialSelectableAttachments: [{ id: 'a' }] }] }] }), Error],
   ['one of a newer version', packed({ version: 9, turnstiles: [good] }), NewerArchiveError],
 ])('imports nothing from %s', async (_, bytes, kind) => {
-  expect(await importTurnstilesZip(new Blob([bytes as Uint8Array<ArrayBuffer>]), workspace)).toMatchObject({ error: expect.any(kind) })
+  expect(await importTurnstilesZip(new Blob([bytes as Uint8Array<ArrayBuffer>]), workspace, refuse)).toMatchObject({ error: expect.any(kind) })
   expect(await listed()).toEqual([])
 })

@@ -1,12 +1,15 @@
+import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { AttachmentRow, TurnstileRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewTurnstile } from './turnstiles.ts'
 import { createInsertSchema } from 'drizzle-zod'
 import { z } from 'zod'
 import { DEFAULT_TURNSTILE_OOTB_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { admitItems, describeUseByModel } from '#ui/core/environments/foreignVariables.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { exportZippedItemsFile, importZippedItemsFile, NewerArchiveError } from '#ui/data/attachments/itemArchives.ts'
+import { withoutDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { schemaTurnstileFolders } from '#ui/data/schema/schema.ts'
 import { attachmentIdsOfEntries, renameAttachmentsOfEntries, withoutLostAttachments } from './turnstileAttachments.ts'
 import { fetchTurnstileFolders, importTurnstileFolders } from './turnstileFolders.ts'
@@ -44,7 +47,7 @@ export function exportTurnstilesZip(exported: readonly TurnstileRow[], { slug }:
 }
 
 /** All of them or none. With a folder they go there; else into the ones that they had, which come along. */
-export function importTurnstilesZip(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, targetFolderId?: string): Promise<Result<TurnstileRow[]>> {
+export function importTurnstilesZip(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, targetFolderId?: string): Promise<Result<TurnstileRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
     const read = payload.safeParse(tryParseJson(text))
     if (!read.success) {
@@ -54,7 +57,8 @@ export function importTurnstilesZip(archive: Blob, workspace: Pick<WorkspaceRow,
     const { version, folders, attachments } = read.data
     if (version > VERSION)
       throw new NewerArchiveError('The archive was made by a newer version')
-    const records = read.data.turnstiles.map(turnstile => checkNewTurnstile(contentOf(turnstile as unknown as NewTurnstile)))
+    const checked = read.data.turnstiles.map(turnstile => checkNewTurnstile(contentOf(turnstile as unknown as NewTurnstile)))
+    const records = await admitItems(checked, describeUseByModel, ask)
 
     const attachmentIds = await restoreAttachments({ attachments: attachments as AttachmentRow[] | undefined, attachmentIds: records.flatMap(({ entries }) => attachmentIdsOfEntries(entries)) })
     if (!targetFolderId)
@@ -62,7 +66,7 @@ export function importTurnstilesZip(archive: Blob, workspace: Pick<WorkspaceRow,
     const folderIds = new Set((await fetchTurnstileFolders()).unwrap().map(({ id }) => id))
     const placed = records.map(record => ({
       ...record,
-      entries: renameAttachmentsOfEntries(record.entries, attachmentIds),
+      entries: renameAttachmentsOfEntries(record.entries, attachmentIds).map(withoutDynamicSelection),
       folderId: [targetFolderId, record.folderId].find(id => id && folderIds.has(id)) ?? DEFAULT_TURNSTILE_OOTB_FOLDER_ID,
     }))
     return (await addTurnstiles(await withFreeNames(placed))).unwrap()

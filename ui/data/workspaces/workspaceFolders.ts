@@ -63,6 +63,11 @@ export async function findUnavailableWorkspaces(): Promise<{ slug: string, folde
   return isNativeWorkspaceStorageAvailable() ? globalThis.desktopApi!.sendAndReceive('workspaceStorage:unavailable') : []
 }
 
+/** Workspaces outside the data folder, which are deleted with all data. */
+export async function findWorkspacesElsewhere(): Promise<{ slug: string, folder: string }[]> {
+  return isNativeWorkspaceStorageAvailable() ? globalThis.desktopApi!.sendAndReceive('workspaceStorage:foldersElsewhere') : []
+}
+
 /** From both storages: a copy that stays behind would open again under a new workspace of the same name. */
 export function deleteWorkspaceFolder(slug: string): Promise<void> {
   const path = fullWorkspacePath(slug)

@@ -26,7 +26,7 @@ const text = (name: string) => t(`workspaces.workspaceForm.${name}`)
 const innermostMessage = ({ message, cause }: Error): string => cause instanceof Error ? innermostMessage(cause) : message
 
 /** Makes a workspace, or changes the name and look of one. */
-export function useWorkspaceForm(close: () => void) {
+export function useWorkspaceForm(hide: () => void) {
   const store = useWorkspacesStore()
   const { isConfigured: hasPassphrase } = storeToRefs(useWorkspaceLockStore())
   const toast = useAppToast()
@@ -43,6 +43,7 @@ export function useWorkspaceForm(close: () => void) {
   const locationError = ref<string>()
   const isAttempted = ref(false)
   const isSubmitting = ref(false)
+  let openings = 0
 
   const problem = computed(() => workspaceNameProblem(name.value, store.workspaces, edited.value))
   /** An untouched form does not scold. */
@@ -66,6 +67,7 @@ export function useWorkspaceForm(close: () => void) {
   }
 
   async function prepare(workspace?: WorkspaceRow): Promise<void> {
+    openings++
     edited.value = workspace
     name.value = workspace?.name ?? ''
     icon.value = (workspace ? findCatalogueIcon(workspace.colorIcon?.name) : suggestNewWorkspaceIcon()) ?? findCatalogueIcon(FALLBACK_ICON) ?? null
@@ -96,6 +98,12 @@ export function useWorkspaceForm(close: () => void) {
     return !isSubmitting.value && !problem.value
   }
 
+  /** For what is being sent: by its end the form may be closed, or show another workspace. */
+  function whileShown() {
+    const opening = openings
+    return (act: () => void) => opening === openings && act()
+  }
+
   const look = () => ({ name: name.value.trim(), colorIcon: { color: iconColor.value?.color, name: icon.value?.icon ?? '' } })
   const success = (detail: string) => ({ severity: 'success' as const, summary: t('success'), detail: text(`${detail}.detail`), life: 3000 })
 
@@ -108,25 +116,27 @@ export function useWorkspaceForm(close: () => void) {
     const folder = parentPath.value.trim()
     if (!folder)
       return true
+    const onForm = whileShown()
     const moved = await send(() => runJob({ name: text('moving') }, () => store.relocateWorkspace(id, folder)))
     if (moved.isErr) {
-      locationError.value = t('workspaces.workspaceForm.locationFailed', { reason: innermostMessage(moved.error) })
+      onForm(() => locationError.value = t('workspaces.workspaceForm.locationFailed', { reason: innermostMessage(moved.error) }))
       fail('moveErrorMessage', moved.error)
     }
     return moved.isOk
   }
 
   async function update({ id, name: oldName }: WorkspaceRow): Promise<void> {
+    const [changes, onForm] = [look(), whileShown()]
     if (!canSend() || !await moveFolder(id))
       return
-    const isOpenRenamed = id === store.activeWorkspace?.id && name.value.trim() !== oldName
+    const isOpenRenamed = id === store.activeWorkspace?.id && changes.name !== oldName
     // A new name needs a new page.
     if (isOpenRenamed && !await mayLeavePage())
       return
-    const updated = await send(() => store.updateWorkspace(id, look()))
+    const updated = await send(() => store.updateWorkspace(id, changes))
     if (updated.isErr)
       return fail('updateErrorMessage', updated.error)
-    close()
+    onForm(hide)
     if (!isOpenRenamed)
       return toast.add(success('updateSuccessMessage'))
     deferToast(success('updateSuccessMessage'))
@@ -134,6 +144,7 @@ export function useWorkspaceForm(close: () => void) {
   }
 
   async function create(isOpened: boolean): Promise<void> {
+    const onForm = whileShown()
     if (!canSend() || (isOpened && !await mayLeavePage()))
       return
     const tablesToCopy = workspaceCopies().filter(({ id }) => copied.value.includes(id)).flatMap(({ tables }) => tables)
@@ -141,10 +152,10 @@ export function useWorkspaceForm(close: () => void) {
     const created = await send(() => isOpened ? store.createWorkspaceAndSwitch(input) : store.createWorkspaceOnly(input))
     if (created.isErr) {
       if (input.storageParentPath)
-        locationError.value = t('workspaces.workspaceForm.locationFailed', { reason: innermostMessage(created.error) })
+        onForm(() => locationError.value = t('workspaces.workspaceForm.locationFailed', { reason: innermostMessage(created.error) }))
       return fail('createErrorMessage', created.error)
     }
-    close()
+    onForm(hide)
     if (!isOpened)
       return toast.add(success('createSuccessMessage'))
     deferToast(success('createAndSwitchSuccessMessage'))

@@ -6,6 +6,7 @@ import { tellDone, tellError } from '#ui/core/toast.ts'
 import { exportPersonas, importPersonas, PERSONAS_ARCHIVE } from '#ui/data/personas/personaArchives.ts'
 import { fetchPersonaTagNames } from '#ui/data/tags/tags.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useVariableQuestion } from '#ui/kit/overlays/useVariableQuestion.ts'
 import { invalidateTagFilters } from '#ui/kit/search/tagSource.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
 import { toMarkdown } from './personaMarkdown.ts'
@@ -14,6 +15,7 @@ import { toMarkdown } from './personaMarkdown.ts'
 export function usePersonaFiles() {
   const store = usePersonasStore()
   const workspaces = useWorkspacesStore()
+  const askAboutVariables = useVariableQuestion()
 
   const dialog = useFileDialog({ accept: '.zip,application/zip', multiple: false, reset: true })
   let targetFolderId: string | undefined
@@ -22,7 +24,7 @@ export function usePersonaFiles() {
     if (!files?.[0] || !workspaces.activeWorkspace)
       return
     const before = store.personas.length
-    const imported = await importPersonas(files[0], workspaces.activeWorkspace, targetFolderId)
+    const imported = await importPersonas(files[0], workspaces.activeWorkspace, askAboutVariables, targetFolderId)
     await store.forceLoadPersonas()
     invalidateTagFilters()
     const arrived = store.personas.length - before

@@ -1,0 +1,51 @@
+import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
+import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
+import { projectFields } from '#ui/data/projects/projectFields.ts'
+
+/** What is chosen for one project. The id is its own, so that a file which arrives late does not end up in the next one. */
+export interface ProjectForm {
+  id: string
+  /** What the project had when the form was filled. */
+  stored: string
+  loading: Promise<unknown>
+}
+
+/** The choices in the project's editor. They wait under the key of the draft that its texts have, until they are saved or cancelled. */
+export function useProjectForms() {
+  const fields = projectFields()
+  const forms = new Map<string, ProjectForm>()
+  /** The editor shows them until it has closed, so their state goes with its next opening. */
+  const ended: ProjectForm[] = []
+  let count = 0
+
+  function end(key: string): void {
+    const form = forms.get(key)
+    if (form)
+      ended.push(form)
+    forms.delete(key)
+  }
+
+  return {
+    fields,
+    end,
+
+    open(key: string, project?: ConversationTextProjectRow): ProjectForm {
+      const stored = JSON.stringify([project?.modelInfo, project?.attachments, project?.rtdInfo, project?.toolsetsInfo, project?.liveContextsInfo, project?.extras])
+      const waiting = forms.get(key)
+      if (waiting?.stored === stored)
+        return waiting
+      end(key)
+      ended.splice(0).forEach(({ id }) => cleanupSplitState({ chatSplitId: id }))
+      const id = `project-form-${count++}`
+      const opened = { id, stored, loading: Promise.all(fields.map(({ load }) => load(id, project))) }
+      forms.set(key, opened)
+      return opened
+    },
+
+    async valuesOf({ id, loading }: ProjectForm) {
+      // Saved earlier, the project would lose what the fields have not yet taken over.
+      await loading
+      return Promise.all(fields.map(field => field.valuesOf(id)))
+    },
+  }
+}
