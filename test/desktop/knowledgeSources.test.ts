@@ -126,6 +126,8 @@ describe('a folder\'s contents', () => {
     put('both/.vornignore', '*.tmp')
     put('both/a.md')
     put('both/b.tmp')
+    put('both/~$a.docx')
+    put('both/.~lock.a.odt#')
     put('node_modules/x/readme.md')
     symlinkSync(folder, join(folder, 'again'))
     const nodes = await knowledge.call('knowledgeStackV2:getFolderContents', folder, '*.log\nnode_modules/\n')
@@ -140,7 +142,9 @@ describe('a folder\'s contents', () => {
       '+web/.gitignore',
       '+web/build',
       '+web/build/a.js',
+      '-both/.~lock.a.odt#',
       '-both/b.tmp',
+      '-both/~$a.docx',
       '-logs/app.log',
       '-node_modules',
       '-web/cache',

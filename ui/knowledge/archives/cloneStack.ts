@@ -8,7 +8,8 @@ import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { findKnowledgeStackById, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
+import { queueForNewStore } from '../composing/queuedItems.ts'
+import { findKnowledgeStackById, ITEM_LISTS } from '../records/knowledgeStacks.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { idOfFile, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
@@ -38,7 +39,7 @@ export function cloneStack(sourceId: string, { title, withChunks }: { title: str
         const copied = await requireDesktopApi().sendAndReceive('knowledgeStackV2:copyCachedFile', { knowledgeStackId: id, workspaceSlug, fileId: itemId, fileName: nameOfItem(item), sourcePath: item.storagePath })
         own.storagePath = copied.error ? undefined : copied.storagePath
       }
-      return copy || item.processingStatus === 'lockedPermanent' ? own : withStatus(own, 'pending')
+      return copy ? own : queueForNewStore(own, 'pending')
     }
 
     async function copyStore(): Promise<boolean> {

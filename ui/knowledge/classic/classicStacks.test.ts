@@ -7,6 +7,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { makeClassicStore } from '#test/world/classicStore.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { fetchNotifications } from '#ui/data/notifications/notifications.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
 import { describeStack } from '../archives/exportStacks.ts'
 import { importArchive } from '../archives/importStacks.ts'
@@ -83,17 +84,40 @@ it.each([
   expect([stack.extras, composeStateOf(stack).phase]).toEqual([null, phase])
 })
 
-it('composes a followed file of an old stack that has changed, and leaves the rest as it is', async () => {
+it.each([
+  ['', {}],
+  // Its page has no way to go on.
+  [' after somebody has paused it', { status: 'paused', extras: { ks2ComposeResume: { isPausedByUser: true } } }],
+])('composes a followed file of an old stack that has changed%s, and leaves the rest as it is', async (_, changes) => {
   const path = join(desktop.userDataPath, 'times.txt')
   await writeFile(path, 'The ferry leaves at 07:15 now.')
   await makeOldStore()
-  const store = await makeOldStack({ files: [file({ path, size: 3, loadMode: 'sync' })], notes: [note('pier', 'x')] })
+  const store = await makeOldStack({ files: [file({ path, size: 3, loadMode: 'sync' })], notes: [note('pier', 'x')], ...changes })
   await startBackgroundWatch()
   onTestFinished(stopBackgroundWatch)
   const search = { knowledgeStackId: 'old', searchType: 'semantic', queryEmbedding: Float32Array.of(1, 0), matchCount: 5 } as const
   await expect.poll(async () => (await desktop.call('knowledgeStack:search', search)).map(({ chunkText }) => chunkText).toSorted(), { timeout: 20_000 }).toEqual(['The ferry leaves at 07:15 now.', 'What was known of pier'])
   await store.whenComposed('old')
   expect(store.knowledgeStacksById.get('old')).toMatchObject({ status: 'completed', vectorInfo: { path: 'data.vectors/old', totalChunks: 2 } })
+})
+
+it.each([
+  ['its store is missing', 'The index is missing or not whole', async () => {}],
+  ['the file holds what the model refuses', 'Too many letters', async () => {
+    await makeOldStore()
+    embed.mockRejectedValue(new Error('Too many letters'))
+  }],
+])('tells which file of an old stack could not be taken in when %s, and makes no new store', async (_, reason, prepare) => {
+  await prepare()
+  const hadOldStore = hasOldStore()
+  const path = join(desktop.userDataPath, 'times.txt')
+  await writeFile(path, 'The ferry leaves at 07:15 now.')
+  await makeOldStack({ files: [file({ path, size: 3, loadMode: 'sync' })] })
+  await startBackgroundWatch()
+  onTestFinished(stopBackgroundWatch)
+  const messages = async () => (await fetchNotifications({ limit: 9, offset: 0 })).map(({ message }) => message)
+  await expect.poll(messages, { timeout: 20_000 }).toContain(`"times.txt" could not be composed again in "Old": ${reason}`)
+  expect(hasOldStore()).toBe(hadOldStore)
 })
 
 it('comes back out of an archive as it was, after it was deleted with its store', async () => {

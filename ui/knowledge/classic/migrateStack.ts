@@ -1,14 +1,11 @@
-import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { isLocked, isProtected, itemsOf } from '../records/indexState.ts'
-import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
+import { queueForNewStore } from '../composing/queuedItems.ts'
+import { isProtected, itemsOf } from '../records/indexState.ts'
+import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { takeOverCopies } from './classicCopies.ts'
 import { findLostSources } from './findLostSources.ts'
-
-/** Those that the user has locked are read once more: their chunks go with the old store. */
-const queue = (item: KnowledgeStackItem) => ({ ...withStatus(item, 'needsReprocessing'), ...isLocked(item) && { lockAfter: item.processingStatus } })
 
 /** Makes a stack one that is composed here. All its sources wait for that; until it has been done, the old store stays. */
 export async function migrateStack(id: string): Promise<KnowledgeStackRow> {
@@ -23,7 +20,7 @@ export async function migrateStack(id: string): Promise<KnowledgeStackRow> {
   await takeOverCopies(stack, itemsOf(stack))
   const now = new Date().toISOString()
   const migrated = await changeKnowledgeStack(id, current => ({
-    ...Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(queue)])),
+    ...Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => queueForNewStore(item, 'needsReprocessing'))])),
     status: 'needsReprocessing',
     vectorInfo: null,
     extras: {

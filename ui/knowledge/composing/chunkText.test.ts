@@ -1,6 +1,7 @@
 import type { TextChunk } from './chunkText.ts'
 import { describe, expect, it } from 'vitest'
 import { chunkByWindow, chunkText, createStreamingChunker, splitOversizedChunk } from './chunkText.ts'
+import { createShortChunkJoiner } from './joinShortChunks.ts'
 
 const texts = (chunks: TextChunk[]) => chunks.map(({ chunkText }) => chunkText)
 
@@ -39,6 +40,15 @@ describe('cutting a text', () => {
       expect(texts(cut).filter(chunk => !chunk.isWellFormed())).toEqual([])
       expect(cut.map(({ chunkText, overlapBefore }) => chunkText.slice(overlapBefore)).join('')).toBe(text)
     }
+  })
+
+  it('joins the short sentences of a list to chunks that a model can read, and leaves none out', () => {
+    const list = Array.from({ length: 100 }, (_, index) => `${index}. Chapter ${index}.\n`).join('')
+    const chunker = createStreamingChunker('sentence', 100)
+    const joiner = createShortChunkJoiner(20, 100)
+    const joined = texts([...joiner.push([...chunker.push(list), chunker.end() ?? []].flat()), ...joiner.end()])
+    expect(joined.join('')).toBe(list)
+    expect(Math.max(...joined.map(({ length }) => length))).toBeLessThan(120)
   })
 
   it('waits for the end of a sentence', () => {

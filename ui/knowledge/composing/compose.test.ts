@@ -10,13 +10,15 @@ import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { cloneStack } from '../archives/cloneStack.ts'
 import { composeStateOf } from '../page/composeState.ts'
-import { reasonForRebuild } from '../records/indexState.ts'
+import { getKnowledgeStackIndexState, reasonForRebuild } from '../records/indexState.ts'
 import { fetchKnowledgeStackById, saveComposeProgress, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { deleteKnowledgeStacksWithData } from '../records/stackFolders.ts'
 import { setStackMark } from '../records/stackMarks.ts'
 import { writeFolderManifest } from '../sources/folderFiles.ts'
-import { removeStackItems, setItemIgnored, setItemLock } from '../store/itemActions.ts'
+import { removeStackItems, setItemIgnored, setItemLock, setItemWatchMode } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { listProjectMembers } from './projectMembers.ts'
 
@@ -148,8 +150,8 @@ it('reads again what has changed unnoticed when the user composes', async () => 
 })
 
 it('passes over what holds no text in a folder, but not over documents that cannot be read', async () => {
-  for (const name of ['times.txt', 'letters.ttf'])
-    await writeFile(join(folder, name), 'The ferry leaves at nine.')
+  for (const name of ['times.txt', 'letters.ttf', 'tickets.sqlite', 'backup'])
+    await writeFile(join(folder, name), name === 'times.txt' ? 'The ferry leaves at nine.' : Uint8Array.of(83, 0, 1, 255))
   readPieces.mockImplementation(() => {
     throw new UnreadableFile('unknownFormat')
   })
@@ -178,6 +180,34 @@ it('keeps what was finished when the program ends in the middle', async () => {
   expect(embed).not.toHaveBeenCalled()
 })
 
+it('composes no changed file twice when the program was killed before the run had ended', async () => {
+  const path = join(folder, 'times.txt')
+  await writeFile(path, 'The ferry leaves at nine.')
+  const stack = await makeStack({ files: [{ ...pending, id: 'times', name: 'times.txt', path, loadMode: 'dynamic' }] })
+  const { files } = await stack.compose()
+  const composeByHand = () => stack.store.composeKnowledgeStackV2({ id: stack.id, comparesSources: true })
+  await writeFile(path, 'Now the ferry leaves at ten.')
+  await composeByHand()
+  await updateKnowledgeStack(stack.id, { status: 'processing', files: [{ ...files![0]!, ...pending }] })
+  await saveComposeProgress(stack.id, 'files', [{ itemId: 'times', processingStatus: 'completed' }])
+  embed.mockClear()
+  await stack.store.load()
+  await composeByHand()
+  expect(embed).not.toHaveBeenCalled()
+})
+
+it('composes all sources of a clone that has nothing of what was composed', async () => {
+  await writeFile(join(folder, 'times.txt'), 'The ferry leaves at nine.')
+  const stack = await makeStack({ notes: [note('pier', 'The pier is wide.')], folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
+  await stack.compose()
+  await setItemLock(stack.id, ['pier'], 'notes', 'lockedPermanent')
+  await setItemWatchMode(stack.id, ['f'], 'folders', 'ignore')
+  const { id } = (await cloneStack(stack.id, { title: 'Copy', withChunks: false })).unwrap()
+  expect((await stack.store.composeKnowledgeStackV2ById(id)).unwrap()).toMatchObject({ vectorInfo: { totalFiles: 2 }, notes: [{ processingStatus: 'lockedPermanent' }], folders: [{ processingStatus: 'completed' }] })
+  // What is left can be searched, though nothing will compose it again.
+  expect(getKnowledgeStackIndexState((await removeStackItems(id, 'notes', (await fetchKnowledgeStackById(id))!.notes!.map(({ id }) => id))).unwrap())).toBe('ready')
+})
+
 it('does not read the finished files of a folder again when the program was killed before it had noted them', async () => {
   await writeFile(join(folder, 'times.txt'), 'The ferry leaves at nine every morning but Sunday.')
   const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
@@ -202,6 +232,18 @@ it('goes on finding what it found before while the model cannot be reached', asy
   await stack.store.forceComposeKnowledgeStackV2({ id: stack.id })
   expect(await stack.compose()).toMatchObject({ status: 'paused', notes: [{ processingStatus: 'error' }] })
   expect(await stack.documents()).toEqual({ pier: 2 })
+})
+
+it('keeps the chunks of a long text until all of its new ones are there', async () => {
+  const stack = await makeStack({ notes: [note('pier', 'The pier is wide enough for every ferry.')] })
+  const { composeSettings, notes } = await stack.compose()
+  await stack.store.persistComposeSettings({ knowledgeStackId: stack.id, composeSettings: { ...composeSettings, advanced: { chunkInsertBatchSize: 1 } } })
+  await updateKnowledgeStack(stack.id, { notes: [{ ...notes![0]!, ...pending, content: 'It was made longer for the new ferry. '.repeat(5) }] })
+  embed.mockResolvedValueOnce([[1, 0]]).mockRejectedValueOnce(new Error('The service is overloaded'))
+  expect(await stack.compose()).toMatchObject({ notes: [{ processingStatus: 'error' }] })
+  expect(await stack.documents()).toEqual({ pier: 2 })
+  expect(await stack.compose()).toMatchObject({ notes: [{ processingStatus: 'completed' }] })
+  expect(await stack.documents()).toEqual({ pier: 5 })
 })
 
 it('stops before it has tried everything when the model gives vectors of another length', async () => {
@@ -273,6 +315,16 @@ it('keeps the old index until the new model has answered', async () => {
   await choose('other')
   embed.mockImplementation(async (texts: string[]) => texts.map(() => [1, 0, 0]))
   expect(await stack.compose()).toMatchObject({ status: 'completed', vectorInfo: { embeddingModel: 'other', dimensions: 3, totalFiles: 1 } })
+})
+
+it('finds the vectors of a model again with another provider, once theirs is gone', async () => {
+  const stack = await makeStack({ notes: [note('pier', 'The pier is wide.')] })
+  const { composeSettings } = await stack.compose()
+  const choose = async (providerId: string) => reasonForRebuild((await stack.store.persistComposeSettings({ knowledgeStackId: stack.id, composeSettings: { ...composeSettings, embeddingModel: { id: 'e', providerId } } })).unwrap())
+  const known = useLanguageModelsRegistryStore().savedLanguageModelsProviders[0]!.id
+  expect(await choose(known)).toBeUndefined()
+  // This one is still there, and may call something else so.
+  expect(await choose('other')).toBe('otherModel')
 })
 
 it('keeps what it found in a folder that is empty all at once, as the place of a disk that is away', async () => {
@@ -363,8 +415,26 @@ it('keeps locked sources locked with another model, and refuses it while one of 
   expect(await stack.compose()).toMatchObject({ status: 'completed', vectorInfo: { embeddingModel: 'other' }, files: [{ processingStatus: 'lockedPermanent' }] })
   await rm(path)
   await choose('third')
-  await expect(stack.compose()).rejects.toThrow('"deed.txt" is locked')
+  await expect(stack.compose()).rejects.toThrow('would lose "deed.txt"')
   expect(await stack.documents()).toEqual({ 'deed.txt': 1 })
+})
+
+it.each([
+  ['locked', { processingStatus: 'lockedPermanent' }],
+  ['set to ignore its changes', { watchMode: 'ignore' }],
+] as const)('keeps all of a folder that is %s with another model, and refuses it when a file of it is gone', async (_, change) => {
+  for (const name of ['times.txt', 'crew.txt'])
+    await writeFile(join(folder, name), 'The ferry leaves at nine.')
+  const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
+  const { composeSettings, folders } = await stack.compose()
+  await updateKnowledgeStack(stack.id, { folders: [{ ...folders![0]!, ...change }] })
+  const choose = (id: string) => stack.store.persistComposeSettings({ knowledgeStackId: stack.id, composeSettings: { ...composeSettings, embeddingModel: { id, providerId: 'p' } } })
+  await choose('other')
+  expect(await stack.compose()).toMatchObject({ vectorInfo: { embeddingModel: 'other', totalFiles: 2 }, folders: [{ processingStatus: 'completed', ...change }] })
+  await rm(join(folder, 'crew.txt'))
+  await choose('third')
+  await expect(stack.compose()).rejects.toThrow('crew.txt')
+  expect(await stack.documents()).toEqual({ 'times.txt': 1, 'crew.txt': 1 })
 })
 
 it.each([

@@ -52,6 +52,8 @@ export interface ItemComposeOptions {
 type PendingChunk = TextChunk & { metadata?: Record<string, unknown> }
 
 const SMALLEST_CHUNK = 200
+/** So many chunks wait with their vectors for the end of their text. */
+const MOST_HELD = 1000
 /** With so many items that have too long chunks it is no chance. */
 const TOO_LONG_ITEMS = 3
 
@@ -88,7 +90,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   const { knowledgeStackId, signal, settings, advanced } = run
   // A larger one would make a chunk, and a paid vector, for almost every letter.
   const overlap = Math.min(settings.chunkOverlapping ?? defaultComposeSettings.chunkOverlapping, Math.floor(chunkSize / 2))
-  const joiner = createShortChunkJoiner(settings.chunkSizesToIgnore ?? defaultComposeSettings.chunkSizesToIgnore)
+  const joiner = createShortChunkJoiner(settings.chunkSizesToIgnore ?? defaultComposeSettings.chunkSizesToIgnore, chunkSize)
   const model = settings.embeddingModel as EmbeddingModelReference
   const begin = performance.now()
   const timings = noTimings()
@@ -97,6 +99,8 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   let nextOrder = lastCompletedPage ? await findNextOrder(knowledgeStackId, item.id) : 0
   let documentId: string | undefined
   let pending: PendingChunk[] = []
+  const held: KnowledgeStackChunkInput[][] = []
+  let isHeld = !isResumable(item)
   let progress = 0
   let isInsideWord = false
 
@@ -110,6 +114,11 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
     }
     documentId ??= await askStore('upsertDocument', { knowledgeStackId, document })
     await askStore('batchInsertChunks', { knowledgeStackId, documentId, chunks })
+  }
+
+  async function storeHeld(): Promise<void> {
+    for (const chunks of held.splice(0))
+      await timed(timings, 'databaseWriteMs', () => store(chunks))
   }
 
   async function storePending(): Promise<void> {
@@ -127,8 +136,11 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
     if (missing >= 0)
       throw new Error(`Missing embedding for chunk at index ${missing}`)
     signal.throwIfAborted()
-    await timed(timings, 'databaseWriteMs', () => store(chunks.map((chunk, index) => ({ ...chunk, vector: toVector(vectors[index]!) }))))
+    held.push(chunks.map((chunk, index) => ({ ...chunk, vector: toVector(vectors[index]!) })))
     result.availableChunks += chunks.length
+    isHeld &&= result.availableChunks <= MOST_HELD
+    if (!isHeld)
+      await storeHeld()
   }
 
   async function take(chunks: TextChunk[], metadata?: Record<string, unknown>): Promise<void> {
@@ -196,6 +208,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   else if (text.trim())
     await take([{ chunkText: text, chunkOrder: 0, startIndex: 0, endIndex: text.length, originalStartIndex: 0, originalEndIndex: text.length, overlapBefore: 0, overlapAfter: 0 }])
   await storePending()
+  await storeHeld()
   timings.processingMs = performance.now() - begin
   if (documentId) {
     const { totalChunks, availableChunks, skippedChunks, wordCount: words, characterCount: characters } = result

@@ -17,9 +17,9 @@ const MANIFEST_EVERY_MS = 2000
 
 const DOCUMENT = /\.(?:pdf|doc[xm]?|xls[xmb]?|ppt[xm]?|od[tsp]|rtf)$/i
 
-/** A font, a song or a database among the files of a folder is no failure. A document that cannot be read is one. */
-function isWithoutText({ name, type }: KnowledgeStackFile, error: unknown): boolean {
-  return error instanceof UnreadableFile && ['unknownFormat', 'noText'].includes(error.reason) && !DOCUMENT.test(name) && !isFileStitchable(name, type)
+/** A font, a song or a database among the files of a folder is no failure. A document that cannot be read is one, as is a text by its name: unknown files are texts by their type. */
+function isWithoutText({ name }: KnowledgeStackFile, error: unknown): boolean {
+  return error instanceof UnreadableFile && ['unknownFormat', 'noText'].includes(error.reason) && !DOCUMENT.test(name) && !isFileStitchable(name)
 }
 
 /** Brings the store to what a folder or project holds now; the manifest remembers each source that is done. */

@@ -18,7 +18,7 @@ export async function composeFile(run: StackRun, file: KnowledgeStackFile): Prom
   const modifiedAt = new Date(info.mtimeMs ?? Date.now()).toISOString()
   const isChanged = loadMode !== 'static' && lastModifiedAt !== undefined && lastModifiedAt !== modifiedAt
   checkpoints.set(id, isChanged ? 0 : file.checkpointPage ?? 0)
-  await composeFresh(run, { id, type: 'file', data: { ...file, size: info.size }, processingStatus }, {
+  await composeFresh(run, { id, type: 'file', data: { ...file, size: info.size, lastModifiedAt: modifiedAt }, processingStatus }, {
     lastCompletedPage: checkpoints.get(id),
     onProgress: progress => tell(id, 'processing', progress.progress, { ...progress, message: name }),
     onPageStored(checkpointPage) {

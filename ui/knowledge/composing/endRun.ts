@@ -1,3 +1,4 @@
+import type { KnowledgeStackDocumentSummary } from '#shared/channels/knowledgeStore.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { QueuedItem } from './queuedItems.ts'
 import type { StackRun } from './stackRun.ts'
@@ -9,7 +10,7 @@ import { applyComposeProgressRows, changeKnowledgeStack, deleteComposeProgress, 
 import { askStore } from '../retrieval/askStore.ts'
 import { deleteItemChunks } from './composeItem.ts'
 import { findDocumentsOfItems, storeIgnored } from './itemDocument.ts'
-import { isQueued } from './queuedItems.ts'
+import { isQueued, settled } from './queuedItems.ts'
 
 export type InterruptStatus = 'paused' | 'aborted'
 
@@ -27,11 +28,10 @@ async function hideUnwantedItems({ knowledgeStackId, stack }: StackRun): Promise
     await storeIgnored(knowledgeStackId, changed.filter(item => Boolean(item.ignored) === ignored), ignored)
 }
 
+export const countDocuments = (documents: readonly KnowledgeStackDocumentSummary[]) => ({ totalChunks: documents.reduce((sum, { totalChunks }) => sum + totalChunks, 0), totalFiles: documents.length })
+
 /** What can be found in a stack now. */
-export async function countStored(knowledgeStackId: string): Promise<{ totalChunks: number, totalFiles: number }> {
-  const documents = await askStore('getKnowledgeStackDocuments', { knowledgeStackId })
-  return { totalChunks: documents.reduce((sum, { totalChunks }) => sum + totalChunks, 0), totalFiles: documents.length }
-}
+export const countStored = async (knowledgeStackId: string) => countDocuments(await askStore('getKnowledgeStackDocuments', { knowledgeStackId }))
 
 async function readTotals(knowledgeStackId: string) {
   const [counts, analytics] = await Promise.all([countStored(knowledgeStackId), askStore('getKnowledgeStackAnalytics', { knowledgeStackId })])
@@ -56,14 +56,12 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
   function settle(item: QueuedItem): QueuedItem {
     if (item.processingStatus === 'error' && failures.ofItems.has(item.id))
       return { ...item, error: failures.ofItems.get(item.id) }
-    if (item.processingStatus === 'completed' && item.lockAfter)
-      return { ...withStatus(item, item.lockAfter), lockAfter: undefined }
-    return interrupt && isQueued(item) && item.processingStatus !== 'error' ? withStatus(item, interrupt) : { ...item, ...run.readSources.get(item.id) }
+    return interrupt && isQueued(item) && item.processingStatus !== 'error' ? withStatus(item, interrupt) : { ...settled(item), ...run.readSources.get(item.id) }
   }
 
   function describeLastFailure() {
     const last = failures.getLast()
-    return last && { processingError: { lastError: { message: last.error.message, timestamp: last.error.timestamp, itemType: last.source.type, itemId: last.source.id, itemName: last.source.name }, processingDurationMs: totalMs } }
+    return last && { processingError: { lastError: { message: last.error.message, originalErrorMessage: last.error.context?.originalErrorMessage, timestamp: last.error.timestamp, itemType: last.source.type, itemId: last.source.id, itemName: last.source.name }, processingDurationMs: totalMs } }
   }
 
   const row = await changeKnowledgeStack(knowledgeStackId, async (stored) => {

@@ -29,6 +29,11 @@ export function buildItemDocumentMetadata(item: ComposeItem): Record<string, unk
   }
 }
 
+/** A source as it was when its document was made, so that later changes show. */
+export function sourceAsRead({ documentType, documentMetadata: { fileSize: size, lastModifiedAt, lastActivityAt, chatSplitsOrderHash } }: KnowledgeStackDocumentSummary): object {
+  return documentType === 'file' ? { size, lastModifiedAt } : documentType === 'conversation' ? { lastActivityAt, chatSplitsOrderHash } : {}
+}
+
 /** What a store keeps of these items: a folder has a document for each file, a project one for each conversation. */
 export async function listDocumentsOfItems(knowledgeStackId: string, items: readonly (KnowledgeStackItem & { path?: string })[]): Promise<KnowledgeStackDocumentSummary[]> {
   if (items.length === 0)

@@ -6,14 +6,14 @@ function join(first: TextChunk, { chunkText, overlapBefore, overlapAfter, endInd
   return { ...first, chunkText: first.chunkText + chunkText.slice(overlapBefore), overlapAfter, endIndex, originalEndIndex }
 }
 
-/** What is too short to say much joins its neighbour, so that it can be found. Without one it stands alone. */
-export function createShortChunkJoiner(shortest: number) {
+/** What is too short to say much joins its neighbour, so that it can be found. Without one it stands alone, and one that is full takes no more. */
+export function createShortChunkJoiner(shortest: number, chunkSize: number) {
   let held: TextChunk | undefined
   return {
     push(chunks: TextChunk[]): TextChunk[] {
       const whole: TextChunk[] = []
       for (const chunk of chunks.filter(({ chunkText }) => chunkText.trim())) {
-        if (held && (isShort(held, shortest) || isShort(chunk, shortest))) {
+        if (held && held.chunkText.length <= chunkSize && (isShort(held, shortest) || isShort(chunk, shortest))) {
           held = join(held, chunk)
           continue
         }

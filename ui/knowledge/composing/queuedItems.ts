@@ -1,17 +1,35 @@
 import type { KnowledgeStackItem, KnowledgeStackItemStatus, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
-import { needsProcessing } from '../records/indexState.ts'
+import { isLocked, needsProcessing } from '../records/indexState.ts'
+import { withStatus } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 
 export type QueuedItem = KnowledgeStackItem & {
   watchMode?: KnowledgeStackWatchMode
-  /** A new index needs locked sources once more; then they are locked again. */
+  /** A new index needs what no compose reads otherwise once more; then it is as it was. */
   lockAfter?: KnowledgeStackItemStatus
 }
 
 /** Whether the next compose reads it. */
-export const isQueued = (item: QueuedItem): boolean => needsProcessing(item) && item.watchMode !== 'ignore'
+export const isQueued = (item: QueuedItem): boolean => needsProcessing(item) && (item.watchMode !== 'ignore' || item.lockAfter !== undefined)
+
+/** Whether a store may hold something of it. What was never composed stays out when its changes are ignored. */
+const wasComposed = ({ processingStatus }: QueuedItem) => ['completed', 'needsReprocessing', 'error'].includes(processingStatus)
+
+/** Its chunks are to stay, whatever becomes of its source. */
+export const isKept = (item: QueuedItem): boolean => isLocked(item) || (item.watchMode === 'ignore' && wasComposed(item))
+
+/** For a store that has nothing of it yet. */
+export function queueForNewStore<Item extends QueuedItem>(item: Item, status: 'pending' | 'needsReprocessing'): Item {
+  if (item.watchMode === 'ignore' && !isKept(item))
+    return item
+  const lockAfter = isLocked(item) ? item.processingStatus : item.lockAfter ?? (item.watchMode === 'ignore' ? 'completed' : undefined)
+  return { ...withStatus(item, status), checkpointPage: undefined, lockAfter }
+}
+
+/** What a run has composed, as it stays in its stack. */
+export const settled = (item: QueuedItem): QueuedItem => item.lockAfter && item.processingStatus === 'completed' ? { ...withStatus(item, item.lockAfter), lockAfter: undefined } : item
 
 /** What is composed into a store of the older kind. It names the files of folders otherwise, so all of them would go before the first is there again. */
 const CLASSIC_LISTS: ItemList[] = ['files', 'notes', 'youTubeLinks']

@@ -1,17 +1,23 @@
+import type { KnowledgeStackDocumentSummary } from '#shared/channels/knowledgeStore.ts'
 import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackFolderItem, KnowledgeStackItem, KnowledgeStackProject } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
-import { listFolderFileItems } from '../sources/folderFiles.ts'
+import { nameOfItem } from '../records/processingErrors.ts'
+import { findIgnoreRules, listFolderFileItems } from '../sources/folderFiles.ts'
 import { fetchStackFileInfo, resolveFileSourcePath } from '../sources/stackFiles.ts'
 import { listProjectMembers } from './projectMembers.ts'
 
-async function findSource(stackId: string, list: ItemList, item: KnowledgeStackItem & { storagePath?: string }): Promise<unknown> {
+type StackPlace = Pick<KnowledgeStackRow, 'id' | 'folderId'>
+
+/** Of a folder or project all that it holds now. */
+async function findSource({ id, folderId }: StackPlace, list: ItemList, item: KnowledgeStackItem & { storagePath?: string }): Promise<unknown> {
   switch (list) {
     case 'files':
       return fetchStackFileInfo({ ...resolveFileSourcePath(item as KnowledgeStackFile), name: (item as KnowledgeStackFile).name })
     case 'folders':
-      return listFolderFileItems(stackId, item as KnowledgeStackFolderItem)
+      return listFolderFileItems(id, item as KnowledgeStackFolderItem, await findIgnoreRules(folderId))
     case 'conversations':
       return (await fetchConversationTextById((item as KnowledgeStackConversation).conversationId)).unwrap()
     case 'conversationProjects':
@@ -23,5 +29,21 @@ async function findSource(stackId: string, list: ItemList, item: KnowledgeStackI
   }
 }
 
+const readSource = async (...source: Parameters<typeof findSource>): Promise<unknown> => (await Result.from(() => findSource(...source))).unwrap(found => found, () => undefined)
+
 /** Whether a source can be composed anew, or its chunks are all that is left of it. */
-export const isSourceReadable = async (...source: Parameters<typeof findSource>): Promise<boolean> => (await Result.from(() => findSource(...source))).unwrap(Boolean, () => false)
+export const isSourceReadable = async (...source: Parameters<typeof findSource>): Promise<boolean> => Boolean(await readSource(...source))
+
+/** The name of what is known of a source by its documents alone: of all, or of a file or conversation in it. */
+export async function findUnreadable(stack: StackPlace, list: ItemList, item: KnowledgeStackItem, documents: readonly KnowledgeStackDocumentSummary[]): Promise<string | undefined> {
+  if (documents.length === 0)
+    return undefined
+  const source = await readSource(stack, list, item)
+  if (!source)
+    return nameOfItem(item)
+  if (!Array.isArray(source))
+    return undefined
+  const present = new Set((source as KnowledgeStackFile[]).map(({ id }) => id))
+  const lost = documents.find(({ itemId }) => !present.has(itemId))?.documentMetadata
+  return lost && String(lost.filePath ?? lost.conversationTitle ?? nameOfItem(item))
+}

@@ -1,6 +1,6 @@
 import type { EmbeddingModelV4, EmbeddingModelV4CallOptions } from '@ai-sdk/provider'
 import { APICallError } from '@ai-sdk/provider'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { embedQuery } from './embedQuery.ts'
 import { generateEmbeddings } from './generateEmbeddings.ts'
 
@@ -8,9 +8,12 @@ const doEmbed = vi.hoisted(() => vi.fn())
 vi.mock('#ui/models/registry/languageModelsRegistryStore.ts', () => ({
   useLanguageModelsRegistryStore: () => ({
     ensureInferenceProvidersReady: async () => {},
-    findLanguageModelProvider: () => ({ metadata: { coreInferenceProvider: () => ({ embeddingModel: (modelId: string): EmbeddingModelV4 => ({ specificationVersion: 'v4', provider: 'p', modelId, maxEmbeddingsPerCall: 2048, supportsParallelCalls: true, doEmbed }) }) } }),
+    findLanguageModelProvider: ({ providerId }: { providerId: string }) => ({ metadata: { providerId, extras: { inferenceEndpoint: 'http://engine.test' }, coreInferenceProvider: () => ({ embeddingModel: (modelId: string): EmbeddingModelV4 => ({ specificationVersion: 'v4', provider: 'p', modelId, maxEmbeddingsPerCall: 2048, supportsParallelCalls: true, doEmbed }) }) } }),
   }),
 }))
+
+const untilSettled = vi.hoisted(() => vi.fn(async () => false))
+vi.mock('#ui/models/discovery/localEngines.ts', () => ({ localEngines: () => ({ findModelServer: async () => ({ untilSettled }) }) }))
 
 const refusal = (message: string, statusCode: number, responseBody?: string) => new APICallError({ message, statusCode, responseBody, url: '', requestBodyValues: {} })
 const answer = async ({ values }: EmbeddingModelV4CallOptions) => ({ embeddings: values.map(value => [value.length]), warnings: [] })
@@ -63,4 +66,15 @@ it('asks with less of a text that is too long for the model, and tells questions
   expect(doEmbed.mock.lastCall![0].values).toEqual([expect.stringMatching(/^search_query: a long.*When does the ferry leave\?$/s)])
   await generateEmbeddings(['At nine.'], model, { hasMarkedTexts: true })
   expect(doEmbed.mock.lastCall![0].values).toEqual(['search_document: At nine.'])
+})
+
+it('asks the next server where the engine is restarted meanwhile, and names a model that it has no more', async () => {
+  const model = { id: '/home/me/models/nomic-embed-text.gguf', providerId: 'llamacpp' }
+  const ask = vi.fn().mockRejectedValueOnce(new TypeError('fetch failed')).mockResolvedValueOnce(Response.json({ data: [{ embedding: [3] }] }))
+  vi.stubGlobal('fetch', ask)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  untilSettled.mockResolvedValueOnce(false).mockResolvedValueOnce(true)
+  expect(await generateEmbeddings(['cat'], model)).toEqual([[3]])
+  ask.mockResolvedValueOnce(Response.json({ error: { message: `model '${model.id}' not found` } }, { status: 400 }))
+  await expect(generateEmbeddings(['cat'], model)).rejects.toThrow(/^LLaMA.cpp does not have [^/]*nomic[^/]* any more/i)
 })

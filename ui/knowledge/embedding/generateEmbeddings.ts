@@ -1,10 +1,15 @@
 import type { EmbeddingModelV4, SharedV4ProviderOptions } from '@ai-sdk/provider'
+import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
+import { prettifyModelName } from '#shared/models/prettifyModelName.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { tryParseJson } from '#ui/core/json.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
-import { describeModelError } from '#ui/models/call/describeModelError.ts'
+import { describeModelError, findExplanation } from '#ui/models/call/describeModelError.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { localEngines } from '#ui/models/discovery/localEngines.ts'
+import { VENDOR_LOOKS } from '#ui/models/discovery/vendorLooks.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID } from '../records/composeSettings.ts'
 import { embedInBatches } from './embedInBatches.ts'
@@ -35,6 +40,21 @@ async function findProvider(providerId: string) {
   const registry = useLanguageModelsRegistryStore()
   await registry.ensureInferenceProvidersReady(providerId)
   return registry.findLanguageModelProvider({ providerId })
+}
+
+/** An engine of this machine is waited for while it starts. Where a restart has cut off an answer, the next server gives it. */
+async function askServerOf<T>(provider: LanguageModelProvider | undefined, signal: AbortSignal | undefined, ask: () => Promise<T>): Promise<T> {
+  const server = provider && await localEngines()?.findModelServer(provider)
+  const untilSettled = async () => server !== undefined && (signal ? untilAborted(server.untilSettled(), signal) : server.untilSettled())
+  await untilSettled()
+  try {
+    return await ask()
+  }
+  catch (error) {
+    if (signal?.aborted || !await untilSettled())
+      throw error
+    return ask()
+  }
 }
 
 /** Texts of all requests under way: a local model reads them one after the other. */
@@ -69,13 +89,21 @@ async function embedOnDevice(texts: string[], modelId: string): Promise<number[]
   return (await requireDesktopApi().sendAndReceive('transformer:runTransformation', { texts, modelId })).map(vector => Array.from(vector))
 }
 
+/** The engine knows a model by the path of its file. */
+function describeRefusal(status: number, answer: string, modelId: string): Error {
+  const said = findExplanation(tryParseJson(answer)) ?? answer.slice(0, 500)
+  const model = prettifyModelName(modelId)
+  return new Error(said.includes(modelId) && /not found/i.test(said)
+    ? t('modelCall.notInstalled', { engine: VENDOR_LOOKS.llamacpp.label, model })
+    : `The embedding server answered ${status}: ${said.replaceAll(modelId, model)}`)
+}
+
 export async function generateLlamaCppEmbeddings(texts: string[], { id, providerId }: EmbeddingModelReference, signal?: AbortSignal): Promise<number[][]> {
   const provider = await findProvider(providerId)
   const endpoint = provider?.metadata.extras?.inferenceEndpoint
   if (typeof endpoint !== 'string' || !endpoint)
     throw new Error('LLaMA.cpp inference endpoint is not configured.')
-  await (provider && await localEngines()?.findModelServer(provider))?.untilSettled()
-  return withTimeLimit(texts, signal, async (signal) => {
+  return askServerOf(provider, signal, () => withTimeLimit(texts, signal, async (signal) => {
     const response = await (getDesktopFetch() ?? fetch)(`${endpoint.replace(/\/+$/, '')}/v1/embeddings`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
@@ -83,9 +111,9 @@ export async function generateLlamaCppEmbeddings(texts: string[], { id, provider
       signal,
     })
     if (!response.ok)
-      throw new Error(`The embedding server answered ${response.status}: ${(await response.text()).slice(0, 500)}`)
+      throw describeRefusal(response.status, await response.text(), id)
     return ((await response.json()) as { data: { embedding: number[] }[] }).data.map(({ embedding }) => embedding)
-  })
+  }))
 }
 
 export interface EmbeddingOptions {
@@ -155,7 +183,7 @@ async function embedByProvider(texts: string[], { id, providerId }: EmbeddingMod
   if (typeof factory !== 'function')
     throw new TypeError(`Provider ${providerId} embedding method is not a function`)
   const model = factory.call(client, id) as EmbeddingModelV4
-  return embedInBatches(`${providerId} ${id}`, texts, batch => embedWithRetries(model, batch, options))
+  return embedInBatches(`${providerId} ${id}`, texts, batch => askServerOf(provider, options.signal, () => embedWithRetries(model, batch, options)))
 }
 
 /** A text's meaning as numbers, in which what is alike lies close together. A single text is a question, a list comes from documents. */

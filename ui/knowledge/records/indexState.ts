@@ -1,4 +1,4 @@
-import type { KnowledgeStackItem, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackItem, KnowledgeStackItemStatus, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { ITEM_LISTS } from './knowledgeStacks.ts'
 import { hasClassicStore } from './nextGenMarker.ts'
@@ -6,7 +6,7 @@ import { hasClassicStore } from './nextGenMarker.ts'
 export type KnowledgeStackIndexState = 'new' | 'ready' | 'classic' | 'classicMigrationBlocked' | 'sourceUnavailable' | 'needsIndex' | 'empty' | 'noSearchableContent'
 
 /** `storagePath` leads to the stack's own copy of the source. */
-type StoredItem = KnowledgeStackItem & { watchMode?: KnowledgeStackWatchMode, storagePath?: string }
+type StoredItem = KnowledgeStackItem & { watchMode?: KnowledgeStackWatchMode, storagePath?: string, lockAfter?: KnowledgeStackItemStatus }
 
 const SETTLED = ['completed', 'lockedTemporary', 'lockedPermanent']
 export const needsProcessing = ({ processingStatus }: KnowledgeStackItem): boolean => !SETTLED.includes(processingStatus)
@@ -59,7 +59,8 @@ export function getKnowledgeStackIndexState(stack?: KnowledgeStackRow | null): K
     return !isProtected(stack) ? 'classic' : stack.source === 'ootb' && countSearchableChunks(stack) > 0 ? 'ready' : 'classicMigrationBlocked'
   if (needsEmbeddingIndexRebuild(stack))
     return isProtected(stack) ? 'sourceUnavailable' : 'needsIndex'
-  const active = itemsOf(stack).filter(({ ignored, watchMode }) => !ignored && watchMode !== 'ignore')
+  // What was composed of a source is found, though its changes are ignored.
+  const active = itemsOf(stack).filter(item => !item.ignored && (item.watchMode !== 'ignore' || item.lockAfter || !needsProcessing(item)))
   if (isSet(stack.extras?.composeStatsInvalid) && active.length === 0)
     return 'empty'
   if (countSearchableChunks(stack) > 0)

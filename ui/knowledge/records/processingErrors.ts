@@ -3,6 +3,7 @@ import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList } from './knowledgeStacks.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { isQueued } from '../composing/queuedItems.ts'
 import { isTransientEmbeddingTransportError } from '../embedding/transportErrors.ts'
 import { ITEM_LISTS } from './knowledgeStacks.ts'
 
@@ -25,9 +26,10 @@ const TYPES: Record<ItemList, string> = { files: 'file', folders: 'folder', note
 export function buildProcessingError(itemId: string, itemType: string, stage: string, thrown: unknown): KnowledgeStackProcessingError {
   const error = thrown instanceof Error ? thrown : new Error(String(thrown))
   const original = error instanceof UnreadableFile ? t(`attachments.unreadable.${error.reason}`) : error.message || 'Unknown processing error'
-  const isUnreachable = isTransientEmbeddingTransportError(error)
+  const isModelMissing = error.message.includes('transformers cache')
+  const isUnreachable = isModelMissing || isTransientEmbeddingTransportError(error)
   return {
-    message: isUnreachable ? `The embedding service could not be reached. (${original})` : original,
+    message: isModelMissing ? t('knowledgeStack.compose.modelNotFetched') : isUnreachable ? `The embedding service could not be reached. (${original})` : original,
     timestamp: new Date().toISOString(),
     stack: error.stack,
     context: { itemId, itemType, stage, ...isUnreachable && { originalErrorMessage: original, recoveryAction: 'Restore the embedding service and compose again.' } },
@@ -49,9 +51,9 @@ export function collectKnowledgeStackItemErrors(stack: Partial<Pick<KnowledgeSta
   return errors.toSorted((a, b) => b.timestamp.localeCompare(a.timestamp))
 }
 
-/** The same without folders that failed through their files, which stand for them. */
+/** Those that another compose could mend, without folders that failed through their files, which stand for them. */
 function collectFailures(stack: Parameters<typeof collectKnowledgeStackItemErrors>[0]): KnowledgeStackItemError[] {
-  const errors = collectKnowledgeStackItemErrors(stack)
+  const errors = collectKnowledgeStackItemErrors(Object.fromEntries(ITEM_LISTS.map(list => [list, stack[list]?.filter(isQueued)])))
   const folders = new Set(errors.filter(({ itemType, itemId }) => itemType === 'file' && itemId.includes('::')).map(({ itemId }) => itemId.split('::')[0]))
   return errors.filter(({ itemType, itemId }) => itemType !== 'folder' || !folders.has(itemId))
 }

@@ -1,13 +1,14 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { QueuedItem } from '../composing/queuedItems.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { findDocumentsOfItems } from '../composing/itemDocument.ts'
-import { isSourceReadable } from '../composing/readableSources.ts'
+import { listDocumentsOfItems } from '../composing/itemDocument.ts'
+import { isKept, queueForNewStore } from '../composing/queuedItems.ts'
+import { findUnreadable } from '../composing/readableSources.ts'
 import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
 import { defaultComposeSettings } from '../records/composeSettings.ts'
-import { getKnowledgeStackIndexState, isLocked, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
-import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
-import { nameOfItem } from '../records/processingErrors.ts'
+import { getKnowledgeStackIndexState, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
+import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS } from '../records/knowledgeStacks.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { deleteFolderManifest } from '../sources/folderFiles.ts'
 import { writeStack } from './writeStack.ts'
@@ -23,9 +24,10 @@ export async function forceCompose(id: string, signal?: AbortSignal): Promise<Kn
     throw new Error('The embedding model cannot be changed because this stack contains protected content whose source is unavailable. Keep its original embedding model.')
   if (isRebuild) {
     for (const list of ITEM_LISTS) {
-      for (const item of ((stack[list] ?? []) as QueuedItem[]).filter(isLocked)) {
-        if ((await findDocumentsOfItems(stack.id, [item])).length && !await isSourceReadable(stack.id, list, item))
-          throw new Error(`"${nameOfItem(item)}" is locked, and its source cannot be read any more. A new index would lose it. Keep the embedding model, or remove that source first.`)
+      for (const item of ((stack[list] ?? []) as QueuedItem[]).filter(isKept)) {
+        const lost = await findUnreadable(stack, list, item, await listDocumentsOfItems(stack.id, [item]))
+        if (lost)
+          throw new Error(t('knowledgeStack.compose.wouldLose', { name: lost }))
       }
     }
     // With a wrong key or a server that is off, the old index would be lost for nothing.
@@ -37,7 +39,7 @@ export async function forceCompose(id: string, signal?: AbortSignal): Promise<Kn
   for (const { id } of workspaceSlug ? [...stack.folders ?? [], ...stack.conversationProjects ?? []] : [])
     await deleteFolderManifest({ workspaceSlug: workspaceSlug!, knowledgeStackId: stack.id, folderId: id })
   const row = await changeKnowledgeStack(stack.id, (current) => {
-    const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => isLocked(item) && !isRebuild ? item : { ...withStatus(item, 'needsReprocessing'), checkpointPage: undefined, ...isLocked(item) && { lockAfter: item.processingStatus } })]))
+    const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => isKept(item) && !isRebuild ? item : queueForNewStore(item, 'needsReprocessing'))]))
     const { embeddingIndexNeedsRebuild, processingError, ks2ComposeResume, ks2ComposePauseReason, ...extras } = current.extras ?? {}
     return { ...lists, status: 'needsReprocessing', extras: { ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: 'Force compose' }, ...isRebuild && { vectorInfo: null, composeStats: null } }
   })

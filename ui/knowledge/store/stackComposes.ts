@@ -48,8 +48,14 @@ export function createStackComposes(state: StacksState) {
     // A run that broke, as on a full disk, could not tell the stack what it had done.
     let stack = await recoverInterruptedCompose(stored, await fetchComposeProgress(id))
     // An older store is never made anew: its other sources may be gone.
-    if (hasClassicStore(stack))
-      return Result.from(() => takeOverCopies(stack, itemsOf(stack).filter(isQueued)))
+    if (hasClassicStore(stack)) {
+      return Result.from(async () => {
+        // Fails where it is missing, as after the restore of an old backup.
+        if (countSearchableChunks(stack) > 0)
+          await countStored(id)
+        return takeOverCopies(stack, itemsOf(stack).filter(isQueued))
+      })
+    }
     // A store that was lost would be made anew with no more than what is queued now.
     const counts = countSearchableChunks(stack) > 0 ? await countStored(id).catch(() => undefined) : undefined
     if (counts?.totalFiles === 0)

@@ -1,11 +1,13 @@
 import type { KnowledgeStackComposeSettings, KnowledgeStackQuerySettings } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { StacksState } from './stacksState.ts'
 import { isSameModel } from '#ui/chat/split/callSettings.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { clampAdvancedComposeSettings, defaultComposeSettings } from '../records/composeSettings.ts'
-import { fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { clampAdvancedComposeSettings, DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, defaultComposeSettings } from '../records/composeSettings.ts'
+import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { writeStack } from './writeStack.ts'
 
 /** How new stacks are composed: as the user has last chosen. */
@@ -16,6 +18,14 @@ export async function findComposeDefaults(): Promise<KnowledgeStackComposeSettin
 export async function saveComposeSettingsDefaults(settings: KnowledgeStackComposeSettings): Promise<KnowledgeStackComposeSettings> {
   await useSettingsStore().setSettingAsJson(SETTINGS_KEYS.KNOWLEDGE_STACK.COMPOSE_DEFAULTS, settings)
   return settings
+}
+
+/** The same model of another provider finds its vectors again when theirs was deleted, or never was here. */
+function vectorsFor({ vectorInfo, composeSettings }: KnowledgeStackRow, chosen: KnowledgeStackComposeSettings['embeddingModel']): Pick<KnowledgeStackRow, 'vectorInfo'> | undefined {
+  const { embeddingModel = composeSettings?.embeddingModel?.id, embeddingProviderId = composeSettings?.embeddingModel?.providerId } = vectorInfo ?? {}
+  const known = new Set([DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, ...useLanguageModelsRegistryStore().savedLanguageModelsProviders.map(({ id }) => id)])
+  const isSuccessor = embeddingModel === chosen?.id && known.has(chosen?.providerId ?? '') && !known.has(embeddingProviderId ?? '')
+  return vectorInfo && isSuccessor ? { vectorInfo: { ...vectorInfo, embeddingModel, embeddingProviderId: chosen!.providerId } } : undefined
 }
 
 /** Stores how a stack is composed and searched. What else is edited of it stays unsaved. */
@@ -30,12 +40,13 @@ export function createStackSettings({ applyUpdatedStack, attempt }: StacksState)
     }, true),
 
     persistComposeSettings: ({ knowledgeStackId, composeSettings }: { knowledgeStackId: string, composeSettings: KnowledgeStackComposeSettings }) => attempt('Failed to update compose settings', async () => {
-      const stored = await fetchKnowledgeStackById(knowledgeStackId)
-      if (!stored)
-        throw new Error('Knowledge stack not found')
       const clamped = { ...composeSettings, advanced: { ...composeSettings.advanced, ...clampAdvancedComposeSettings(composeSettings.advanced) } }
-      const { embeddingMappingStatus, embeddingMappingDetails, ...extras } = stored.extras ?? {}
-      const row = await writeStack(knowledgeStackId, { composeSettings: clamped, ...!isSameModel(stored.composeSettings?.embeddingModel, clamped.embeddingModel) && { extras } }, 'Failed to update compose settings')
+      const row = await changeKnowledgeStack(knowledgeStackId, (stored) => {
+        const { embeddingMappingStatus, embeddingMappingDetails, ...extras } = stored.extras ?? {}
+        return { composeSettings: clamped, ...vectorsFor(stored, clamped.embeddingModel), ...!isSameModel(stored.composeSettings?.embeddingModel, clamped.embeddingModel) && { extras } }
+      })
+      if (!row)
+        throw new Error('Knowledge stack not found')
       applyUpdatedStack(row, true)
       await saveComposeSettingsDefaults(clamped).catch((error: Error) => useNotificationLogger().exposeWarn({ message: 'Knowledge Stack compose defaults could not be updated after saving stack settings', metadata: { action: 'persistComposeSettings', knowledgeStackId, error: error.message } }))
       return row
