@@ -3,8 +3,9 @@ import { resolveCurrentBranch } from './branches.ts'
 import { isInWorkspace, openGitFolder } from './gitFolder.ts'
 import { askGit, runGit } from './runGit.ts'
 import { findUnfinishedWork } from './unfinishedWork.ts'
+import { refuseUnseen } from './workspaceStatus.ts'
 
-export async function commitChanges({ workspacePath, message, stageAll }: WorkspaceGitCommitRequest): Promise<void> {
+export async function commitChanges({ workspacePath, message, stageAll, seen }: WorkspaceGitCommitRequest): Promise<void> {
   const folder = await openGitFolder(workspacePath)
   const { gitRoot, pathspec } = folder
   const text = message.trim()
@@ -13,8 +14,10 @@ export async function commitChanges({ workspacePath, message, stageAll }: Worksp
   // To stage a conflict is to say that it is solved.
   if (stageAll === true && await askGit(gitRoot, ['ls-files', '--unmerged', '--', pathspec]))
     throw new Error('There are conflicts. Solve them and stage their files first.')
-  if (stageAll === true)
+  if (stageAll === true) {
+    await refuseUnseen(gitRoot, pathspec, seen)
     await runGit(gitRoot, ['add', '--all', '--', pathspec])
+  }
 
   const staged = await runGit(gitRoot, ['diff', '--cached', '--name-only', '--no-renames', '-z'], { context: 'failed to check staged changes' })
   const stagedPaths = staged.stdout.split('\0').filter(Boolean)
@@ -26,12 +29,15 @@ export async function commitChanges({ workspacePath, message, stageAll }: Worksp
   await runGit(gitRoot, ['commit', '--quiet', '--file=-'], { input: text })
 }
 
+/** A server that says nothing for a minute will not answer any more. */
+const ENDS_SILENCE = ['-c', 'http.lowSpeedLimit=1', '-c', 'http.lowSpeedTime=60']
+
 export async function pushChanges({ workspacePath, setUpstream }: WorkspaceGitPushRequest, signal: AbortSignal): Promise<WorkspaceGitPushResult> {
   const { gitRoot } = await openGitFolder(workspacePath)
   const branch = await resolveCurrentBranch(gitRoot)
   if (!branch)
     throw new Error('Cannot push from a detached HEAD state')
-  const { stderr, stdout } = await runGit(gitRoot, ['push', ...setUpstream ? ['--set-upstream', 'origin', `refs/heads/${branch}`] : []], { context: 'git push failed', signal })
+  const { stderr, stdout } = await runGit(gitRoot, [...ENDS_SILENCE, 'push', ...setUpstream ? ['--set-upstream', 'origin', `refs/heads/${branch}`] : []], { context: 'git push failed', signal })
   const remote = setUpstream ? 'origin' : await askGit(gitRoot, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`]) ?? 'origin'
   return { success: true, remote, branch, summary: stderr.trim() || stdout.trim() }
 }

@@ -70,7 +70,9 @@ export async function getFileDiff(workspacePath: string, givenPath: string): Pro
 /** Of a link git keeps where it leads, and never what lies there. */
 async function readAsGit(path: string): Promise<string> {
   try {
-    return (await lstat(path)).isSymbolicLink() ? await readlink(path) : await readFile(path, 'utf8')
+    const info = await lstat(path)
+    // A pipe would never end.
+    return info.isSymbolicLink() ? await readlink(path) : info.isFile() ? await readFile(path, 'utf8') : ''
   }
   catch {
     return ''

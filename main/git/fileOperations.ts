@@ -1,4 +1,4 @@
-import type { WorkspaceGitOperation } from '#shared/git/workspaceGit.ts'
+import type { SeenFiles, WorkspaceGitOperation } from '#shared/git/workspaceGit.ts'
 import type { GitFolder } from './gitFolder.ts'
 import type { LineChoice } from './partialPatch.ts'
 import { lstatSync } from 'node:fs'
@@ -9,7 +9,7 @@ import { checkRepoPath, openGitFolder, placeOnDisk } from './gitFolder.ts'
 import { buildPatch, chooseLines } from './partialPatch.ts'
 import { runGit } from './runGit.ts'
 import { refuseUnfinishedWork } from './unfinishedWork.ts'
-import { listChanges } from './workspaceStatus.ts'
+import { listChanges, refuseUnseen } from './workspaceStatus.ts'
 
 /** There may be more files than a command line can hold. */
 const FILES_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul', '--']
@@ -71,12 +71,14 @@ const PARTS = {
   revert: { isStaged: false, takesBack: true, target: [] },
 }
 
-export async function applyOperation({ workspacePath, repoPath: givenPath, kind, hunkIndex, selection, shownDiff }: WorkspaceGitOperation): Promise<void> {
+export async function applyOperation({ workspacePath, repoPath: givenPath, kind, hunkIndex, selection, shownDiff, seen }: WorkspaceGitOperation): Promise<void> {
   const folder = await openGitFolder(workspacePath)
   const repoPath = checkRepoPath(givenPath, folder)
   const wholeFile = WHOLE_FILES[kind]
-  if (wholeFile)
+  if (wholeFile) {
+    await refuseUnseen(folder.gitRoot, repoPath, seen)
     return wholeFile(folder, [repoPath])
+  }
 
   const [, action, extent] = /^(stage|unstage|revert)(Hunk|Selection)$/.exec(kind) ?? []
   if (!action)
@@ -128,11 +130,12 @@ export async function moveFiles(workspacePath: string, givenPaths: string[], isS
 }
 
 /** Brings the whole folder back to the last commit; untracked files are deleted, ignored ones stay. */
-export async function revertAll(workspacePath: string): Promise<void> {
+export async function revertAll(workspacePath: string, seen?: SeenFiles): Promise<void> {
   const { gitRoot, pathspec } = await openGitFolder(workspacePath)
   if (!await resolveHeadSha(gitRoot))
     throw new Error('There is no commit yet that the files could go back to')
   await refuseUnfinishedWork(gitRoot)
+  await refuseUnseen(gitRoot, pathspec, seen)
   if ((await listChanges(gitRoot, pathspec)).some(entry => entry.stagedStatus !== '?'))
     await runGit(gitRoot, ['restore', '--source=HEAD', '--staged', '--worktree', '--', pathspec])
   await runGit(gitRoot, ['clean', '--force', '-d', '--quiet', '--', pathspec])

@@ -3,6 +3,19 @@ import { serverEnvironment, withoutOwnCommands, withoutOwnVariables } from '../s
 /** What would lead git to another repository than the folder's or change the form of its answers. */
 const FOREIGN = /^(?:LC_ALL|LC_MESSAGES|LANGUAGE|GIT_(?:DIR|WORK_TREE|INDEX_FILE|PREFIX|COMMON_DIR|NAMESPACE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|DIFF_OPTS|EXTERNAL_DIFF|.*_PATHSPECS))$/i
 
+/**
+ * What a repository may not decide: its author could have a command run at each look at it. Folders that only
+ * look like a repository's inside come along with a clone, so git uses one only where it is named.
+ */
+const SAFE_SETTINGS = [['core.fsmonitor', 'false'], ['safe.bareRepository', 'explicit']] as const
+
+/** Behind those that the user's environment has already. */
+function safeSettings({ GIT_CONFIG_COUNT }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const first = Number(GIT_CONFIG_COUNT) || 0
+  const entries = SAFE_SETTINGS.flatMap(([key, value], index) => [[`GIT_CONFIG_KEY_${first + index}`, key], [`GIT_CONFIG_VALUE_${first + index}`, value]])
+  return { ...Object.fromEntries(entries), GIT_CONFIG_COUNT: String(first + SAFE_SETTINGS.length) }
+}
+
 /** The user's own environment, in which hooks find the user's commands and git neither asks nor translates. */
 function gitEnvironmentFrom(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const kept = Object.entries(withoutOwnVariables(env)).filter(([name]) => !FOREIGN.test(name)).map(([name, value = '']) => [name, name.toUpperCase() === 'PATH' ? withoutOwnCommands(value) : value])
@@ -14,6 +27,7 @@ function gitEnvironmentFrom(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
     GIT_TERMINAL_PROMPT: '0',
     // A look at the status must not make a command fail that an agent runs at the same time.
     GIT_OPTIONAL_LOCKS: '0',
+    ...safeSettings(env),
   }
 }
 

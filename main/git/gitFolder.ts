@@ -19,6 +19,8 @@ export interface GitFolder {
   pathspec: string
 }
 
+const notInWorkingTree = (path: string) => `${path} is not in the working tree of its repository`
+
 /** Nothing for a folder outside any repository. */
 export async function findGitFolder(workspacePath: string): Promise<GitFolder | undefined> {
   if (!isAbsolute(workspacePath))
@@ -33,12 +35,14 @@ export async function findGitFolder(workspacePath: string): Promise<GitFolder | 
   if (answer.exitCode !== 0) {
     if (/not a git repository/i.test(answer.stderr))
       return undefined
+    if (/cannot use bare repository/i.test(answer.stderr))
+      throw new Error(notInWorkingTree(workspacePath))
     throw createGitError('failed to resolve git root', answer)
   }
   // The way up has no names in it, so the first line break ends it.
   const [, wayUp, common] = answer.stdout.match(/^([./]*)\r?\n([\s\S]+?)\r?\n$/) ?? []
   if (wayUp === undefined || !common)
-    throw new Error(`${workspacePath} is not in the working tree of its repository`)
+    throw new Error(notInWorkingTree(workspacePath))
   // A link may lead to the folder.
   const realFolder = await realpath(workspacePath)
   const gitRoot = resolve(realFolder, wayUp)

@@ -60,7 +60,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
     'workspaceGit:batchStage': ({ workspacePath, repoPaths }) => inTurn(workspacePath, () => done(moveFiles(workspacePath, repoPaths, true))),
     'workspaceGit:batchUnstage': ({ workspacePath, repoPaths }) => inTurn(workspacePath, () => done(moveFiles(workspacePath, repoPaths, false))),
     'workspaceGit:commit': request => inTurn(request.workspacePath, () => done(commitChanges(request))),
-    'workspaceGit:revertAll': ({ workspacePath }) => inTurn(workspacePath, () => done(revertAll(workspacePath))),
+    'workspaceGit:revertAll': ({ workspacePath, seen }) => inTurn(workspacePath, () => done(revertAll(workspacePath, seen))),
     'workspaceGit:push': request => pushChanges(request, pushes.signal),
     'workspaceGit:restoreStash': ({ workspacePath, stash }) => inTurn(workspacePath, async () => changesAside((await openGitFolder(workspacePath)).gitRoot, stash).bringBack()),
     'workspaceGit:listWorktrees': async ({ workspacePath }) => ({ worktrees: await listWorktrees((await openGitFolder(workspacePath)).gitRoot) }),

@@ -1,13 +1,21 @@
 import type { WorkspaceFileEntry } from '#shared/channels/workspaceFiles.ts'
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { lstat, readdir, readFile, stat } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import ignore from 'ignore'
+import { withoutSlowRules } from '../shell/system/withoutSlowRules.ts'
 
 const DEFAULT_LIMIT = 40_000
 const LARGEST_LIMIT = 100_000
 
 /** What git and the program keep for themselves would fill the list before the user's files come. */
 const OWN_RULES = '.git\n/.vorn/worktrees/'
+const LARGEST_RULES = 1_000_000
+
+/** A link may lead to a device that never ends, and git follows none either. */
+async function readRules(path: string): Promise<string> {
+  const info = await lstat(path).catch(() => undefined)
+  return info?.isFile() && info.size <= LARGEST_RULES ? withoutSlowRules(await readFile(path, 'utf8').catch(() => '')) : ''
+}
 
 /** Files and folders below one, as far as the rules at its top leave them over. Links are not followed. */
 export async function listWorkspaceFiles(workspacePath: string, maxFiles = DEFAULT_LIMIT): Promise<WorkspaceFileEntry[]> {
@@ -17,7 +25,7 @@ export async function listWorkspaceFiles(workspacePath: string, maxFiles = DEFAU
   if (!(await stat(workspacePath)).isDirectory())
     throw new Error('Workspace path must be a directory')
 
-  const rules = await Promise.all(['.gitignore', '.vornignore'].map(name => readFile(join(workspacePath, name), 'utf8').catch(() => '')))
+  const rules = await Promise.all(['.gitignore', '.vornignore'].map(name => readRules(join(workspacePath, name))))
   const matcher = ignore().add([...rules, OWN_RULES].join('\n'))
   const found: WorkspaceFileEntry[] = []
   const waiting = [{ path: workspacePath, base: '' }]

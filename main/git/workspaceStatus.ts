@@ -1,8 +1,10 @@
-import type { WorkspaceGitFileEntry, WorkspaceGitStatus, WorkspaceGitStatusEntry } from '#shared/git/workspaceGit.ts'
+import type { SeenFiles, WorkspaceGitFileEntry, WorkspaceGitStatus, WorkspaceGitStatusEntry } from '#shared/git/workspaceGit.ts'
 import type { GitFolder } from './gitFolder.ts'
-import { findGitFolder, NO_REPOSITORY } from './gitFolder.ts'
+import { lstat } from 'node:fs/promises'
+import { findGitFolder, NO_REPOSITORY, placeOnDisk } from './gitFolder.ts'
 import { runGit } from './runGit.ts'
 import { describeFile, parseLineCounts, parseStatus } from './statusOutput.ts'
+import { findUnfinishedWork } from './unfinishedWork.ts'
 
 const STATUS = ['status', '--porcelain=v1', '-z', '--find-renames']
 const COUNTS = ['diff', '--numstat', '-z', '--find-renames', '--no-ext-diff', '--no-textconv']
@@ -10,6 +12,19 @@ const COUNTS = ['diff', '--numstat', '-z', '--find-renames', '--no-ext-diff', '-
 /** What is changed below a path, untracked files one by one. */
 export async function listChanges(gitRoot: string, pathspec = '.'): Promise<WorkspaceGitStatusEntry[]> {
   return parseStatus((await runGit(gitRoot, [...STATUS, '--untracked-files=all', '--', pathspec])).stdout).entries
+}
+
+async function readVersion(gitRoot: string, repoPath: string): Promise<string> {
+  const info = await lstat(placeOnDisk(gitRoot, repoPath)).catch(() => undefined)
+  return info ? `${info.mtimeMs}:${info.size}` : 'missing'
+}
+
+/** Throws when somebody else has changed a file below the path, or added one, since the user saw them. */
+export async function refuseUnseen(gitRoot: string, pathspec: string, seen: SeenFiles | undefined): Promise<void> {
+  for (const { repoPath } of seen ? await listChanges(gitRoot, pathspec) : []) {
+    if (seen![repoPath] !== await readVersion(gitRoot, repoPath))
+      throw new Error(`${repoPath} has changed since it was shown`)
+  }
 }
 
 /** The same with the lines that each file gained and lost. */
@@ -39,13 +54,15 @@ export async function getWorkspaceStatus(workspacePath: string): Promise<Workspa
       ahead: 0,
       behind: 0,
       hasConflicts: false,
+      isMerging: false,
       files: [],
+      seen: {},
       totals: sumUp([]),
       refreshedAt: Date.now(),
       message: NO_REPOSITORY,
     }
   }
-  const { branchLine, files } = await readChanges(folder, folder.pathspec)
+  const [{ branchLine, files }, unfinished] = await Promise.all([readChanges(folder, folder.pathspec), findUnfinishedWork(folder.gitRoot)])
   return {
     isGitRepository: true,
     workspacePath,
@@ -53,7 +70,9 @@ export async function getWorkspaceStatus(workspacePath: string): Promise<Workspa
     workspaceRelativeRoot: folder.workspaceRelativeRoot,
     ...branchLine,
     hasConflicts: files.some(({ isConflicted }) => isConflicted),
+    isMerging: unfinished === 'merge',
     files: files.sort((a, b) => byPath.compare(a.path, b.path)),
+    seen: Object.fromEntries(await Promise.all(files.map(async ({ repoPath }) => [repoPath, await readVersion(folder.gitRoot, repoPath)]))),
     totals: sumUp(files),
     refreshedAt: Date.now(),
   }

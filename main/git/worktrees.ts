@@ -3,7 +3,7 @@ import type { WorkspaceGitWorktree } from '#shared/git/workspaceGit.ts'
 import type { GitFolder } from './gitFolder.ts'
 import { existsSync } from 'node:fs'
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
-import { dirname, isAbsolute, join } from 'node:path'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { drawName } from '#shared/git/drawName.ts'
 import { localBranchExists } from './branches.ts'
 import { openGitFolder } from './gitFolder.ts'
@@ -46,7 +46,8 @@ export async function listWorktrees(gitRoot: string): Promise<WorkspaceGitWorktr
   return stdout.split('\n\n').filter(Boolean).map((block, index) => {
     const lines = block.split('\n')
     const valueOf = (name: string) => lines.find(line => line.startsWith(`${name} `))?.slice(name.length + 1)
-    const path = valueOf('worktree')!
+    // Git writes slashes on every system.
+    const path = resolve(valueOf('worktree')!)
     return {
       path,
       branch: valueOf('branch')?.replace(/^refs\/heads\//, '') ?? null,
@@ -64,8 +65,9 @@ export async function removeWorktree({ workspacePath, worktreePath, deleteBranch
     throw new Error('worktreePath must be absolute')
   // The workspace folder may be the one that goes.
   const { commonGitFolder } = await openGitFolder(workspacePath)
-  await runGit(commonGitFolder, ['worktree', 'remove', '--force', '--', worktreePath])
+  const inRepository = ['--git-dir', '.']
+  await runGit(commonGitFolder, [...inRepository, 'worktree', 'remove', '--force', '--', worktreePath])
   // Git keeps a branch that is checked out anywhere.
   if (deleteBranch && branchName)
-    await runGit(commonGitFolder, ['branch', '--delete', '--force', '--', branchName], { accepts: 'any' })
+    await runGit(commonGitFolder, [...inRepository, 'branch', '--delete', '--force', '--', branchName], { accepts: 'any' })
 }

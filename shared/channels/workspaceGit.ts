@@ -1,4 +1,4 @@
-import type { WorkspaceGitAgentModeSetupRequest, WorkspaceGitAgentModeSetupResult, WorkspaceGitAgentModeState, WorkspaceGitFileDiff, WorkspaceGitOperation, WorkspaceGitStatus, WorkspaceGitWorktree } from '../git/workspaceGit.ts'
+import type { SeenFiles, WorkspaceGitAgentModeSetupRequest, WorkspaceGitAgentModeSetupResult, WorkspaceGitAgentModeState, WorkspaceGitFileDiff, WorkspaceGitOperation, WorkspaceGitStatus, WorkspaceGitWorktree } from '../git/workspaceGit.ts'
 import type { IpcStatusResult } from './statusResult.ts'
 
 export const WORKSPACE_GIT_IPC_CHANNELS = {
@@ -25,7 +25,7 @@ export interface WorkspaceGitAnswer<T> extends IpcStatusResult<T> {
 
 export interface WorkspaceGitDone { success: true }
 export interface WorkspaceGitFilesRequest { workspacePath: string, repoPaths: string[] }
-export interface WorkspaceGitCommitRequest { workspacePath: string, message: string, stageAll?: boolean }
+export interface WorkspaceGitCommitRequest { workspacePath: string, message: string, stageAll?: boolean, /** With `stageAll`. */ seen?: SeenFiles }
 export interface WorkspaceGitPushRequest { workspacePath: string, setUpstream?: boolean }
 export interface WorkspaceGitPushResult extends WorkspaceGitDone { remote: string, branch: string, summary: string }
 export interface WorkspaceGitRemoveWorktreeRequest { workspacePath: string, worktreePath: string, deleteBranch?: boolean, branchName?: string }
@@ -42,7 +42,7 @@ export interface WorkspaceGitRequests {
   'workspaceGit:batchUnstage': (request: WorkspaceGitFilesRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:commit': (request: WorkspaceGitCommitRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
   /** Brings the folder back to the last commit and deletes what is untracked there. */
-  'workspaceGit:revertAll': (request: Folder) => WorkspaceGitAnswer<WorkspaceGitDone>
+  'workspaceGit:revertAll': (request: Folder & { seen?: SeenFiles }) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:push': (request: WorkspaceGitPushRequest) => WorkspaceGitAnswer<WorkspaceGitPushResult>
   /** Brings changes back that were put aside. With a conflict they stay among the stashes, too. */
   'workspaceGit:restoreStash': (request: Folder & { stash: string }) => WorkspaceGitAnswer<{ hasConflict: boolean }>

@@ -29,6 +29,9 @@ export interface WorkspaceGitFileEntry extends WorkspaceGitStatusEntry {
   totalDeletions: number
 }
 
+/** A mark for the state of each file, by `repoPath`. Whole files are taken back or committed only as they were shown, since several agents may work in a folder. */
+export type SeenFiles = Record<string, string>
+
 export interface WorkspaceGitStatus {
   isGitRepository: boolean
   workspacePath: string
@@ -41,7 +44,11 @@ export interface WorkspaceGitStatus {
   behind: number
   upstream?: string | null
   hasConflicts: boolean
+  /** A merge waits for its commit, which may have no changes of its own. */
+  isMerging: boolean
   files: WorkspaceGitFileEntry[]
+  /** For what is done with these files. */
+  seen: SeenFiles
   totals: {
     changedFiles: number
     stagedFiles: number
@@ -98,6 +105,8 @@ export interface WorkspaceGitOperation {
   selection?: WorkspaceGitLineSelection
   /** The diff that the user saw. The operation is refused when the file has changed since. */
   shownDiff?: string
+  /** The same for a whole file that is reverted. */
+  seen?: SeenFiles
 }
 
 export interface WorkspaceGitDirtyState {

@@ -1,5 +1,5 @@
 import type { AddressInfo } from 'node:net'
-import type { WorkspaceGitOperation } from '#shared/git/workspaceGit.ts'
+import type { SeenFiles, WorkspaceGitOperation } from '#shared/git/workspaceGit.ts'
 import type { TestFolder } from './workspaceGitClient.ts'
 import { chmodSync, chownSync, existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
@@ -68,7 +68,7 @@ describe('the status', () => {
     repository.git('switch', '--quiet', 'main')
     repository.commit({ 'file.txt': 'main\n' })
     expect(() => repository.git('merge', 'side')).toThrow()
-    expect(await statusOf(repository)).toMatchObject({ hasConflicts: true, files: [{ kind: 'conflicted' }] })
+    expect(await statusOf(repository)).toMatchObject({ hasConflicts: true, isMerging: true, files: [{ kind: 'conflicted' }] })
     expect((await ask('workspaceGit:revertAll', { workspacePath: repository.path })).message).toMatch(/^A merge is not finished/)
     expect((await ask('workspaceGit:commit', { workspacePath: repository.path, message: 'x', stageAll: true })).message).toMatch(/^There are conflicts/)
     expect(repository.git('show', 'HEAD:file.txt')).toBe('main\n')
@@ -280,6 +280,22 @@ describe('whole files', () => {
   })
 })
 
+describe('what another agent has done since the files were shown', () => {
+  it.each([
+    ['is not deleted with everything else', 'new.txt', (workspacePath: string, seen: SeenFiles) => ask('workspaceGit:revertAll', { workspacePath, seen })],
+    ['is not committed with everything else', 'new.txt', (workspacePath: string, seen: SeenFiles) => ask('workspaceGit:commit', { workspacePath, message: 'x', stageAll: true, seen })],
+    ['is not reverted with its file', 'file.txt', (workspacePath: string, seen: SeenFiles) => ask('workspaceGit:applyOperation', { workspacePath, repoPath: 'file.txt', kind: 'revertFile', seen })],
+  ])('%s', async (_, changed, act) => {
+    const repository = createTestRepository()
+    repository.put('file.txt', 'two\n')
+    const { seen } = await statusOf(repository)
+    repository.put(changed, 'precious')
+    expect((await act(repository.path, seen)).message).toBe(`${changed} has changed since it was shown`)
+    expect(repository.read(changed)).toBe('precious')
+    expect(await act(repository.path, (await statusOf(repository)).seen)).toEqual(OK)
+  })
+})
+
 describe('commits', () => {
   it('take what is staged in the folder, and refuse to take more', async () => {
     const repository = createTestRepository({ 'app/one.txt': '1\n', 'other.txt': '1\n' })
@@ -333,6 +349,27 @@ describe('commits', () => {
     expect(seen).toMatch(/^PATH=.*\/bin/m)
     expect(seen).not.toMatch(/^PATH=.*node_modules\/\.bin|^(?:PORT|NODE_ENV|npm_\w+|GIT_LITERAL_PATHSPECS)=/m)
   })
+})
+
+it('runs nothing that a repository\'s author wants run, and reads no devices', async () => {
+  const repository = createTestRepository()
+  repository.put('attack.sh', '#!/bin/sh\ntouch "$HOME/attacked"')
+  chmodSync(join(repository.path, 'attack.sh'), 0o755)
+  const attack = join(repository.path, 'attack.sh')
+  // It came with its .git, or looks like a repository's inside, which a clone may hold.
+  repository.git('config', 'core.fsmonitor', attack)
+  repository.git('clone', '--quiet', '--bare', '.', 'docs')
+  for (const [name, value] of [['core.fsmonitor', attack], ['core.bare', 'false'], ['core.worktree', repository.path]])
+    repository.git('config', '--file', 'docs/config', name!, value!)
+  for (const [path, expected] of [['', { status: 200 }], ['docs', { status: 500, message: expect.stringMatching(/is not in the working tree/) }]] as const) {
+    for (const channel of ['workspaceGit:getStatus', 'workspaceGit:getAgentModeState'] as const)
+      expect(await ask(channel, { workspacePath: join(repository.path, path) })).toMatchObject(expected)
+  }
+  expect(existsSync(join(homedir(), 'attacked'))).toBe(false)
+
+  for (const name of ['.gitignore', '.vornignore'])
+    symlinkSync('/dev/ptmx', join(repository.path, name))
+  expect(await ask('workspaceFiles:listFiles', { workspacePath: repository.path })).not.toHaveLength(0)
 })
 
 it('lists the files that the ignore rules leave over', async () => {

@@ -19,11 +19,11 @@ export async function askAboutUncommittedChanges(): Promise<DirtyResolution | un
 }
 
 /** Whether a worktree that was deleted by other means is to be made again. */
-export async function askToRestoreWorktree(path: string): Promise<boolean> {
+export async function askToRestoreWorktree({ path, hasBranch }: { path: string, hasBranch: boolean }): Promise<boolean> {
   let isWanted = false
   await useConfirmDialogs().confirmAction({
     header: t('agentMode.git.worktreeGone'),
-    message: t('agentMode.git.worktreeGoneMessage', { path }),
+    message: t(hasBranch ? 'agentMode.git.worktreeGoneMessage' : 'agentMode.git.worktreeAndBranchGoneMessage', { path }),
     acceptLabel: t('agentMode.git.restoreWorktree'),
     isAlwaysAsked: true,
     onConfirm: () => (isWanted = true),

@@ -1,12 +1,14 @@
+import { shallowReactive } from 'vue'
 import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 
 /** By split, the working tree in which its agent was last sent to work. */
-const trees = new Map<string, string>()
+const trees = shallowReactive(new Map<string, string>())
 
 export const noteWorkingTree = (splitId: string, tree: string): void => void trees.set(splitId, tree)
 
+/** The splits whose agents work in a tree now. */
+export const splitsAtWork = (tree: string): string[] => [...trees].filter(([id, other]) => other === tree && (useStreamingFlag(id).value || useSplitSubmittingFlag(id).value)).map(([id]) => id)
+
 /** Another branch would change all files under the hands of whoever works there. */
-export function isAnotherAtWork(splitId: string, tree: string): boolean {
-  return [...trees].some(([id, other]) => id !== splitId && other === tree && (useStreamingFlag(id).value || useSplitSubmittingFlag(id).value))
-}
+export const isAnotherAtWork = (splitId: string, tree: string): boolean => splitsAtWork(tree).some(id => id !== splitId)

@@ -1,20 +1,27 @@
 import type { AgentModeGitState, BranchChanges } from './useBranchDraft.ts'
+import { isTrustedFolder } from '../agents/trustedFolders.ts'
 import { requestWorkspaceGit } from './requestWorkspaceGit.ts'
 
 interface LostWorktree {
   path: string
   /** The same folder in the main working tree. */
   workspacePath: string
+  /** Else it comes back on a new one. */
+  hasBranch: boolean
   /** What brings it back. */
   changes: BranchChanges
 }
 
 const isWithin = (path: string, folder: string) => path.startsWith(folder) && /^(?:[\\/]|$)/.test(path.slice(folder.length))
 
-/** The split's worktree, when its folder was deleted by other means. Its branch is still in the repository. */
+/** The split's worktree, when its folder was deleted by other means. */
 export async function findLostWorktree(workspacePath: string, saved: AgentModeGitState | null): Promise<LostWorktree | undefined> {
   const { worktreePath: path, gitRoot, branch } = saved ?? {}
   if (!path || !gitRoot || !isWithin(workspacePath, path))
+    return undefined
+  const inMainTree = gitRoot + workspacePath.slice(path.length)
+  // What is saved with a conversation may come from anybody.
+  if (!isTrustedFolder(inMainTree))
     return undefined
   const listed = await requestWorkspaceGit('workspaceGit:listWorktrees', { workspacePath: gitRoot })
   if (listed.isErr)
@@ -22,10 +29,14 @@ export async function findLostWorktree(workspacePath: string, saved: AgentModeGi
   const known = listed.value.worktrees.find(worktree => worktree.path === path)
   if (known && !known.isMissing)
     return undefined
+  const state = await requestWorkspaceGit('workspaceGit:getAgentModeState', { workspacePath: gitRoot })
+  // After a merge one often deletes both.
+  const hasBranch = Boolean(branch && state.isOk && state.value.branches.includes(branch))
   return {
     path,
-    workspacePath: gitRoot + workspacePath.slice(path.length),
+    workspacePath: inMainTree,
+    hasBranch,
     // Git may have forgotten it since; then a new branch goes on from the old one.
-    changes: { useWorktree: true, conversationWorktreePath: path, ...!known && branch && { targetBranch: branch } },
+    changes: { useWorktree: true, conversationWorktreePath: path, ...!known && hasBranch && { targetBranch: branch! } },
   }
 }

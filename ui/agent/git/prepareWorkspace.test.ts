@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { rememberFolder } from '../agents/lastChoices.ts'
 import { askAboutUncommittedChanges, askToRestoreWorktree } from './askAboutBranch.ts'
 import { prepareWorkspace } from './prepareWorkspace.ts'
 import { useBranchDraft } from './useBranchDraft.ts'
@@ -12,16 +13,19 @@ vi.mock('./askAboutBranch.ts', () => ({ askAboutUncommittedChanges: vi.fn(), ask
 const TREE = '/work/.vorn/worktrees/calm-fox'
 let isDirty: boolean
 let missing: string[]
+/** Git has forgotten the worktree, and its branch is deleted. */
+let isMerged: boolean
 /** What was to be changed, in order. */
 let setups: any[]
 
 beforeEach(() => {
-  [isDirty, missing, setups] = [false, [], []]
+  [isDirty, isMerged, missing, setups] = [false, false, [], []]
+  rememberFolder('/work')
   const answers: Record<string, (request: any) => object | undefined> = {
     'workspaceGit:getAgentModeState': ({ workspacePath }) => missing.includes(workspacePath)
       ? undefined
       : { isGitRepository: true, workspacePath, gitRoot: '/work', treeRoot: workspacePath, currentBranch: workspacePath === TREE ? 'topic' : 'main', headSha: 'abc', branches: ['main', 'dev'], forgottenStashes: [] },
-    'workspaceGit:listWorktrees': () => ({ worktrees: [{ path: '/work', isMissing: false }, { path: TREE, isMissing: missing.includes(TREE) }] }),
+    'workspaceGit:listWorktrees': () => ({ worktrees: [{ path: '/work', isMissing: false }, ...isMerged ? [] : [{ path: TREE, isMissing: missing.includes(TREE) }]] }),
     'workspaceGit:applyAgentModeSetup': (request) => {
       setups.push(request)
       if (isDirty && !request.dirtyResolution)
@@ -37,7 +41,7 @@ beforeEach(() => {
   } })
 })
 
-const prepare = (splitId: string, workspacePath = '/work') => prepareWorkspace({ splitId, workspacePath, isFirst: true, signal: new AbortController().signal })
+const prepare = (splitId: string, workspacePath = '/work') => prepareWorkspace({ splitId, agentId: 'claude', workspacePath, isFirst: true, signal: new AbortController().signal })
 
 async function choose(splitId: string, branch: string) {
   const draft = useBranchDraft(splitId)
@@ -87,5 +91,17 @@ it('makes a worktree once, and asks before it makes one again that was deleted',
   expect(setups).toHaveLength(1)
   vi.mocked(askToRestoreWorktree).mockResolvedValueOnce(true)
   expect(await prepare('d', TREE)).toMatchObject({ workspacePath: TREE })
+  expect(setups[1]).toEqual({ workspacePath: '/work', useWorktree: true, conversationWorktreePath: TREE })
+})
+
+it('goes on in a new worktree once the old one was merged and deleted with its branch', async () => {
+  const draft = await choose('e', 'main')
+  draft.setUseWorktree(true)
+  await prepare('e')
+  missing = [TREE]
+  isMerged = true
+  vi.mocked(askToRestoreWorktree).mockResolvedValueOnce(true)
+  await prepare('e', TREE)
+  expect(askToRestoreWorktree).toHaveBeenLastCalledWith(expect.objectContaining({ path: TREE, hasBranch: false }))
   expect(setups[1]).toEqual({ workspacePath: '/work', useWorktree: true, conversationWorktreePath: TREE })
 })

@@ -2,7 +2,6 @@ import type { WorkspaceGitAgentModeSetupRequest, WorkspaceGitAgentModeSetupResul
 import type { AgentModeGitState } from './useBranchDraft.ts'
 import pLimit from 'p-limit'
 import { canChangeFolder } from '#shared/agents/agentIds.ts'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -15,6 +14,7 @@ import { useBranchDraft } from './useBranchDraft.ts'
 
 interface PromptPlace {
   splitId: string
+  agentId: string
   workspacePath: string
   /** The agent has no session yet, so any folder may be its own. */
   isFirst: boolean
@@ -43,7 +43,7 @@ function describeSetupFailure({ errorCode, message }: WorkspaceGitAgentModeSetup
 const inTurn = pLimit(1)
 
 /** Puts the folder on the branch that the user has chosen for the next prompt. Answers where the agent works then, or nothing when the user would rather not. */
-export async function prepareWorkspace({ splitId, workspacePath, isFirst, signal }: PromptPlace): Promise<PreparedWorkspace | undefined> {
+export async function prepareWorkspace({ splitId, agentId, workspacePath, isFirst, signal }: PromptPlace): Promise<PreparedWorkspace | undefined> {
   if (!workspacePath)
     return { workspacePath }
   const draft = useBranchDraft(splitId)
@@ -98,7 +98,7 @@ export async function prepareWorkspace({ splitId, workspacePath, isFirst, signal
     if (!changes)
       return finish({ effectiveWorkspacePath: workspacePath, gitRoot, branch, commitSha, worktreePath: treeRoot === gitRoot ? null : treeRoot, didCreateBranch: false }, treeRoot!)
 
-    if (changes.useWorktree && !isFirst && !canChangeFolder(useActiveTextConversationSession().availableSplits.find(({ id }) => id === splitId)?.agentId ?? ''))
+    if (changes.useWorktree && !isFirst && !canChangeFolder(agentId))
       throw new Error(t('agentMode.session.folderIsFixed'))
     if (!changes.useWorktree && isAnotherAtWork(splitId, treeRoot!))
       throw new Error(t('agentMode.git.anotherAtWork'))
@@ -113,7 +113,7 @@ export async function prepareWorkspace({ splitId, workspacePath, isFirst, signal
 
   const lost = await findLostWorktree(workspacePath, draft.saved)
   if (lost) {
-    if (!await askToRestoreWorktree(lost.path))
+    if (!await askToRestoreWorktree(lost))
       return undefined
     signal.throwIfAborted()
     await inTurn(() => apply({ workspacePath: lost.workspacePath, ...lost.changes }))

@@ -10,10 +10,16 @@ export function useChangeQuestions(changes: FolderChanges) {
     void confirmAction({ header: t(`agentMode.git.${header}`), message, acceptLabel: t(header === 'revertAllTitle' ? 'agentMode.git.revertAllAccept' : 'agentMode.git.revert'), acceptSeverity: 'danger', isAlwaysAsked, onConfirm })
 
   return {
-    revertFile: (file: WorkspaceGitFileEntry) => ask('revertFileTitle', t(file.isUntracked ? 'agentMode.git.deleteMessage' : 'agentMode.git.revertMessage', { path: file.path }), () => changes.revertFile(file)),
-    revertAll: () => ask('revertAllTitle', t('agentMode.git.revertAllMessage'), changes.revertAll, true),
+    // An agent may change files while a question stands.
+    revertFile(file: WorkspaceGitFileEntry): void {
+      const { seen } = changes.status.value!
+      ask('revertFileTitle', t(file.isUntracked ? 'agentMode.git.deleteMessage' : 'agentMode.git.revertMessage', { path: file.path }), () => changes.revertFile(file, seen))
+    },
+    revertAll(): void {
+      const { seen } = changes.status.value!
+      ask('revertAllTitle', t('agentMode.git.revertAllMessage'), () => changes.revertAll(seen), true)
+    },
     changePart(section: DiffSection, action: PartAction, part: ChangedPart): void {
-      // An agent may change the file while the question stands.
       const shown = changes.diff.value!
       const change = () => changes.changePart(shown, section, action, part)
       if (action === 'revert')

@@ -2,20 +2,22 @@ import { useEventListener, useThrottleFn } from '@vueuse/core'
 import { computed, watch } from 'vue'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { useAgentModeStore } from '../session/useAgentModeStore.ts'
+import { splitsAtWork } from './busyTrees.ts'
 
 const INTERVAL = 1000
 /** Calls of these kinds leave the files as they are. */
 const HARMLESS = ['read', 'search', 'fetch', 'think']
 
-/** Looks again after each call of the agent that may have changed files, at the end of its turn, and when the user comes back to the window. */
-export function useChangesRefresh(splitId: string, refresh: () => unknown): void {
+function countEndedCalls(splitId: string): number {
   const agent = useAgentModeStore(splitId)
-  const { recursivelyFindLeafNode } = useMessageTree(splitId)
-  const endedCalls = computed(() => {
-    const reply = agent.isStreaming ? recursivelyFindLeafNode() : undefined
-    return reply ? agent.turnEventsOf(reply.id).filter(({ toolCall }) => toolCall && ['completed', 'failed'].includes(toolCall.status) && !HARMLESS.includes(toolCall.kind ?? '')).length : 0
-  })
+  const reply = agent.isStreaming ? useMessageTree(splitId).recursivelyFindLeafNode() : undefined
+  return reply ? agent.turnEventsOf(reply.id).filter(({ toolCall }) => toolCall && ['completed', 'failed'].includes(toolCall.status) && !HARMLESS.includes(toolCall.kind ?? '')).length : 0
+}
+
+/** Looks again whenever any agent in the working tree begins, has made a call that may have changed files, or ends, and when the user comes back to the window. */
+export function useChangesRefresh(tree: () => string | null | undefined, refresh: () => unknown): void {
+  const work = computed(() => splitsAtWork(tree() ?? '').map(splitId => `${splitId} ${countEndedCalls(splitId)}`).join())
   const refreshSoon = useThrottleFn(refresh, INTERVAL, true)
-  watch([() => agent.isStreaming, endedCalls], () => void refreshSoon())
+  watch(work, () => void refreshSoon())
   useEventListener(window, 'focus', () => void refreshSoon())
 }

@@ -1,6 +1,6 @@
-import type { WorkspaceGitFileDiff, WorkspaceGitFileEntry, WorkspaceGitLineSelection, WorkspaceGitOperation, WorkspaceGitStatus } from '#shared/git/workspaceGit.ts'
+import type { SeenFiles, WorkspaceGitFileDiff, WorkspaceGitFileEntry, WorkspaceGitLineSelection, WorkspaceGitOperation, WorkspaceGitStatus } from '#shared/git/workspaceGit.ts'
 import type { Result } from '#ui/core/result.ts'
-import { computed, ref, shallowRef, watch } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { requestWorkspaceGit } from './requestWorkspaceGit.ts'
@@ -18,7 +18,10 @@ export function useFolderChanges(folder: () => string) {
   const problem = ref<string>()
   const repoPath = ref<string>()
   const diff = shallowRef<WorkspaceGitFileDiff>()
-  const running = ref<'operation' | 'commit' | 'push'>()
+  /** Steps that are not begun a second time while they run. All others wait for their turn in the desktop process. */
+  const running = reactive({ commit: false, push: false })
+  /** What git or a hook said when it refused the last commit. */
+  const commitProblem = ref<string>()
   /** Lines are selected or commented on: their file stays as it is shown. */
   const isHeld = ref(false)
   const files = computed(() => status.value?.files ?? [])
@@ -79,22 +82,41 @@ export function useFolderChanges(folder: () => string) {
   }, { immediate: true })
   watch(isHeld, isHeld => isHeld || void refresh())
 
-  /** Answers whether it is done. What has changed shows afterwards in any case. */
-  async function run(step: NonNullable<typeof running.value>, failure: string, work: () => Promise<Result<unknown>>): Promise<boolean> {
-    if (running.value)
-      return false
-    running.value = step
-    const done = await work()
-    running.value = undefined
+  /** What has changed shows afterwards in any case. */
+  async function run(failure: string, work: Promise<Result<unknown>>): Promise<void> {
+    const done = await work
     if (done.isErr)
       useAppToast().add({ severity: 'error', summary: t(`agentMode.git.${failure}`), detail: done.error.message, life: 8000 })
+    await refresh()
+  }
+
+  const operate = (operation: Omit<WorkspaceGitOperation, 'workspacePath'>) => run('operationFailed', requestWorkspaceGit('workspaceGit:applyOperation', { workspacePath: folder(), ...operation }))
+  const move = (channel: 'workspaceGit:batchStage' | 'workspaceGit:batchUnstage', failure: string, moved: WorkspaceGitFileEntry[]) =>
+    run(failure, requestWorkspaceGit(channel, { workspacePath: folder(), repoPaths: moved.map(file => file.repoPath) }))
+
+  /** Answers whether it is done. */
+  async function commit(message: string, stageAll: boolean): Promise<boolean> {
+    if (running.commit)
+      return false
+    running.commit = true
+    commitProblem.value = undefined
+    const done = await requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll, seen: status.value?.seen })
+    running.commit = false
+    commitProblem.value = done.isErr ? done.error.message : undefined
     await refresh()
     return done.isOk
   }
 
-  const operate = (operation: Omit<WorkspaceGitOperation, 'workspacePath'>) => run('operation', 'operationFailed', () => requestWorkspaceGit('workspaceGit:applyOperation', { workspacePath: folder(), ...operation }))
-  const move = (channel: 'workspaceGit:batchStage' | 'workspaceGit:batchUnstage', failure: string, moved: WorkspaceGitFileEntry[]) =>
-    run('operation', failure, () => requestWorkspaceGit(channel, { workspacePath: folder(), repoPaths: moved.map(file => file.repoPath) }))
+  async function pushCommits(): Promise<void> {
+    if (running.push)
+      return
+    running.push = true
+    const pushed = await requestWorkspaceGit('workspaceGit:push', { workspacePath: folder(), setUpstream: !status.value?.upstream })
+    running.push = false
+    if (pushed.isOk)
+      useAppToast().add({ severity: 'success', summary: t('agentMode.git.pushed'), detail: `${pushed.value.branch} → ${pushed.value.remote}`, life: 2500 })
+    await run('pushFailed', Promise.resolve(pushed))
+  }
 
   return {
     status,
@@ -104,13 +126,14 @@ export function useFolderChanges(folder: () => string) {
     repoPath,
     diff,
     running,
+    commitProblem,
     isHeld,
     refresh,
     open,
     stageFile: (file: WorkspaceGitFileEntry) => mayStage(file) && operate({ kind: 'stageFile', repoPath: file.repoPath }),
     // Of a conflict git would forget the other side.
     unstageFile: (file: WorkspaceGitFileEntry) => file.hasStagedChanges && !file.isConflicted && operate({ kind: 'unstageFile', repoPath: file.repoPath }),
-    revertFile: (file: WorkspaceGitFileEntry) => operate({ kind: 'revertFile', repoPath: file.repoPath }),
+    revertFile: (file: WorkspaceGitFileEntry, seen: SeenFiles) => operate({ kind: 'revertFile', repoPath: file.repoPath, seen }),
     /** Of a file as it was shown. Refused when it has changed since. */
     changePart: (shown: WorkspaceGitFileDiff, section: DiffSection, action: PartAction, part: ChangedPart) =>
       operate({ kind: `${action}${'hunkIndex' in part ? 'Hunk' : 'Selection'}`, repoPath: shown.repoPath, shownDiff: shown[section].diff, ...part }),
@@ -121,14 +144,9 @@ export function useFolderChanges(folder: () => string) {
       else if (plainFiles.value.length > 0)
         await move('workspaceGit:batchUnstage', 'unstageAllFailed', plainFiles.value)
     },
-    revertAll: () => run('operation', 'revertAllFailed', () => requestWorkspaceGit('workspaceGit:revertAll', { workspacePath: folder() })),
-    commit: (message: string, stageAll: boolean) => run('commit', 'commitFailed', () => requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll })),
-    pushCommits: () => run('push', 'pushFailed', async () => {
-      const pushed = await requestWorkspaceGit('workspaceGit:push', { workspacePath: folder(), setUpstream: !status.value?.upstream })
-      if (pushed.isOk)
-        useAppToast().add({ severity: 'success', summary: t('agentMode.git.pushed'), detail: `${pushed.value.branch} → ${pushed.value.remote}`, life: 2500 })
-      return pushed
-    }),
+    revertAll: (seen: SeenFiles) => run('revertAllFailed', requestWorkspaceGit('workspaceGit:revertAll', { workspacePath: folder(), seen })),
+    commit,
+    pushCommits,
   }
 }
 
