@@ -1,4 +1,5 @@
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, readlink, symlink, unlink } from 'node:fs/promises'
 import { dirname, join, resolve, sep } from 'node:path'
 import { AGENT_NATIVE_SKILLS_DIRS } from '#shared/skills/agentSkillFolders.ts'
@@ -14,7 +15,7 @@ const targetOf = (path: string): Promise<string | undefined> => readlink(path).t
 
 /**
  * Coding agents look for skills in folders of their own, below the user's home. Enabled skills are linked there.
- * Only links are ever made or removed: what the user keeps in these folders stays as it is.
+ * Only the program's own links are ever made or removed: what the user keeps or links in these folders stays as it is.
  */
 export function createAgentLinks({ skillsFolder, homeFolder, log }: AgentLinksOptions) {
   /** A folder that refuses is no reason to leave out the others. */
@@ -22,6 +23,9 @@ export function createAgentLinks({ skillsFolder, homeFolder, log }: AgentLinksOp
     for (const folder of Object.values(AGENT_NATIVE_SKILLS_DIRS))
       await work(join(homeFolder, folder)).catch(error => log.debug('Skills are not linked there:', error))
   }
+
+  /** Whether a link was made here, also before the program's own folder was moved: then it leads to nothing. */
+  const isOwn = (target: string): boolean => target.startsWith(skillsFolder + sep) || !existsSync(target)
 
   return {
     /** Also in the folders of agents that are not installed yet. */
@@ -32,14 +36,14 @@ export function createAgentLinks({ skillsFolder, homeFolder, log }: AgentLinksOp
       const target = await targetOf(link)
       if (target === skill)
         return
-      if (target)
+      if (target && isOwn(target))
         await unlink(link)
       // Windows lets every user make junctions, but not links.
       await symlink(skill, link, process.platform === 'win32' ? 'junction' : 'dir')
     }),
-    /** Wherever it leads: the program's own folder may have been moved since. */
     remove: (skillId: string): Promise<void> => inEachFolder(async (folder) => {
-      if (await targetOf(join(folder, skillId)))
+      const target = await targetOf(join(folder, skillId))
+      if (target && isOwn(target))
         await unlink(join(folder, skillId))
     }),
     /** Links to skills that are gone. */

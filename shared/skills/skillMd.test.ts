@@ -35,7 +35,8 @@ it.each([
   expect(parseSkillFrontmatter(file('name: a', ...lines, 'license: MIT'))).toEqual({ name: 'a', description: 'Use this when: tests are wanted', license: 'MIT' })
 })
 
-it('reads what is escaped within quotes', () => {
+it('reads what is escaped within quotes, and keeps those of a text that only ends in one', () => {
+  expect(parseSkillFrontmatter(file('name: a', 'description: Use when the user says "ship it"'))?.description).toBe('Use when the user says "ship it"')
   expect(parseSkillFrontmatter(file('name: a', 'description: "Says \\"Hello\\""', 'license: \'It\'\'s free\''))).toMatchObject({ description: 'Says "Hello"', license: 'It\'s free' })
 })
 

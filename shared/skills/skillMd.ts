@@ -16,7 +16,7 @@ function unquote(text: string): string {
     return text.slice(1, -1).replace(/\\(?:([ntr])|(.))/gs, (_, control: string | undefined, sign: string) => control ? { n: '\n', t: '\t', r: '' }[control]! : sign)
   if (/^'.*'$/s.test(text))
     return text.slice(1, -1).replaceAll('\'\'', '\'')
-  return text.replace(/^["']/, '').replace(/["']$/, '')
+  return text
 }
 
 /** A text may go on in indented lines, and may begin there. */

@@ -53,7 +53,9 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   expect(await page.evaluate(() => [...CSS.highlights.get('crew-mention')!].map(({ startContainer, startOffset, endOffset }) => startContainer.textContent!.slice(startOffset, endOffset)))).toEqual(['@Eve'])
 
   // Whoever stops one answer does not wait for the next.
-  await box.fill('@Ada and @Eve, go on')
+  // What is typed on behind a name goes into the prompt, not into the search for it.
+  await page.keyboard.type('@Ada and @Eve, go on', { delay: 20 })
+  await expect.poll(() => box.inputValue()).toBe('@Ada and @Eve, go on')
   await page.keyboard.press('Enter')
   await expect.poll(authors).toHaveLength(5)
   await page.getByRole('button', { name: 'Stop', exact: true }).click()

@@ -24,13 +24,13 @@ it('writes a prompt, tries it on several models at once and keeps the blind verd
   await tree.getByRole('treeitem', { name: 'Greeting' }).waitFor()
 
   // Renaming its folder leaves the page as it is, with what was typed.
-  await text.fill('Hello {{name!}}')
+  await text.fill('Hello {{name!}} {{price:number}}')
   await tree.getByRole('treeitem', { name: 'Misc' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Edit Folder' }).click()
   await page.getByRole('textbox', { name: 'Name' }).last().fill('Mine')
   await page.keyboard.press('Enter')
   await tree.getByRole('treeitem', { name: 'Mine' }).waitFor()
-  expect(await text.inputValue()).toBe('Hello {{name!}}')
+  expect(await text.inputValue()).toBe('Hello {{name!}} {{price:number}}')
 
   for (const [index, model] of ['m-ok', 'm-reason', 'm-error'].entries()) {
     if (index > 0)
@@ -39,10 +39,11 @@ it('writes a prompt, tries it on several models at once and keeps the blind verd
     await page.getByRole('option', { name: model }).click()
   }
   await page.getByRole('switch', { name: 'Blind Comparison' }).click()
+  await page.getByRole('spinbutton', { name: 'price' }).fill('9.99')
   await page.getByRole('textbox', { name: 'name*', exact: true }).fill('Ann')
   await page.keyboard.press('Control+Enter')
   const replies = page.getByRole('article')
-  await replies.filter({ hasText: 'You said: Hello Ann' }).getByRole('button', { name: 'This one is best' }).click()
+  await replies.filter({ hasText: 'You said: Hello Ann 9.99' }).getByRole('button', { name: 'This one is best' }).click()
   await page.getByText('m-ok won').waitFor()
   expect(await replies.filter({ hasText: 'run out of memory' }).getByRole('heading').textContent()).toBe('m-error')
 

@@ -150,11 +150,13 @@ describe('links for coding agents', () => {
   const all = (what: unknown) => agentFolders.map(() => what)
 
   it('come and go with the skill, and leave alone what the user keeps there', async () => {
-    const [first, second] = agentFolders.map(folder => join(home, folder))
+    const [first, second, third] = agentFolders.map(folder => join(home, folder))
     put(join(first!, 'my-skill', 'SKILL.md'), 'the user\'s own')
     mkdirSync(second!, { recursive: true })
     symlinkSync('/tmp/other', join(second!, 'mine'))
     symlinkSync('/tmp/moved/skills/my-skill', join(second!, 'my-skill'))
+    mkdirSync(third!, { recursive: true })
+    symlinkSync(home, join(third!, 'my-skill'))
     await create('my-skill')
 
     expect((await sync(['my-skill'], ['my-skill', ' ', 'gone'])).data).toEqual({ linked: ['my-skill'], unlinked: ['gone'] })
@@ -166,7 +168,8 @@ describe('links for coding agents', () => {
     expect((await sync(['my-skill'], [])).data).toEqual({ linked: [], unlinked: [] })
     rmSync(join(skills, 'my-skill'), { recursive: true })
     expect((await sync([])).data).toEqual({ linked: [], unlinked: expect.arrayContaining(builtInIds) })
-    expect(linksNamed('my-skill')).toEqual(['real', ...all(undefined).slice(1)])
+    expect(linksNamed('my-skill')).toEqual(['real', undefined, 'link', ...all(undefined).slice(3)])
+    expect(readlinkSync(join(third!, 'my-skill'))).toBe(home)
     expect(readlinkSync(join(second!, 'mine'))).toBe('/tmp/other')
     expect(readFileSync(join(first!, 'my-skill', 'SKILL.md'), 'utf8')).toBe('the user\'s own')
   })

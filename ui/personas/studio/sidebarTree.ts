@@ -7,7 +7,7 @@ import type { StudioNode } from '#ui/kit/studio/StudioTree.vue'
 import type { TreeFlags } from '#ui/kit/tree/treeNodes.ts'
 import { computed } from 'vue'
 import { folderName } from '#ui/core/folderName.ts'
-import { findTreeNode } from '#ui/kit/tree/treeNodes.ts'
+import { selectedNodes } from '#ui/kit/studio/useTreeSelection.ts'
 import { useTreeDragAndDrop } from '#ui/kit/tree/useTreeDragAndDrop.ts'
 
 /** Something that an area of the studio keeps: a persona, a crew, a user persona. */
@@ -93,7 +93,7 @@ export function useSidebarDrag({ nodes, folders, items, selectionKeys, actions, 
   }
 
   const drag = useTreeDragAndDrop<SidebarNode>({
-    getSelectedNodes: () => Object.keys(selectionKeys.value).filter(key => selectionKeys.value[key]).flatMap(key => findTreeNode(key, nodes()) ?? []),
+    getSelectedNodes: () => selectedNodes(nodes(), selectionKeys.value),
     isNodeSelected: ({ key }) => selectionKeys.value[key] === true,
     resolveDropType: () => 'inside',
     allowDrag: ({ type }) => type !== 'folder' || actions.moveFolders !== undefined,

@@ -19,6 +19,7 @@ beforeEach(async () => {
   setActivePinia(createPinia())
 })
 
+const refuse = async () => false
 const shape = () => usePromptsLibraryStore().tree.map(({ label, children }) => [label, ...children!.map(child => child.label)])
 
 describe('the library', () => {
@@ -66,7 +67,7 @@ describe('the library', () => {
     const version = (await createPromptVersion({ promptId: source!.id, title: 'A', text: 'old' })).unwrap()
     await setActiveVersion({ promptId: source!.id, versionId: version.id })
     await store.reload()
-    const imported = (await store.importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, store.promptsAsJson([source!.id]))).unwrap()
+    const imported = (await store.importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, store.promptsAsJson([source!.id]), refuse)).unwrap()
     expect(imported).toMatchObject({ folder: 'Misc', prompts: [{ title: 'A', text: 'a', source: 'custom', activeVersionId: null, extras: { colorIcon: { name: 'x' } } }] })
     expect(imported.prompts[0]!.id).not.toBe(source!.id)
     await setPromptTags(source!.id, ['work'])
@@ -75,15 +76,15 @@ describe('the library', () => {
     expect((await fetchPromptTagsMap()).unwrap().get(clone.id)).toEqual(['work'])
   })
 
-  it('names an imported prompt without a title after its text, and leaves out an icon that is none', async () => {
-    const imported = await usePromptsLibraryStore().importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, '[{"title":" ","text":"First line\\nmore","extras":{"colorIcon":{"name":5},"kept":1}}]')
-    const { title, extras } = imported.unwrap().prompts[0]!
-    expect([title, extras]).toEqual(['First line', { kept: 1 }])
+  it('names an imported prompt without a title after its text, leaves out an icon that is none, and asks before it gets variables', async () => {
+    const imported = await usePromptsLibraryStore().importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, '[{"title":" ","text":"First line\\nof {VORN_KEY}","extras":{"colorIcon":{"name":5},"kept":1}}]', refuse)
+    const { title, text, extras } = imported.unwrap().prompts[0]!
+    expect([title, text, extras]).toEqual(['First line', 'First line\nof { VORN_KEY}', { kept: 1 }])
   })
 
   it.each(['{"title":"one","text":""}', 'no JSON', '[1]', '[]', '[{"title":"fine","text":""},{"title":"no text"}]'])('takes nothing from %s', async (text) => {
     const store = usePromptsLibraryStore()
-    expect((await store.importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, text)).isErr).toBe(true)
+    expect((await store.importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, text, refuse)).isErr).toBe(true)
     expect(store.prompts.size).toBe(0)
   })
 })

@@ -1,3 +1,4 @@
+import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { NewPromptFolder } from '#ui/data/prompts/promptFolders.ts'
 import type { NewPrompt } from '#ui/data/prompts/prompts.ts'
 import type { PromptsLibraryFolderRow, PromptsLibraryPromptRow } from '#ui/data/schema/schema.ts'
@@ -7,6 +8,7 @@ import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { compareTexts } from '#ui/core/compareNames.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
+import { admitItems, describeUseByModel } from '#ui/core/environments/foreignVariables.ts'
 import { folderName } from '#ui/core/folderName.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -217,14 +219,15 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
     },
 
     /** From the clipboard or a file: the text of `promptsAsJson`, or any list of records with title and text. */
-    importPromptsFromClipboard(folderId: string, text: string): Promise<Result<{ folder?: string, prompts: PromptsLibraryPromptRow[] }>> {
+    importPromptsFromClipboard(folderId: string, text: string, ask: AskAboutVariables): Promise<Result<{ folder?: string, prompts: PromptsLibraryPromptRow[] }>> {
       return Result.from(async () => {
         const read = readPromptsJson(text)
         if (!read) {
           logWarn('The text to import is no list of prompts')
           throw new Error('Invalid JSON')
         }
-        const saved = (await savePrompts(read.map(prompt => ({ ...prompt, folderId, source: PROMPT_SOURCES.CUSTOM })))).unwrap()
+        const admitted = await admitItems(read, ({ title }, variables) => describeUseByModel({ name: title }, variables), ask)
+        const saved = (await savePrompts(admitted.map(prompt => ({ ...prompt, folderId, source: PROMPT_SOURCES.CUSTOM })))).unwrap()
         return { folder: folders.value.find(({ id }) => id === folderId)?.name, prompts: saved }
       })
     },

@@ -37,6 +37,10 @@ it('fills in values as they are, else defaults, else nothing', () => {
   expect(substitutePromptVariables('{{tone:formal}}', { tone: 'kind' })).toBe('kind')
 })
 
+it('puts no reference to the user\'s variables together that nobody has written whole', () => {
+  expect(substitutePromptVariables('{VORN_A} {{a}} {{{b:VORN_KEY}}} {VO{{c:RN_KEY}}} {{d}}VORN_KEY}', { a: '{VORN_B}', d: '{' })).toBe('{VORN_A} {VORN_B} { VORN_KEY} { VORN_KEY} { VORN_KEY}')
+})
+
 it.each([
   ['<p style={{ color: \'red\', margin: 0 }}>{{ ok ? \'yes\' : \'no\' }}', '<p style={{ color: \'red\', margin: 0 }}>{{ ok ? \'yes\' : \'no\' }}'],
   ['{{ price | currency: "EUR" }} <b x={{"a-b":1}} y={{k:\'v\'}}>{{isOn ? a : b}}', '{{ price | currency: "EUR" }} <b x={{"a-b":1}} y={{k:\'v\'}}>{{isOn ? a : b}}'],

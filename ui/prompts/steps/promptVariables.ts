@@ -1,3 +1,5 @@
+import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
+
 /** A placeholder such as {{topic!}}, {{tone:formal}}, {{choice:select:a|b:b}} or {{count:number:1-5:3}}. */
 export interface PromptVariable {
   /** Under it the value is kept. */
@@ -73,6 +75,13 @@ export function parsePromptVariable(inner: string): PromptVariable | undefined {
   return { ...named, type: 'text', defaultValue: afterFirst || undefined }
 }
 
+/** What stands between the braces; a choice or a range without a name gets one that says what it asks, as formal_casual:select:formal|casual. */
+export function nameByQuestion(inner: string): string {
+  const { options = [], min, max } = (/^\s*(?:select|number):/.test(inner) && parsePromptVariable(inner)) || {}
+  const question = min === undefined ? options.join('_') : `number_${min}-${max}`
+  return question ? `${toVariableName(question)}:${inner.trim()}` : inner
+}
+
 /** Program code has such braces too, as in style={{ color: 'red' }} or {{ ok ? 'yes' : 'no' }}. A question may have an apostrophe and end with "?". */
 function isCode(inner: string, isAssigned: boolean): boolean {
   const [name = '', ...rest] = inner.split(':')
@@ -125,9 +134,15 @@ function valueOf({ name, options }: PromptVariable, values: Readonly<PromptVaria
   return Object.hasOwn(values, name) && value?.trim() && (!options?.length || options.includes(value.trim())) ? value : undefined
 }
 
-/** Puts in the values. Without one a placeholder becomes its default, else it stays as written. */
-export function substitutePromptVariables(text: string, values: Readonly<PromptVariableValues>): string {
-  return splitAtPlaceholders(text).map(({ text: piece, variable }) => variable ? valueOf(variable, values) ?? variable.defaultValue ?? piece : piece).join('')
+/** Puts in the values. Without one a placeholder becomes its default, else it stays as written; one that was left empty on purpose goes. */
+export function substitutePromptVariables(text: string, values: Readonly<PromptVariableValues>, isLeftEmpty: (variable: PromptVariable) => boolean = () => false): string {
+  const pieces = splitAtPlaceholders(text).map(({ text: piece, variable }) => {
+    if (!variable)
+      return piece
+    return valueOf(variable, values) ?? (isLeftEmpty(variable) ? '' : variable.defaultValue ?? piece)
+  })
+  // A reference to the user's variables that only the filling puts together was written by nobody: an imported text could hide one so.
+  return pieces.join('').replace(/\{VORN_\w+\}/g, reference => pieces.some(piece => piece.includes(reference)) ? reference : withoutEnvReferences(reference))
 }
 
 export function validatePromptVariableValues(variables: readonly PromptVariable[], values: Readonly<PromptVariableValues>): { valid: boolean, missing: string[] } {

@@ -1,6 +1,6 @@
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { ActiveLoop } from './loops.ts'
-import type { PromptVariableValues } from './promptVariables.ts'
+import type { PromptVariable, PromptVariableValues } from './promptVariables.ts'
 import { reactive, ref } from 'vue'
 import { askedPromptVariables, substitutePromptVariables, toVariableName, validatePromptVariableValues } from './promptVariables.ts'
 
@@ -13,8 +13,10 @@ export function useTurnstileVariables() {
 
   const setVariable = (name: string, value: string): void => void variables.set(toVariableName(name), value)
   const getAllVariables = (): PromptVariableValues => Object.fromEntries(variables)
-  const filled = (values: PromptVariableValues): [string, string][] => Object.entries(values).filter(([, value]) => value !== '')
-  const keep = (values: PromptVariableValues): void => filled(values).forEach(([name, value]) => setVariable(name, value))
+  const keep = (values: PromptVariableValues): void => Object.entries(values).forEach(([name, value]) => setVariable(name, value))
+  /** A default gives way only to a field that showed it. */
+  const isLeftEmpty = ({ name, defaultValue }: PromptVariable): boolean =>
+    variables.get(name)?.trim() === '' && (defaultValue === undefined || Object.hasOwn(userInputVariables.value, name))
 
   return {
     /** What was typed last; forms begin with it. */
@@ -32,10 +34,9 @@ export function useTurnstileVariables() {
     clearUserInputVariables: (): void => void (userInputVariables.value = {}),
     /** The next run asks for them again. */
     forgetUserInput: (): void => Object.keys(userInputVariables.value).forEach(name => variables.delete(toVariableName(name))),
-    /** What was emptied has no value any more. */
+    /** What was left empty stays so. */
     acknowledgeMissingVariables(values: PromptVariableValues): void {
-      userInputVariables.value = Object.fromEntries(filled({ ...userInputVariables.value, ...values }))
-      Object.keys(values).forEach(name => variables.delete(toVariableName(name)))
+      userInputVariables.value = { ...userInputVariables.value, ...values }
       keep(values)
     },
     getMissingRequiredVariablesForEntry(entry: TurnstileEntry): string[] {
@@ -52,7 +53,7 @@ export function useTurnstileVariables() {
     substituteVariables(text: string, activeLoops: readonly ActiveLoop[] = []): string {
       const counters = activeLoops.map(({ loopId, currentIteration }) => [`${loopId}.iteration`, String(currentIteration)])
       const innermost = activeLoops.at(-1)
-      return substitutePromptVariables(text, { ...getAllVariables(), ...Object.fromEntries(counters), ...(innermost && { 'loop.iteration': String(innermost.currentIteration) }) })
+      return substitutePromptVariables(text, { ...getAllVariables(), ...Object.fromEntries(counters), ...(innermost && { 'loop.iteration': String(innermost.currentIteration) }) }, isLeftEmpty)
     },
     clearVariables(): void {
       variables.clear()

@@ -33,9 +33,8 @@ describe('the variables of a run', () => {
     expect(run.getMissingRequiredVariablesForEntry(step)).toEqual(['a', 'b'])
     run.acknowledgeMissingVariables({ a: '1', b: '2', c: '' })
     expect(run.getMissingRequiredVariablesForEntry(step)).toEqual([])
-    expect(run.userInputVariables.value).toEqual({ a: '1', b: '2' })
     run.clearUserInputVariables()
-    expect(run.getAllVariables()).toEqual({ a: '1', b: '2' })
+    expect(run.getAllVariables()).toEqual({ a: '1', b: '2', c: '' })
   })
 
   it('keeps outputs under the name by which placeholders find them', () => {

@@ -41,7 +41,7 @@ export function readExamples(value: unknown): FewShotPrompt[] {
 function readPersona(reply: string) {
   const value = extractJsonFromModelText(reply, ['systemPrompt', 'systemPromptMode', 'name', 'description', 'extras', 'fewShotPrompts', 'suggestedTags'], { recoverStringKeys: ['systemPrompt', 'name', 'description'] })
   const record = isRecord(value) ? value : {}
-  const systemPrompt = extractTextFromValue(record.systemPrompt ?? record.prompt)
+  const systemPrompt = extractTextFromValue(record.systemPrompt ?? record.prompt, { isWhole: true })
   const mode = PROMPT_MODES.find(({ value }) => value === record.systemPromptMode)?.value as SystemPrompt['mode']
   return systemPrompt ? { record, persona: { systemPrompt, systemPromptMode: mode, description: firstText(record, ['description']), extras: sanitizeGeneratedExtras(record.extras) } } : undefined
 }

@@ -24,11 +24,14 @@ function startOptions() {
 
 export type PersonaToolName = keyof ReturnType<typeof startOptions>
 
+/** What the model has read, as it was then. */
+interface Sent { systemPrompt: string, description: PersonaDraft['description'] }
+
 /** Writes, improves and tags a persona, and finds examples for it. Options and results stay while the panel is closed. */
 export function usePersonaAITools() {
   const options = reactive(startOptions())
   const generator = useModelTool<GeneratedPersona>()
-  const improver = useModelTool<ImprovedPersona>()
+  const improver = useModelTool<ImprovedPersona & { before: Sent }>()
   const tagger = useModelTool<TagSuggestion>()
   const fewShots = useModelTool<FewShotPrompt[]>()
   const tools = { generator, improver, tagger, fewShots }
@@ -53,7 +56,17 @@ export function usePersonaAITools() {
         await generator.run({ ...request, systemPrompt: PERSONA_GENERATOR_SYSTEM_PROMPT, userMessage: generatorMessage(options.generator), temperature: 0.7, read: readGeneratedPersona })
       }
       else if (tool === 'improver') {
-        await improver.run({ ...request, systemPrompt: PERSONA_IMPROVER_SYSTEM_PROMPT, userMessage: improverMessage(draft, options.improver), temperature: 0.5, read: readImprovedPersona })
+        const before: Sent = { systemPrompt: draft.systemPrompt.text, description: draft.description }
+        await improver.run({
+          ...request,
+          systemPrompt: PERSONA_IMPROVER_SYSTEM_PROMPT,
+          userMessage: improverMessage(draft, options.improver),
+          temperature: 0.5,
+          read(reply) {
+            const improved = readImprovedPersona(reply)
+            return improved && { ...improved, before }
+          },
+        })
       }
       else if (tool === 'fewShots') {
         await fewShots.run({ ...request, systemPrompt: FEW_SHOT_SYSTEM_PROMPT, userMessage: fewShotMessage(draft, options.fewShots), temperature: 0.7, read: readFewShots })

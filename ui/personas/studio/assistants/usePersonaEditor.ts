@@ -24,6 +24,8 @@ import { usePickedContext } from './pickedContext.ts'
 const FORM = 'persona-form:'
 const NEW = `${FORM}new`
 export const formIdOf = (personaId?: string): string => personaId ? `${FORM}${personaId}` : NEW
+/** Element id of the field with the system prompt. */
+export const promptFieldIdOf = (formId: string): string => `${formId}-prompt`
 
 const keptDraft = z.object({ versionId: z.string().optional(), draft: z.looseObject({ name: z.string(), systemPrompt: z.looseObject({ text: z.string() }), tags: z.array(z.string()) }) })
 

@@ -10,9 +10,12 @@ const LONGEST_TITLE = 60
 export const emptyPair = (id = generateId()) => ({ id, key: '', value: '' })
 
 export function toMemoryDraft(memory: Partial<UserPersonaMemory> = {}): MemoryDraft {
-  const { id = generateId(), type = 'note', title = '', summary, detail, pairs } = memory
-  // The same memory always gives the same draft: what was typed over it is known by that.
-  return { ...memory, id, type, title, summary: summary ?? '', detail: detail ?? '', pairs: pairs?.length || type === 'note' ? pairs ?? [] : [emptyPair(id)] }
+  const { id = generateId(), type = 'note', title = '', summary, detail, pairs, label = '', value = '', ...others } = memory
+  const texts = { id, type, title, summary: summary ?? '', detail: detail ?? '' }
+  if (type === 'note')
+    return { ...memory, ...texts, pairs: pairs ?? [] }
+  // Older ones have their first pair a second time, beside the others. The same memory always gives the same draft: what was typed over it is known by that.
+  return { ...others, ...texts, pairs: pairs?.length ? pairs : [{ id, key: label, value }] }
 }
 
 /** As it is stored; nothing when nothing was written. A memory without a title is named after its first words. */

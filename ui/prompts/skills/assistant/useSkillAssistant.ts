@@ -23,10 +23,15 @@ function startOptions() {
 
 export type ToolName = keyof ReturnType<typeof startOptions>
 
+export interface WrittenSkill extends SkillDraft {
+  /** What the model has read, as it was then. */
+  before?: SkillDraft
+}
+
 /** Writes, improves and tags the open skill. Options and results stay while the panel is closed, the model also from skill to skill. */
 export function useSkillAssistant() {
   const options = reactive(startOptions())
-  const writers = { generator: useModelTool<SkillDraft>(), improver: useModelTool<SkillDraft>(), activation: useModelTool<SkillDraft>() }
+  const writers = { generator: useModelTool<WrittenSkill>(), improver: useModelTool<WrittenSkill>(), activation: useModelTool<WrittenSkill>() }
   const tools = { ...writers, tagger: useModelTool<TagSuggestion>() }
   // Each workspace has models of its own.
   const model = useSessionStorage<ModelInfo | null>(`skills-studio-assistant:${useWorkspacesStore().activeWorkspace?.slug}`, null, { serializer: StorageSerializers.object })
@@ -48,12 +53,17 @@ export function useSkillAssistant() {
       if (!canRun(tool, draft))
         return
       const request = { modelInfo: model.value!, maxOutputTokens: 4096 }
+      const before = { ...draft }
+      const readImproved = (reply: string): WrittenSkill | undefined => {
+        const improved = readSkillReply(reply)
+        return improved && { ...improved, before }
+      }
       if (tool === 'generator')
         await writers.generator.run({ ...request, systemPrompt: SKILL_WRITER_SYSTEM_PROMPT, userMessage: generatorMessage(options.generator), temperature: 0.7, read: readSkillReply })
       else if (tool === 'improver')
-        await writers.improver.run({ ...request, systemPrompt: SKILL_IMPROVER_SYSTEM_PROMPT, userMessage: improverMessage(draft, options.improver), temperature: 0.5, read: readSkillReply })
+        await writers.improver.run({ ...request, systemPrompt: SKILL_IMPROVER_SYSTEM_PROMPT, userMessage: improverMessage(draft, options.improver), temperature: 0.5, read: readImproved })
       else if (tool === 'activation')
-        await writers.activation.run({ ...request, systemPrompt: SKILL_IMPROVER_SYSTEM_PROMPT, userMessage: activationMessage(draft, options.activation), temperature: 0.5, read: readSkillReply })
+        await writers.activation.run({ ...request, systemPrompt: SKILL_IMPROVER_SYSTEM_PROMPT, userMessage: activationMessage(draft, options.activation), temperature: 0.5, read: readImproved })
       else
         await tools.tagger.run({ ...request, systemPrompt: SKILL_TAGGER_SYSTEM_PROMPT, userMessage: taggerMessage(draft, options.tagger), temperature: 0.3, read: reply => readSuggestedTags(reply, { existing: draft.tags, maxTags: options.tagger.maxTags }) })
     },

@@ -5,6 +5,7 @@ describe('a generated prompt', () => {
   it.each([
     ['as asked for', JSON.stringify({ title: 'T', text: 'Hi {{name!}}', variables: [{ name: 'name', description: 'Who' }], suggestedTags: 'a, A; b' }), { title: 'T', text: 'Hi {{name!}}', variables: [{ name: 'name', required: true, description: 'Who' }], suggestedTags: ['a', 'b'] }],
     ['in a container, in sections', '{"result":{"sections":[{"heading":"TASK","content":"Do it"},"Then stop"]}}', { text: 'TASK:\nDo it\n\nThen stop', title: 'a greeting' }],
+    ['in sections below its key', '{"text":{"ROLE":"You are X","TASK":"Do it"}}', { text: 'ROLE:\nYou are X\n\nTASK:\nDo it' }],
     ['in sections with names', '{"IDENTITY":"You are X","TASK":"Do it"}', { text: 'IDENTITY:\nYou are X\n\nTASK:\nDo it' }],
     ['not taken for a scrap of JSON in it', 'Name the capital of Italy. Answer as {"city": "Rome"}', undefined],
     ['in a fence', 'Here is your prompt:\n```\nHi {{name}}\n```\nEnjoy!', { text: 'Hi {{name}}' }],
@@ -19,6 +20,8 @@ describe('a generated prompt', () => {
 
 it.each([
   ['{"improvedText":"Better","changes":["One",{"text":"Two"}]}', { improvedText: 'Better', changes: ['One', 'Two'] }],
+  ['{"improvedText":{"title":"T","role":"You are X","instructions":"Do it","output":"A list"}}', { improvedText: 'role:\nYou are X\n\ninstructions:\nDo it\n\noutput:\nA list', changes: [] }],
+  ['{"improvedText":{"role":"system","content":"Better"}}', { improvedText: 'Better', changes: [] }],
   ['{"improvedText":"  ","changes":[]}', undefined],
   ['The improved prompt:\n```markdown\nBetter\n```', { improvedText: 'Better', changes: [] }],
   ['Looks fine to me.', undefined],

@@ -31,15 +31,22 @@ const CONTAINER_KEYS = ['sections', 'result', 'output', 'data', 'response', 'mes
 const HEADING_KEYS = ['section', 'heading', 'label']
 /** They tell about a prompt and are not part of its text. */
 const OTHER_KEYS = new Set(['title', 'name', 'description', 'category', 'tags', 'suggestedtags', 'variables', 'changes', 'error', 'role', 'type', 'id', 'message', ...HEADING_KEYS])
+const CHAT_ROLE = /^(?:system|user|assistant)$/i
 const DEEPEST = 4
 
+interface TextPlace {
+  /** The value stands where the text should: its keys are the sections of one, whatever they are called. */
+  isWhole?: boolean
+  depth?: number
+}
+
 /** The text of a prompt, wherever in a parsed reply it stands. */
-export function extractTextFromValue(value: unknown, depth = 0): string | undefined {
+export function extractTextFromValue(value: unknown, { isWhole = false, depth = 0 }: TextPlace = {}): string | undefined {
   if (depth > DEEPEST)
     return undefined
   if (typeof value === 'string')
     return textOf(value)
-  const inside = (inner: unknown) => extractTextFromValue(inner, depth + 1)
+  const inside = (inner: unknown, key = '') => extractTextFromValue(inner, { isWhole: TEXT_KEYS.includes(key), depth: depth + 1 })
   if (Array.isArray(value)) {
     const pieces = value.flatMap((item) => {
       const text = typeof item === 'string' || isRecord(item) ? inside(item) : undefined
@@ -50,17 +57,21 @@ export function extractTextFromValue(value: unknown, depth = 0): string | undefi
   }
   if (!isRecord(value))
     return undefined
-  for (const key of [...TEXT_KEYS, ...CONTENT_KEYS, ...CONTAINER_KEYS]) {
-    // A message in words is what the model says, not what it wrote.
-    const text = key === 'message' && typeof value[key] === 'string' ? undefined : inside(value[key])
-    if (text)
-      return text
-  }
-  const sections = Object.entries(value).filter(([key]) => !OTHER_KEYS.has(key.toLowerCase())).flatMap(([key, inner]) => {
+  const isSection = (key: string): boolean => !OTHER_KEYS.has(key.toLowerCase()) || (isWhole && key.toLowerCase() === 'role' && !CHAT_ROLE.test(String(value[key])))
+  const sections = Object.entries(value).filter(([key]) => isSection(key)).flatMap(([key, inner]) => {
     const text = inside(inner)
     return text ? [{ key, text }] : []
   })
-  return sections.length === 1 ? sections[0]!.text : sections.map(({ key, text }) => `${key}:\n${text}`).join('\n\n') || undefined
+  const joined = sections.length === 1 ? sections[0]!.text : sections.map(({ key, text }) => `${key}:\n${text}`).join('\n\n') || undefined
+  if (isWhole && sections.length > 1 && !TEXT_KEYS.some(key => key in value))
+    return joined
+  for (const key of [...TEXT_KEYS, ...CONTENT_KEYS, ...CONTAINER_KEYS]) {
+    // A message in words is what the model says, not what it wrote.
+    const text = key === 'message' && typeof value[key] === 'string' ? undefined : inside(value[key], key)
+    if (text)
+      return text
+  }
+  return joined
 }
 
 /** A prompt in words may speak of JSON itself. Only what is the whole reply, or has a field for the text, counts as the answer. */
@@ -159,7 +170,7 @@ export function readGeneratedPrompt(reply: string, description: string): Generat
 export function readImprovedPrompt(reply: string): ImprovedPrompt | undefined {
   const value = extractJsonFromModelText(reply, ['improvedText', 'changes'], { recoverStringKeys: ['improvedText'] })
   const record = isRecord(value) ? value : {}
-  const improvedText = extractTextFromValue(record.improvedText) ?? (record.improvedText == null ? extractPromptFromFence(reply) : undefined)
+  const improvedText = extractTextFromValue(record.improvedText, { isWhole: true }) ?? (record.improvedText == null ? extractPromptFromFence(reply) : undefined)
   return improvedText ? { improvedText, changes: [record.changes].flat().flatMap(change => extractTextFromValue(change) ?? []) } : undefined
 }
 

@@ -6,6 +6,7 @@ import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { fetchResolvedPromptsLibraryPrompt } from '#ui/data/prompts/prompts.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { useVariableQuestion } from '#ui/kit/overlays/useVariableQuestion.ts'
 import { importDefaultPrompts } from '../../library/defaultPrompts.ts'
 import { usePromptsLibraryStore } from '../../library/promptsLibraryStore.ts'
 import { usePromptStudioNotifications } from '../../notifications.ts'
@@ -24,6 +25,7 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
   const library = usePromptsLibraryStore()
   const { showError, showSuccess, showInfo, cloneSuccess, cloneError } = usePromptStudioNotifications()
   const { confirmDelete } = useConfirmDialogs()
+  const askAboutVariables = useVariableQuestion()
   const { copy } = useClipboard({ legacy: true })
   const text = (key: string, count: number) => t(`promptStudio.tree.${key}`, {}, count)
 
@@ -97,7 +99,7 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
   }
 
   async function importText(json: string, folderId = library.defaultFolderId ?? DEFAULT_ORPHANAGE_FOLDER_ID): Promise<void> {
-    const imported = await library.importPromptsFromClipboard(folderId, json)
+    const imported = await library.importPromptsFromClipboard(folderId, json, askAboutVariables)
     if (imported.isErr)
       return showError(t('promptStudio.tree.importError'))
     const { prompts, folder } = imported.value

@@ -1,4 +1,5 @@
 import type { RegistryTurnstile } from '#registries/turnstiles.ts'
+import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { Result } from '#ui/core/result.ts'
 import type { TurnstileRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewTurnstile } from '#ui/data/turnstiles/turnstiles.ts'
@@ -68,7 +69,7 @@ export const useTurnstilesStore = defineStore('turnstilesStore', () => {
     updateTurnstile: (id: string, changes: Partial<NewTurnstile>) => thenPutOne(updateTurnstileById(id, changes)),
     deleteTurnstiles,
     bulkMoveTurnstiles: (ids: string[], folderId: string) => thenPut(moveTurnstiles(ids, folderId)),
-    importZippedTurnstilesFile: (file: Blob, workspace: WorkspaceRow, targetFolderId?: string) => thenPut(import('#ui/data/turnstiles/turnstileArchives.ts').then(m => m.importTurnstilesZip(file, workspace, targetFolderId))),
+    importZippedTurnstilesFile: (file: Blob, workspace: WorkspaceRow, ask: AskAboutVariables, targetFolderId?: string) => thenPut(import('#ui/data/turnstiles/turnstileArchives.ts').then(m => m.importTurnstilesZip(file, workspace, ask, targetFolderId))),
     importOOTBTurnstiles: async () => thenPut(installOOTBTurnstiles(await fetchTurnstilesRegistry())),
 
     installTurnstile,

@@ -65,7 +65,8 @@ async function runSteps(queue: QueueState, send: SendStep, left?: QueuedStep): P
     const step = waitingEntries.value[0]
     if (!step) {
       currentRounds.value++
-      if (currentRounds.value >= roundsToRun.value) {
+      // An emptied field counts as one.
+      if (currentRounds.value >= (roundsToRun.value || 1)) {
         queue.isUnderWay.value = false
         return queue.halt('idle')
       }

@@ -34,11 +34,13 @@ async function requestOf(queue: QueueState, { entry, attempts, wasCutOff }: Queu
   return { persona: fallback ? { ...persona, modelInfoOverride: fallback } : persona, prompt, usesFallbackModel, wasCutOff }
 }
 
+export const repeatsOf = (entry: TurnstileEntry): number => 'repeat' in entry ? entry.repeat ?? 1 : 1
+
 /** Answers whether it was done as often as it should be. */
 export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: SendStep, isCurrent: () => boolean): Promise<boolean> {
   const { steps, variables } = queue
   const { entry } = step
-  const repeat = 'repeat' in entry ? entry.repeat ?? 1 : 1
+  const repeat = repeatsOf(entry)
   while (step.runs < repeat) {
     const request = await requestOf(queue, step)
     // Last, so that nobody else takes the conversation in between.

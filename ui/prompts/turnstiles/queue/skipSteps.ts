@@ -7,9 +7,9 @@ function skipSteps(doomed: QueuedStep[]): void {
   logInfo(`Skipped ${doomed.length} entries`)
 }
 
-/** Leaves out the next steps that still wait. */
+/** Leaves out the next steps that still wait. An emptied field counts as one. */
 export function skipNext(queue: QueueState, from: QueuedStep, count: number): void {
-  skipSteps(queue.waitingAfter(from).slice(0, count))
+  skipSteps(queue.waitingAfter(from).slice(0, count || 1))
 }
 
 /** Leaves out what still waits before the step with a label. Leads forward only. */

@@ -140,10 +140,36 @@ describe('a queue of steps', () => {
     expect([sent, asked(queue)]).toEqual([[], ['topic', 'reader', 'tone']])
     queue.answerQuestion({ topic: 'Tea', reader: '', tone: 'kind' })
     await queue.continueRunning(send)
-    const round = ['Code {{ x }}', 'Tea for all', 're: Tea for all {{remarks}} kind']
+    // Neither braces nor the emptied default.
+    const round = ['Code {{ x }}', 'Tea for ', 're: Tea for  {{remarks}} kind']
     expect(sent).toEqual([...round, ...round])
     await queue.startRunning(send)
-    expect([sent.length, asked(queue), queue.variables.userInputVariables.value]).toEqual([6, ['topic', 'reader', 'tone'], { topic: 'Tea', tone: 'kind' }])
+    expect([sent.length, asked(queue), queue.variables.userInputVariables.value]).toEqual([6, ['topic', 'reader', 'tone'], { topic: 'Tea', reader: '', tone: 'kind' }])
+  })
+
+  it('sends each step the choice that was made for it, and nothing for what was left empty', async () => {
+    const { queue, send, sent } = openQueue([])
+    queue.applyTurnstileSyncState({ entries: [say('{{select:German|French}} {{number:1-5}} {{notes}}'), say('{{select:formal|casual}} {{number:5-10}}')] })
+    await queue.startRunning(send)
+    const typed = ['French', '2', '', 'casual', '7']
+    queue.answerQuestion(Object.fromEntries(asked(queue).map((name, index) => [name, typed[index]!])))
+    await queue.continueRunning(send)
+    expect(sent).toEqual(['French 2 ', 'casual 7'])
+  })
+
+  it('does not ask for what a loop writes in each round', async () => {
+    const { queue, send, sent } = openQueue([])
+    queue.applyTurnstileSyncState({ entries: [loop('loopStart', 'L', { maxIterations: 2 }), say('a', { saveOutputAs: 'draft {{loop.iteration}}' }), loop('loopEnd', 'L'), say('{{draft 2}}')] })
+    await queue.startRunning(send)
+    expect(sent).toEqual(['a', 'a', 're: a'])
+  })
+
+  it('takes an emptied number of rounds or of steps to skip for one', async () => {
+    const { queue, send, sent } = openQueue([{ isMeta: true, type: 'checkpoint' }, say('a'), say('b')], (_, count) => count < 3 ? '' : fail())
+    queue.roundsToRun.value = undefined as never
+    await queue.startRunning(send)
+    await queue.resolveCheckpointSkip(send, undefined as never)
+    expect([sent, queue.canRerun.value]).toEqual([['b'], true])
   })
 
   it('does not ask again for a step that is tried again', async () => {
@@ -179,6 +205,8 @@ describe('a queue of steps', () => {
     const { queue, send, sent } = openQueue([say('a'), say('b')])
     queue.roundsToRun.value = 3
     await queue.startRunning((...step) => {
+      // Also at the last step of a round: whoever leaves then is told.
+      expect(queue.isMoreToCome.value).toBe(true)
       if (sent.length === 2)
         queue.stop()
       return send(...step)

@@ -5,9 +5,10 @@ import type { StepSegment } from '../../steps/stepMarkers.ts'
 import type { ErrorHandling, QueuedStep, SendStep, Surroundings } from './queueState.ts'
 import { computed, toRaw } from 'vue'
 import { copyRecord } from '#ui/core/json.ts'
-import { answerQuestion } from './questions.ts'
+import { answerQuestion, nameQuestions } from './questions.ts'
 import { createQueueState, resetStep } from './queueState.ts'
 import { beginNewRun, beginPass, leaveCheckpoint, runQueue, stopAsking, stopQueue } from './runQueue.ts'
+import { repeatsOf } from './sendQueuedStep.ts'
 import { jumpToLabel, skipNext } from './skipSteps.ts'
 
 /** How steps travel to other splits, and come from presets and studios. */
@@ -49,6 +50,8 @@ export function createTurnstileQueue(surroundings: Surroundings) {
   return {
     allQueuedEntries: steps,
     waitingEntries,
+    /** Something comes behind the step that runs: another one, a repeat or a round. */
+    isMoreToCome: computed(() => waitingEntries.value.length > 0 || currentRounds.value + 1 < roundsToRun.value || steps.value.some(({ status, entry, runs }) => status === 'running' && runs + 1 < repeatsOf(entry))),
     isRunning: computed(() => state.value === 'running'),
     isPausing,
     isDelaying: delay.isDelaying,
@@ -68,7 +71,7 @@ export function createTurnstileQueue(surroundings: Surroundings) {
     enqueueEntry: (entry: Parameters<typeof enqueue>[0]): void => enqueue(entry, false),
     /** Adds to what is queued; what the user has typed stays. */
     applyTurnstileSyncState({ entries, fallbackModelInfoDefault: fallback, userInputVariables = {} }: TurnstileSyncState): void {
-      entries.forEach(entry => enqueue(entry, true))
+      nameQuestions(entries, steps.value).forEach(entry => enqueue(entry, true))
       fallbackModelInfoDefault.value ??= fallback
       const typed = Object.entries(variables.userInputVariables.value).filter(([, value]) => value.trim())
       const given = Object.entries(userInputVariables).filter(([, value]) => value.trim())

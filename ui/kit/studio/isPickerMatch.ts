@@ -1,0 +1,4 @@
+/** Whether the search of a picker finds an item. */
+export function isPickerMatch({ name, description }: { name: string, description?: string | null }, search: string): boolean {
+  return `${name} ${description ?? ''}`.toLowerCase().includes(search.trim().toLowerCase())
+}
