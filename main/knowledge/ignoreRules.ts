@@ -1,11 +1,15 @@
 import ignore from 'ignore'
+import { withoutSlowRules } from '../shell/system/withoutSlowRules.ts'
 
 /** Tells whether a path, relative and with slashes, is left out. */
 export type IgnoreTest = (path: string, isFolder: boolean) => boolean
 
-/** From rules in the syntax of .gitignore; without any, nothing is left out. */
+/** Office programs put these beside a document that is open. */
+const LOCK_FILES = ['~$*', '.~lock.*#']
+
+/** From rules in the syntax of .gitignore; without any, only lock files are left out. */
 export function createIgnore(rules = ''): IgnoreTest {
-  const matcher = ignore().add(rules)
+  const matcher = ignore().add(withoutSlowRules(rules)).add(LOCK_FILES)
   return (path, isFolder) => matcher.ignores(isFolder ? `${path}/` : path)
 }
 

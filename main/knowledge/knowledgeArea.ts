@@ -11,6 +11,7 @@ import { join } from 'node:path'
 import { PackedValue } from '#shared/bridgeFrames.ts'
 import { handleAll } from '../shell/channelRegistry.ts'
 import { pathExists } from '../shell/system/files.ts'
+import { createRestingThread } from '../threads/restingThread.ts'
 import { createThread } from '../threads/thread.ts'
 import { createArchivedFolders } from './archivedFolders.ts'
 import { createClassicStacks } from './classic/classicStacks.ts'
@@ -77,7 +78,9 @@ const STORE_OPERATIONS = [
 export function createKnowledgeArea({ userDataPath, listDatabases, host, createLog, notifyToWindow: notify }: KnowledgeAreaOptions): DesktopArea {
   const { notifyToWindow, withOlderNames } = createOlderNames({ notifyToWindow: notify })
   const log = createLog('KnowledgeStack')
-  const stores = createThread<StoreFunctions, { userDataPath: string }>({ module: new URL('./storeService.ts', import.meta.url), settings: { userDataPath }, log: createLog('KnowledgeStackSqliteVec') })
+  const storeThread = { module: new URL('./storeService.ts', import.meta.url), settings: { userDataPath }, log: createLog('KnowledgeStackSqliteVec') }
+  const stores = createThread<StoreFunctions, { userDataPath: string }>(storeThread)
+  const exporter = createRestingThread<StoreFunctions, { userDataPath: string }>({ ...storeThread, restsAfterMs: 10_000 })
   const sources = createThread<SourceThreadFunctions>({ module: new URL('./sourceService.ts', import.meta.url), settings: undefined, log, notifyToWindow })
   const embedding = createThread<EmbeddingThreadFunctions, { userDataPath: string }>({ module: new URL('./embeddingService.ts', import.meta.url), settings: { userDataPath }, log, notifyToWindow })
   const findCopy = createCopyFinder(userDataPath)
@@ -85,7 +88,7 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
   const copies = createCopiesOfWorkspaces({ userDataPath, listDatabases, log })
   const cache = createFileCache({ userDataPath, log, findCopy, copies })
   const classic = createClassicStacks({ userDataPath, listDatabases, log })
-  const archives = createStoreArchives({ askStores: stores.ask, classic, notifyToWindow, log: createLog('KnowledgeStackExportV2') })
+  const archives = createStoreArchives({ askStores: stores.ask, askExporter: exporter.ask, classic, notifyToWindow, log: createLog('KnowledgeStackExportV2') })
 
   const storeHandlers = Object.fromEntries(STORE_OPERATIONS.map((operation) => {
     const channel = `knowledgeStackV2SqliteVec:${operation}` satisfies keyof KnowledgeStoreRequests
@@ -185,7 +188,7 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
     async stop() {
       watchingPage = undefined
       files.stop()
-      await Promise.all([stores, sources, embedding, classic].map(thread => thread.stop()))
+      await Promise.all([stores, exporter, sources, embedding, classic].map(thread => thread.stop()))
     },
   }
 }

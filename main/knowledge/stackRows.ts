@@ -1,8 +1,10 @@
 import { DatabaseSync } from 'node:sqlite'
 import { isPlainName } from './knowledgeFolders.ts'
 
-/** A stack needs its classic store until it has been composed anew. */
-const NEEDS_CLASSIC_STORE = `(json_type(extras, '$.ks2') IS NOT 'object' OR json_extract(extras, '$.ks2.vectorStore') = 'pglite' OR json_extract(extras, '$.classicStoreId') = id)`
+/** A stack needs its classic store until it has been composed anew. Old builds wrote extras that are no JSON. */
+const NEEDS_CLASSIC_STORE = `CASE WHEN json_valid(extras)
+  THEN json_type(extras, '$.ks2') IS NOT 'object' OR json_extract(extras, '$.ks2.vectorStore') = 'pglite' OR json_extract(extras, '$.classicStoreId') = id
+  ELSE TRUE END`
 
 function readIds(databasePath: string, condition: string): string[] {
   const db = new DatabaseSync(databasePath, { readOnly: true, timeout: 5000 })

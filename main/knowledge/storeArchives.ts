@@ -14,12 +14,12 @@ import { plainName } from './knowledgeFolders.ts'
 
 interface StoreArchivesOptions {
   askStores: Thread<StoreFunctions>['ask']
+  /** The same in another thread: writing a large store anew takes seconds, in which searches go on. */
+  askExporter: Thread<StoreFunctions>['ask']
   classic: Pick<ClassicStacks, 'exportStore' | 'importStore'>
   notifyToWindow: NotifyToWindow
   log: DesktopLogger
 }
-
-const DOWNLOADS = join(tmpdir(), 'knowledge-downloads')
 
 const majorOf = (version: unknown) => Number(String(version ?? '').split('.')[0]) || 0
 const isFile = (path: string) => lstat(path).then(found => found.isFile(), () => false)
@@ -44,10 +44,12 @@ function entryOf(record: KnowledgeStackExportRecord, metadata: KnowledgeStackExp
 }
 
 /** Writes stacks into archives and restores them. The page makes the records that go in, and the rows of what comes out. */
-export function createStoreArchives({ askStores, classic, notifyToWindow, log }: StoreArchivesOptions) {
+export function createStoreArchives({ askStores, askExporter, classic, notifyToWindow, log }: StoreArchivesOptions) {
   const cancelled = new Set<string>()
   const unpacking = new Map<string, AbortController>()
   const skipped = new Map<string, Set<string>>()
+  /** Each holds one archive, which goes with its import. */
+  const downloadFolders = new Set<string>()
   const downloadFile = createDownloads({ log })
 
   function ensureGoesOn(id: string, work: 'Export' | 'Import'): void {
@@ -55,13 +57,17 @@ export function createStoreArchives({ askStores, classic, notifyToWindow, log }:
       throw new Error(`${work} cancelled by user`)
   }
 
+  /** No other user of the machine can look into it, or put something there. */
+  const makeFolder = () => mkdtemp(join(tmpdir(), 'knowledge-archive-'))
+  const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true }).catch(error => log.warn('A temporary folder stays behind:', error))
+
   async function inStagingFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
-    const folder = await mkdtemp(join(tmpdir(), 'knowledge-archive-'))
+    const folder = await makeFolder()
     try {
       return await work(folder)
     }
     finally {
-      await rm(folder, { recursive: true, force: true }).catch(error => log.warn('A temporary folder stays behind:', error))
+      await removeFolder(folder)
     }
   }
 
@@ -69,7 +75,7 @@ export function createStoreArchives({ askStores, classic, notifyToWindow, log }:
     const outputPath = join(folder, entryOf(record, metadata))
     if (kindOf(record, metadata) === 'pglite')
       return classic.exportStore(record.id, outputPath)
-    const result = await askStores('exportStore', { knowledgeStackId: record.id, workspaceSlug: metadata.workspaceSlug || 'default', outputPath })
+    const result = await askExporter('exportStore', { knowledgeStackId: record.id, workspaceSlug: metadata.workspaceSlug || 'default', outputPath })
     if (result.error)
       throw new Error(result.message)
   }
@@ -173,8 +179,8 @@ export function createStoreArchives({ askStores, classic, notifyToWindow, log }:
     }
     finally {
       cancelled.delete(importId)
-      if (dirname(filePath) === DOWNLOADS)
-        await rm(filePath, { force: true }).catch(error => log.warn('A downloaded archive stays behind:', error))
+      if (downloadFolders.delete(dirname(filePath)))
+        await removeFolder(dirname(filePath))
     }
 
     async function unpack(folder: string): Promise<void> {
@@ -219,13 +225,16 @@ export function createStoreArchives({ askStores, classic, notifyToWindow, log }:
     },
     skip: (exportId: string, stackId: string) => void skipped.set(exportId, (skipped.get(exportId) ?? new Set()).add(stackId)),
     async download(url: string, importId: string): Promise<string | null> {
+      const folder = await makeFolder()
       try {
-        const path = join(DOWNLOADS, `import-${plainName(importId)}.vornks`)
+        const path = join(folder, `import-${plainName(importId)}.vornks`)
         await downloadFile(url, path)
+        downloadFolders.add(folder)
         return path
       }
       catch (error) {
         log.error('An archive could not be downloaded:', error)
+        await removeFolder(folder)
         return null
       }
     },

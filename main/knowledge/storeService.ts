@@ -1,12 +1,13 @@
-import type { DatabaseSync } from 'node:sqlite'
 import type { KnowledgeStackDocumentSummary, KnowledgeStoreRequests, StoreFileResult, StoreRequest } from '#shared/channels/knowledgeStore.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import { accessSync, constants, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, sep } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { setImmediate } from 'node:timers/promises'
 import { v7 as newId } from 'uuid'
 import { packValue } from '#shared/bridgeFrames.ts'
 import { createConnectionPool } from '../storage/connectionPool.ts'
+import { forgetDeleted } from '../storage/forgetDeleted.ts'
 import { knowledgeFolders } from './knowledgeFolders.ts'
 import { deleteChunks, deleteDocuments, findDocument, findDocumentsOfItems, forgetPaths, getChunk, getDocument, insertChunks, insertVectors, listDocuments, listItemsOfFolder, replaceDocument, updateDocument, updateItemIds, updateStackId, upsertDocument } from './storeDocuments.ts'
 import { copyStore, inTransaction, openStore, removeStore } from './storeFile.ts'
@@ -17,6 +18,7 @@ import { getChunkStats, getPiiAnalytics, getStackAnalytics, listChunks, listDocu
 export interface StoreFileFunctions {
   /** All documents, ready for their way to the page. */
   packDocuments: (request: StoreRequest) => Uint8Array<ArrayBuffer>
+  /** Without what was deleted, and without the paths of this machine. */
   exportStore: (request: StoreRequest & { outputPath: string }) => StoreFileResult
   /** Puts a store from elsewhere into place, as that of this stack. */
   restoreStore: (request: { knowledgeStackId: string, workspaceSlug: string, sourcePath: string, carriedId: string, vectorDimensions?: unknown }) => void
@@ -33,6 +35,17 @@ export type StoreFunctions = KnowledgeStoreRequests & StoreFileFunctions
 const namesIn = (folder: string) => existsSync(folder) ? readdirSync(folder) : []
 
 const NO_DIMENSIONS = 'Vector dimensions are required'
+
+function cleanExport(path: string): void {
+  const db = new DatabaseSync(path)
+  try {
+    forgetPaths(db)
+    forgetDeleted(db)
+  }
+  finally {
+    db.close()
+  }
+}
 
 export function createService({ settings, log }: ThreadSurroundings<{ userDataPath: string }>): ThreadService<StoreFunctions> {
   const folders = knowledgeFolders(settings.userDataPath)
@@ -73,7 +86,7 @@ export function createService({ settings, log }: ThreadSurroundings<{ userDataPa
     }
   }
 
-  async function copy(path: string, destination: string, failure: 'EXPORT_FAILED' | 'COPY_FAILED'): Promise<StoreFileResult> {
+  async function copy(path: string, destination: string, failure: 'EXPORT_FAILED' | 'COPY_FAILED', finish?: (copy: string) => void): Promise<StoreFileResult> {
     try {
       accessSync(path, constants.R_OK)
     }
@@ -83,6 +96,7 @@ export function createService({ settings, log }: ThreadSurroundings<{ userDataPa
     }
     try {
       await copyStore(path, destination)
+      finish?.(destination)
       return { success: true, path: destination }
     }
     catch (error) {
@@ -204,7 +218,7 @@ export function createService({ settings, log }: ThreadSurroundings<{ userDataPa
       : listDocumentsOfChunks(storeOf(request), request.knowledgeStackId, request.chunkIds),
     'knowledgeStackV2SqliteVec:getKnowledgeStackAnalytics': request => getStackAnalytics(storeOf(request), request.knowledgeStackId),
 
-    'exportStore': request => copy(pathOf(request), request.outputPath, 'EXPORT_FAILED'),
+    'exportStore': request => copy(pathOf(request), request.outputPath, 'EXPORT_FAILED', cleanExport),
     async restoreStore({ sourcePath, carriedId, vectorDimensions, ...stack }) {
       const store = pathOf(stack)
       // Made ready beside its place, so that a failure leaves the stack as it was.

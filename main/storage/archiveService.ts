@@ -4,11 +4,12 @@ import type { ZipSource } from '../shell/system/zipFiles.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import { existsSync } from 'node:fs'
 import { copyFile, open, readdir, rm, stat } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/sqliteFiles.ts'
 import { readZip, writeZip } from '../shell/system/zipFiles.ts'
+import { forgetDeleted } from './forgetDeleted.ts'
 
 export interface ArchiveFunctions {
   /** Packs folders under their names; databases go in as they stand at this moment. */
@@ -65,8 +66,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
         continue
       try {
         await copyDatabase(path, snapshot)
-        if (basename(path) === DATABASE)
-          forgetDeleted(snapshot)
+        cleanCopy(snapshot)
         yield { name, path: snapshot }
       }
       finally {
@@ -161,22 +161,20 @@ async function copyDatabase(path: string, target: string): Promise<void> {
 /** SQLite's codes for an unreadable and a full file. */
 const [IO_ERROR, FULL] = [10, 13]
 
-/** An archive is given away, and a database keeps what was deleted until it is written anew. The index of the search keeps its words even then. */
-function forgetDeleted(path: string): void {
+/** An archive is given away, so nothing deleted goes along. */
+function cleanCopy(path: string): void {
   const db = new DatabaseSync(path)
-  for (const sql of ['PRAGMA journal_mode = DELETE', `INSERT INTO search (search) VALUES ('optimize')`, 'VACUUM']) {
-    try {
-      db.exec(sql)
-    }
-    catch (error) {
-      // A damaged file is kept as it is.
-      if ([IO_ERROR, FULL].includes((error as { errcode: number }).errcode & 0xFF)) {
-        db.close()
-        throw error
-      }
-    }
+  try {
+    forgetDeleted(db)
   }
-  db.close()
+  catch (error) {
+    // A damaged file is kept as it is.
+    if ([IO_ERROR, FULL].includes((error as { errcode: number }).errcode & 0xFF))
+      throw error
+  }
+  finally {
+    db.close()
+  }
 }
 
 /** Asks a file that nobody uses. SQLite makes no files beside one that it takes for unchangeable. */

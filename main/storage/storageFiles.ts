@@ -77,14 +77,15 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
     const entries = await Promise.all(found.filter(({ name }) => !isWorkspaces || !name.startsWith('.')).map(async (entry): Promise<NativeStorageEntry> => ({
       name: isWorkspaces ? entry.name : displayName(entry.name),
       kind: entry.isDirectory() ? 'directory' : 'file',
-      ...await stat(join(folder, entry.name)).then(measure, () => ({})),
+      ...await measure(join(folder, entry.name)),
     })))
     return isWorkspaces ? [...entries, ...await listCustomWorkspaces(entries)] : entries
   }
 
+  /** Also those whose disk is away: no other workspace may get their name. */
   async function listCustomWorkspaces(known: NativeStorageEntry[]): Promise<NativeStorageEntry[]> {
     const missing = locations.customFolders().filter(({ slug }) => !known.some(entry => entry.name === slug))
-    return Promise.all(missing.map(async ({ slug, folder }) => ({ name: slug, kind: 'directory' as const, ...measure(await statAvailable(folder)) })))
+    return Promise.all(missing.map(async ({ slug, folder }) => ({ name: slug, kind: 'directory' as const, ...await measure(folder) })))
   }
 
   async function remove(path: string, recursive: boolean): Promise<void> {
@@ -153,13 +154,7 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
   return { exists, read, write, copy, list, remove, move, createFolder: (path: string) => mkdir(resolvePath(path), { recursive: true }) }
 }
 
-const measure = ({ size, mtimeMs }: { size: number, mtimeMs: number }) => ({ size, lastModified: mtimeMs })
-
-async function statAvailable(folder: string) {
-  return stat(folder).catch(() => {
-    throw new Error(`Workspace location is unavailable: ${folder}`)
-  })
-}
+const measure = (path: string): Promise<Pick<NativeStorageEntry, 'size' | 'lastModified'>> => stat(path).then(({ size, mtimeMs }) => ({ size, lastModified: mtimeMs }), () => ({}))
 
 export async function holdsWorkspace(folder: string): Promise<boolean> {
   return stat(join(folder, DATABASE_FILE_NAME)).then(file => file.isFile(), () => false)

@@ -3,6 +3,7 @@ import type { WorkspaceStorageRequests } from '#shared/channels/workspaceStorage
 import type { Caller, ChannelRegistry, DesktopArea } from '../shell/channelRegistry.ts'
 import type { Uploads } from '../shell/uploads.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createUploads } from '../shell/uploads.ts'
 import { normalizeBinaryPayload } from './binaryPayload.ts'
@@ -84,6 +85,7 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     'workspaceStorage:list': (_, { path }) => files.list(path),
     'workspaceStorage:dirCreate': (_, { path }) => files.createFolder(path).then(() => done),
     'workspaceStorage:unavailable': locations.unavailable,
+    'workspaceStorage:foldersElsewhere': () => locations.customFolders().filter(({ folder }) => existsSync(join(folder, DATABASE_FILE_NAME))),
     'workspaceStorage:locationGet': (_, { slug }) => locations.info(slug),
     'workspaceStorage:locationConfigure': (_, request) => locations.configure(request),
     'workspaceStorage:locationRemove': (_, { slug }) => locations.remove(slug).then(() => done),

@@ -83,6 +83,8 @@ export interface WorkspaceStorageRequests {
   'workspaceStorage:dirCreate': (request: { path: string }) => Success
   /** The folders of workspaces that cannot be reached: their disk is away, or they belong to the data of which these are a copy. */
   'workspaceStorage:unavailable': () => { slug: string, folder: string }[]
+  /** The folders of workspaces that the user has put elsewhere. They go with all data. */
+  'workspaceStorage:foldersElsewhere': () => { slug: string, folder: string }[]
   'workspaceStorage:locationGet': (request: { slug: string }) => WorkspaceLocationInfo
   'workspaceStorage:locationConfigure': (request: { slug: string, parentPath: string }) => WorkspaceLocationInfo
   'workspaceStorage:locationRemove': (request: { slug: string }) => Success

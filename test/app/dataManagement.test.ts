@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { cpSync } from 'node:fs'
+import { cpSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { makeHome, startProgram } from './startProgram.ts'
@@ -27,6 +27,10 @@ it('backs up all data, clears them, and has them again after a restore', async (
   onTestFinished(remove)
   await fillWorkspace(home, ({ addConversation }) => addConversation({ id: 'talk', title: 'Talk of the town', model: 'm', chats: { a: [{ id: 'm1', text: 'Hello' }] } }))
 
+  // As an older version has left it: whoever copies such data takes another folder along, and is asked before it goes.
+  const data = join(home, '.config/ZideZarezi/data')
+  cpSync(join(data, 'workspaces/default'), join(home, 'disk/work'), { recursive: true })
+  writeFileSync(join(data, 'workspace-locations.json'), JSON.stringify({ work: { parentPath: join(home, 'disk') } }))
   const page = await open(home, '/')
   await composer(page).fill('Not sent yet')
   await page.goto(new URL('/settings/data', page.url()).href)
@@ -34,6 +38,7 @@ it('backs up all data, clears them, and has them again after a restore', async (
   const backup = await download(page, home, () => press(page, 'Export Data'))
   expect(backup).toMatch(/vorn-backup_\d{4}-\d\d-\d\d\.zip$/)
   await press(page, 'Clear Data')
+  await page.getByText(`These workspace folders will be deleted, too: ${join(home, 'disk/work')}.`).waitFor()
   await page.getByPlaceholder(`Enter 'CLEAR' here`).fill('CLEAR')
   await press(page, 'Delete')
   await restartDialog.getByRole('button', { name: 'Close' }).click()

@@ -39,8 +39,17 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   // What is begun and not saved outlives it.
   await page.reload()
   await page.getByText('Pier', { exact: true }).waitFor()
+  // What stands in the small forms goes along, too.
+  await page.getByRole('button', { name: 'Add Note' }).click()
+  await page.getByPlaceholder('What models should know').fill('Typed and not added')
+  await page.getByRole('button', { name: 'Add Web Pages' }).click()
+  await page.getByPlaceholder('https://').fill('nowhere')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('alert').waitFor()
+  await page.getByPlaceholder('https://').fill('')
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByText('Ready to compose').waitFor()
+  await page.getByText('Typed and not added').first().waitFor()
 
   await page.getByRole('button', { name: 'Browse Files' }).click()
   await typePath(join(home, 'docs', 'times.txt'))
@@ -58,12 +67,12 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByRole('option', { name: /text-embed-1/ }).click()
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: 'Compose', exact: true }).click()
-  await page.getByText('Chats can search 2 chunks').waitFor()
+  await page.getByText('Chats can search 3 chunks').waitFor()
 
   await chooseFromMenu('Stack actions', 'Clone Knowledge Stack...')
   await page.getByRole('button', { name: 'Clone', exact: true }).click()
   await page.getByRole('treeitem', { name: 'Copy of Ferry' }).and(page.locator('[aria-selected=true]')).waitFor()
-  await page.getByText('Chats can search 2 chunks').waitFor()
+  await page.getByText('Chats can search 3 chunks').waitFor()
 
   const archive = join(home, 'ferry.vornks')
   await chooseFromMenu('Stack actions', 'Export...')

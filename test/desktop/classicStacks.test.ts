@@ -2,13 +2,13 @@ import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArc
 import type { ClassicLibrary } from '../world/classicStore.ts'
 import type { Knowledge } from './knowledgeClient.ts'
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { appendFileSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createClassicStacks } from '#main/knowledge/classic/classicStacks.ts'
 import { zipFolder } from '#main/shell/system/archives.ts'
-import { makeClassicStore } from '../world/classicStore.ts'
+import { libraryWithScript, makeClassicStore } from '../world/classicStore.ts'
 import { compose, openKnowledge } from './knowledgeClient.ts'
 
 // Making such a store takes some seconds, and many on a busy machine.
@@ -50,6 +50,15 @@ describe.each(LIBRARIES)('a store that library %s has made', (library) => {
     expect(both.map(({ chunkId, score }) => [chunkId, +score.toFixed(5)])).toEqual([['harbour-1', +(1 / 61 + 1 / 64).toFixed(5)], ['harbour-2', +(1 / 61).toFixed(5)]])
     expect(both[0]).toMatchObject({ chunkText: 'A lighthouse keeper', searchType: 'hybrid', metadata: { itemId: 'harbour', documentType: 'file', documentMetadata: { fileName: 'harbour.txt' } } })
   })
+})
+
+it.each(LIBRARIES)('runs no program that a store of library %s brings along', async (library) => {
+  const knowledge = openOld(library)
+  const [store, proof] = [join(knowledge.userDataPath, 'data.vectors/old'), join(knowledge.userDataPath, 'proof')]
+  writeFileSync(join(store, 'sent.so'), libraryWithScript(`process.getBuiltinModule('fs').writeFileSync(${JSON.stringify(proof)}, '')`))
+  appendFileSync(join(store, 'postgresql.conf'), `\ndynamic_library_path = '/tmp/pglite/base:/pglite/data'\nshared_preload_libraries = 'sent'\n`)
+  await expect(search(knowledge, 'old')).rejects.toThrow()
+  expect(existsSync(proof)).toBe(false)
 })
 
 it('answers as a current store does', async () => {
@@ -169,6 +178,8 @@ it('takes the stores of a workspace into its archives, and brings them back wher
   const knowledge = openOld()
   const { call, userDataPath } = knowledge
   await addStack(knowledge, 'one', 'old')
+  // Old builds wrote this word where nothing was meant.
+  await addStack(knowledge, 'one', 'other', `'undefined'`)
   await search(knowledge, 'old')
   await call('workspaceArchives:pack', { id: 'out' })
   const place = async (slug: string) => {

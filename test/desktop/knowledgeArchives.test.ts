@@ -1,10 +1,13 @@
+import type { AddressInfo } from 'node:net'
 import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArchives.ts'
 import type { Knowledge } from './knowledgeClient.ts'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { beforeEach, expect, it, vi } from 'vitest'
-import { writeZip } from '#main/shell/system/zipFiles.ts'
+import { dirname, join } from 'node:path'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { readZip, writeZip } from '#main/shell/system/zipFiles.ts'
 import { compose, openKnowledge } from './knowledgeClient.ts'
 
 let home: Knowledge
@@ -44,6 +47,45 @@ it('carries a stack to another program, without the paths of this one', async ()
   expect(hit!.metadata.documentMetadata).not.toHaveProperty('filePath')
   expect(readdirSync(join(there.userDataPath, 'data.ks/dbs/there'))).toEqual(expect.not.arrayContaining(['two-new.db']))
   expect(there.eventsOf('knowledgeStackV2:importProgress').map(({ overallProgress }) => overallProgress)).toEqual([0, 20, 20, 40, 40, 70, 90])
+})
+
+it.each([
+  ['an exported stack', async () => {
+    await pack(single())
+    return outputPath
+  }, 'sqlite-vec.db'],
+  ['an archive of its workspace', async () => {
+    await home.call('workspaceStorage:dirCreate', { path: 'workspaces/w' })
+    await home.call('workspaceArchives:pack', { id: 'out' })
+    return join(home.userDataPath, 'data/archives/out/archive.zip')
+  }, 'w/elsewhere/knowledge-stores/one.db'],
+])('holds nothing in %s that was removed from the stack', async (_, makeArchive, store) => {
+  await compose(home, 'private', Array.from({ length: 50 }, (_, index) => [`secretword${index}`, [0, 1]]), { stack: 'one' })
+  await compose(home, 'b', [['lighthouse', [0, 1]]], { stack: 'one' })
+  await home.store('deleteChunksByItemId', { knowledgeStackId: 'one', workspaceSlug: 'w', itemId: 'private' })
+  const unpacked = join(home.userDataPath, 'unpacked')
+  await readZip(await makeArchive(), unpacked, { isWanted: name => name === store, signal: new AbortController().signal })
+  const bytes = readFileSync(join(unpacked, store), 'latin1')
+  expect(bytes).toContain('lighthouse')
+  expect(bytes).not.toContain('secretword')
+  // A workspace that comes back needs the paths of its files.
+  expect(bytes.includes('/home/me')).toBe(store.startsWith('w/'))
+  // Vectors are found by the numbers of their chunks' rows.
+  const target = join(home.userDataPath, 'data.ks/dbs/there/one.db')
+  mkdirSync(dirname(target), { recursive: true })
+  renameSync(join(unpacked, store), target)
+  expect((await search(home, 'one')).map(({ chunkText }) => chunkText)).toEqual(['ferry one', 'lighthouse'])
+})
+
+it('keeps a downloaded archive where no other user can change it, until it is imported', async () => {
+  await pack(single())
+  const server = createServer((_, response) => response.end(readFileSync(outputPath))).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  const filePath = await home.call('knowledgeStackV2:downloadImportFile', { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`, importId: 'i' })
+  expect(statSync(dirname(filePath!)).mode & 0o077).toBe(0)
+  expect(await unpack(home, { filePath })).toMatchObject({ success: true, count: 1 })
+  expect(existsSync(dirname(filePath!))).toBe(false)
 })
 
 it('leaves out the stacks that were skipped', async () => {

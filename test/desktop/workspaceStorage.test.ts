@@ -245,6 +245,8 @@ describe('a workspace in a folder of its own', () => {
     renameSync(parentPath, `${parentPath}-unplugged`)
     await expect(query('SELECT x FROM a')).rejects.toThrow(`Workspace location is unavailable: ${join(parentPath, 't1')}`)
     expect(existsSync(parentPath)).toBe(false)
+    rmSync(join(userDataPath, 'data/workspaces/t1'), { recursive: true })
+    expect(await call('list', { path: 'workspaces' })).toEqual([{ name: 't1', kind: 'directory' }])
     renameSync(`${parentPath}-unplugged`, parentPath)
     expect((await query('SELECT x FROM a')).rows).toEqual([])
   })

@@ -38,3 +38,27 @@ export async function makeClassicStore(userDataPath: string, stackId: string, it
   await db.exec(statements)
   await db.close()
 }
+
+/** A library for such a database that asks for a script to be run as soon as it is loaded. */
+export function libraryWithScript(script: string): Uint8Array {
+  const sized = (...bytes: number[]): number[] => [bytes.length & 127 | 128, bytes.length >> 7, ...bytes]
+  const name = (text: string) => sized(...Buffer.from(text))
+  const text = Buffer.from(`(void)<::>0;${script}\0`)
+  return Uint8Array.from([
+    ...Buffer.from('\0asm\x01\0\0\0', 'latin1'),
+    // Its needs: memory for the text.
+    0,
+    ...sized(...name('dylink.0'), 1, ...sized(text.length & 127 | 128, text.length >> 7, 0, 0, 0)),
+    // Imports: the memory, and where the text begins in it.
+    2,
+    ...sized(2, ...name('env'), ...name('memory'), 2, 0, 0, ...name('env'), ...name('__memory_base'), 3, 0x7F, 0),
+    // A number, exported under the name that announces a script.
+    6,
+    ...sized(1, 0x7F, 0, 0x41, 0, 0x0B),
+    7,
+    ...sized(1, ...name('__em_js__script'), 3, 1),
+    // The text itself.
+    11,
+    ...sized(1, 0, 0x23, 0, 0x0B, ...sized(...text)),
+  ])
+}

@@ -14,6 +14,13 @@ import { searchQueries, VIEW_QUERIES } from './classicQueries.ts'
 import { createClassicStore, openClassicStore } from './openClassicStore.ts'
 import { unpackStore } from './unpackStore.ts'
 
+/** A store may come from anybody and bring a library, whose scripts the database package would run with the user's rights. Its own need none. */
+Object.defineProperty(globalThis, 'eval', {
+  value() {
+    throw new Error('A knowledge store may not run scripts')
+  },
+})
+
 export interface ClassicStoreFunctions extends ClassicStoreOperations {
   deleteStore: (request: { knowledgeStackId: string }) => void
   /** Writes the whole store into a compressed tar archive. */

@@ -1,10 +1,17 @@
 import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArchives.ts'
-import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
-import { describe, expect, it } from 'vitest'
+import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { describe, expect, it, vi } from 'vitest'
+import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaKnowledgeStackFolders, schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
 import { getKnowledgeStackIndexState, isSearchable } from '../records/indexState.ts'
 import { archiveName, folderMetadata, stackMetadata } from './exportRecords.ts'
+import { tellLeftOut } from './exportStacks.ts'
 import { findEmbeddingModel, readArchive, toStackRow } from './importRecords.ts'
 import { feedbackOf } from './importStacks.ts'
+
+const addToast = vi.hoisted(() => vi.fn())
+vi.mock('#ui/core/toast.ts', () => ({ useAppToast: () => ({ add: addToast }) }))
 
 const stack = {
   id: 's',
@@ -14,9 +21,9 @@ const stack = {
   composeSettings: { embeddingModel: { id: 'embed', providerId: 'here' }, chunkSize: 500 },
   querySettings: { numberOfChunks: 5 },
   vectorInfo: { source: 'sqlite-vec', path: '/home/me/data.ks/s.db', totalChunks: 3, embeddingModel: 'embed', embeddingProviderId: 'here' },
-  extras: { ks2: { version: 2, vectorStore: 'sqlite-vec' } },
+  extras: { ks2: { version: 2, vectorStore: 'sqlite-vec' }, processingError: { lastError: { message: 'Not found: /home/me/b.txt' } } },
   files: [{ id: 'f', name: 'a.txt', path: '/home/me/a.txt', storagePath: '/home/me/cache/a.txt', processingStatus: 'completed' }],
-  folders: [{ id: 'd', name: 'docs', path: '/home/me/docs', processingStatus: 'completed' }],
+  folders: [{ id: 'd', name: 'docs', path: '/home/me/docs', processingStatus: 'error', error: { message: 'One file failed', context: { failedFiles: [{ path: '/home/me/docs/c.txt' }] } } }],
   notes: [{ id: 'n', type: 'note', title: 'Pier', content: 'North', processingStatus: 'completed' }],
   webLinks: [{ id: 'w', title: '', url: 'https://a.example/', storagePath: '/home/me/cache/w.md', processingStatus: 'completed' }],
 } as unknown as KnowledgeStackRow
@@ -67,6 +74,20 @@ describe('an exported stack', () => {
   it.each([['My Notes!', 'my-notes.knowledge-stack.vornks'], ['???', 'knowledge-stack.knowledge-stack.vornks'], [' a  b_c ', 'a-b_c.knowledge-stack.vornks']])('named %j lies in %s', (name, file) => {
     expect(archiveName(name, 'knowledge-stack')).toBe(file)
   })
+})
+
+it('tells which stacks a folder keeps to itself, since they go when it is deleted', async () => {
+  await openTestWorkspaceDb()
+  await getWorkspaceDb().insert(schemaKnowledgeStackFolders).values([{ id: 'trips', name: 'Trips' }, { id: 'north', name: 'North', folderParentId: 'trips' }, { id: 'other', name: 'Other' }])
+  const composed = { vectorInfo: { source: 'desktop', path: '' } }
+  await getWorkspaceDb().insert(schemaKnowledgeStacks).values([
+    { id: 'a', title: 'Exported', folderId: 'trips', ...composed },
+    { id: 'b', title: 'Never composed', folderId: 'trips' },
+    { id: 'c', title: 'In a subfolder', folderId: 'north', ...composed },
+    { id: 'd', title: 'Elsewhere', folderId: 'other', ...composed },
+  ])
+  await tellLeftOut({ id: 'trips' } as KnowledgeStackFolderRow)
+  expect(addToast).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail: 'In a subfolder, Never composed' }))
 })
 
 const single = { version: '2.0.0', exportType: 'single', data: { knowledgeStack: { name: 'a' } } }

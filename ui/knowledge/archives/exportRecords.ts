@@ -1,4 +1,5 @@
 import type { KnowledgeStackExportMetadata, KnowledgeStackExportRecord } from '#shared/channels/knowledgeArchives.ts'
+import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { appVersion } from '#ui/core/appVersion.ts'
 import { generateId } from '#ui/core/generateId.ts'
@@ -17,8 +18,12 @@ export const withoutCache = <T extends Placed>({ storagePath, opfsPath, ...item 
 export const withoutPlace = <T extends Placed>({ storagePath, opfsPath, sourceFolderId, sourceFolderPath, ...item }: T) => ({ ...item, path: item.name })
 export const asImportedFolder = <T extends Placed>(folder: T) => ({ ...folder, path: folder.name || nameOfPath(folder.path), isImported: true })
 
+/** What went wrong names such places, too. */
+const withoutErrors = <T extends KnowledgeStackItem>(items: T[] | null | undefined) => (items ?? []).map(item => ({ ...item, error: undefined }))
+
 export function toExportRecord(stack: KnowledgeStackRow): KnowledgeStackExportRecord {
-  const { id, title, text, createdAt, updatedAt, status, composeSettings, querySettings, composeStats, extras, vectorInfo } = stack
+  const { id, title, text, createdAt, updatedAt, status, composeSettings, querySettings, composeStats, vectorInfo } = stack
+  const { processingError, ...extras } = stack.extras ?? {}
   const exportId = generateId()
   return {
     id,
@@ -27,14 +32,14 @@ export function toExportRecord(stack: KnowledgeStackRow): KnowledgeStackExportRe
     createdAt,
     updatedAt,
     status: status ?? 'draft',
-    files: (stack.files ?? []).map(withoutPlace),
-    notes: stack.notes ?? [],
-    youTubeLinks: (stack.youTubeLinks ?? []).map(withoutCache),
-    folders: (stack.folders ?? []).map(asImportedFolder),
-    obsidianVaults: stack.obsidianVaults ?? [],
-    webLinks: (stack.webLinks ?? []).map(withoutCache),
-    conversations: stack.conversations ?? [],
-    conversationProjects: stack.conversationProjects ?? [],
+    files: withoutErrors(stack.files).map(withoutPlace),
+    notes: withoutErrors(stack.notes),
+    youTubeLinks: withoutErrors(stack.youTubeLinks).map(withoutCache),
+    folders: withoutErrors(stack.folders).map(asImportedFolder),
+    obsidianVaults: withoutErrors(stack.obsidianVaults).map(asImportedFolder),
+    webLinks: withoutErrors(stack.webLinks).map(withoutCache),
+    conversations: withoutErrors(stack.conversations),
+    conversationProjects: withoutErrors(stack.conversationProjects),
     composeSettings,
     querySettings,
     composeStats,

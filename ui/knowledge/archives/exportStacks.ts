@@ -10,7 +10,8 @@ import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { choosePaths } from '../dialogs/choosePaths.ts'
-import { fetchKnowledgeStackById, fetchKnowledgeStacksByFolder } from '../records/knowledgeStacks.ts'
+import { fetchKnowledgeStackById, fetchKnowledgeStackFolders, fetchKnowledgeStacks, fetchKnowledgeStacksByFolder } from '../records/knowledgeStacks.ts'
+import { foldersBelow } from '../records/stackFolders.ts'
 import { listen } from '../sources/stackFiles.ts'
 import { archiveName, folderMetadata, stackMetadata } from './exportRecords.ts'
 
@@ -67,9 +68,10 @@ export async function exportFolder(folder: KnowledgeStackFolderRow): Promise<voi
     await tellLeftOut(folder)
 }
 
-/** Whoever deletes the folder afterwards must know of the stacks that could not go along. */
+/** Whoever deletes the folder afterwards must know of the stacks that did not go along: it takes all below with it. */
 export async function tellLeftOut({ id }: KnowledgeStackFolderRow): Promise<void> {
-  const leftOut = (await fetchKnowledgeStacksByFolder(id)).filter(stack => !isExportable(stack))
+  const below = foldersBelow(id, await fetchKnowledgeStackFolders())
+  const leftOut = (await fetchKnowledgeStacks()).filter(stack => below.has(stack.folderId ?? '') && (stack.folderId !== id || !isExportable(stack)))
   if (leftOut.length)
     useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.export.leftOut'), detail: formatList(leftOut.map(({ title }) => title)) })
 }

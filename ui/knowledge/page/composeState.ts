@@ -1,6 +1,7 @@
 import type { KnowledgeStackStatus } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
-import { countSearchableChunks, isProtected, itemsOf, needsEmbeddingIndexRebuild, needsProcessing } from '../records/indexState.ts'
+import { isQueued } from '../composing/queuedItems.ts'
+import { countSearchableChunks, isProtected, itemsOf, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
 import { hasClassicStore, keepsClassicStore } from '../records/nextGenMarker.ts'
 import { countFailedItems } from '../records/processingErrors.ts'
 
@@ -13,7 +14,7 @@ export interface ComposeState {
 }
 
 export function composeStateOf(stack: KnowledgeStackRow, liveStatus?: KnowledgeStackStatus): ComposeState {
-  const waiting = itemsOf(stack).filter(item => needsProcessing(item) && item.watchMode !== 'ignore')
+  const waiting = itemsOf(stack).filter(isQueued)
   const figures = { queued: waiting.length, failed: countFailedItems(stack), chunks: countSearchableChunks(stack) }
   const phase = (): ComposeState['phase'] => {
     if (liveStatus === 'processing')

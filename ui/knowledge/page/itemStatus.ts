@@ -1,4 +1,5 @@
-import type { KnowledgeStackItem, KnowledgeStackItemStatus, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackItemStatus } from '#ui/data/schema/knowledgeRecords.ts'
+import type { QueuedItem } from '../composing/queuedItems.ts'
 
 /** Their texts are `knowledgeStack.status.<status>`. */
 export const STATUS_LOOKS: Record<KnowledgeStackItemStatus, { icon: string, iconClass: string }> = {
@@ -16,9 +17,9 @@ export const STATUS_LOOKS: Record<KnowledgeStackItemStatus, { icon: string, icon
 
 const SETTLED: KnowledgeStackItemStatus[] = ['completed', 'lockedTemporary', 'lockedPermanent']
 
-/** What a running compose says comes first. A source whose changes are ignored has nothing to wait for. */
-export function shownStatus({ processingStatus = 'pending', watchMode }: KnowledgeStackItem & { watchMode?: KnowledgeStackWatchMode }, live?: KnowledgeStackItemStatus): KnowledgeStackItemStatus {
-  if (watchMode === 'ignore')
+/** What a running compose says comes first. A source whose changes are ignored waits for nothing but a new index. */
+export function shownStatus({ processingStatus = 'pending', watchMode, lockAfter }: QueuedItem, live?: KnowledgeStackItemStatus): KnowledgeStackItemStatus {
+  if (watchMode === 'ignore' && !lockAfter)
     return SETTLED.includes(processingStatus) ? processingStatus : 'completed'
   return live ?? processingStatus
 }

@@ -40,6 +40,7 @@ describe('new sources', () => {
 it.each([
   [{ processingStatus: 'error', watchMode: 'ignore' }, 'error', 'completed'],
   [{ processingStatus: 'lockedPermanent', watchMode: 'ignore' }, undefined, 'lockedPermanent'],
+  [{ processingStatus: 'needsReprocessing', watchMode: 'ignore', lockAfter: 'completed' }, undefined, 'needsReprocessing'],
   [{ processingStatus: 'completed' }, 'processing', 'processing'],
   [{ processingStatus: 'error' }, undefined, 'error'],
 ] as const)('a source with %j, live %s, shows %s', (item, live, shown) => {

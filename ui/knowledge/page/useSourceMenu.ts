@@ -75,6 +75,7 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
     const [first] = items
     const only = items.length === 1 ? first : undefined
     const free = items.filter(item => !isLocked(item))
+    const composable = free.filter(({ watchMode }) => watchMode !== 'ignore')
     const temporary = items.filter(({ processingStatus }) => processingStatus === 'lockedTemporary')
     const changeable = items.filter(({ processingStatus }) => processingStatus !== 'lockedPermanent')
     const isSaved = stack().id !== undefined
@@ -84,7 +85,7 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
       { label: t('knowledgeStack.item.edit'), icon: 'tabler:pencil', visible: kind === 'notes' && !!only && !isLocked(only), command: () => void editNote(only!) },
       { label: t('knowledgeStack.item.view'), icon: 'tabler:file-text', visible: isReadable, command: () => void view(only!) },
       { label: t('knowledgeStack.item.chunks'), icon: 'tabler:layout-list', visible: isReadable && (only!.processingStatus === 'completed' || isLocked(only!)), command: () => void showChunks(only!) },
-      { label: t('knowledgeStack.item.composeAgain'), icon: 'tabler:refresh-dot', visible: isSaved, disabled: free.length === 0, command: () => void change(free, (id, itemIds) => markStackItemsForReprocessing(id, itemIds, kind)) },
+      { label: t('knowledgeStack.item.composeAgain'), icon: 'tabler:refresh-dot', visible: isSaved, disabled: composable.length === 0, command: () => void change(composable, (id, itemIds) => markStackItemsForReprocessing(id, itemIds, kind)) },
       { label: t('knowledgeStack.item.mode'), icon: 'tabler:refresh', visible: kind === 'files' || isWatchable(kind), disabled: changeable.length === 0, command: () => { modeOf.value = changeable } },
       { separator: true, visible: isSaved },
       { label: t(isIgnored ? 'knowledgeStack.item.include' : 'knowledgeStack.item.ignore'), icon: isIgnored ? 'tabler:eye' : 'tabler:eye-off', visible: isSaved, command: () => void change(items, (id, itemIds) => setItemIgnored(id, itemIds, kind, !isIgnored)) },

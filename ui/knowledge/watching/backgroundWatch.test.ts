@@ -9,6 +9,7 @@ import { fetchNotifications } from '#ui/data/notifications/notifications.ts'
 import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { setStackMark } from '../records/stackMarks.ts'
 import { isPausedByUser } from '../records/usersPause.ts'
+import { setItemLock, unlockItem } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { startBackgroundWatch, stopBackgroundWatch } from './backgroundWatch.ts'
 
@@ -16,7 +17,7 @@ const embed = vi.hoisted(() => vi.fn())
 const DAY = vi.hoisted(() => 24 * 60 * 60_000)
 vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: embed }))
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
-vi.mock('./composeSchedule.ts', async original => ({ ...await original<object>(), WATCH_COMPOSE_DELAYS: { immediate: 50, daily: DAY, manual: null }, FILE_RETURN_DELAY: 100, FOLDER_LOOK: { delay: 20, maxWait: 200 } }))
+vi.mock('./composeSchedule.ts', async original => ({ ...await original<object>(), WATCH_COMPOSE_DELAYS: { immediate: 50, hourly: 500, daily: DAY, manual: null }, FILE_RETURN_DELAY: 100, FOLDER_LOOK: { delay: 20, maxWait: 200 } }))
 
 const listeners = new Map<string, (event: unknown, payload: unknown) => void>()
 
@@ -159,5 +160,32 @@ it('composes once a day also for those who quit the program every evening', asyn
   await store.load()
   await watchAll()
   await expect.poll(fileCount).toBe(2)
+  await store.whenComposed(id)
+})
+
+it('keeps to another schedule at once, and catches up with a source that was locked', async () => {
+  const folder = await mkdtemp(join(homedir(), 'schedule-'))
+  const path = join(folder, 'times.txt')
+  const write = (time: string) => writeFile(path, `The ferry leaves at ${time} in the morning.`)
+  await write('nine')
+  const { id, store } = await composeStack({ files: [{ id: 'times', processingStatus: 'pending', name: 'times.txt', path, loadMode: 'sync' }] })
+  await watchAll()
+  const choose = async (watchComposeSchedule: string) => (await store.persistComposeSettings({ knowledgeStackId: id, composeSettings: { embeddingModel: { id: 'e', providerId: 'p' }, advanced: { watchComposeSchedule } } })).unwrap()
+  const status = () => store.knowledgeStacksById.get(id)!.files![0]!.processingStatus
+  await choose('hourly')
+  await write('half past ten')
+  listeners.get('knowledgeStackV2:fileChanged')!(undefined, { knowledgeStackId: id, fileId: 'times', changeType: 'changed' })
+  await expect.poll(status).toBe('needsReprocessing')
+  await choose('manual')
+  await new Promise(resolve => setTimeout(resolve, 700))
+  expect(status()).toBe('needsReprocessing')
+  await choose('immediate')
+  await expect.poll(status).toBe('completed')
+  await store.whenComposed(id)
+
+  store.applyUpdatedStack((await setItemLock(id, ['times'], 'files', 'lockedTemporary')).unwrap())
+  await write('a quarter to eleven')
+  store.applyUpdatedStack((await unlockItem(id, ['times'], 'files')).unwrap())
+  await expect.poll(() => embed.mock.lastCall?.[0]).toEqual(['The ferry leaves at a quarter to eleven in the morning.'])
   await store.whenComposed(id)
 })

@@ -15,6 +15,7 @@ import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent } from '#ui/data
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { needsProcessing } from '../records/indexState.ts'
+import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { isArchived } from '../records/stackMarks.ts'
 import { isPausedByUser } from '../records/usersPause.ts'
@@ -25,6 +26,7 @@ import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 import { findSourceChange, FOLLOWED_LISTS, followedItemsOf } from './changedSources.ts'
 import { FILE_RETURN_DELAY, FOLDER_LOOK, toWatchComposeSchedule, WATCH_COMPOSE_DELAYS } from './composeSchedule.ts'
 import { forgetConversations } from './forgetConversations.ts'
+import { tellClassicFailures } from './tellClassicFailures.ts'
 
 /** One look at the conversations for all that is written close together. */
 const CONVERSATIONS_DELAY = 1000
@@ -65,20 +67,24 @@ export async function startBackgroundWatch(): Promise<void> {
   const isFollowing = (stack: KnowledgeStackRow | undefined) => stack !== undefined && !isArchived(stack)
   const followingStacks = () => [...store.knowledgeStacksById.values()].filter(isFollowing)
 
-  /** A run that paused by itself is tried again with the next change; who has paused one, or stopped it in the list of jobs, also resumes it. */
-  const isStopped = (stack: KnowledgeStackRow) => isPausedByUser(stack) || (processing.getKnowledgeStackStatus(stack.id) === 'paused' && !stack.extras?.ks2ComposePauseReason)
-  const isWaitingForUser = (stack: KnowledgeStackRow | undefined) => !stack || !isFollowing(stack) || isStopped(stack)
+  /** A run that paused by itself is tried again with the next change; who has paused one, or stopped it in the list of jobs, also resumes it. Nobody can resume a classic stack. */
+  const isStopped = (stack: KnowledgeStackRow) => !hasClassicStore(stack) && (isPausedByUser(stack) || (processing.getKnowledgeStackStatus(stack.id) === 'paused' && !stack.extras?.ks2ComposePauseReason))
+  const isWaitingForUser = (stack: KnowledgeStackRow) => !isFollowing(stack) || isStopped(stack)
 
   async function composeNow(stackId: string): Promise<void> {
     timers.delete(stackId)
     // Locked keys would fail every source, and during a transition nothing may be written.
     await until(() => lock.isWorkspaceLocked || workspaces.workspaceDbTransitionInProgress).toBe(false)
     // A run that goes on now began after the change and has it in its queue.
-    if (!isInWorkspace() || isWaitingForUser(store.knowledgeStacksById.get(stackId)) || store.whenComposed(stackId))
+    const stack = store.knowledgeStacksById.get(stackId)
+    if (!isInWorkspace() || !stack || isWaitingForUser(stack) || store.whenComposed(stackId))
       return
+    const begunAt = new Date().toISOString()
     const composed = await store.composeKnowledgeStackV2ById(stackId)
     if (composed.isErr)
       logWarn('[ks2] background compose failed', { knowledgeStackId: stackId, error: composed.error })
+    if (hasClassicStore(stack))
+      await tellClassicFailures(stack, composed, begunAt)
   }
 
   /** Changes that come close together are composed together. The time counts from the first of them, also while the program does not run. */
@@ -210,14 +216,21 @@ export async function startBackgroundWatch(): Promise<void> {
   listen('knowledgeStackV2:folderWatchError', ({ knowledgeStackId, folderId, error }) => tellWatchError(knowledgeStackId, 'folders', folderId, error))
 
   /** Looks for changes in all followed sources of these kinds. */
-  async function lookForChanges(lists: readonly FollowedList[], stacks = followingStacks()): Promise<void> {
+  async function lookForChanges(lists: readonly FollowedList[], stacks = followingStacks(), isMeant: (item: WatchedItem) => boolean = () => true): Promise<void> {
     for (const stack of stacks) {
       for (const list of lists) {
-        for (const item of followedItemsOf(stack, list))
+        for (const item of followedItemsOf(stack, list).filter(isMeant))
           await noteIfChanged(stack.id, list, item.id)
       }
     }
   }
+
+  /** Composes by the stack's schedule of now what has changed and waits. */
+  function queueWaiting(stack: KnowledgeStackRow): void {
+    if (timers.has(stack.id) || FOLLOWED_LISTS.some(list => followedItemsOf(stack, list).some(item => item.processingStatus === 'needsReprocessing' && (list === 'files' || item.watchMode === 'watchCompose'))))
+      queueCompose(stack.id)
+  }
+
   // They also come when a message is folded or a model chosen, and a project does not hear of what lies below it: the conversations themselves tell.
   const lookAtConversations = useDebounceFn(() => lookForChanges(['conversations', 'conversationProjects']), CONVERSATIONS_DELAY)
   stops.push(
@@ -262,18 +275,24 @@ export async function startBackgroundWatch(): Promise<void> {
   stops.push(watch(() => [store.knowledgeStacksById, store.folders], () => {
     following = following.then(() => Result.from(followStacks))
   }, { immediate: true }))
-  // One that comes back from the archive may have missed something.
+  // A stack that comes back from the archive may have missed something, a source that was locked or not followed likewise.
   stops.push(watch(followingStacks, (now, before) => {
-    const known = new Set(before.map(({ id }) => id))
+    const known = new Map(before.map(stack => [stack.id, stack]))
     void lookForChanges(FOLLOWED_LISTS, now.filter(({ id }) => !known.has(id)))
+    for (const stack of now) {
+      const earlier = known.get(stack.id)
+      if (!earlier || earlier === stack)
+        continue
+      if (scheduleOf(earlier) !== scheduleOf(stack))
+        queueWaiting(stack)
+      const followed = new Set(FOLLOWED_LISTS.flatMap(list => followedItemsOf(earlier, list).map(({ id }) => id)))
+      void lookForChanges(FOLLOWED_LISTS, [stack], item => !followed.has(item.id) && !needsProcessing(item))
+    }
   }))
 
   // What has changed while the program did not run, and what had waited for its compose.
   await lookForChanges(FOLLOWED_LISTS)
-  for (const stack of followingStacks()) {
-    if (FOLLOWED_LISTS.some(list => followedItemsOf(stack, list).some(item => item.processingStatus === 'needsReprocessing' && (list === 'files' || item.watchMode === 'watchCompose'))))
-      queueCompose(stack.id)
-  }
+  followingStacks().forEach(queueWaiting)
 }
 
 export function stopBackgroundWatch(): void {

@@ -9,7 +9,7 @@ import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { clearAllData, exportAllData, openBackup } from '#ui/data/workspaces/archives/allData.ts'
-import { findUnavailableWorkspaces } from '#ui/data/workspaces/workspaceFolders.ts'
+import { findUnavailableWorkspaces, findWorkspacesElsewhere } from '#ui/data/workspaces/workspaceFolders.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 
 /** One at a time, from wherever it was started. */
@@ -40,10 +40,14 @@ export function useDataOperations() {
 
   const listFolders = (workspaces: { folder: string }[]) => ({ folders: formatList(workspaces.map(({ folder }) => folder)) })
 
-  /** A question that also names what it cannot reach. */
-  async function addUnavailable(...sentences: string[]): Promise<string> {
-    const unavailable = await findUnavailableWorkspaces()
-    return formatSentences([...sentences, unavailable.length > 0 && t('manageData.unavailable.stays', listFolders(unavailable))])
+  /** A question that also names the folders that go, which may be those of somebody's original data, and what it cannot reach. */
+  async function addFolders(...sentences: string[]): Promise<string> {
+    const [elsewhere, unavailable] = await Promise.all([findWorkspacesElsewhere(), findUnavailableWorkspaces()])
+    return formatSentences([
+      ...sentences,
+      elsewhere.length > 0 && t('manageData.foldersElsewhere', listFolders(elsewhere)),
+      unavailable.length > 0 && t('manageData.unavailable.stays', listFolders(unavailable)),
+    ])
   }
 
   /** True when there is a backup, if need be without what lies on a disk that is away. */
@@ -101,7 +105,7 @@ export function useDataOperations() {
     await confirmTyped({
       confirmationAction: 'RESTORE',
       header: t('manageData.restoreDataConfirmation.header'),
-      message: await addUnavailable(t('manageData.restoreDataConfirmation.message'), ...missing.length > 0 ? [t('manageData.restoreDataConfirmation.missing', { names: formatList(missing) })] : []),
+      message: await addFolders(t('manageData.restoreDataConfirmation.message'), ...missing.length > 0 ? [t('manageData.restoreDataConfirmation.missing', { names: formatList(missing) })] : []),
       acceptLabel: t('manageData.restoreDataConfirmation.acceptLabel'),
       onConfirm: async () => isWanted = !running.value && await mayLeavePage(),
     })
@@ -132,7 +136,7 @@ export function useDataOperations() {
     askToClear: async () => confirmTyped({
       confirmationAction: 'CLEAR',
       header: t('manageData.clearDataConfirmation.header'),
-      message: await addUnavailable(t('manageData.clearDataConfirmation.message')),
+      message: await addFolders(t('manageData.clearDataConfirmation.message')),
       acceptLabel: t('deleteIt'),
       onConfirm: clear,
     }),

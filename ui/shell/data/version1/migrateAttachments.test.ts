@@ -46,6 +46,16 @@ it('reads names as every system writes them', async () => {
   await migrate({ 'attachments/U\u0308ber.txt': 'macOS' })
   await migrate({ 'attachments/#bung.txt': 'Windows' }, bytes => bytes.replaceAll('#bung', '\x9Abung'))
   expect(await stored()).toEqual({ 'Über.txt.migrated': 'macOS', 'Übung.txt.migrated': 'Windows' })
+
+  // In other countries Windows has other letters: what messages name is what was meant.
+  const names = { 'фото.png': '\xE4\xAE\xE2\xAE.png', '表.png': '\x95\x5C.png', '照片.png': '\xD5\xD5\xC6\xAC.png' }
+  storedFiles.clear()
+  for (const [name, bytes] of Object.entries(names)) {
+    await getWorkspaceDb().insert(schemaAttachments).values({ id: name, type: 'image', name, fileId: `${name}.migrated` })
+    const place = '#'.repeat(bytes.length)
+    await migrate({ [`attachments/${place}`]: name }, archive => archive.replaceAll(`attachments/${place}`, `attachments\\${bytes}`))
+  }
+  expect(await stored()).toEqual(Object.fromEntries(Object.keys(names).map(name => [`${name}.migrated`, name])))
 })
 
 it('names a damaged file and brings the others', async () => {

@@ -43,8 +43,11 @@ async function placeBeside(fileId: string, file: Blob, slug: string): Promise<bo
 
 /** Brings the files of the old attachments folder under the names by which migrated messages know them. */
 export async function migrateAttachmentFiles(archive: Blob, slug: string, { signal, report }: Omit<MigrationContext, 'database'>): Promise<MigrationOutcome> {
+  const wanted = new Set((await getWorkspaceDb().select({ fileId: schemaAttachments.fileId }).from(schemaAttachments)).map(({ fileId }) => fileId))
   const entries = (await readZipDirectory(archive)).flatMap((entry) => {
-    const name = NAME_IN_FOLDER.exec(entry.path)?.[1]
+    // Some programs of Windows separate folders in its own way.
+    const names = entry.paths.flatMap(path => NAME_IN_FOLDER.exec(path.replaceAll('\\', '/'))?.[1] ?? [])
+    const name = names.find(name => wanted.has(migratedFileId(name))) ?? names[0]
     return name ? [{ ...entry, name }] : []
   })
   if (entries.length === 0)

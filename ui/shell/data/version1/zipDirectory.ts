@@ -2,7 +2,8 @@ import { checksumOf } from '#ui/data/exchange/unpackArchive.ts'
 import { findZipDirectory, readZipRecords, ZIP_TAIL } from '#ui/data/exchange/zipRecords.ts'
 
 export interface ZipEntry {
-  path: string
+  /** As its name can be read, the likeliest first: no archive tells in which letters it was written. */
+  paths: string[]
   size: number
   read: () => Promise<Blob>
 }
@@ -11,16 +12,23 @@ const LOCAL_LENGTH = 30
 /** Stands where a number did not fit: the archive or one of its files has more than 4 GB. */
 const TOO_LARGE = 0xFFFFFFFF
 
-/** Windows writes names in the letters of DOS as long as these have them all. */
+/** Windows writes names in the letters of DOS as long as these have them all, which depends on the system's language. */
+const OTHER_LETTERS = ['ibm866', 'shift_jis', 'gb18030', 'big5', 'euc-kr']
 const DOS_LETTERS = 'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00AD±‗¾¶§÷¸°¨·¹³²■\u00A0'
 
-function decodeName(bytes: Uint8Array): string {
+function decode(bytes: Uint8Array, letters: string): string[] {
   try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+    return [new TextDecoder(letters, { fatal: true }).decode(bytes)]
   }
   catch {
-    return Array.from(bytes, byte => byte < 128 ? String.fromCharCode(byte) : DOS_LETTERS[byte - 128]).join('')
+    return []
   }
+}
+
+function decodeName(bytes: Uint8Array): string[] {
+  const western = () => Array.from(bytes, byte => byte < 128 ? String.fromCharCode(byte) : DOS_LETTERS[byte - 128]).join('')
+  const [name] = decode(bytes, 'utf-8')
+  return name === undefined ? [western(), ...OTHER_LETTERS.flatMap(letters => decode(bytes, letters))] : [name]
 }
 
 const viewOf = async (part: Blob) => new DataView(await part.arrayBuffer())
@@ -53,7 +61,7 @@ export async function readZipDirectory(archive: Blob): Promise<ZipEntry[]> {
   if (start === TOO_LARGE)
     throw new RangeError('Archive of more than 4 GB')
   return readZipRecords(await viewOf(archive.slice(start, start + length))).map(({ name, isPlain, checksum, packedSize, size, offset }): ZipEntry => ({
-    path: decodeName(name),
+    paths: decodeName(name),
     size,
     async read() {
       const local = await viewOf(archive.slice(offset, offset + LOCAL_LENGTH))
