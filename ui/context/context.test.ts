@@ -193,6 +193,13 @@ describe('folders that the model looks into', () => {
     expect(read).toEqual([['picture']])
   })
 
+  it('hold in the default one what lies in none, as after an import', async () => {
+    await store({ id: 'imported', folderId: null })
+    const { extraContext } = await collectDynamicAttachments(request({ dynamicSelection: { includeAllAttachments: true, folderIds: [] } }))
+    const { folders } = await extraContext.toolsContext!.tools!.__VORN_attachments_folders_list!.execute!({}, {} as never) as { folders: { id: string }[] }
+    expect(await extraContext.toolsContext!.tools!.__VORN_attachments_folder_list!.execute!({ folderId: folders[0]!.id }, {} as never)).toMatchObject({ folder: { name: 'Misc', attachmentCount: 1 }, attachments: [{ id: 'imported' }] })
+  })
+
   it('give way to the selected attachments where the model cannot call tools', async () => {
     const dynamicSelection = { includeAllAttachments: true, folderIds: [] }
     await store({ id: 'a' })

@@ -9,11 +9,11 @@ const LABELS: Record<string, string> = {
   'image/svg+xml': 'svg',
 }
 
-/** The short text on an attachment's icon, by its media type, else by its name. */
+/** The short text on an attachment's icon, by a media type that has one, else by its name, else by any media type. */
 export function attachmentExtension({ type, originalName, name }: { type?: string | null, originalName?: string | null, name?: string | null }): string {
   const label = LABELS[type ?? '']
   if (label)
     return label
   const fileName = originalName || name || ''
-  return fileName.includes('.') ? fileName.slice(fileName.lastIndexOf('.') + 1) || 'file' : '???'
+  return fileName.includes('.') ? fileName.slice(fileName.lastIndexOf('.') + 1) || 'file' : type?.split('/')[1] || '???'
 }

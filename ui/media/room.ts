@@ -1,9 +1,11 @@
 import type { Room } from '#ui/core/room.ts'
 import { CONVERSATION_TEXT_TYPE_IMAGE_STUDIO } from '#ui/core/constants/conversationTypes.ts'
+import { mediaHolder } from './session/mediaHolder.ts'
 
 /** Pictures and videos that models make from prompts and from each other. */
 export const media: Room = {
   name: 'media',
+  attachmentHolders: [mediaHolder],
   conversationKinds: [{
     id: 'media',
     storedType: CONVERSATION_TEXT_TYPE_IMAGE_STUDIO,

@@ -10,6 +10,9 @@ export type PicturedAttachment = Pick<AttachmentRow, 'type' | 'metadata' | 'file
 /** Earlier versions stored some pictures as documents. */
 export const isPicture = ({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>): boolean => type === 'image' || (type === 'document' && isPictureType(metadata?.type))
 
+/** Pictures, videos and sounds have no text. */
+export const isMedia = (attachment: Pick<AttachmentRow, 'type' | 'metadata'>): boolean => isPicture(attachment) || /^(?:video|audio)\//i.test(attachment.metadata?.type ?? '')
+
 const TIMEOUT_MS = 15_000
 
 /** Some sites show their pictures on their own pages only; the desktop process is not asked where it comes from. */

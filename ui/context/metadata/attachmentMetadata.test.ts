@@ -8,7 +8,7 @@ import { stopAllJobs } from '#ui/core/jobs.ts'
 import { fetchAttachmentsByIds, saveAttachments, updateAttachmentMetadata } from '#ui/data/attachments/attachments.ts'
 import { deleteAttachments } from '#ui/data/attachments/deleteAttachments.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { processAttachmentMetadataBatch } from './attachmentMetadata.ts'
+import { processAttachmentMetadataBatch, queueNewAttachments } from './attachmentMetadata.ts'
 import { deriveDocumentMetadata, deriveYouTubeMetadata, mergeModelAndDerivedMetadata } from './derivedMetadata.ts'
 import { buildDocumentExcerpt } from './describeAttachment.ts'
 import { isBeingDescribed, leaveUndescribed } from './describeInTurn.ts'
@@ -63,12 +63,19 @@ describe('attachments are described by a model', () => {
 
   it('which leaves alone what somebody writes meanwhile', async () => {
     tasks.add('attachmentsDocumentMetadataProcessing')
+    const ids = ['a', 'next', 'queued']
     answer = async () => {
-      await updateAttachmentMetadata({ attachmentId: 'a', shortDescription: 'My own words' })
+      // All while the first one is with the model.
+      for (const attachmentId of ids.splice(0))
+        await updateAttachmentMetadata({ attachmentId, shortDescription: 'My own words' })
       return good
     }
-    await processAttachmentMetadataBatch([await add('a')])
-    expect(await find('a')).toMatchObject({ processingStatus: 'processed', shortDescription: 'My own words', longDescription: SENTENCE.repeat(4).trim() })
+    const [first, next, queued] = [await add('a'), await add('next'), await add('queued')]
+    const running = processAttachmentMetadataBatch([first, next])
+    await queueNewAttachments([queued])
+    await running
+    for (const id of ['a', 'next', 'queued'])
+      await vi.waitFor(async () => expect(await find(id)).toMatchObject({ processingStatus: 'processed', shortDescription: 'My own words', longDescription: SENTENCE.repeat(4).trim() }))
   })
 
   it('but by none that was chosen for others, when their own is away', async () => {

@@ -71,9 +71,9 @@ export async function resolveAttachmentProcessingModel(attachment: Pick<Attachme
   return undefined
 }
 
-/** What somebody has written while the model was thinking stays as it was written. */
-function withoutWritten(description: AttachmentMetadataDraft, before: AttachmentRow | undefined, now: AttachmentRow | undefined): Partial<AttachmentMetadataDraft> {
-  const isWritten = (field: keyof AttachmentMetadataDraft) => before && now && JSON.stringify(before[field]) !== JSON.stringify(now[field])
+/** What somebody has written since the run began, or since the file was added, stays as it was written. */
+function withoutWritten(description: AttachmentMetadataDraft, before: AttachmentRow, now: AttachmentRow | undefined): Partial<AttachmentMetadataDraft> {
+  const isWritten = (field: keyof AttachmentMetadataDraft) => now && JSON.stringify(before[field]) !== JSON.stringify(now[field])
   return Object.fromEntries(Object.entries(description).filter(([field]) => !isWritten(field as keyof AttachmentMetadataDraft)))
 }
 
@@ -82,8 +82,7 @@ async function processAttachment(attachment: AttachmentRow, modelInfo: ModelInfo
   const { id: attachmentId, processingStatus, processedAt } = attachment
   const setState = async (state: Omit<Parameters<typeof updateAttachmentProcessingState>[0], 'attachmentId'>) => (await updateAttachmentProcessingState({ attachmentId, ...state })).unwrap()
   const findRow = async () => (await fetchAttachmentsByIds([attachmentId])).unwrap(([row]) => row ?? 'deleted', () => undefined)
-  const before = await findRow()
-  if (before === 'deleted')
+  if (await findRow() === 'deleted')
     return 'skipped'
   await setState({ processingStatus: 'processing' })
   try {
@@ -95,7 +94,7 @@ async function processAttachment(attachment: AttachmentRow, modelInfo: ModelInfo
     const now = await findRow()
     if (now === 'deleted')
       return 'skipped'
-    await setState({ processingStatus: 'processed', ...withoutWritten(description, before, now), extras: { processingErrorMessage: undefined } })
+    await setState({ processingStatus: 'processed', ...withoutWritten(description, attachment, now), extras: { processingErrorMessage: undefined } })
     return 'processed'
   }
   catch (error) {
@@ -163,21 +162,22 @@ export async function processAttachmentMetadataBatch(attachments: readonly Attac
   }
 }
 
-const waiting = new Set<string>()
+/** As they were when they were added. */
+const waiting = new Map<string, AttachmentRow>()
 const isDraining = ref(false)
 
 /** Describes new attachments in the background when the user has it so; those without a model are left alone. */
 export async function queueNewAttachments(attachments: readonly AttachmentRow[]): Promise<void> {
-  attachments.forEach(({ id }) => waiting.add(id))
+  attachments.forEach(row => waiting.set(row.id, row))
   if (isDraining.value || isRunning.value)
     return
   isDraining.value = true
   try {
     while (waiting.size > 0) {
-      const ids = [...waiting]
+      const rows = [...waiting.values()]
       waiting.clear()
       if (await isAutoProcessMetadataOnUploadEnabled())
-        await processAttachmentMetadataBatch((await fetchAttachmentsByIds(ids)).unwrap())
+        await processAttachmentMetadataBatch(rows)
     }
   }
   catch (error) {

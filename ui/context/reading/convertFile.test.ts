@@ -1,5 +1,5 @@
 import { utils, write } from '@e965/xlsx'
-import { AlignmentType, Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from 'docx'
+import { AlignmentType, CheckBox, Document, FootnoteReferenceRun, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from 'docx'
 import { strToU8, zipSync } from 'fflate'
 import { PDFDocument, StandardFonts } from 'pdf-lib'
 import PptxGenJS from 'pptxgenjs'
@@ -15,16 +15,51 @@ const fileOf = (name: string, content: BlobPart | Uint8Array, type = '') => new 
 const textOf = async (content: string | Blob) => typeof content === 'string' ? content : content.text()
 const convert = async (file: File, options?: Parameters<typeof convertFile>[1]) => textOf((await convertFile(file, options)).content)
 
-async function makePdf(pages: number): Promise<Uint8Array> {
+async function makePdf(pages: number, scanned: number[] = []): Promise<Uint8Array> {
   const document = await PDFDocument.create()
   document.setTitle('Parrots')
   document.setKeywords(['seeds', 'beaks'])
   const font = await document.embedFont(StandardFonts.Helvetica)
   for (let page = 1; page <= pages; page++) {
     const sheet = document.addPage()
+    if (scanned.includes(page))
+      continue
     sheet.drawText(`Page ${page} of the parrots`, { x: 50, y: 700, font, size: 12 })
     sheet.drawText('They eat seeds', { x: 50, y: 680, font, size: 12 })
   }
+  return document.save()
+}
+
+async function makeForm(): Promise<Uint8Array> {
+  const document = await PDFDocument.create()
+  const font = await document.embedFont(StandardFonts.Helvetica)
+  const page = document.addPage()
+  const form = document.getForm()
+  const write = (text: string, x: number, y: number) => page.drawText(text, { x, y, font, size: 12 })
+  const place = (x: number, y: number, width = 12) => ({ x, y, width, height: 16, font })
+  const answer = (name: string, text: string) => {
+    const field = form.createTextField(name)
+    field.setText(text)
+    return field
+  }
+  write('First name', 50, 700)
+  write('Last name', 300, 700)
+  answer('first', 'Maria').addToPage(page, place(50, 680, 200))
+  answer('last', 'Lopez').addToPage(page, place(300, 680, 200))
+  write('Name of the landlord:', 50, 650)
+  answer('landlord', 'Ann Smith').addToPage(page, place(200, 646, 200))
+  write('Street:', 50, 630)
+  answer('street', 'High Street 3').addToPage(page, place(200, 626, 200))
+  write('PIN:', 50, 610)
+  const pin = answer('pin', '1234')
+  pin.enablePassword()
+  pin.addToPage(page, place(200, 606, 200))
+  const pets = form.createRadioGroup('pets')
+  for (const [index, pet] of ['Cat', 'Dog', 'None'].entries()) {
+    pets.addOptionToPage(pet, page, place(50 + index * 100, 580))
+    write(pet, 70 + index * 100, 584)
+  }
+  pets.select('Dog')
   return document.save()
 }
 
@@ -47,6 +82,20 @@ async function makeSlides(): Promise<Uint8Array> {
   return await slides.write({ outputType: 'uint8array' }) as Uint8Array
 }
 
+function makeWordWithNotes(): Promise<Uint8Array> {
+  return Packer.toBuffer(new Document({
+    footnotes: { 1: { children: [new Paragraph('Smith 2020,'), new Paragraph('p. 12')] } },
+    sections: [{ children: [new Paragraph({ children: [new TextRun('Parrots eat seeds'), new FootnoteReferenceRun(1), new TextRun(' and nuts '), new CheckBox({ checked: true })] })] }],
+  }))
+}
+
+async function makeSlidesWithNotes(): Promise<Uint8Array> {
+  const slides = new PptxGenJS()
+  slides.addSlide().addText('Parrots', { x: 1, y: 1 })
+  slides.addSlide().addText('Seeds', { x: 1, y: 1 }).addNotes('Pass some round')
+  return await slides.write({ outputType: 'uint8array' }) as Uint8Array
+}
+
 function makeWorkbook(bookType: 'xlsx' | 'biff8' | 'ods'): Uint8Array {
   const book = utils.book_new()
   utils.book_append_sheet(book, utils.aoa_to_sheet([['Month', 'Costs'], [new Date(Date.UTC(2026, 4, 1)), 12.5]], { UTC: true }), 'Year')
@@ -54,23 +103,31 @@ function makeWorkbook(bookType: 'xlsx' | 'biff8' | 'ods'): Uint8Array {
   return write(book, { type: 'array', bookType }) as Uint8Array
 }
 
-function openDocumentText() {
+function openDocumentText(text: string) {
   return zipSync({
     'mimetype': strToU8('application/vnd.oasis.opendocument.text'),
-    'content.xml': strToU8('<office:document-content><office:text><text:h>Parrots</text:h>\n  <text:p>eat<text:s text:c="2"/>seeds</text:p><table:table><table:table-row><table:table-cell><text:p>Grey</text:p><text:p>one</text:p></table:table-cell><table:table-cell table:number-columns-repeated="2"/><table:table-cell><text:p>12</text:p></table:table-cell></table:table-row></table:table></office:text></office:document-content>'),
+    'content.xml': strToU8(`<office:document-content><office:text>${text}</office:text></office:document-content>`),
   })
 }
+const openDocumentTable = '<text:h>Parrots</text:h>\n  <text:p>eat<text:s text:c="2"/>seeds</text:p><table:table><table:table-row><table:table-cell><text:p>Grey</text:p><text:p>one</text:p></table:table-cell><table:table-cell table:number-columns-repeated="2"/><table:table-cell><text:p>12</text:p></table:table-cell></table:table-row></table:table>'
+/** As LibreOffice saves it. */
+const revisedText = '<text:tracked-changes><text:changed-region><text:deletion><office:change-info><dc:creator>Ann</dc:creator></office:change-info><text:p>Pets are not allowed.</text:p></text:deletion></text:changed-region></text:tracked-changes><text:p><text:change text:change-id="a"/>Parrots eat seeds<text:note><text:note-citation>1</text:note-citation><text:note-body><text:p>Smith 2020,</text:p><text:p>p. 12</text:p></text:note-body></text:note> and<office:annotation><dc:creator>Ann</dc:creator><text:p>Really?</text:p></office:annotation> nuts</text:p>'
 
 describe('files become text', () => {
   it.each([
     ['Word', makeWord, 'a.docx', /^Parrots eat seeds\n\nGrey\t\t12 seeds\n\t\t7\nGreen\t\t3$/],
+    ['Word with a footnote and a ticked box', makeWordWithNotes, 'a.docx', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts ☒$/],
     ['slides, in their order', makeSlides, 'a.pptx', /^---\nSlide 1\n\s*Slide text 1\n[\s\S]*Slide 2\n\s*Slide text 2\n[\s\S]*Slide 11\n\s*Slide text 11$/],
+    ['slides with what their speaker wants to say', makeSlidesWithNotes, 'a.pptx', /Slide 1\s+Parrots\s+---\nSlide 2\s+Seeds\nNotes:\nPass some round$/],
     ['Excel', () => makeWorkbook('xlsx'), 'Budget.XLSX', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n\nSheet: Notes\n=1\+2\tover two lines\t3$/],
     ['Excel of old', () => makeWorkbook('biff8'), 'a.xls', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n/],
     ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
-    ['an OpenDocument text', openDocumentText, 'a.odt', /^Parrots\neat {2}seeds\nGrey one\t\t\t12$/],
+    ['an OpenDocument text', () => openDocumentText(openDocumentTable), 'a.odt', /^Parrots\neat {2}seeds\nGrey one\t\t\t12$/],
+    ['an OpenDocument text with changes, remarks and notes', () => openDocumentText(revisedText), 'a.odt', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
+    ['a form that was filled in', makeForm, 'a.pdf', /^First name Maria Last name Lopez\nName of the landlord: Ann Smith\nStreet: High Street 3\nPIN:\nCat ☒ Dog None$/],
     ['rich text of Word', () => Buffer.from(wordRtf, 'latin1'), 'a.rtf', /^Größe “groß” – 日本, x\u00B2\nGrey\t\t12 seeds\nGreen\t\t3\nEnd note$/],
     ['rich text of TextEdit', () => Buffer.from(textEditRtf, 'latin1'), 'a.rtf', /^Grüße an \{Ann\}\nこ😀$/],
+    ['rich text with a footnote of LibreOffice', () => Buffer.from(String.raw`{\rtf1\ansi Parrots eat seeds{{\super \chftn{\*\footnote \chftn\pard\plain {\tab Smith 2020,\par p. 12}}}} and nuts}`, 'latin1'), 'a.rtf', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
     ['rich text in an old Japanese encoding', () => Buffer.from(String.raw`{\rtf1\ansi\deff0{\fonttbl{\f0\fcharset128 \'82\'6c;}{\f1\fcharset204 Arial;}}\'93\'fa\'96\'7b\'83A {\f1 \'cf\'f0\'e8}}`, 'latin1'), 'a.rtf', /^日本ア При$/],
     ['a table in the encoding of old Windows', () => Buffer.from('Größe;1', 'latin1'), 'a.csv', /^Größe;1$/],
     ['text of two bytes a letter', () => Buffer.from('\uFEFFGröße', 'utf16le'), 'a.txt', /^Größe$/],
@@ -88,6 +145,11 @@ describe('files become text', () => {
     expect(await convert(file, { maxPages: 2 })).toMatch(/Page 2 of[\s\S]*\n\n\[Conversion truncated for stability\]\n- Reached page safety limit \(2 of 3 pages\)\.$/)
     expect(await convert(file, { maxChars: 6 })).toMatch(/^Page 1\n\n\[.*\]\n- Reached text size safety limit \(6 characters\)\.$/)
   })
+})
+
+it('says which pages of a PDF it could not read', async () => {
+  expect(await convert(fileOf('a.pdf', await makePdf(6, [2, 3, 4, 6])))).toMatch(/seeds\n\n\[.*: 2-4, 6\]$/)
+  expect(await convert(fileOf('a.pdf', await makePdf(2, [1, 2])))).toMatch(/^No extractable text/)
 })
 
 describe('files that stay as they are', () => {

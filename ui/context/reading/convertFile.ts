@@ -19,11 +19,19 @@ export const MAX_FILE_SIZE = 256 * 1024 * 1024
 const TRUNCATION_NOTE = '\n\n[Conversion truncated for stability]'
 const NO_TEXT = 'No extractable text content was found in this PDF.'
 
-/** Joins the pieces until a limit is reached, and says at the end which one it was. */
+/** "2-5, 9" */
+function nameRanges(pages: readonly number[]): string {
+  const starts = pages.filter(page => !pages.includes(page - 1))
+  const ends = pages.filter(page => !pages.includes(page + 1))
+  return starts.map((start, index) => start === ends[index] ? start : `${start}-${ends[index]}`).join(', ')
+}
+
+/** Joins the pieces until a limit is reached, and says at the end which one it was, and where there was nothing to read. */
 async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>, { maxChars = Infinity, maxPages = Infinity, timeoutMs = Infinity, signal, onProgress }: ReadingOptions): Promise<string> {
   const begin = Date.now()
   const kept: string[] = []
   const notes: string[] = []
+  const emptyPages: number[] = []
   let room = maxChars
   for await (const { content, pageNumber, totalPages } of pieces) {
     signal?.throwIfAborted()
@@ -39,9 +47,13 @@ async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>
       kept.push(content.slice(0, room))
     if (notes.length > 0)
       break
+    if (pageNumber && !content.trim())
+      emptyPages.push(pageNumber)
     room -= content.length
   }
-  const text = kept.join('').trim()
+  let text = kept.join('').trim()
+  if (text && emptyPages.length > 0)
+    text += `\n\n[These pages have no text that can be read, they may be scans: ${nameRanges(emptyPages)}]`
   return notes.length > 0 ? `${text}${TRUNCATION_NOTE}\n${notes.join('\n')}` : text
 }
 

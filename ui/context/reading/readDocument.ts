@@ -39,7 +39,7 @@ async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOpti
   if (has('xl/workbook.xml') || has('xl/workbook.bin'))
     return (await import('./readSpreadsheet.ts')).readSpreadsheet(packPlainly(unpack(bytes, isOfficeText)), fileName)
   if (has('ppt/presentation.xml'))
-    return office.readPresentation(unpack(bytes, path => /^ppt\/slides\/slide\d+\.xml$|^docProps\/core\.xml$/.test(path)))
+    return office.readPresentation(unpack(bytes, office.isPresentationText))
   if (has('mimetype') && has('content.xml')) {
     const files = unpack(bytes, isOfficeText)
     if (decodeText(files.mimetype!).includes('spreadsheet'))

@@ -1,11 +1,13 @@
 import type { DocumentMetadata, ReadDocument } from './documentReader.ts'
 import type { ArchiveFiles } from './unpack.ts'
-import type { WordElement } from './wordText.ts'
+import type { WordDocument } from './wordText.ts'
 import { readMarkup } from './readMarkup.ts'
-import { onOneLine } from './tableText.ts'
+import { noteInText, onOneLine } from './tableText.ts'
 import { packPlainly } from './unpack.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 import { textOfWord } from './wordText.ts'
+
+const NOTES_HEADING = 'Notes:\n'
 
 const PROPERTIES: Record<string, keyof DocumentMetadata> = {
   'dc:title': 'title',
@@ -37,8 +39,8 @@ export async function readWordDocument(files: ArchiveFiles): Promise<ReadDocumen
   const archive = packPlainly(files)
   let text = ''
   // Its own way to a text loses the columns of tables.
-  const transformDocument = (document: WordElement) => {
-    text = textOfWord(document)
+  const transformDocument = (document: WordDocument) => {
+    text = textOfWord(document, document.notes)
     return { ...document, children: [] }
   }
   // Its form for browsers takes the one, that for Node the other.
@@ -50,13 +52,20 @@ export async function readWordDocument(files: ArchiveFiles): Promise<ReadDocumen
 
 const slideNumber = (path: string) => Number(/^ppt\/slides\/slide(\d+)\.xml$/.exec(path)?.[1])
 
-function readSlide(slide: Uint8Array, position: number): string {
-  let text = `\n---\nSlide ${position}\n`
+/** What is read of a presentation. */
+export const isPresentationText = (path: string): boolean => slideNumber(path) > 0 || path.startsWith('ppt/notesSlides/') || path === 'docProps/core.xml'
+
+/** A page of notes also has a picture and the number of its slide, in placeholders of their own. */
+function textOfSlide(slide: Uint8Array, isNotesPage = false): string {
+  let text = ''
   let isText = false
+  let isWanted = !isNotesPage
   readMarkup(slide, {
-    open(name) {
-      isText = name === 'a:t'
-      text += name === 'a:p' || name === 'a:br' ? '\n' : ''
+    open(name, { type }) {
+      if (name === 'p:ph' && isNotesPage)
+        isWanted = type === 'body'
+      isText = name === 'a:t' && isWanted
+      text += isWanted && (name === 'a:p' || name === 'a:br') ? '\n' : ''
     },
     close: () => isText = false,
     text: piece => text += isText ? piece : '',
@@ -64,13 +73,37 @@ function readSlide(slide: Uint8Array, position: number): string {
   return text
 }
 
+/** What the speaker wants to say, by the file name of the slide: notes are numbered in an order of their own. */
+function readSpeakerNotes(files: ArchiveFiles): Map<string, string> {
+  const notes = new Map<string, string>()
+  for (const [path, relations] of Object.entries(files)) {
+    const page = files[path.replace(/_rels\/(.+)\.rels$/, '$1')]
+    if (!path.endsWith('.rels') || !page)
+      continue
+    const text = textOfSlide(page, true).trim()
+    readMarkup(relations, {
+      open: (_, { Type = '', Target = '' }) => text && Type.endsWith('/slide') && notes.set(Target.split('/').at(-1)!, `\n${NOTES_HEADING}${text}`),
+      text: () => {},
+    })
+  }
+  return notes
+}
+
 export function readPresentation(files: ArchiveFiles): ReadDocument {
   const slides = Object.keys(files).filter(slideNumber).sort((a, b) => slideNumber(a) - slideNumber(b))
+  const notes = readSpeakerNotes(files)
   return {
     metadata: readProperties(files['docProps/core.xml']),
-    pieces: slides.map((path, index) => ({ content: readSlide(files[path]!, index + 1), pageNumber: index + 1, totalPages: slides.length })),
+    pieces: slides.map((path, index) => ({
+      content: `\n---\nSlide ${index + 1}\n${textOfSlide(files[path]!)}${notes.get(path.split('/').at(-1)!) ?? ''}`,
+      pageNumber: index + 1,
+      totalPages: slides.length,
+    })),
   }
 }
+
+/** What was deleted while changes were tracked, what somebody remarked, and the numbers of notes, which stand in the text themselves. */
+const NOT_IN_TEXT = new Set(['text:tracked-changes', 'office:annotation', 'text:note-citation'])
 
 /** Texts and presentations of the OpenDocument kind; their spreadsheets are read as other spreadsheets are. */
 export function readOpenDocument(files: ArchiveFiles): ReadDocument {
@@ -80,6 +113,9 @@ export function readOpenDocument(files: ArchiveFiles): ReadDocument {
   let slides = 0
   let paragraphs = 0
   let rows = 0
+  let noteStart = 0
+  /** Waits for the first words of a speaker's notes: most slides have an empty page for them. */
+  let heading = ''
   const cells: { start: number, columns: number }[] = []
   readMarkup(files['content.xml']!, {
     open(name, attributes) {
@@ -89,6 +125,10 @@ export function readOpenDocument(files: ArchiveFiles): ReadDocument {
         rows++
       else if (name === 'draw:page')
         text += `\n---\nSlide ${++slides}\n`
+      else if (name === 'presentation:notes')
+        heading = NOTES_HEADING
+      else if (name === 'text:note-body')
+        noteStart = text.length
       else if (name === 'text:tab')
         text += '\t'
       else if (name === 'text:line-break')
@@ -103,6 +143,12 @@ export function readOpenDocument(files: ArchiveFiles): ReadDocument {
         paragraphs--
         text += '\n'
       }
+      else if (name === 'presentation:notes') {
+        heading = ''
+      }
+      else if (name === 'text:note-body') {
+        text = text.slice(0, noteStart) + noteInText(text.slice(noteStart))
+      }
       else if (name === 'table:table-cell' || name === 'table:covered-table-cell') {
         const { start, columns } = cells.pop()!
         text = text.slice(0, start) + `${onOneLine(text.slice(start))}\t`.repeat(columns)
@@ -111,12 +157,18 @@ export function readOpenDocument(files: ArchiveFiles): ReadDocument {
         rows--
         text = `${text.trimEnd()}\n`
       }
-      if (rows === 0) {
+      if (rows === 0 && paragraphs === 0) {
         lines.push(text)
         text = ''
       }
     },
-    text: piece => text += paragraphs > 0 ? piece : '',
+    text(piece) {
+      if (paragraphs === 0)
+        return
+      text += heading + piece
+      heading = ''
+    },
+    skipped: NOT_IN_TEXT,
   })
   return { metadata: readProperties(files['meta.xml']), pieces: [{ content: lines.join('') + text }] }
 }

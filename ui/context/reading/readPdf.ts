@@ -1,7 +1,9 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import type { DocumentMetadata, ReadDocument, ReadingOptions, TextPiece } from './documentReader.ts'
+import type { PdfField } from './pdfForm.ts'
 import * as pdfjs from 'pdfjs-dist'
 import { logWarn } from '#ui/core/log/log.ts'
+import { textOfPage } from './pdfForm.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 // The half that reads. It makes itself known to the other one, which then starts no worker: both run in ours.
 import 'pdfjs-dist/build/pdf.worker.mjs'
@@ -61,23 +63,26 @@ async function readMetadata(document: pdfjs.PDFDocumentProxy): Promise<DocumentM
   }
 }
 
-async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
+async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, isForm: boolean, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
   const page = await document.getPage(pageNumber)
   const { items } = await page.getTextContent()
+  const fields = isForm ? await page.getAnnotations() as PdfField[] : []
   page.cleanup()
   const texts = items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item)
   // Some fonts have the null character for their blank.
-  return texts.map(({ str, hasEOL }) => hasEOL ? `${str}\n` : str).join('').replaceAll('\0', ' ').trimEnd().slice(0, maxCharsPerPage || undefined)
+  return textOfPage(texts, fields, page.getViewport({ scale: 1 })).replaceAll('\0', ' ').trimEnd().slice(0, maxCharsPerPage || undefined)
 }
 
 async function* readPages(document: pdfjs.PDFDocumentProxy, options: ReadingOptions): AsyncGenerator<TextPiece> {
   const { startPage = 1, signal } = options
   const totalPages = document.numPages
   try {
+    // Looking for fields on each page would make long documents slow.
+    const isForm = await document.getFieldObjects().then(Boolean, () => false)
     for (let pageNumber = Math.max(1, startPage); pageNumber <= totalPages; pageNumber++) {
       signal?.throwIfAborted()
       // One broken page takes no others along.
-      const content = await readPage(document, pageNumber, options).catch((error) => {
+      const content = await readPage(document, pageNumber, isForm, options).catch((error) => {
         logWarn('A page of a PDF cannot be read', pageNumber, error)
         return ''
       })

@@ -22,14 +22,29 @@ const SAMPLE = 64 * 1024
 const SURE = 50
 const LIKELY = 25
 
+/** What business tables hold beyond plain letters: kana, kanji and wide forms. */
+const JAPANESE = /^[\0-\x7F\u3000-\u30FF\u4E00-\u9FFF\uFF01-\uFF5E]*$/
+
+/** The detector needs more than a few rows to be sure of Japanese. */
+function isShiftJis(sample: Uint8Array, isCut: boolean): boolean {
+  try {
+    return JAPANESE.test(new TextDecoder('shift_jis', { fatal: true }).decode(sample, { stream: isCut }))
+  }
+  catch {
+    return false
+  }
+}
+
 /** Old encodings look alike in short texts, so one of another script is believed only when it is sure, or when hardly a plain letter is there. */
 function oldEncodingOf(bytes: Uint8Array): string {
   const sample = bytes.subarray(0, SAMPLE)
+  const letters = sample.filter(byte => byte >= 0x80 || ((byte | 0x20) >= 0x61 && (byte | 0x20) <= 0x7A))
+  const isForeign = letters.filter(byte => byte >= 0x80).length > letters.length / 2
+  if (isForeign && isShiftJis(sample, sample.length < bytes.length))
+    return 'Shift_JIS'
   const [guess] = analyse(sample)
   if (!guess || !FOREIGN.includes(guess.name))
     return 'windows-1252'
-  const letters = sample.filter(byte => byte >= 0x80 || ((byte | 0x20) >= 0x61 && (byte | 0x20) <= 0x7A))
-  const isForeign = letters.filter(byte => byte >= 0x80).length > letters.length / 2
   return guess.confidence >= SURE || (isForeign && guess.confidence >= LIKELY) ? guess.name : 'windows-1252'
 }
 

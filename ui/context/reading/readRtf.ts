@@ -1,4 +1,4 @@
-import { onOneLine } from './tableText.ts'
+import { noteInText, onOneLine } from './tableText.ts'
 
 /** Encodings by the numbers that the format has for them: code pages of a document, character sets of its fonts. */
 const CODE_PAGES: Record<number, string> = { 874: 'windows-874', 932: 'shift_jis', 936: 'gb18030', 949: 'euc-kr', 950: 'big5', 10000: 'macintosh', 10007: 'x-mac-cyrillic', 65001: 'utf-8' }
@@ -8,7 +8,7 @@ const encodingOf = (codePage: number) => CODE_PAGES[codePage] ?? (codePage >= 12
 /** Groups that hold no text of the document, or one that stands in it already. */
 const SKIPPED = new Set('fonttbl colortbl stylesheet info pict fldinst filetbl revtbl header headerl headerr headerf footer footerl footerr footerf ftnsep ftnsepc ftncn aftnsep aftnsepc aftncn nonshppict nonesttables shprslt sp xe tc txe rxe template'.split(' '))
 /** Of those that a reader may pass over when it does not know them. The rest are such as nobody reads. */
-const KEPT = new Set(['shpinst'])
+const KEPT = new Set(['shpinst', 'footnote'])
 
 const TEXTS: Record<string, string> = {
   par: '\n',
@@ -17,7 +17,6 @@ const TEXTS: Record<string, string> = {
   line: '\n',
   tab: '\t',
   nestcell: ' ',
-  footnote: ' ',
   emdash: '—',
   endash: '–',
   emspace: ' ',
@@ -41,6 +40,8 @@ interface Group {
   /** A star stands before that word. */
   isOptional: boolean
   font?: number
+  /** Where the text of the footnote begins that the group belongs to. */
+  noteStart?: number
   /** So many characters after one by its number are there for readers that do not know it. */
   replacements: number
 }
@@ -98,6 +99,8 @@ export function readRtf(bytes: Uint8Array): string {
       group.isHidden = value !== 0
     else if (word === 'uc')
       group.replacements = value ?? 1
+    else if (word === 'footnote')
+      group.noteStart = text.length
     else if (word === 'pard' || word === 'intbl')
       group.isInTable = word === 'intbl'
     else if (!group.isSkipped && (word === 'cell' || word === 'row'))
@@ -106,7 +109,7 @@ export function readRtf(bytes: Uint8Array): string {
       write(TEXTS[word])
     if (group.isSkipped)
       return
-    if (word === 'row' || (word === 'par' && !group.isInTable)) {
+    if (word === 'row' || (word === 'par' && !group.isInTable && group.noteStart === undefined)) {
       lines.push(text)
       text = ''
     }
@@ -123,6 +126,8 @@ export function readRtf(bytes: Uint8Array): string {
       group.isNew = false
       if (brace === '{')
         outer.push(group)
+      else if (group.noteStart !== undefined && outer.at(-1)?.noteStart === undefined)
+        text = text.slice(0, group.noteStart) + noteInText(text.slice(group.noteStart))
       group = brace === '{' ? { ...group, isNew: true, isOptional: false } : outer.pop() ?? group
       continue
     }

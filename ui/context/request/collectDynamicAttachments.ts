@@ -3,6 +3,7 @@ import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { DynamicAttachmentSelection } from '#ui/data/schema/selections.ts'
 import type { FolderMetadataRow } from './folderMetadataRows.ts'
 import { withSystemText, withTools } from '#ui/chat/request/requestSteps.ts'
+import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { collectSubfolderIds, fetchAttachmentsStudioFolders } from '#ui/data/attachments/attachmentFolders.ts'
 import { fetchAllAttachments, fetchAttachmentsByFolderIds, fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
@@ -19,6 +20,12 @@ export async function resolveDynamicAttachmentIds({ selectedAttachmentIds, dynam
   const folderIds = (await collectSubfolderIds(dynamicSelection.folderIds)).unwrap(ids => ids, noRows)
   const rows = await (dynamicSelection.includeAllAttachments ? fetchAllAttachments() : fetchAttachmentsByFolderIds(folderIds))
   return [...new Set([...selectedAttachmentIds, ...rows.unwrap(found => found.map(({ id }) => id), noRows)])]
+}
+
+/** What lies in no known folder, as after an import, stands in the default one, where the library shows it. */
+async function withKnownFolders(rows: readonly AttachmentRow[]): Promise<AttachmentRow[]> {
+  const known = new Set((await collectSubfolderIds(rows.flatMap(({ folderId }) => folderId ?? []))).unwrap())
+  return rows.map(row => ({ ...row, folderId: known.has(row.folderId ?? '') ? row.folderId : DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID }))
 }
 
 function describeScope(rows: AttachmentRow[], { includeAllAttachments, folderIds }: DynamicAttachmentSelection, folders: FolderMetadataRow[]): string {
@@ -68,10 +75,10 @@ export async function collectDynamicAttachments(context: MiddlewareContext): Pro
     return toPushMode(context)
   }
 
-  const rows = (await fetchAttachmentsByIds(await resolveDynamicAttachmentIds({ selectedAttachmentIds, dynamicSelection: selection }))).unwrap(found => found, noRows)
+  const rows = await withKnownFolders((await fetchAttachmentsByIds(await resolveDynamicAttachmentIds({ selectedAttachmentIds, dynamicSelection: selection }))).unwrap(found => found, noRows))
   if (rows.length === 0)
     return toPushMode(context)
-  const folderIds = [...new Set([...selection.folderIds, ...rows.flatMap(({ folderId }) => folderId?.trim() || [])])]
+  const folderIds = [...new Set([...selection.folderIds, ...rows.map(({ folderId }) => folderId!)])]
   await refreshAttachmentsStudioFolderMetadataIfDue({ folderIds })
   context.signal.throwIfAborted()
   const folderMetadataRows = (await fetchAttachmentsStudioFolders()).unwrap(folders => buildFolderMetadataRows(folders, folderIds), noRows)

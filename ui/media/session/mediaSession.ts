@@ -1,4 +1,4 @@
-import type { FrameRole, MediaStudioHistoryItem, MediaStudioState, NewOutput } from './mediaState.ts'
+import type { FrameRole, MediaStudioState, NewOutput } from './mediaState.ts'
 import { watchDebounced } from '@vueuse/core'
 import { effectScope, reactive, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -8,8 +8,8 @@ import { onDeleted } from '#ui/core/deletions.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
-import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
-import { readMediaState } from './mediaState.ts'
+import { fetchConversationTextChatSplitById, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { lastOutputs, readMediaState, removeOutputs } from './mediaState.ts'
 import { takeInCutRun } from './takeInCutRun.ts'
 
 /** A file that has arrived while others are still being made. */
@@ -134,21 +134,12 @@ export function showOutputs(session: MediaSession, ids: readonly string[], front
   session.isRunShown = false
 }
 
-const lastOutputs = (history: readonly MediaStudioHistoryItem[]) => history.filter(({ generationIndex }) => generationIndex === history.at(-1)?.generationIndex).map(({ attachmentId }) => attachmentId)
-
 /** Lets go of outputs, because the user wants them no more or because their attachments are gone. */
 export function forgetOutputs(session: MediaSession, ids: readonly string[]): void {
-  const { state } = session
-  const isLeft = (id: string) => !ids.includes(id)
-  const wasShown = !state.spotlightImageIds.every(isLeft)
-  state.history = state.history.filter(({ attachmentId }) => isLeft(attachmentId))
-  for (const list of ['activeImageIds', 'spotlightImageIds', 'comparisonImageIds'] as const)
-    state[list] = state[list].filter(isLeft)
-  if (wasShown && state.spotlightImageIds.length === 0)
-    state.spotlightImageIds = lastOutputs(state.history)
-  if (session.spotlightAttachmentId && !isLeft(session.spotlightAttachmentId))
-    session.spotlightAttachmentId = state.spotlightImageIds[0]
-  if (session.answer?.attachmentId && !isLeft(session.answer.attachmentId))
+  removeOutputs(session.state, ids)
+  if (ids.includes(session.spotlightAttachmentId ?? ''))
+    session.spotlightAttachmentId = session.state.spotlightImageIds[0]
+  if (ids.includes(session.answer?.attachmentId ?? ''))
     session.answer = undefined
 }
 
@@ -182,6 +173,19 @@ async function hydrate(session: MediaSession): Promise<void> {
 export function hydrateMediaStudioState(session: MediaSession): Promise<void> {
   const kept = find(session.splitId)
   return kept.hydration ??= hydrate(session).finally(() => kept.hydration = undefined)
+}
+
+/** The same where the session may be closed: then only its row knows the output. */
+export async function forgetStoredOutput(splitId: string, attachmentId: string): Promise<void> {
+  const kept = sessions.get(splitId)
+  await kept?.hydration
+  if (kept?.session.isHydrated) {
+    forgetOutputs(kept.session, [attachmentId])
+    return kept.persist()
+  }
+  const state = readMediaState((await fetchConversationTextChatSplitById(splitId)).unwrap()?.extras?.imageStudioState)
+  removeOutputs(state, [attachmentId]);
+  (await updateConversationTextChatSplit(splitId, { extras: { imageStudioState: { ...state } } })).unwrap()
 }
 
 onDeleted('attachment', ids => sessions.forEach(({ session }) => forgetOutputs(session, ids)))

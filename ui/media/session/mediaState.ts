@@ -32,14 +32,17 @@ export interface MediaStudioContextItem {
   videoFrameRole?: FrameRole
 }
 
+/** What a service answers to the order of a video, and is asked with for it, perhaps by a later page. */
+export type VideoJob = Partial<Record<string, string>>
+
 export interface MediaStudioPromptEntry {
   id: string
   prompt: string
   /** The last output that it gave. */
   historyAttachmentId?: string
   responseText?: string
-  /** Stands here as long as the run goes on. Found in a stored session, it tells of a run that the end of the program has cut. */
-  run?: { startedAt: number, modelId: string, providerId: string }
+  /** Stands here as long as the run goes on. Found in a stored session, it tells of a run that the end of the program has cut. The job is that of a video which is still being made. */
+  run?: { startedAt: number, modelId: string, providerId: string, count?: number, job?: VideoJob }
 }
 
 export interface MediaStudioState {
@@ -88,6 +91,20 @@ export function readMediaState(saved: Saved | null | undefined = {}): MediaStudi
     comparisonImageIds: listIn(stored, 'comparisonImageIds'),
     imagesPerModel: outputCount(stored.imagesPerModel),
   }
+}
+
+/** The outputs of the latest run. */
+export const lastOutputs = (history: readonly MediaStudioHistoryItem[]): string[] => history.filter(({ generationIndex }) => generationIndex === history.at(-1)?.generationIndex).map(({ attachmentId }) => attachmentId)
+
+/** Lets go of outputs; when none is left on the stage, the latest ones take their place. */
+export function removeOutputs(state: MediaStudioState, ids: readonly string[]): void {
+  const isLeft = (id: string) => !ids.includes(id)
+  const wasShown = !state.spotlightImageIds.every(isLeft)
+  state.history = state.history.filter(({ attachmentId }) => isLeft(attachmentId))
+  for (const list of ['activeImageIds', 'spotlightImageIds', 'comparisonImageIds'] as const)
+    state[list] = state[list].filter(isLeft)
+  if (wasShown && state.spotlightImageIds.length === 0)
+    state.spotlightImageIds = lastOutputs(state.history)
 }
 
 /** Puts outputs that belong together at the end, wherever that is by now: others may have come while they were made. */

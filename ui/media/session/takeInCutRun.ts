@@ -22,7 +22,7 @@ async function findFiles({ conversationId, splitId }: MediaSession, { run }: Cut
   return files.filter(({ id, extras, createdAt }) => extras?.source === 'generation' && Date.parse(createdAt) >= run.startedAt && !known.includes(id) && !taken.has(id)).reverse()
 }
 
-/** The program has ended during a run: what had arrived by then lies in the session's folder, and becomes outputs now. */
+/** The program has ended during a run: what had arrived by then lies in the session's folder, and becomes outputs now. A video that is still being made is no failure yet. */
 export async function takeInCutRun(session: MediaSession, state: MediaStudioState): Promise<RunFailure | undefined> {
   const entry = state.promptHistory.find((entry): entry is CutEntry => entry.run !== undefined)
   if (!entry)
@@ -35,6 +35,8 @@ export async function takeInCutRun(session: MediaSession, state: MediaStudioStat
     const outputType = metadata?.type?.startsWith('video/') ? 'video' : 'image'
     return { id: generateId(), attachmentId: id, modelId, providerId, prompt: entry.prompt, createdAt: Date.parse(createdAt), displayName, version: Number(version), outputType }
   }))
+  if (entry.run.job)
+    return undefined
   const outputIds = files.map(({ id }) => id)
   const index = state.promptHistory.indexOf(entry)
   const { run, ...ended } = entry

@@ -49,7 +49,9 @@ describe('tool calls that a model writes into its text', () => {
 
 it('asks for no large context again that the machine has no memory for', async () => {
   const sizes: (number | undefined)[] = []
-  server = await startStandIn(({ body }, response) => {
+  server = await startStandIn(({ path, body }, response) => {
+    if (path !== '/chat')
+      return sendJson(response, {})
     sizes.push(body.options.num_ctx)
     const isTooLarge = body.options.num_ctx > 8192
     sendJson(response, isTooLarge ? { error: 'model requires more system memory than is available' } : { model: 'm', created_at: 'now', done: true, message: { role: 'assistant', content: 'Yes' } }, isTooLarge ? 500 : 200)
@@ -59,6 +61,25 @@ it('asks for no large context again that the machine has no memory for', async (
   await expect(ask('x'.repeat(100_000))).rejects.toThrow('memory')
   await ask('Short')
   expect(sizes).toEqual([65_536, undefined])
+})
+
+it('leaves a server the context that it takes by itself, as long as that is enough', async () => {
+  const sizes: (number | undefined)[] = []
+  const loaded = new Map<string, number>()
+  server = await startStandIn(({ path, body }, response) => {
+    if (path === '/ps')
+      return sendJson(response, { models: [...loaded].map(([name, context_length]) => ({ name, context_length })) })
+    loaded.set(`${body.model}:latest`, body.options?.num_ctx ?? 32_768)
+    if (path === '/chat')
+      sizes.push(loaded.get(`${body.model}:latest`))
+    sendJson(response, { model: 'm', created_at: 'now', done: true, message: { role: 'assistant', content: 'Yes' } })
+  })
+  const ask = (modelId: string, length: number) => createOllamaProvider({ baseURL: server!.address })(modelId).doGenerate({ prompt: [{ role: 'user', content: [{ type: 'text', text: 'x'.repeat(length) }] }] })
+  for (const length of [20, 20_000, 50_000, 200_000, 20])
+    await ask('grows', length)
+  await ask('long-at-once', 20_000)
+  expect(sizes).toEqual([32_768, 32_768, 32_768, 131_072, 131_072, 32_768])
+  expect(server.requests.filter(({ path }) => path === '/generate')).toHaveLength(1)
 })
 
 it('takes what comes with the end mark, and a lost connection for a reply without one', async () => {

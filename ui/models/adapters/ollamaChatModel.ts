@@ -235,14 +235,16 @@ function convertChunks(tools: LanguageModelV4CallOptions['tools']): TransformStr
 }
 
 /** A model of a server that speaks Ollama's chat protocol. */
-export function createOllamaChatModel(modelId: string, params: Record<string, unknown>, { baseURL, headers, fetch }: OllamaSettings): LanguageModelV4 {
-  function prepareBody(options: LanguageModelV4CallOptions) {
+export function createOllamaChatModel(modelId: string, params: Record<string, unknown>, server: OllamaSettings): LanguageModelV4 {
+  const { baseURL, headers, fetch } = server
+
+  async function prepareBody(options: LanguageModelV4CallOptions) {
     const { warnings, ...tools } = prepareOllamaTools(options)
     const { think = params.think, keep_alive, keepAlive = keep_alive, options: ownOptions, ...otherOptions } = options.providerOptions?.ollama ?? {}
     const { responseFormat } = options
     const messages = convertToOllamaMessages(options.prompt)
     const serverOptions: Record<string, unknown> = { ...toServerOptions({ ...params, ...withoutBlanks(options) }), ...otherOptions, ...ownOptions as object }
-    serverOptions.num_ctx ??= chooseContextSize({ baseURL, modelId, messages, tools: tools.tools, replyTokens: options.maxOutputTokens, maxContextSize: params.maxContextSize as number | undefined })
+    serverOptions.num_ctx ??= await chooseContextSize({ server, modelId, messages, tools: tools.tools, replyTokens: options.maxOutputTokens, maxContextSize: params.maxContextSize as number | undefined, signal: options.abortSignal })
     const body = {
       model: modelId,
       messages,
@@ -276,7 +278,7 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
     supportedUrls: {},
 
     async doGenerate(options) {
-      const { body, warnings } = prepareBody(options)
+      const { body, warnings } = await prepareBody(options)
       const { value, responseHeaders } = await postJsonToApi({ ...request(options), body: { ...body, stream: false }, successfulResponseHandler: createJsonResponseHandler(replySchema) })
       const { content: text, thinking, tool_calls: nativeCalls } = value.message
       const parser = new StreamedToolCallParser(options.tools)
@@ -301,7 +303,7 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
     },
 
     async doStream(options) {
-      const { body, warnings } = prepareBody(options)
+      const { body, warnings } = await prepareBody(options)
       const { value: lines, responseHeaders } = await postJsonToApi({
         ...request(options),
         body: { ...body, stream: true },

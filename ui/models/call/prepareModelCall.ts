@@ -100,7 +100,8 @@ export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}
     isStreaming: purpose?.streaming !== false,
     options: {
       ...toClientSettings(vendorId, call.params),
-      ...hasTools ? toolSettings(allTools, call.params, stepLimit) : {},
+      // Without tools it may still call one that it had before. Told that there is none, it answers.
+      ...hasTools ? toolSettings(allTools, call.params, stepLimit) : { stopWhen: isStepCount(Math.min(stepLimit, 3)) },
       model: typeof call.model === 'string' ? call.model : wrapLanguageModel({ model: call.model, middleware }),
       messages: call.messages,
       allowSystemInMessages: true,

@@ -194,6 +194,15 @@ describe('tools', () => {
     expect(updates.at(-1)?.parts.map(({ type }) => type)).toEqual(['text', 'text'])
   })
 
+  it('lets a model answer that calls a tool which it had before', async () => {
+    const pieceOf = (delta: object, reason: string | null = null) => `data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta, finish_reason: reason }] })}\n\n`
+    const call = { index: 0, id: 'a', type: 'function', function: { name: 'look_up', arguments: '{}' } }
+    await connect(startStandIn(({ body }, response) => response.writeHead(200, { 'Content-Type': 'text/event-stream' }).end(body.messages.at(-1).role === 'tool'
+      ? pieceOf({ content: 'It is sunny.' }) + pieceOf({}, 'stop')
+      : pieceOf({ tool_calls: [call] }) + pieceOf({}, 'tool_calls'))))
+    expect((await run('m-ok')).at(-1)).toMatchObject({ finishReason: 'stop', parts: [{ toolName: 'look_up' }, { text: 'It is sunny.' }] })
+  })
+
   it('asks no more than the step limit allows', async () => {
     await connect(startOpenAICompatible())
     await run('m-tool', { tools: { look_up: toolOf(() => 'text') }, stepLimit: 1 })

@@ -17,8 +17,8 @@ interface MergeOptions extends ProviderModelLists {
 export function mergeProviderModels({ availableModels, selectedModels, preserveMissingSelectedModels = true, preferAvailableMediaPurpose = false }: MergeOptions): ProviderModelLists {
   const available = new Map(availableModels.map(model => [model.id, model]))
   const updated = selectedModels.map((model) => {
-    const efforts = available.get(model.id)?.supportedReasoningEfforts
-    return efforts ? { ...model, supportedReasoningEfforts: efforts } : model
+    const { supportedReasoningEfforts, frameImages } = available.get(model.id) ?? {}
+    return { ...model, ...supportedReasoningEfforts && { supportedReasoningEfforts }, ...frameImages && { frameImages } }
   })
   const selected = new Map(updated.map(model => [model.id, model]))
   const merged = availableModels.map((model) => {

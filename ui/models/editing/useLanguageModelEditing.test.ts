@@ -44,6 +44,14 @@ it('changes one model and keeps the others as they are', async () => {
   expect(isModelEditDialogVisible.value).toBe(false)
 })
 
+it('lets a model of an earlier version stream on, which says nothing of it', async () => {
+  const { handleEditModel, modelToEditInFlight, saveModelChanges } = useLanguageModelEditing()
+  handleEditModel(models[1]!)
+  modelToEditInFlight.value.label = 'Second'
+  await saveModelChanges()
+  expect(registry.written[0]![1]).toMatchObject({ label: 'Second', purpose: { text: true, streaming: true } })
+})
+
 it('writes nothing when the provider is no longer there, for its list would end up empty', async () => {
   const { handleEditModel, saveModelChanges, isModelEditDialogVisible } = useLanguageModelEditing()
   handleEditModel(models[0]!)

@@ -27,7 +27,9 @@ export function useLanguageModelEditing() {
   const isReadOnly = computed(() => findProvider()?.metadata.extras.readOnly === true)
 
   function handleEditModel({ id, name, providerId, metadata }: RegistryModel): void {
-    modelToEditInFlight.value = { id, providerId, label: metadata.label || name, purpose: purposesOfRecord(metadata.purpose), useResponsesApi: metadata.useResponsesApi === true }
+    // Models of earlier versions say nothing of streaming, and stream all the same.
+    const purpose = purposesOfRecord({ streaming: metadata.purpose?.text, ...metadata.purpose })
+    modelToEditInFlight.value = { id, providerId, label: metadata.label || name, purpose, useResponsesApi: metadata.useResponsesApi === true }
     isModelEditDialogVisible.value = true
   }
 

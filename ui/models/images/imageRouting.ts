@@ -9,13 +9,21 @@ const IMAGE_REQUESTS = [
   // A preposition between them gives the noun another part: "a list of image formats".
   new RegExp(String.raw`\b(?:generate|create|make|design|render|produce|give me|show me|i (?:want|need))(?:\s+(?:for\s+(?:me|us)|(?!(?:for|of|about|to|in|from|with|that|how|why|what)\b)[\w',-]+)){0,6}?\s+${IMAGE_NOUN}\b`, 'i'),
   new RegExp(String.raw`^(?:an?|the)?\s*(?:[\w-]+\s+){0,3}${IMAGE_NOUN}\s+(?:of|showing|with)\b`, 'i'),
+  // "Draw" in the program's other languages. Some forms are words of another language, or the beginning of one, and need what follows.
+  /^(?:zeichnen?|skizziere|male?(?=\s+(?:mir|uns|eine?n?|das|den)\s)|dessine[rz]?|peins|peignez|dibuj(?:ar|[ae])|dib[uú]jame|p[ií]ntame|pint[ae]|disegn(?:a|ami|are|ate)|dipingi(?:mi)?|desenh(?:ar|[ae])|(?:на)?рисуй(?:те)?|изобрази(?:те)?)(?!\p{L})/iu,
+  /^(?:[请請再]|帮我|幫我|给我|給我)*(?:[画畫](?=[一个個出张張幅只隻下])|绘制|繪製)/,
+  /(?:描いて|描画して)(?:ください|下さい|くれますか|ほしい|欲しい|ちょうだい)?[。！？!?\s]*$/,
 ]
+const isImageRequest = (prompt: string) => IMAGE_REQUESTS.some(pattern => pattern.test(prompt.trim()))
 
 /** Words that only mean something together with an earlier picture or answer. */
 const FOLLOW_UPS = [
   /\b(?:it|that|this|them|those|these|same|previous|above|earlier|last|again|instead)\b/,
   /^(?:now|and|but|also|more|less|another|add|remove|change|replace|turn|try|with|without)\b/,
 ]
+
+/** In other languages nothing tells what refers back, so all but plain requests may. */
+const ENGLISH = /\b(?:the|of|with|and)\b/i
 
 const CONTEXT_MESSAGES = 6
 const CONTEXT_LENGTH = 6000
@@ -44,14 +52,14 @@ export function shouldRouteToImageGeneration({ model, descriptiveProviderId, pro
   if (isImageOnly || isImageModelOfVendor(model.id, descriptiveProviderId))
     return true
   if (purpose.text && (model.id.startsWith('@route/') || descriptiveProviderId === 'openaiCompatible'))
-    return IMAGE_REQUESTS.some(pattern => pattern.test(prompt.trim()))
+    return isImageRequest(prompt)
   return !purpose.text
 }
 
-/** The prompt, with the latest conversation before it when it refers back to it. */
+/** The prompt, with the latest conversation before it when it refers back to it, or may do so. */
 export function buildImageRequestPrompt(prompt: string, messages: { role: 'user' | 'assistant', text: string }[]): string {
   const wording = prompt.toLowerCase().trim()
-  if (!FOLLOW_UPS.some(pattern => pattern.test(wording)))
+  if (!FOLLOW_UPS.some(pattern => pattern.test(wording)) && (isImageRequest(prompt) || ENGLISH.test(prompt)))
     return prompt
   const context = messages
     .filter(({ text }) => text.trim())

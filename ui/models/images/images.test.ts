@@ -22,6 +22,8 @@ describe('where a prompt goes', () => {
     ['openaiCompatible', 'any', both, 'Make a list of image formats', false],
     ['openaiCompatible', 'any', both, 'Write a checklist and make notes for logo design', false],
     ['openaiCompatible', 'any', both, 'I need for us a simple, flat logo', true],
+    ...['Zeichne einen Fuchs', 'Mal mir einen Fuchs', 'Dessine-moi un mouton', 'Dibuja un zorro', 'Disegnami una volpe', 'Desenhe uma raposa', 'Нарисуй лису', '画一只狐狸', '請畫一隻狐狸', '雪の中のキツネを描いてください。'].map((prompt): [string, string, ModelPurposes, string, boolean] => ['openaiCompatible', 'any', both, prompt, true]),
+    ...['Mal sehen, ob es regnet', 'Male names with A', 'Pintar una casa: ¿cuánto cuesta?', '画家是谁？', '描いてある絵は何ですか'].map((prompt): [string, string, ModelPurposes, string, boolean] => ['openaiCompatible', 'any', both, prompt, false]),
     ['openRouter', 'any', both, 'Draw a cat', false],
     ['openRouter', '@route/any', both, 'Draw a cat', true],
     ['openRouter', 'any', { image: true, vision: true }, 'Hello', true],
@@ -36,7 +38,10 @@ describe('where a prompt goes', () => {
   it('takes the latest conversation along when the prompt refers to it', () => {
     const messages = Array.from({ length: 10 }, (_, index) => ({ role: index % 2 ? 'assistant' as const : 'user' as const, text: ` m${index} ` }))
     expect(buildImageRequestPrompt('Make it red', messages)).toBe('Use this conversation context to resolve the image request:\nUser: m4\nAssistant: m5\nUser: m6\nAssistant: m7\nUser: m8\nAssistant: m9\n\nImage request: Make it red')
-    expect(buildImageRequestPrompt('Draw a cat', messages)).toBe('Draw a cat')
+    for (const prompt of ['Jetzt mit Hut', 'もっと明るく'])
+      expect(buildImageRequestPrompt(prompt, messages)).toContain(`Assistant: m9\n\nImage request: ${prompt}`)
+    for (const prompt of ['Draw a cat', 'Foxes of Japan', 'Zeichne einen Fuchs'])
+      expect(buildImageRequestPrompt(prompt, messages)).toBe(prompt)
     expect(buildImageRequestPrompt('Make it red', [{ role: 'user', text: 'x'.repeat(9000) }])).toContain(`\n${'x'.repeat(6000)}\n\n`)
   })
 })

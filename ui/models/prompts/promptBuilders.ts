@@ -3,8 +3,8 @@ import { ATTACHMENTS_PULL_MODE_PROTOCOL } from './attachmentPrompts.ts'
 import { CITATION_INSTRUCTIONS, CUSTOMIZABLE_PROMPTS_CONFIG } from './builtInPrompts.ts'
 import { getActiveCustomPrompt } from './customPrompts.ts'
 
-/** Fills placeholders one after the other. The values are text: nothing in them is a pattern. */
-const fill = (template: string, values: Record<string, string>) => Object.entries(values).reduce((text, [name, value]) => text.replaceAll(name, () => value), template)
+/** Fills all placeholders at once: what stands in the values, as in a web page, is no placeholder. */
+const fill = (template: string, values: Record<string, string>) => template.replace(/\{\w+\}/g, name => values[name] ?? name)
 
 const templateOf = async (id: BuiltInPromptId) => await getActiveCustomPrompt(id) || CUSTOMIZABLE_PROMPTS_CONFIG[id].defaultPrompt
 

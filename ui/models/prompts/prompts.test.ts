@@ -44,6 +44,7 @@ describe('the user\'s own prompts', () => {
 it('built-in prompts are filled completely', async () => {
   expect(await build.buildKnowledgeStackContextPrompt('chunks', 'prefix')).toBe('prefix\nchunks\n')
   expect(await build.buildRTDContextPrompt('## SOURCE 1:\nx', false)).not.toMatch(/\{\w+\}|square brackets/)
+  expect(await build.buildRTDContextPrompt('Write {real_time_data} here')).toMatch(/\n\nWrite \{real_time_data\} here$/)
   expect(await build.buildCrewModeBackgroundPrompt({ currentPersonaName: ' ', crewPersonaNames: [' Ada ', 'Ada', ''] })).toMatch(/^You are Unnamed Persona,[^-]+\n- Ada\n\n/)
   expect(await build.buildContextShieldSummaryAttachPrompt('', 'sum')).toMatch(/^Use the following context summary[\s\S]+\n\nsum$/)
   expect(build.buildRTDErrorPrompt('Pellore', 'secret')).not.toMatch(/Pellore|secret/)

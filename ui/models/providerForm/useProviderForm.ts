@@ -19,16 +19,24 @@ import { findProviderFormProblems, ODD_CHARACTER } from './providerFormState.ts'
 /** Without an id it is a preset for a new provider, of which kind and name count. */
 export type ProviderInFlight = Pick<LanguageModelProvider, 'id' | 'name'> & Partial<Pick<LanguageModelProvider, 'models'>> & { metadata: Pick<LanguageModelProvider['metadata'], 'providerId'> & Partial<LanguageModelProvider['metadata']> }
 
+export interface SavingOptions {
+  isSilent?: boolean
+  hasChosenModels?: boolean
+  /** What the provider has told of itself. */
+  listedModels?: ProviderModelEntry[]
+}
+
 const TEXTS = 'modelHub.languageModelsProviders.providerForm'
 
 function toEntry({ id, name, metadata }: RegistryModel, vendorId: string): ProviderModelEntry {
-  const { label, purpose, status, supportedReasoningEfforts, maxContextSize, isCustom, useResponsesApi } = metadata
+  const { label, purpose, status, supportedReasoningEfforts, frameImages, maxContextSize, isCustom, useResponsesApi } = metadata
   return {
     id,
     label: label || name,
     purpose: purpose ?? {},
     status: status === 'available' ? status : undefined,
     supportedReasoningEfforts,
+    ...(frameImages && { frameImages }),
     ...(vendorId !== 'llamacpp' && { maxContextSize }),
     ...(isCustom === true && { isCustom }),
     ...(useResponsesApi === true && { useResponsesApi }),
@@ -125,8 +133,11 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
     return saved
   }
 
+  /** A new server with an address of its own gives all that it lists when nothing is ticked. */
+  const takesAllModels = computed(() => !isEditing && !definition.value.type && state.value.models.length === 0 && !problems.value.models)
+
   /** Answers whether the provider is saved. Of a provider that is asked again for its models, only the chosen ones are renewed. */
-  async function save({ isSilent = false, hasChosenModels = state.value.extras.hasChosenModels as boolean | undefined } = {}): Promise<boolean> {
+  async function save({ isSilent = false, hasChosenModels = state.value.extras.hasChosenModels as boolean | undefined, listedModels = [] }: SavingOptions = {}): Promise<boolean> {
     // The secrets of a locked workspace were not readable when the form opened; saving would blank them.
     if (lock.isWorkspaceLocked)
       return fail(t(`${TEXTS}.locked`))
@@ -139,7 +150,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
       const record = {
         name: name.trim() || makeUniqueName(definition.value.label, registry.savedLanguageModelsProviders.flatMap(other => other.id === provider?.id ? [] : other.name)),
         credentials: trimmed(credentials),
-        models,
+        models: takesAllModels.value ? toPlain(listedModels) : models,
         extras: { ...extras, ...(hasChosenModels !== undefined && { hasChosenModels }), ...(!isEditing && { openaiCompatible: definition.value.openaiCompatible ?? false }) },
       }
       const options = { providerSyncDetails: { action: 'sync' as const, selectedWorkspaces: toPlain(workspaces.value) } }
@@ -148,8 +159,8 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
         : await add({ ...record, providerId: definition.value.id }, options)
       if (saved.isErr)
         return fail(saved.error.message)
-      // Nothing was ticked: a server close by is asked for all that it has.
-      if (!isEditing && !models.length)
+      // It has not told its models yet: a server close by is asked once more.
+      if (!isEditing && !record.models.length)
         await registry.refreshLocalFetchableProviderModels({ reloadProviders: false })
       if (!isSilent)
         toast.add({ severity: 'success', summary: t('success'), detail: t(isEditing ? `${TEXTS}.updated` : `${TEXTS}.added`, { providerName: record.name }), life: 3000 })
@@ -160,7 +171,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
     }
   }
 
-  return { definition, state, headers, workspaces, isEditing, isSaving, shownProblems, chooseKind, isDirty, save }
+  return { definition, state, headers, workspaces, isEditing, isSaving, shownProblems, takesAllModels, chooseKind, isDirty, save }
 }
 
 const toPlain = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T

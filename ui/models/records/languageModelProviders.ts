@@ -58,10 +58,6 @@ export function deleteLanguageModelProvider(id: string, { assertMutationAllowed 
   })
 }
 
-export function deleteLanguageModelProvidersByProviderId(providerId: string): Promise<Result<unknown>> {
-  return Result.from(() => getWorkspaceDb().delete(providers).where(eq(providers.providerId, providerId)))
-}
-
 /** Keeps one record of a vendor whose provider the program manages by itself. */
 export function upsertLanguageModelProvider(providerId: string, record: NewProviderRecord, options: ProviderWriteOptions = {}): Promise<Result<ProviderRecord>> {
   return Result.from(async () => {

@@ -90,6 +90,24 @@ it('copies a provider under the key of each workspace, without touching the open
   forgetWorkspaceLockState()
 })
 
+it('finds the first provider and its other copies when a copy is copied on', async () => {
+  const workspaces = { first: openTestClient(), second: openTestClient(), third: openTestClient() }
+  for (const client of Object.values(workspaces))
+    await prepareWorkspaceDatabase(client)
+  type Name = keyof typeof workspaces
+  const rowsOf = (name: Name) => workspaces[name].getDatabase().select().from(schemaLanguageModelsProviders)
+  const copy = async (from: Name, to: Name[], apiKey: string) => copyProviderToWorkspaces({ ...(await rowsOf(from))[0]!, credentials: { apiKey } }, {
+    originWorkspaceId: from,
+    workspaces: to.map(slug => ({ slug, name: slug })),
+    openDatabase: ({ slug }, work) => work(workspaces[slug as Name].getDatabase()),
+  })
+  await workspaces.first.getDatabase().insert(schemaLanguageModelsProviders).values(record)
+  await copy('first', ['second', 'third'], 'old')
+  await copy('second', ['first', 'third'], 'new')
+  for (const name of ['first', 'third'] as const)
+    expect((await rowsOf(name)).map(({ credentials }) => credentials)).toEqual([{ apiKey: 'new' }])
+})
+
 it('saves only what a model config names', async () => {
   const model = { providerId: 'p', modelId: 'm' }
   await saveLanguageModelConfig({ ...model, value: { modelParams: { temperature: 1 } }, extras: { a: 1 } })

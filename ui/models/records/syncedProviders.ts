@@ -2,7 +2,7 @@ import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { WithWorkspaceDatabase, WorkspaceTarget } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 import type { SecretsLock } from './providerSecrets.ts'
-import { eq } from 'drizzle-orm'
+import { eq, inArray } from 'drizzle-orm'
 import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -37,7 +37,8 @@ export async function copyProviderToWorkspaces(
   { id, createdAt, ...record }: ProviderRecord,
   { originWorkspaceId, workspaces, openDatabase = withWorkspaceDatabase }: { originWorkspaceId: string, workspaces: WorkspaceTarget[], openDatabase?: WithWorkspaceDatabase },
 ): Promise<ProviderCopies> {
-  const origin = { originProviderId: id, originWorkspaceId }
+  // A copy that is copied on, or back, still belongs to the first one.
+  const origin = record.extras?.syncDetails as ProviderOrigin | undefined ?? { originProviderId: id, originWorkspaceId }
   const copy = { ...record, extras: { ...record.extras, syncDetails: origin } }
   const copies: ProviderCopies = { locked: [], failed: [] }
   for (const workspace of workspaces) {
@@ -45,8 +46,8 @@ export async function copyProviderToWorkspaces(
       const lock = await readSecretsLock(database, fullWorkspaceDbPath(workspace.slug))
       if (lock.isConfigured && !lock.key)
         return copies.locked.push(workspace.name)
-      // A workspace that began with the providers of this one has them under their own ids.
-      const [inherited] = await database.select({ id: providers.id }).from(providers).where(eq(providers.id, id))
+      // The first one has no note of itself, nor have the providers with which a workspace began: those keep their ids.
+      const [inherited] = await database.select({ id: providers.id }).from(providers).where(inArray(providers.id, [id, origin.originProviderId]))
       const earlier = await findCopy(database, origin, lock) ?? inherited
       const [row] = await encryptProviderSecrets([copy], lock)
       if (earlier)

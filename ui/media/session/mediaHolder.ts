@@ -1,0 +1,23 @@
+import type { AttachmentHolder } from '#ui/data/attachments/attachmentHolders.ts'
+import { eq, sql } from 'drizzle-orm'
+import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTexts as conversations, schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
+
+/** The outputs of media sessions. What the next prompt takes along are attachments of the split, which has a holder of its own. */
+export const mediaHolder: AttachmentHolder = {
+  id: 'mediaSession',
+  label: 'attachments.holders.mediaSession',
+  icon: 'tabler:photo-video',
+  order: 15,
+  async find(attachmentId) {
+    const found = await getWorkspaceDb().select({ id: splits.id, conversationId: splits.conversationId, title: conversations.title }).from(splits).leftJoin(conversations, eq(conversations.id, splits.conversationId)).where(sql`EXISTS (SELECT 1 FROM json_each(${splits.extras}, '$.imageStudioState.history') WHERE json_extract(value, '$.attachmentId') = ${attachmentId})`)
+    return found.map(({ id, conversationId, title }) => ({ id, name: title || t('conversation.untitled'), extras: { conversationId } }))
+  },
+  routeTo: ({ extras }) => conversationRoute({ cid: extras?.conversationId as string }),
+  remove: ({ id }, attachmentId) => Result.from(async () => (await import('./mediaSession.ts')).forgetStoredOutput(id, attachmentId)),
+  // Sessions leave out by themselves what is gone.
+  removeAll: async () => {},
+}
