@@ -48,15 +48,22 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     const { sessionId, agentId, replayRequestId } = request
     const known = open.lookUp(sessionId)
     const isMoved = known && known.client.session(sessionId)!.workspacePath !== await open.folderFor(request)
-    if (known?.agentId === agentId && !isMoved && replayRequestId === undefined)
-      return open.infoOf(sessionId)
+    if (known?.agentId === agentId && !isMoved && replayRequestId === undefined) {
+      if (known.giveUp)
+        return open.infoOf(sessionId)
+      // The user may have chosen anew while nobody had it open.
+      if (await open.fits(sessionId, request)) {
+        await open.choose(sessionId, request)
+        return open.infoOf(sessionId)
+      }
+    }
     if (known?.giveUp)
       throw new ACPError('SESSION_ERROR', 'The agent is still at work', { recoverable: true })
     if (isMoved && !canChangeFolder(agentId))
       throw new ACPError('SESSION_ERROR', `${known.agentName} cannot go on in another folder. Begin a new session there.`, { recoverable: true })
     const info = await open.begin(request, async (client, start) => {
       // Agents load only what is not open; some would go on in the old folder.
-      if (known)
+      if (open.lookUp(sessionId))
         await open.leave(sessionId)
       return loadAnywhere(client, { ...start, sessionId, replayRequestId })
     }).catch(asGone)

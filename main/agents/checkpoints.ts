@@ -1,4 +1,5 @@
 import type { ACPSessionInfo, RestoreCheckpointRequest } from '#shared/channels/agents.ts'
+import type { AgentClient } from './connectAgent.ts'
 import type { OpenSessions } from './openSessions.ts'
 import type { OwnSessions } from './ownSessions.ts'
 import { supportsCheckpoints } from '#shared/agents/agentIds.ts'
@@ -11,15 +12,25 @@ function requireSupport(agentId: string): void {
 
 /** Copies of sessions, to which the user can go back. */
 export function createCheckpoints({ open, own }: { open: OpenSessions, own: OwnSessions }) {
+  async function remove(client: AgentClient, ids: string[]): Promise<void> {
+    for (const id of ids) {
+      // The agent may have forgotten one by itself.
+      if (await client.deleteSession(id).catch(() => false))
+        await own.forget(id)
+    }
+  }
+
   async function create(sessionId: string): Promise<{ checkpointId: string }> {
     const { agentId, agent, client } = open.get(sessionId)
     requireSupport(agentId)
     const { workspacePath } = client.session(sessionId)!
     return open.pool.run(agent, async () => {
       const { sessionId: checkpointId } = await client.forkSession({ sessionId, workspacePath })
-      await own.add(checkpointId, { kind: 'checkpoint', of: sessionId })
+      const unneeded = await own.addCheckpoint(checkpointId, sessionId)
       // Each open one keeps a program of its own.
       await client.closeSession(checkpointId)
+      // The next prompt need not wait for it.
+      void remove(client, unneeded)
       return { checkpointId }
     })
   }
@@ -50,13 +61,7 @@ export function createCheckpoints({ open, own }: { open: OpenSessions, own: OwnS
     const ids = await own.checkpointsOf(sessionId)
     if (ids.length === 0)
       return
-    await open.ask('claude', async (client) => {
-      for (const id of ids) {
-        // The agent may have forgotten one by itself.
-        if (await client.deleteSession(id).catch(() => false))
-          await own.forget(id)
-      }
-    })
+    await open.ask('claude', client => remove(client, ids))
   }
 
   return { create, restore, removeOf }

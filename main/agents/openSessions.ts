@@ -30,6 +30,8 @@ interface OpenSession {
   /** The session that was asked for, when this is a copy of it. */
   sourceSessionId?: string
   localModels?: LocalModels
+  /** What its program was started with. */
+  startKey: string
   memory?: SessionMemory
   hasMemoryTool: boolean
   modeProblem?: string
@@ -118,14 +120,19 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
     }
   }
 
+  async function findStart({ agentId, localProvider, model }: CreateSessionRequest) {
+    const localModels = localProvider && isLocalAgentId(agentId) ? chooseLocalModel(model, localProvider, (await probe(localProvider)).models) : undefined
+    const start = { agentId, localProvider, model: localModels?.current ?? model }
+    return { localModels, start, startKey: startKeyOf(start) }
+  }
+
   /** Opens a session in whatever way, and then gives it all that was chosen for it. */
   async function begin(request: CreateSessionRequest, openSession: (client: AgentClient, start: SessionStart) => Promise<AgentSession>): Promise<ACPSessionInfo> {
-    const { agentId, localProvider, userPersonaMemory } = request
+    const { agentId, userPersonaMemory } = request
     const agentName = agentNameOf(request)
     const workspacePath = await folderFor(request)
-    const localModels = localProvider && isLocalAgentId(agentId) ? chooseLocalModel(request.model, localProvider, (await probe(localProvider)).models) : undefined
-    const start = { agentId, localProvider, model: localModels?.current ?? request.model }
-    const agent = pool.get(startKeyOf(start), () => startAgent(start, { workspacePath, adapters, guard, log, ...events }))
+    const { localModels, start, startKey } = await findStart(request)
+    const agent = pool.get(startKey, () => startAgent(start, { workspacePath, adapters, guard, log, ...events }))
     let memory: SessionMemory | undefined
     try {
       return await pool.run(agent, async (client) => {
@@ -133,7 +140,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
         memory = userPersonaMemory && await createSessionMemory(memoriesFolder, userPersonaMemory)
         const { sessionId } = await openSession(client, { workspacePath, mcpServers: memory ? [memory.server] : [] })
         agent.sessionIds.add(sessionId)
-        sessions.set(sessionId, { agentId, agentName, agent, client, createdAt: Date.now(), usedAt: Date.now(), localModels, memory, hasMemoryTool: false })
+        sessions.set(sessionId, { agentId, agentName, agent, client, createdAt: Date.now(), usedAt: Date.now(), localModels, startKey, memory, hasMemoryTool: false })
         await choose(sessionId, request)
         void closeOldest(agent, sessionId)
         // Gemini begins only when its tools are there, and takes none in a folder that it does not trust.
@@ -158,6 +165,9 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
       onSessionEnd({ sessionId, reason: 'pool_eviction' })
     }
   }
+
+  /** Whether a session can take all that is chosen for it, or must be loaded into another program. */
+  const fits = async (sessionId: string, request: CreateSessionRequest): Promise<boolean> => (await findStart(request)).startKey === sessions.get(sessionId)?.startKey
 
   /** What the agent would otherwise decide, also when it goes on with an old session. */
   async function choose(sessionId: string, { agentId, modeId, model, reasoning }: CreateSessionRequest): Promise<void> {
@@ -201,7 +211,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
     return isForgotten === true
   }
 
-  return { all: () => [...sessions.values()], lookUp: (sessionId: string) => sessions.get(sessionId), get, infoOf, folderFor, ask, begin, choose, setModel, leave, pool }
+  return { all: () => [...sessions.values()], lookUp: (sessionId: string) => sessions.get(sessionId), get, infoOf, folderFor, ask, begin, fits, choose, setModel, leave, pool }
 }
 
 export type OpenSessions = ReturnType<typeof createOpenSessions>

@@ -7,7 +7,11 @@ import { dirname } from 'node:path'
  * program holds. "unused": nobody has said anything in it yet.
  * Agents list them all like sessions of the user's.
  */
-interface OwnSession { kind: 'checkpoint' | 'copy' | 'unused', /** Whose past it is. */ of?: string }
+interface OwnSession { kind: 'checkpoint' | 'copy' | 'unused', /** Whose past it is. */ of?: string, /** Counts the checkpoints of a session. */ number?: number }
+
+/** Each checkpoint is a whole copy of its session. Of those before the newest ones, only each tenth is kept. */
+const NEWEST = 10
+const KEPT_EACH = 10
 
 /** The sessions that the program has made at agents by itself, so that it can tidy up after itself. */
 export function createOwnSessions({ path, log }: { path: string, log: DesktopLogger }) {
@@ -34,6 +38,21 @@ export function createOwnSessions({ path, log }: { path: string, log: DesktopLog
 
   return {
     add: (sessionId: string, session: OwnSession) => change(sessions => sessions.set(sessionId, session)),
+    /** Answers those that can go now. */
+    async addCheckpoint(sessionId: string, of: string): Promise<string[]> {
+      let numbered: { id: string, number: number }[] = []
+      await change((sessions) => {
+        sessions.set(sessionId, { kind: 'checkpoint', of })
+        let last = -1
+        numbered = [...sessions].filter(([, { kind, of: owner }]) => kind === 'checkpoint' && owner === of).map(([id, session]) => {
+          // Older versions gave them none.
+          last = session.number ?? last + 1
+          sessions.set(id, { ...session, number: last })
+          return { id, number: last }
+        })
+      })
+      return numbered.slice(0, -NEWEST).filter(({ number }) => number % KEPT_EACH !== 0).map(({ id }) => id)
+    },
     forget: (sessionId: string) => change(sessions => sessions.delete(sessionId)),
     /** From now on it is more than what it was copied from. */
     async use(sessionId: string): Promise<void> {

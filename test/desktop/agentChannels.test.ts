@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
@@ -23,6 +23,15 @@ it('finds the agents that are installed', async () => {
   expect(data!.find(({ id }) => id === 'qwen')).toMatchObject({ isInstalled: true, warnings: [{ message: 'Version format not recognized. Agent may still work.' }] })
   expect(data!.find(({ id }) => id === 'claude')!.models!.at(-1)).toMatchObject({ id: 'claude-opus-4-1', label: 'Opus 4 1', isDefault: true })
   expect(data!.find(({ id }) => id === 'opencode')).toMatchObject({ isInstalled: false })
+
+  // Its installer adds a folder to the search path.
+  const folder = join(homedir(), '.opencode/bin')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'opencode'), '#!/bin/sh\necho 1.2.3\n', { mode: 0o755 })
+  for (const name of ['.profile', '.zprofile'])
+    appendFileSync(join(homedir(), name), `PATH='${folder}':"$PATH"\n`)
+  const { data: again } = await ask('agents:detect', { forceRefresh: true })
+  expect(again!.find(({ id }) => id === 'opencode')).toMatchObject({ isInstalled: true, version: '1.2.3' })
 })
 
 it('lets an agent work in a mode that asks', async () => {

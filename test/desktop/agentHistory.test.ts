@@ -27,6 +27,12 @@ it('goes on with an old session in a mode that asks, and tells its history only 
   expect(await ask('agents:loadSession', { ...request, modeId: 'yolo', replayRequestId: 'r' })).toMatchObject({ status: 200, data: { modeState: { currentModeId: 'yolo' } } })
   expect(said()).toMatchObject([{ sessionId: 'old', replayRequestId: 'r' }])
 
+  // Chosen while another conversation was open; Gemini learns its model only when its program starts.
+  for (const choice of [{ modeId: 'default' }, { modeId: 'yolo' }, { modeId: 'default', model: 'pro' }])
+    expect(await ask('agents:loadSession', { ...request, ...choice })).toMatchObject({ data: { modeState: { currentModeId: choice.modeId } } })
+  await ask('agents:sendPrompt', { sessionId: 'old', prompt: 'tellArguments' })
+  expect(payloads('agents:streamUpdate').at(-1).content).toContain('--model pro')
+
   expect(await ask('agents:loadSession', { ...request, workspacePath: join(workspacePath, '..') })).toMatchObject({ status: 400 })
   expect(await ask('agents:loadSession', { ...request, sessionId: 'gone' })).toEqual({ status: 404, message: 'No such session' })
   expect(await ask('agents:loadSession', { ...request, sessionId: 'gone', workspacePath: '/no/such/folder' })).toMatchObject({ status: 400 })
@@ -58,6 +64,17 @@ it('goes back to a checkpoint as often as one likes, and leaves nothing behind',
 
   await ask('agents:terminateSession', { sessionId: second, isSplitDeleted: true })
   expect(await ask('agents:restoreCheckpoint', { agentId: 'claude', checkpointId, workspacePath })).toMatchObject({ status: 404 })
+})
+
+it('keeps the newest checkpoints of a session, and some of the older ones', async () => {
+  const { id } = await begin('claude')
+  const made: string[] = []
+  for (let count = 0; count < 23; count++)
+    made.push((await ask('agents:createCheckpoint', { sessionId: id })).data!.checkpointId)
+  const isKept = async (checkpointId: string) => (await ask('agents:restoreCheckpoint', { agentId: 'claude', checkpointId, workspacePath })).status === 200
+  await vi.waitFor(async () => expect(await isKept(made[12]!)).toBe(false))
+  const kept = await Promise.all(made.map(isKept))
+  expect(kept.flatMap((isKept, index) => isKept ? [index] : [])).toEqual([0, 10, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22])
 })
 
 it('asks before it renews the adapters of agents at work', async () => {

@@ -351,7 +351,7 @@ describe('commits', () => {
   })
 })
 
-it('runs nothing that a repository\'s author wants run, and reads no devices', async () => {
+it('runs nothing that a repository\'s author wants run, and does not work for ever', async () => {
   const repository = createTestRepository()
   repository.put('attack.sh', '#!/bin/sh\ntouch "$HOME/attacked"')
   chmodSync(join(repository.path, 'attack.sh'), 0o755)
@@ -370,6 +370,10 @@ it('runs nothing that a repository\'s author wants run, and reads no devices', a
   for (const name of ['.gitignore', '.vornignore'])
     symlinkSync('/dev/ptmx', join(repository.path, name))
   expect(await ask('workspaceFiles:listFiles', { workspacePath: repository.path })).not.toHaveLength(0)
+  const slow = createTestFolder('slow')
+  slow.put('.gitignore', `a/${'**/'.repeat(25)}b\n*.log`)
+  slow.put(`${'a/'.repeat(40)}c.log`, '')
+  expect(await ask('workspaceFiles:listFiles', { workspacePath: slow.path })).toHaveLength(41)
 })
 
 it('lists the files that the ignore rules leave over', async () => {

@@ -74,6 +74,9 @@ const acts: Record<string, (sessionId: string, update: (update: object) => Promi
       await update({ sessionUpdate: 'tool_call', toolCallId, title: 'notes.txt', kind: 'edit', status: 'completed' })
     }
   },
+  async tellArguments(_, update) {
+    await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: args.join(' ') } })
+  },
   async tellModel(_, update) {
     await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: `${process.env.ANTHROPIC_MODEL} at ${process.env.ANTHROPIC_BASE_URL}` } })
   },

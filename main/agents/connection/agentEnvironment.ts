@@ -1,8 +1,8 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
+import { loginShellPath } from '../../shell/system/loginShellPath.ts'
 import { withoutOwnCommands, withoutOwnVariables } from '../../shell/system/serverEnvironment.ts'
-import { loginShellPath } from '../../shell/system/userEnvironment.ts'
 
 const isWindows = process.platform === 'win32'
 

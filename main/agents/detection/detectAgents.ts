@@ -8,6 +8,7 @@ import { promisify } from 'node:util'
 import { ACP_AGENT_IDS } from '#shared/agents/agentIds.ts'
 import { localAgentIdOf } from '#shared/agents/localProviders.ts'
 import { resolveCommandPath } from '../../shell/system/commandPaths.ts'
+import { forgetLoginShellPath } from '../../shell/system/loginShellPath.ts'
 import { findNpxProblem } from '../adapters/npx.ts'
 import { ACP_AGENT_CONFIGS } from '../agentCatalogue.ts'
 import { buildACPCommandEnv } from '../connection/agentEnvironment.ts'
@@ -64,6 +65,9 @@ export function createAgentDetector({ probe, log }: { probe: LocalProviderProbe,
   }
 
   return async ({ forceRefresh = false, localProviders = [] }: DetectRequest): Promise<ACPAgentInfo[]> => {
+    // An installer may have added a folder to the search path a moment ago.
+    if (forceRefresh)
+      forgetLoginShellPath()
     if (!detection || forceRefresh)
       detection = detectPrograms()
     const [programs, localAgents] = await Promise.all([detection, localProviders.length > 0 ? detectLocalAgents(localProviders, forceRefresh) : []])

@@ -49,7 +49,7 @@ export function readUpdate(session: AgentSession, update: Fields): ACPSessionNew
       return readMessage('agent_message', update)
     case 'agent_thought_chunk': {
       const description = textOf(update)
-      return description ? { type: 'thought', thought: { subject: 'Thinking', description } } : undefined
+      return description ? { type: 'thought', thought: { subject: '', description } } : undefined
     }
     case 'tool_call':
     case 'tool_call_update':

@@ -1,4 +1,5 @@
 import { delimiter, dirname, isAbsolute, resolve, sep } from 'node:path'
+import { loginShellPath } from './loginShellPath.ts'
 
 const project = resolve(import.meta.dirname, '../../..')
 
@@ -17,7 +18,7 @@ export const withoutOwnCommands = (path: string): string => path.split(delimiter
 
 /** A program that macOS starts from the dock knows nothing of what the user's shell finds. */
 export async function serverEnvironment(): Promise<NodeJS.ProcessEnv> {
-  const path = process.platform === 'darwin' ? await import('shell-path').then(({ shellPath }) => shellPath()) : undefined
+  const path = process.platform === 'darwin' ? await loginShellPath() : undefined
   return path ? { ...process.env, PATH: path } : { ...process.env }
 }
 

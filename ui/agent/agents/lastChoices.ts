@@ -19,6 +19,10 @@ export function forgetRecentFolder(path: string): void {
   recentFolders.value = recentFolders.value.filter(folder => folder !== path)
 }
 
+export function rememberFolder(path: string): void {
+  recentFolders.value = [path, ...recentFolders.value.filter(folder => folder !== path)].slice(0, MOST_FOLDERS)
+}
+
 /** New splits begin as the last one was set up. */
 export function rememberChoices({ agentId, workspacePath, modelId, reasoning, modeId }: AgentModeSetup): void {
   if (agentId) {
@@ -26,5 +30,5 @@ export function rememberChoices({ agentId, workspacePath, modelId, reasoning, mo
     choicesByAgent.value = { ...choicesByAgent.value, [agentId]: { modelId, reasoning, modeId } }
   }
   if (workspacePath)
-    recentFolders.value = [workspacePath, ...recentFolders.value.filter(folder => folder !== workspacePath)].slice(0, MOST_FOLDERS)
+    rememberFolder(workspacePath)
 }

@@ -21,7 +21,8 @@ const useStore = defineStore('agents', () => {
 
   async function detect(forceRefresh: boolean): Promise<void> {
     try {
-      await localProviders.load()
+      if (!isDetected || forceRefresh)
+        await localProviders.load()
       availableAgents.value = await requestAgents('agents:detect', { forceRefresh, localProviders: localProviders.enabledProviders })
       isDetected = true
     }
@@ -31,7 +32,8 @@ const useStore = defineStore('agents', () => {
   }
 
   async function detectAgents({ forceRefresh = false } = {}): Promise<void> {
-    if (!isRunningAsApp || (isDetected && !forceRefresh))
+    // Programs are looked for once; a model server may have been started since.
+    if (!isRunningAsApp || (isDetected && !forceRefresh && localProviders.enabledProviders.length === 0))
       return
     await (detection.value ??= detect(forceRefresh).finally(() => detection.value = undefined))
   }

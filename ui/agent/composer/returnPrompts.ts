@@ -4,6 +4,17 @@ import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 
+/** A text that was sent leaves the composer; what was typed since stays. */
+export function takePrompt(splitId: string, text: string): void {
+  const field = useSplitPrompt(splitId)
+  if (field.value.startsWith(text))
+    field.value = field.value.slice(text.length)
+  const draft = useDraft(() => promptDraftKey(splitId))
+  // Nobody keeps it in step while another conversation shows.
+  if (draft.value === text)
+    draft.value = undefined
+}
+
 /** Prompts that were not sent go back to where they were written, before what has been written since, and so does what was chosen for them. */
 export async function returnPrompts(splitId: string, prompts: readonly AgentModePrompt[]): Promise<void> {
   const field = useSplitPrompt(splitId)

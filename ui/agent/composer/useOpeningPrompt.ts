@@ -1,10 +1,11 @@
+import type { Ref } from 'vue'
 import { onMounted, watch } from 'vue'
 import { joinOpeningPrompt } from '#ui/chat/page/openingPrompt.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 
 /** The text with which a split opens. Answers the command in it, such as a skill that is to be tried. */
-export function useOpeningPrompt(splitId: string): string | undefined {
+export function useOpeningPrompt(splitId: string, isSending: Ref<boolean>): string | undefined {
   const session = useActiveTextConversationSession()
   const prompt = useSplitPrompt(splitId)
   const renderingProps = session.availableSplits.find(({ id }) => id === splitId)?.renderingProps
@@ -18,9 +19,9 @@ export function useOpeningPrompt(splitId: string): string | undefined {
       renderingProps.initialSlashCommand = undefined
   })
 
-  // Two agents are often asked the same: a new split takes over what is being written in the one before it.
+  // Two agents are often asked the same: a new split takes over what is being written in the one before it, and not yet sent.
   watch(() => session.availableSplits.at(-1)?.id, (added, last) => {
-    if (added && last === splitId && session.availableSplits.at(-2)?.id === splitId && prompt.value)
+    if (added && last === splitId && session.availableSplits.at(-2)?.id === splitId && prompt.value && !isSending.value)
       session.promptHolds.set(added, prompt.value)
   }, { flush: 'sync' })
 

@@ -1,18 +1,16 @@
 import type { ComputedRef, Ref } from 'vue'
 import { computed, ref } from 'vue'
-import { promptDraftKey } from '#ui/chat/composer/useStoredPrompt.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
-import { useDraft } from '#ui/core/drafts.ts'
 import { useAgentModeStore } from '../session/useAgentModeStore.ts'
+import { takePrompt } from './returnPrompts.ts'
 
 /** Sends what stands in a split's composer, with what was chosen for it. */
 export function usePromptSending(splitId: string): { send: () => Promise<void>, isSending: Ref<boolean>, isReady: ComputedRef<boolean> } {
   const agent = useAgentModeStore(splitId)
   const prompt = useSplitPrompt(splitId)
   const { attachmentsStore } = useSplitAttachmentsStore(splitId)
-  const draft = useDraft(() => promptDraftKey(splitId))
   const isSending = ref(false)
 
   let isAsked = false
@@ -27,12 +25,7 @@ export function usePromptSending(splitId: string): { send: () => Promise<void>, 
     const revisions = Object.fromEntries(selectableAttachments.map(({ id }) => [id, attachmentsStore.getAttachmentSelectionRevision({ id })]))
     if (!await agent.sendPrompt({ prompt: text, selectableAttachments }))
       return false
-    // What was typed since stays.
-    if (prompt.value.startsWith(text))
-      prompt.value = prompt.value.slice(text.length)
-    // Nobody keeps it in step while another conversation shows.
-    if (draft.value === text)
-      draft.value = undefined
+    takePrompt(splitId, text)
     if (selectableAttachments.length > 0)
       await attachmentsStore.clearAttachmentsSelection({ attachmentIds: Object.keys(revisions), expectedSelectionRevisions: revisions })
     return true

@@ -3,6 +3,11 @@ import { deriveACPCurrentModelId, deriveACPCurrentReasoningValue, deriveACPModel
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
 import { useAgentModeStore } from '../session/useAgentModeStore.ts'
 
+/** A wish counts as long as it is offered, or nobody knows yet what is. */
+function offered<T extends string | number>(wish: T | null, choices: readonly { id: string }[]): T | undefined {
+  return wish !== null && (choices.length === 0 || choices.some(({ id }) => id === String(wish))) ? wish : undefined
+}
+
 /** What can be chosen for a split's agent: of its session, else as the agent was found before there is one. */
 export function useRuntimeChoices(splitId: string) {
   const agents = useAgentsStore()
@@ -10,12 +15,12 @@ export function useRuntimeChoices(splitId: string) {
   const agentId = computed(() => agent.setup.agentId ?? '')
   const options = computed(() => agent.currentSession?.configOptions ?? agents.getCachedConfigOptionsForAgent(agentId.value))
   const models = computed(() => {
-    const offered = deriveACPModelOptions(options.value)
-    return offered.length > 0 ? offered : agents.availableAgents.find(({ id }) => id === agentId.value)?.models ?? []
+    const ofSession = deriveACPModelOptions(options.value)
+    return ofSession.length > 0 ? ofSession : agents.availableAgents.find(({ id }) => id === agentId.value)?.models ?? []
   })
-  const modelId = computed(() => agent.setup.modelId ?? deriveACPCurrentModelId(options.value))
-  const reasoning = computed(() => String(agent.setup.reasoning ?? deriveACPCurrentReasoningValue(options.value) ?? ''))
+  const modelId = computed(() => offered(agent.setup.modelId, models.value) ?? deriveACPCurrentModelId(options.value))
   const efforts = computed(() => flattenACPConfigOptionChoices(findConfigOption(options.value, 'reasoning')?.options).map(({ value, name }) => ({ id: String(value), label: name })))
+  const reasoning = computed(() => String(offered(agent.setup.reasoning, efforts.value) ?? deriveACPCurrentReasoningValue(options.value) ?? ''))
 
   return {
     models,

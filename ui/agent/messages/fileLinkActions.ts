@@ -9,10 +9,21 @@ const hinted = new WeakSet<Element>()
 
 const fileLinkAt = ({ target }: Event) => target instanceof Element ? target.closest<HTMLElement>('.prose .file-link') : null
 
+/** A link to a path that has not the shape of a file, such as "src/chat". */
+const pathLinkAt = ({ target }: Event) => target instanceof Element ? target.closest<HTMLElement>('.prose a.link-disabled[data-url]:not([data-url*=":"])') : null
+
 /** Files that an agent names open with a click. `folder` is where it works. */
 export function useFileLinks(folder: () => string | null | undefined) {
   const { preferredEditor, openFile } = usePreferredEditor()
-  const pathOf = ({ dataset }: HTMLElement) => absolutePath(dataset.filePath ?? '', folder())
+  const pathOf = ({ dataset }: HTMLElement) => absolutePath(dataset.filePath ?? dataset.url ?? '', folder())
+
+  /** Only the disk tells whether it is a folder. */
+  async function openPath(path: string): Promise<void> {
+    if (await globalThis.desktopApi?.isDirectory(path))
+      revealPathInFileManager(path)
+    else
+      await openFile(path)
+  }
 
   return {
     /** Listen in the capturing phase, before the link hears of it. */
@@ -29,7 +40,7 @@ export function useFileLinks(folder: () => string | null | undefined) {
       addHint(link, { content: `${link.dataset.filePathRaw}\n${action}`, delay: 300, placement: 'top' })
     },
     open(event: MouseEvent): void {
-      const link = fileLinkAt(event)
+      const link = fileLinkAt(event) ?? pathLinkAt(event)
       const path = link && pathOf(link)
       if (!path)
         return
@@ -37,7 +48,7 @@ export function useFileLinks(folder: () => string | null | undefined) {
       if (event.altKey || link.dataset.fileKind === 'directory')
         revealPathInFileManager(path)
       else
-        void openFile(path)
+        void (link.dataset.url ? openPath(path) : openFile(path))
     },
   }
 }

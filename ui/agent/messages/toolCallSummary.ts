@@ -37,6 +37,8 @@ function editLabel({ toolArgs, diffs }: Call, texts: string): string {
 
 function commandLabel(command: string, texts: string): string {
   const program = programOf(command)
+  if (!program)
+    return t(`${texts}.executedCommand`)
   const git = program === 'git' ? gitLabelOf(command) : undefined
   return t(`${texts}.${HELPERS.has(program) ? 'used' : 'executed'}`, { program: git ?? program })
 }
@@ -46,7 +48,8 @@ export const readableToolName = (name: string): string => name.trim().replace(/[
 
 /** What a call did or is to do, in a few words. */
 export function summarizeToolCall(call: Call): string {
-  const texts = isOpen(call) ? 'agentMode.openTool' : 'agentMode.tool'
+  // What failed has not happened either.
+  const texts = isOpen(call) || call.status === 'failed' ? 'agentMode.openTool' : 'agentMode.tool'
   const sort = sortOf(call)
   // Without arguments the title is all that an agent tells of a command.
   const command = commandOf(call.toolArgs) ?? (sort === 'execute' ? call.title?.trim() : undefined)

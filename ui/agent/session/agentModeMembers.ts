@@ -38,6 +38,8 @@ export interface AgentModeRememberedSession { agentId: string, sessionId: string
 /** What the screens see and do of the agent that works for a split. */
 export interface AgentModeMembers {
   readonly setup: AgentModeSetup
+  /** It came with the conversation. Neither agent nor git looks there, and the setup has no folder, until the user trusts it. */
+  readonly untrustedFolder: string | null
   /** Before the first prompt only the choice is kept; afterwards the session follows it, one change after the other, and a prompt waits for them. */
   choose: (changes: Partial<AgentModeSetup>) => Promise<boolean>
 

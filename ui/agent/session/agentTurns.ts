@@ -16,6 +16,7 @@ import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { setSplitStreamingFlag } from '#ui/chat/send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { beginningOf } from '#ui/core/beginningOf.ts'
@@ -32,7 +33,7 @@ import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { AgentRequestError, requestAgents, toAgentError } from '../agents/requestAgents.ts'
 import { readablePrompt } from '../composer/promptDocument.ts'
-import { returnPrompts } from '../composer/returnPrompts.ts'
+import { returnPrompts, takePrompt } from '../composer/returnPrompts.ts'
 import { prepareWorkspace } from '../git/prepareWorkspace.ts'
 import { saveAgentFiles } from './agentFiles.ts'
 import { keepCheckpoint } from './checkpoints.ts'
@@ -136,16 +137,19 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   /** Writes both messages once all stands ready. Throws when the prompt cannot go out; then nothing has been written. */
   async function begin({ prompt, selectableAttachments = [], answeredId }: TurnRequest, shown: AgentModeSetup, signal: AbortSignal): Promise<Turn | undefined> {
     signal.throwIfAborted()
-    if (!shown.agentId || !setup.isInForce(shown))
+    if (!shown.agentId || !setup.isInForce(shown) || !await setup.settleFolder())
       return undefined
+    // Only the conversation on screen can be saved, and the user may leave it while its folder is prepared.
+    const provisionalTitle = await saveConversation(prompt)
     await messages.open()
-    startStage.value = 'preparing_git'
-    const workspace = await untilAborted(prepareWorkspace({ splitId, workspacePath: shown.workspacePath ?? '', isFirst: !session.sessionId.value, signal }), signal)
+    const { agentId, workspacePath = '' } = setup.startRequest()
+    const workspace = await prepareWorkspace({ splitId, agentId, workspacePath, isFirst: !session.sessionId.value, signal })
     if (!workspace)
       return undefined
+    // Also for who has stopped meanwhile: a worktree that was made belongs to the next prompt.
     await setup.takeFolder(workspace.workspacePath)
+    signal.throwIfAborted()
     startStage.value = 'starting_session'
-    const provisionalTitle = await saveConversation(prompt)
     const leaf = (answeredId && tree.findNodeInTree(answeredId)) || messages.findEnd()
     if (!leaf)
       throw new Error(t('chatSplit.unreadable'))
@@ -157,7 +161,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
 
     startStage.value = 'sending_prompt'
     const attachments = copyRecord(selectableAttachments.filter(({ isSelected }) => isSelected))
-    const earlier = session.isNew() ? tellEarlier(answeredId ? lineage.slice(0, -1) : lineage) : undefined
+    const earlier = tellEarlier(session.findUnheard(answeredId ? lineage.slice(0, -1) : lineage))
     const request = await buildPromptRequest({ prompt, earlier, attachments, session: info, persona, isFirst: session.isNew() || !hasHeardOfSkills(lineage, info), signal })
     signal.throwIfAborted()
     const place: Place = { agentId: info.agentId, agentModeWorkspacePath: info.workspacePath, ...workspace.gitStamp && { agentModeGit: workspace.gitStamp } }
@@ -235,6 +239,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     stopper = new AbortController()
     const { signal } = stopper
     lastError.value = null
+    startStage.value = 'preparing_git'
     void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: Object.values(ids) }, async ({ signal: leaving }) => {
       leaving.addEventListener('abort', stop)
       let [isDone, isTaken] = [false, false]
@@ -260,6 +265,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
         await conversation.takeBackConversation(ids)
       taken.resolve(isTaken)
       startStage.value = null
+      isCancelling.value = false
       isWorking = false
       goOn(isDone && !leaving.aborted)
       // Tears down a split that was left meanwhile, unless another prompt has taken hold of it.
@@ -284,12 +290,14 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     }
   }
 
+  const enqueue = (request: AgentModePrompt) => void queuedPrompts.value.push({ ...copyRecord(request), id: generateId() })
+
   async function submit(request: AgentModePrompt): Promise<boolean> {
     if (!request.prompt.trim() && !request.selectableAttachments?.some(({ isSelected }) => isSelected))
       return false
     if (!isWorking)
       return !turn.isBusy.value && start(request)
-    queuedPrompts.value.push({ ...copyRecord(request), id: generateId() })
+    enqueue(request)
     return true
   }
 
@@ -298,16 +306,23 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     if (!shouldSubmit || !takesOverFrom(splitId, originId) || (targetSplitIds && !targetSplitIds.includes(splitId)))
       return
     const request = { prompt, selectableAttachments: selectableAttachments as AttachmentReference[] | undefined }
-    if (!await submit(request))
+    // It may have taken the text over before both were linked.
+    if (useSplitPrompt(splitId).value === prompt)
+      takePrompt(splitId, prompt)
+    if (startStage.value !== null)
+      enqueue(request)
+    else if (!await submit(request))
       await returnPrompts(splitId, [request])
   }))
 
   async function endTurn(): Promise<void> {
     stopper.abort()
-    if (!running || isCancelling.value)
+    if (isCancelling.value)
       return
-    isCancelling.value = true
-    await requestAgents('agents:cancelGeneration', { sessionId: running.request.sessionId }).catch(error => logError('[agentMode] A turn could not be cancelled', error))
+    // Git ends what it has begun.
+    isCancelling.value = running !== undefined || startStage.value !== null
+    if (running)
+      await requestAgents('agents:cancelGeneration', { sessionId: running.request.sessionId }).catch(error => logError('[agentMode] A turn could not be cancelled', error))
   }
 
   /** Who stops the agent wants no next prompt to begin. */
@@ -323,7 +338,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     const answered = node?.role === USER_ROLE ? node : tree.findNodeInTree(node?.branchParentId ?? '')
     if (answered?.role !== USER_ROLE)
       return false
-    const attachments = (answered.attachments ?? []).map(attachment => ({ ...attachment, isSelected: true }))
+    const attachments = (answered.attachments ?? []).map(attachment => ({ ...attachment, isSelected: attachment.isSelected !== false }))
     return start({ prompt: getMessageContentText(answered.content as never), selectableAttachments: attachments, answeredId: answered.id })
   }
 

@@ -79,5 +79,7 @@ export function createTurnCollector() {
       changedCalls.clear()
       return changed
     },
+    /** They could not be stored: the next time brings them again. */
+    putBackCalls: (calls: readonly AgentModeTurnEvent[]) => calls.forEach(({ sequence }) => changedCalls.add(sequence!)),
   }
 }

@@ -6,7 +6,7 @@ import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 const MOST_CHARACTERS = 60_000
 const SPEAKERS: Record<string, string> = { [USER_ROLE]: 'User', [ASSISTANT_ROLE]: 'Agent' }
 
-/** What was said so far, for an agent that was not there. Of a long conversation the end. */
+/** What was said while an agent was not there. Of a long conversation the end. */
 export function tellEarlier(lineage: readonly MessageNode[]): string | undefined {
   const said = lineage.flatMap((node) => {
     const text = SPEAKERS[node.role] && !isHiddenMessage(node) ? textOfMessage(node).trim() : ''
@@ -15,5 +15,5 @@ export function tellEarlier(lineage: readonly MessageNode[]): string | undefined
   if (!said)
     return undefined
   const end = said.slice(-MOST_CHARACTERS)
-  return `<earlier_conversation>\nThis was said before you joined:\n\n${end === said ? said : end.slice(end.indexOf('\n') + 1)}\n</earlier_conversation>`
+  return `<earlier_conversation>\nThis was said while you were not there:\n\n${end === said ? said : end.slice(end.indexOf('\n') + 1)}\n</earlier_conversation>`
 }

@@ -57,6 +57,8 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
     try {
       if (Object.keys(changes).length > 0 && !await setup.choose(changes))
         return false
+      if (!await setup.settleFolder())
+        return false
       await setup.inOrder(() => bring(sessionId))
       return true
     }

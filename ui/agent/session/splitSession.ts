@@ -42,8 +42,8 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
   let lastReplies = split?.extras?.agentModeLastReplies ?? undefined
   /** It was begun with choices that it cannot change. */
   let isOutdated = false
-  /** It has not heard what stands above its first prompt. */
-  let isNew = false
+  /** It has heard nothing that stands below this message, before the next prompt tells it. Null: nothing at all. */
+  let heardUntil: string | null | undefined
   /** As it was asked for; the agent may write it in another way. */
   let openFolder: string | undefined
   let stopListening = () => {}
@@ -110,7 +110,8 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
   async function take({ workspacePath }: CreateSessionRequest, opened: Promise<ACPSessionInfo>): Promise<ACPSessionInfo> {
     const info = await opened
     openFolder = workspacePath
-    isOutdated = isNew = false
+    isOutdated = false
+    heardUntil = undefined
     adopt(info)
     await remember(info.id)
     return info
@@ -137,7 +138,7 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
     await close()
     latestUsage.value = null
     const info = await take(start, requestAgents('agents:createSession', start))
-    isNew = true
+    heardUntil = null
     return info
   }
 
@@ -159,10 +160,19 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
       }
     }
     const ended = last && Object.entries(lastReplies ?? {}).find(([, replyId]) => replyId === last.id)?.[0]
-    const checkpoint = replies.map(node => dataOfReply(node)?.checkpoint).findLast(checkpoint => checkpoint?.id)
+    // Stopped and failed replies have none, and of old ones the agent keeps only some.
+    const checkpoints = replies.flatMap((reply) => {
+      const id = dataOfReply(reply)?.checkpoint?.id
+      return id ? [{ id, replyId: reply.id }] : []
+    }).reverse()
+    async function restore({ id, replyId }: typeof checkpoints[number]): Promise<ACPSessionInfo> {
+      const info = await take(start, requestAgents('agents:restoreCheckpoint', { ...start, checkpointId: id, ...own && { sessionId: own } }))
+      heardUntil = replyId
+      return info
+    }
     const ways = [
       ended && (() => load(ended, start)),
-      checkpoint && (() => take(start, requestAgents('agents:restoreCheckpoint', { ...start, checkpointId: checkpoint.id, ...own && { sessionId: own } }))),
+      ...checkpoints.map(checkpoint => () => restore(checkpoint)),
       // It knows of the other branches, too, which is better than to know nothing.
       last && own && (() => load(own, start)),
     ]
@@ -220,9 +230,11 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
     forget: () => inTurn(forget),
     /** It was begun with choices that it cannot change: the next prompt loads it anew. */
     outdate: () => void (isOutdated = true),
-    isNew: () => isNew,
+    isNew: () => heardUntil === null,
+    /** What the session does not know of the messages above a prompt. */
+    findUnheard: (lineage: readonly MessageNode[]) => heardUntil === undefined ? [] : lineage.slice(lineage.findIndex(({ id }) => id === heardUntil) + 1),
     /** A prompt has told it. */
-    noteTold: () => void (isNew = false),
+    noteTold: () => void (heardUntil = undefined),
     /** A reply is being written in the session: from now on it knows of it. */
     async keepLastReply(id: string, replyId: string): Promise<void> {
       const { [id]: _, ...others } = lastReplies ?? {}

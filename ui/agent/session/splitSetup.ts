@@ -14,6 +14,7 @@ import { prefetchOffer } from '../agents/agentOffers.ts'
 import { chooseAgent, lastChoicesFor, recentFolders, rememberChoices } from '../agents/lastChoices.ts'
 import { findLocalProvider } from '../agents/localAgentProviders.ts'
 import { requestAgents, toAgentError } from '../agents/requestAgents.ts'
+import { askToTrustFolder, isTrustedFolder } from '../agents/trustedFolders.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
 import { createOrder } from './createOrder.ts'
 import { keepOnSplit } from './keepOnSplit.ts'
@@ -41,15 +42,32 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
   const split = conversation.availableSplits.find(({ id }) => id === splitId)
   const { extras } = split ?? {}
 
+  /** It came with the split or its project. Until the user trusts it, the split has none. */
+  const untrustedFolder = ref<string | null>(null)
+  function receiveFolder(path: string | null | undefined): string | null {
+    if (!path || isTrustedFolder(path))
+      return path || null
+    untrustedFolder.value = path
+    return null
+  }
+
   const setup = ref<AgentModeSetup>({
     agentId: split?.agentId ?? null,
-    workspacePath: split?.workspacePath || (extras?.agentModeStartWithoutFolder ? '' : null),
+    workspacePath: receiveFolder(split?.workspacePath) ?? (extras?.agentModeStartWithoutFolder ? '' : null),
     modelId: extras?.agentModeSessionRuntimeModelId ?? null,
     reasoning: extras?.agentModeSessionRuntimeReasoningValue ?? null,
     modeId: extras?.agentModeSessionRuntimeModeId ?? null,
   })
   /** What the screen shows may still be on its way to the agent. */
   const inForce: AgentModeSetup = { ...setup.value }
+
+  // Also when the question was answered in another split.
+  watch(() => untrustedFolder.value !== null && isTrustedFolder(untrustedFolder.value), (isTrusted) => {
+    if (!isTrusted)
+      return
+    setup.value.workspacePath = inForce.workspacePath = untrustedFolder.value
+    untrustedFolder.value = null
+  }, { flush: 'sync' })
 
   /** Changes and prompts reach the agent in the order in which the user made them. */
   const inOrder = createOrder()
@@ -90,7 +108,9 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
         session.adopt(await requestAgents('agents:setSessionModel', { sessionId, ...isOtherModel && { modelId: next.modelId! }, ...next.reasoning !== null && { reasoning: String(next.reasoning) } }))
     }
     Object.assign(inForce, changes)
-    await keepOnSplit(splitId, { agentId: inForce.agentId, workspacePath: inForce.workspacePath || null, extras: extrasOfSetup(inForce) })
+    if (inForce.workspacePath !== null)
+      untrustedFolder.value = null
+    await keepOnSplit(splitId, { agentId: inForce.agentId, workspacePath: inForce.workspacePath || untrustedFolder.value, extras: extrasOfSetup(inForce) })
   }
 
   async function change(changes: Partial<AgentModeSetup>): Promise<boolean> {
@@ -121,6 +141,8 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
 
   /** Models and modes of one agent mean nothing to the next. */
   async function choose(wanted: Partial<AgentModeSetup>): Promise<boolean> {
+    if (wanted.workspacePath && !isTrustedFolder(wanted.workspacePath) && !await askToTrustFolder(wanted.workspacePath))
+      return false
     const isOtherAgent = wanted.agentId && wanted.agentId !== setup.value.agentId
     const isDone = await change(isOtherAgent ? { ...lastChoicesFor(wanted.agentId!), ...wanted } : wanted)
     if (isDone)
@@ -131,14 +153,14 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
   async function firstFolder(): Promise<string | null> {
     const { currentProject } = await useConversationTextProjectsStore().collectInheritedOptions(conversation.activeConversation.projectId)
     const ofProject = currentProject?.extras?.workspacePath
-    return typeof ofProject === 'string' && ofProject.trim() ? ofProject : recentFolders.value[0] ?? null
+    return typeof ofProject === 'string' && ofProject.trim() ? receiveFolder(ofProject) : recentFolders.value[0] ?? null
   }
 
   /** A new split begins as the last one was set up. What the user chooses meanwhile stays. */
   async function begin(): Promise<void> {
     if (setup.value.agentId)
       return agents.detectAgents()
-    const folder = setup.value.workspacePath ?? await firstFolder()
+    const folder = setup.value.workspacePath ?? (untrustedFolder.value ? null : await firstFolder())
     const takeOver = async (given: string | null) => {
       const agentId = chooseAgent(agents.installedAgents.map(({ id }) => id))
       if (agentId && agentId !== given && setup.value.agentId === given && !session.sessionId.value)
@@ -156,6 +178,9 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
 
   return {
     setup,
+    untrustedFolder,
+    /** Before anything is done in the split's folder. Answers whether it may be. */
+    settleFolder: async (): Promise<boolean> => untrustedFolder.value === null || askToTrustFolder(untrustedFolder.value),
     choose,
     inOrder,
     begin,

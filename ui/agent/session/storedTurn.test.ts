@@ -15,6 +15,6 @@ it.each([
 it('reads a call as it was written, and keeps the order of what came at once', () => {
   const call = { id: 'c', type: 'tool_call' as const, content: 'edit', timestamp: 5, sequence: 1, toolCall: { toolId: 't', toolName: 'edit', title: 'a.ts', kind: 'edit', toolArgs: { a: 1 }, status: 'completed' as const, diffs: [{ path: 'a.ts', diff: '-a\n+b' }], output: 'ok' } }
   const { calls, ...stored } = toToolCallRow('m', call)
-  const events = [...readStoredEvents({ turnEvents: [null, { type: 'assistant_output', id: 'z', content: 'After', timestamp: 5, sequence: 2 }, { type: 'thought', id: 'a', content: 'Before', timestamp: 5, sequence: 0 }, { type: 'odd' }] }), ...readToolCallRow({ ...row(calls), ...stored })]
-  expect(sortTurnEvents(events)).toMatchObject([{ content: 'Before', thought: { description: 'Before' } }, call, { content: 'After' }])
+  const events = [...readStoredEvents({ turnEvents: [null, { type: 'assistant_output', id: 'z', content: 'After', timestamp: 5, sequence: 2 }, { type: 'thought', id: 'a', content: 'Before', timestamp: 5, sequence: 0, thought: { subject: 'Thinking' } }, { type: 'odd' }] }), ...readToolCallRow({ ...row(calls), ...stored })]
+  expect(sortTurnEvents(events)).toMatchObject([{ content: 'Before', thought: { subject: '', description: 'Before' } }, call, { content: 'After' }])
 })

@@ -37,7 +37,9 @@ export function readStoredEvents(data: unknown): AgentModeTurnEvent[] {
       return [{ ...event, type: stored.type, content: asText(stored.error) ?? event.content }]
     if (stored.type !== 'thought')
       return []
-    const { subject, description } = asRecord(stored.thought)
+    const { subject: stated, description } = asRecord(stored.thought)
+    // Older versions wrote this word for thoughts without a subject.
+    const subject = stated === 'Thinking' ? '' : stated
     const content = asText(description) ?? event.content
     return [{ ...event, type: stored.type, content, thought: { subject: asText(subject) ?? '', description: content } }]
   })

@@ -1,9 +1,10 @@
 import type { ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
 import type { MessageExtras, MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { Result } from '#ui/core/result.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { AgentModeMessageData, AgentModeTurnEvent } from './turnEvents.ts'
 import { reactive, toRaw } from 'vue'
-import { storeReply } from '#ui/chat/send/storeReply.ts'
+import { storeForReply } from '#ui/chat/send/storeReply.ts'
 import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
 import { findNode } from '#ui/chat/tree/searchTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
@@ -52,10 +53,14 @@ export function createTurnWriter({ splitId, node, show }: TurnWriterOptions) {
 
   const agentModeData = (): AgentModeMessageData => ({ ...node.extras!.agentModeData as AgentModeMessageData, turnEvents: toStoredEvents(collector.events()) })
 
-  async function writeCalls(): Promise<void> {
-    const stored = await saveToolCalls(collector.takeChangedCalls().map(event => toToolCallRow(node.id, event)))
-    if (stored.isErr)
+  async function writeCalls(): Promise<Result<unknown>> {
+    const calls = collector.takeChangedCalls()
+    const stored = await saveToolCalls(calls.map(event => toToolCallRow(node.id, event)))
+    if (stored.isErr) {
       logError('[agentMode] Failed to save tool calls', stored.error)
+      collector.putBackCalls(calls)
+    }
+    return stored
   }
 
   function write(): Promise<unknown> {
@@ -90,10 +95,10 @@ export function createTurnWriter({ splitId, node, show }: TurnWriterOptions) {
       for (const target of found ? [node, reactive(found)] : [node])
         Object.assign(target, changes, { extras: { ...target.extras, ...extras } })
       streamingMessageIds.delete(node.id)
-      await (lastWrite = lastWrite.then(async () => {
-        await storeReply(node.id, changes)
-        await writeCalls()
-      }))
+      await (lastWrite = lastWrite.then(() => storeForReply(node.id, async () => {
+        const stored = await updateConversationTextMessage(node.id, changes)
+        return stored.isErr ? stored : writeCalls()
+      })))
     },
   }
 }

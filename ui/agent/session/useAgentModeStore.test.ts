@@ -1,9 +1,11 @@
 import type { ACPSessionNews } from '#shared/agents/sessionEvents.ts'
 import type { ACPSessionInfo } from '#shared/channels/agents.ts'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { sql } from 'drizzle-orm'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { cleanupSplitState, useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
 import { stopAllJobs } from '#ui/core/jobs.ts'
@@ -14,10 +16,21 @@ import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { fetchToolCallsOfMessages } from '#ui/data/conversations/messageSideRows.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTextMessageToolCalls } from '#ui/data/schema/schema.ts'
+import { forgetRecentFolder, rememberFolder } from '../agents/lastChoices.ts'
+import { useLocalAgentProvidersStore } from '../agents/localAgentProviders.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
+import { useRuntimeChoices } from '../composer/useRuntimeChoices.ts'
+import { useBranchDraft } from '../git/useBranchDraft.ts'
 import { useAgentModeStore } from './useAgentModeStore.ts'
 
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
+
+/** What the user says to questions. */
+let isAgreed = true
+vi.mock('#ui/kit/overlays/useConfirmDialogs.ts', () => ({ useConfirmDialogs: () => ({ confirmAction: async ({ onConfirm }: { onConfirm: () => unknown }) => isAgreed && onConfirm() }) }))
 
 const NAMES = ['claude', 'opencode']
 /** The program listens once, before the first session. */
@@ -106,8 +119,20 @@ async function openAgent(agentId = 'claude') {
   const agent = useAgentModeStore(splitId)
   await agent.open()
   await vi.waitFor(() => expect(agent.setup.agentId).not.toBeNull())
+  rememberFolder('/project')
   await agent.choose({ agentId, workspacePath: '/project' })
-  return { session, splitId, agent }
+  /** As on the next day: from what is stored. */
+  async function reopen() {
+    const conversationId = session.activeConversation.id
+    await stopAllJobs()
+    session.startTransientConversation({})
+    cleanupSplitState({ chatSplitId: splitId })
+    await session.loadConversation({ conversationTextId: conversationId })
+    const again = useAgentModeStore(splitId)
+    await again.open()
+    return again
+  }
+  return { session, splitId, agent, reopen }
 }
 
 const text = (content: string): ACPSessionNews => ({ type: 'agent_message', content })
@@ -204,19 +229,9 @@ it('keeps prompts that wait, and gives them back when the agent dies', async () 
 })
 
 it('goes on tomorrow in the same session and mode, and says when the agent has forgotten it', async () => {
-  const { agent, splitId, session } = await openAgent()
+  const { agent, splitId, reopen } = await openAgent()
   await agent.choose({ modeId: 'plan' })
   await ask(agent, 'One')
-  const conversationId = session.activeConversation.id
-  const reopen = async () => {
-    await stopAllJobs()
-    session.startTransientConversation({})
-    cleanupSplitState({ chatSplitId: splitId })
-    await session.loadConversation({ conversationTextId: conversationId })
-    const again = useAgentModeStore(splitId)
-    await again.open()
-    return again
-  }
   const tomorrow = await reopen()
   expect(tomorrow).not.toBe(agent)
   await ask(tomorrow, 'Two')
@@ -234,6 +249,29 @@ it('goes on tomorrow in the same session and mode, and says when the agent has f
   await ask(later, 'Four')
   expect(desktop.asked('sendPrompt').at(-1).prompt).toBe('Four')
   expect((await fetchConversationTextChatSplitById(splitId)).unwrap()).toMatchObject({ agentSessionId: 's2' })
+})
+
+it('looks into no folder before the user trusts it, wherever it came from', async () => {
+  const { agent, reopen } = await openAgent()
+  await ask(agent, 'One')
+  forgetRecentFolder('/project')
+  desktop.requests.length = 0
+  isAgreed = false
+  let stored = await reopen()
+  // What is chosen meanwhile keeps the folder.
+  await stored.choose({ modeId: 'plan' })
+  stored = await reopen()
+  expect(stored).toMatchObject({ untrustedFolder: '/project', setup: { workspacePath: null } })
+  expect(await stored.sendPrompt({ prompt: 'Two' })).toBe(false)
+  expect(await stored.reloadFromAgent()).toBe(false)
+  expect(await stored.choose({ workspacePath: '/other' })).toBe(false)
+  expect(await stored.loadSession({ agentId: 'claude', sessionId: 'old', workspacePath: '/other' })).toBe(false)
+  expect(desktop.requests.filter(({ request }) => /project|other/.test(JSON.stringify(request) ?? ''))).toEqual([])
+
+  isAgreed = true
+  await ask(stored, 'Two')
+  expect(desktop.asked('loadSession')).toMatchObject([{ sessionId: 's1', workspacePath: '/project' }])
+  expect(stored.untrustedFolder).toBeNull()
 })
 
 it('lets the agent know only what stands above a prompt', async () => {
@@ -283,6 +321,149 @@ it('goes on from an earlier reply and leaves the later ones on their branch', as
   // Back on the branch that was left, nothing stands out.
   tree.followMessage(two.id)
   expect(leftBehind()).toEqual([false, false])
+})
+
+it('tells the agent what a stopped turn has left out of its memory', async () => {
+  const { agent, splitId } = await openAgent()
+  const tree = useMessageTree(splitId)
+  await ask(agent, 'One')
+  await agent.sendPrompt({ prompt: 'Two' })
+  desktop.tell('s1', text('Half an ans'))
+  await agent.cancelGeneration()
+  await untilIdle(agent)
+  await ask(agent, 'Three')
+
+  // The newest checkpoint is gone, too.
+  await vi.waitFor(() => expect(tree.recursivelyFindLeafNode()!.extras?.agentModeData).toHaveProperty('checkpoint'))
+  await ask(agent, 'Four')
+  desktop.answers['agents:createCheckpoint'] = desktop.fail(400)
+  const restore = desktop.answers['agents:restoreCheckpoint']!
+  desktop.answers['agents:restoreCheckpoint'] = request => desktop.asked('restoreCheckpoint').length === 1 ? desktop.fail(404)() : restore(request)
+  await agent.resendMessage(tree.recursivelyFindLeafNode()!.id)
+  const { prompt } = desktop.asked('sendPrompt').at(-1)
+  expect(prompt).toMatch(/User: Two\n\nAgent: Half an ans\n\nUser: Three\n\nAgent: Answer to Three\n<\/earlier_conversation>\n\nFour$/)
+  expect(prompt).not.toContain('User: One')
+  desktop.end('s2')
+  await untilIdle(agent)
+  await ask(agent, 'Five')
+  expect(desktop.asked('sendPrompt').at(-1).prompt).toBe('Five')
+})
+
+it('works in the worktree that was made for it, also when that was stopped or nobody looks', async () => {
+  const { agent, splitId, session } = await openAgent()
+  const tree = '/project/.vorn/worktrees/calm-fox'
+  let made = Promise.withResolvers<void>()
+  Object.assign(desktop.answers, {
+    'workspaceGit:getAgentModeState': ({ workspacePath }: any) => ({ isGitRepository: true, workspacePath, gitRoot: '/project', treeRoot: workspacePath, currentBranch: 'main', branches: ['main'], forgottenStashes: [] }),
+    'workspaceGit:listWorktrees': () => ({ worktrees: [{ path: tree, isMissing: false }] }),
+    'workspaceGit:applyAgentModeSetup': () => made.promise.then(() => ({ success: true, effectiveWorkspacePath: tree, gitRoot: '/project', worktreePath: tree })),
+  })
+  const draft = useBranchDraft(splitId)
+  const begin = async (prompt: string) => {
+    await draft.refresh('/project')
+    draft.setUseWorktree(true)
+    const isTaken = agent.sendPrompt({ prompt })
+    await vi.waitFor(() => expect(desktop.requests.at(-1)!.channel).toBe('workspaceGit:applyAgentModeSetup'))
+    return isTaken
+  }
+  setTimeout(() => {
+    void agent.cancelGeneration()
+    made.resolve()
+  }, 500)
+  expect(await begin('One')).toBe(false)
+  expect(session.activeConversation.isTransient).toBe(true)
+  expect(agent.setup.workspacePath).toBe(tree)
+
+  made = Promise.withResolvers()
+  const { id } = session.activeConversation
+  setTimeout(() => {
+    session.startTransientConversation({})
+    made.resolve()
+  }, 500)
+  expect(await begin('Two')).toBe(true)
+  expect(desktop.asked('createSession')).toMatchObject([{ workspacePath: tree }])
+  expect((await fetchConversationTextById(id)).unwrap()).toMatchObject({ title: 'Two' })
+  expect(await fetchChatSplitMessages(splitId)).toHaveLength(2)
+})
+
+it('asks each of two agents in sync the same, once', async () => {
+  const { agent, splitId, session } = await openAgent()
+  await session.addNewSplit()
+  const other = session.availableSplits.find(({ id }) => id !== splitId)!.id
+  const second = useAgentModeStore(other)
+  await second.open()
+  await vi.waitFor(() => expect(second.setup.workspacePath).toBe('/project'))
+  for (const id of [splitId, other])
+    useSplitSync(id).isCurrentlySyncing.value = true
+  useSplitPrompt(other).value = 'One'
+  // It still begins when the first one is done.
+  const begun = Promise.withResolvers<void>()
+  const create = desktop.answers['agents:createSession']!
+  desktop.answers['agents:createSession'] = async (request) => {
+    if (desktop.asked('createSession').length === 2)
+      await begun.promise
+    return create(request)
+  }
+  await ask(agent, 'One')
+  expect(await agent.sendPrompt({ prompt: 'Two' })).toBe(true)
+  await vi.waitFor(() => expect(second.queuedPrompts).toMatchObject([{ prompt: 'Two' }]))
+  expect(useSplitPrompt(other).value).toBe('')
+  begun.resolve()
+  await vi.waitFor(() => expect(desktop.asked('sendPrompt')).toHaveLength(3))
+  desktop.end('s2')
+  await vi.waitFor(() => expect(desktop.asked('sendPrompt').filter(({ sessionId }) => sessionId === 's2').map(({ prompt }) => prompt)).toEqual(['One', 'Two']))
+})
+
+it('names the model that answers, also when another one was wished for', async () => {
+  const { agent, splitId } = await openAgent()
+  const create = desktop.answers['agents:createSession']!
+  desktop.answers['agents:createSession'] = ({ model, ...request }) => create(request)
+  const { modelId } = useRuntimeChoices(splitId)
+  await agent.choose({ modelId: 'gone' })
+  expect(modelId.value).toBe('m')
+  await ask(agent, 'One')
+  expect(modelId.value).toBe('m')
+})
+
+it('looks for model servers again with each new split', async () => {
+  const { session } = await openAgent()
+  const local = useLocalAgentProvidersStore()
+  await local.setProviderEnabled(local.providers[0]!.id, true)
+  await vi.waitFor(() => expect(desktop.asked('detect')).toHaveLength(2))
+  await session.addNewSplit()
+  useAgentModeStore(session.availableSplits.at(-1)!.id)
+  await vi.waitFor(() => expect(desktop.asked('detect')).toHaveLength(3))
+})
+
+it('sends a prompt again with the files that are still ticked', async () => {
+  const closeRoom = openRoomForTest({ answers: { buildAttachmentPromptParts: async attachments => ({ filePart: attachments.map(({ id }) => id).join(' ') }) } })
+  onTestFinished(closeRoom)
+  const { agent, splitId } = await openAgent()
+  const files = (isSelected: boolean) => [{ id: 'a', isSelected: true }, { id: 'b', isSelected }]
+  const sent = () => desktop.asked('sendPrompt').at(-1).attachments.map(({ text }: { text: string }) => text)
+  await agent.sendPrompt({ prompt: 'One', selectableAttachments: files(true) })
+  expect(sent()).toEqual(['a b'])
+  desktop.end('s1')
+  await untilIdle(agent)
+  const tree = useMessageTree(splitId)
+  const messageId = tree.recursivelyFindLeafNode()!.branchParentId!
+  await tree.updateMessageAttachments({ messageId, attachments: files(false) })
+  await agent.resendMessage(messageId)
+  expect(sent()).toEqual(['a'])
+})
+
+it('stores the steps of a reply once there is room again', async () => {
+  const { agent, splitId } = await openAgent()
+  await agent.sendPrompt({ prompt: 'One' })
+  const { id } = useMessageTree(splitId).recursivelyFindLeafNode()!
+  const db = getWorkspaceDb()
+  await db.run(sql`CREATE TRIGGER full BEFORE INSERT ON ${schemaConversationTextMessageToolCalls} BEGIN SELECT RAISE(ABORT, 'The disk is full'); END`)
+  desktop.tell('s1', call('a', 'completed', 'ok'))
+  await vi.waitFor(() => expect(vi.mocked(console.error).mock.calls.flat().join()).toContain('Failed to save tool calls'), { timeout: 5000 })
+  await db.run(sql`DROP TRIGGER full`)
+  desktop.end('s1')
+  await untilIdle(agent)
+  await vi.waitFor(async () => expect(await fetchToolCallsOfMessages([id])).toHaveLength(1))
 })
 
 it('keeps nothing of what the agent did for those who want it so', async () => {

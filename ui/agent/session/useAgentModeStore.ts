@@ -60,6 +60,7 @@ export const useAgentModeStore: (splitId: string) => AgentModeMembers = defineSc
 
   return {
     setup: computed(() => setup.setup.value),
+    untrustedFolder: computed(() => setup.untrustedFolder.value),
     choose: setup.choose,
     sessionId: computed(() => session.sessionId.value),
     currentSession: computed(() => session.currentSession.value),

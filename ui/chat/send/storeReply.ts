@@ -1,4 +1,5 @@
 import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
+import type { Result } from '#ui/core/result.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -9,8 +10,10 @@ const RETRY_INTERVAL_MS = 10_000
 const TOAST_LIFE_MS = 15_000
 
 /** Stores what became of a reply. What cannot be stored now is told to the user and tried again. */
-export async function storeReply(id: string, changes: MessageChanges): Promise<void> {
-  const store = () => updateConversationTextMessage(id, changes)
+export const storeReply = (id: string, changes: MessageChanges): Promise<void> => storeForReply(id, () => updateConversationTextMessage(id, changes))
+
+/** The same for all that belongs to a reply; what is stored already may be stored again. */
+export async function storeForReply(id: string, store: () => Promise<Result<unknown>>): Promise<void> {
   const isGone = async () => (await fetchConversationTextMessageById(id)).unwrap(row => !row, () => false)
 
   const stored = await store()

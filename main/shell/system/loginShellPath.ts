@@ -1,0 +1,74 @@
+import type { DesktopLogger } from '../log/desktopLogger.ts'
+import { spawn } from 'node:child_process'
+import { userInfo } from 'node:os'
+
+type Log = Pick<DesktopLogger, 'warn'>
+
+/** Some shells take seconds to begin, and one start of a program asks several times. */
+const KEPT_MS = 60_000
+/** A start-up file may wait for something that never comes. */
+const LIMIT_MS = 8000
+
+const MARK = '_SEARCH_PATH_'
+/** What start-up files print stands before it or after it. */
+const COMMAND = `echo ${MARK}; command env; echo ${MARK}; exit`
+/** Nothing that these would do belongs into a shell that only tells its environment. */
+const QUIET = { DISABLE_AUTO_UPDATE: 'true', ZSH_TMUX_AUTOSTARTED: 'true', ZSH_TMUX_AUTOSTART: 'false' }
+
+let known: { path: Promise<string | undefined>, time: number } | undefined
+
+/** Answers nothing when the shell does not say it in time; then all that it has started ends. */
+function ask(shell: string, limitMs: number): Promise<string | undefined> {
+  // Without input nobody can be asked anything, and in a session of its own there is no terminal either.
+  const child = spawn(shell, ['-ilc', COMMAND], { env: { ...process.env, ...QUIET }, stdio: ['ignore', 'pipe', 'ignore'], detached: true })
+  return new Promise((resolve) => {
+    const limit = setTimeout(() => {
+      try {
+        process.kill(-child.pid!, 'SIGKILL')
+      }
+      catch {
+        // It has just ended.
+      }
+    }, limitMs)
+    let output = ''
+    const end = () => {
+      clearTimeout(limit)
+      child.stdout.destroy()
+      resolve(/^PATH=(.+)$/m.exec(output.split(MARK)[1] ?? '')?.[1])
+    }
+    child.stdout.setEncoding('utf8').on('data', (text) => {
+      output += text
+      // What a start-up file leaves running may keep the output open.
+      if (output.split(MARK).length > 2)
+        end()
+    })
+    child.on('error', end).on('close', end)
+  })
+}
+
+async function readPath(log?: Log): Promise<string | undefined> {
+  const own = userInfo().shell || process.env.SHELL || '/bin/sh'
+  const deadline = Date.now() + LIMIT_MS
+  // Not every shell understands the command, and a start-up file may end in another one.
+  for (const shell of new Set([own, '/bin/zsh', '/bin/bash'])) {
+    const path = Date.now() < deadline ? await ask(shell, deadline - Date.now()) : undefined
+    if (path)
+      return path
+  }
+  log?.warn('The login shell does not tell its search path')
+  return undefined
+}
+
+/** Where the user's shell finds programs: one that was not started from a terminal does not know it. Nothing when the shell does not say. */
+export async function loginShellPath(log?: Log): Promise<string | undefined> {
+  if (process.platform === 'win32')
+    return undefined
+  if (!known || Date.now() - known.time > KEPT_MS)
+    known = { path: readPath(log), time: Date.now() }
+  return known.path
+}
+
+/** The user has just installed something. */
+export function forgetLoginShellPath(): void {
+  known = undefined
+}

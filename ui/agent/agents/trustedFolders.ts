@@ -1,0 +1,26 @@
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { recentFolders, rememberFolder } from './lastChoices.ts'
+
+/** The program has made it for an agent: it belongs to its repository. */
+const OWN_WORKTREE = /[\\/]\.vorn[\\/]worktrees[\\/][^\\/]+/
+
+/**
+ * Whether the user lets agents work in a folder. Its files may name commands that agents and git run as soon
+ * as they look there, so neither learns of another folder: one may have come with a conversation, a project or an archive.
+ */
+export const isTrustedFolder = (path: string): boolean => [path, path.replace(OWN_WORKTREE, '')].some(folder => recentFolders.value.includes(folder))
+
+/** Asks once for each folder. Closing the question is a no. */
+export async function askToTrustFolder(path: string): Promise<boolean> {
+  if (!isTrustedFolder(path)) {
+    await useConfirmDialogs().confirmAction({
+      header: t('agentMode.folder.trustTitle'),
+      message: t('agentMode.folder.trustMessage', { path }),
+      acceptLabel: t('agentMode.folder.trust'),
+      isAlwaysAsked: true,
+      onConfirm: () => rememberFolder(path),
+    })
+  }
+  return isTrustedFolder(path)
+}
