@@ -57,6 +57,8 @@ it('shows what changes in the folder while an agent works there, and touches not
   await page.keyboard.press('Enter')
   await expect.poll(() => git('diff', '--cached')).toContain('+first')
 
+  // Only what was shown is committed.
+  await page.getByText('more.txt').first().waitFor()
   await page.getByRole('checkbox', { name: 'Include unstaged' }).click()
   await page.getByRole('textbox', { name: 'Commit message' }).fill('Notes of the agent')
   await page.getByRole('button', { name: 'Commit', exact: true }).click()
