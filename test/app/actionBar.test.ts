@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished } from 'vitest'
 import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
 
 it('an add-on that is dragged out of the hidden well stays where it was put', async () => {
   const home = await makeHome()
@@ -27,4 +28,24 @@ it('an add-on that is dragged out of the hidden well stays where it was put', as
   expect(await shown()).toEqual(order)
   await page.reload()
   await expect.poll(shown).toEqual(order)
+})
+
+it('offers the models where a picture needs another one, also in zen mode, which shows no add-ons', async () => {
+  const home = await makeHome()
+  onTestFinished(home.remove)
+  await fillWorkspace(home.home, ({ addProvider }) => addProvider('http://127.0.0.1:9/v1', ['m-ok']))
+  const { page, quit } = await startProgram({ home: home.home })
+  onTestFinished(quit)
+  const box = page.getByPlaceholder('Write a message')
+  await box.waitFor()
+  await page.keyboard.press('Control+Shift+d')
+  await page.getByRole('button', { name: 'Exit Zen' }).waitFor()
+  const dataTransfer = await page.evaluateHandle(() => {
+    const data = new DataTransfer()
+    data.items.add(new File([Uint8Array.fromBase64('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mP8/x8AAwMCAO+ip1sAAAAASUVORK5CYII=')], 'point.png', { type: 'image/png' }))
+    return data
+  })
+  await box.dispatchEvent('drop', { dataTransfer })
+  await page.getByRole('button', { name: 'may not be able to see pictures' }).click()
+  await page.getByRole('option', { name: 'm-ok' }).waitFor()
 })

@@ -114,7 +114,7 @@ it('keeps what was typed while one looks elsewhere, and edits the last prompt wi
   await page.getByText('You said: Good day').waitFor()
 })
 
-it('leaves a new conversation as it was while one looks at the settings, and keeps its text over a reload', async () => {
+it('leaves a new conversation as it was while one looks at the settings, and keeps its text and files over a reload and a look elsewhere', async () => {
   const { page, open } = await openProgram()
   await open('new')
   const boxes = page.getByPlaceholder('Write a message')
@@ -131,9 +131,25 @@ it('leaves a new conversation as it was while one looks at the settings, and kee
   await page.getByRole('textbox', { name: 'System Prompt' }).fill('Be brief.')
   await boxes.first().click()
   await page.getByText('Be brief.').first().waitFor()
+  const dataTransfer = await page.evaluateHandle(() => {
+    const data = new DataTransfer()
+    data.items.add(new File(['Parrots eat seeds'], 'parrots.txt'))
+    return data
+  })
+  await boxes.first().dispatchEvent('drop', { dataTransfer })
+  const file = page.getByRole('list', { name: 'Attachments' }).first().getByRole('button', { name: 'parrots.txt', exact: true })
+  await file.filter({ hasNotText: /Reading|Converting/ }).waitFor()
   await page.reload()
   await expect.poll(() => boxes.first().inputValue()).toBe('Half a thought')
   await page.getByText('Be brief.').first().waitFor()
+  await file.waitFor()
+
+  await page.getByRole('treeitem', { name: 'Short talk' }).first().click()
+  await page.locator('#message-s2').waitFor()
+  await expect.poll(() => file.count()).toBe(0)
+  await page.getByRole('button', { name: 'New Conversation' }).first().click()
+  await expect.poll(() => boxes.first().inputValue()).toBe('Half a thought')
+  await file.waitFor()
 })
 
 it('asks before the keys for removing a split delete the only chat, and lets one pick among several', async () => {

@@ -44,9 +44,21 @@ it('lets a model use tools beside one that does not start, stops in the middle o
   await send('trigger-long-running-operation {"duration":60,"steps":2}')
   await page.getByText('Using Trigger Long Running Operation').waitFor()
   await page.getByRole('button', { name: 'Stop' }).first().click()
-  await page.getByText('Trigger Long Running Operation was stopped').waitFor()
+  const stopped = page.getByText('Trigger Long Running Operation was stopped')
+  await stopped.waitFor()
   await send('get-tiny-image {}')
   await page.getByAltText('Picture from Get Tiny Image').waitFor()
+
+  // Whoever goes on after the page was gone: the model hears of the call, and does not make it once more.
+  await send('trigger-long-running-operation {"duration":50,"steps":2}')
+  await page.getByText('Using Trigger Long Running Operation').waitFor()
+  // What has come is written about once a second.
+  await page.waitForTimeout(1500)
+  await page.reload()
+  await stopped.nth(1).waitFor()
+  await page.getByRole('button', { name: 'Continue', exact: true }).click()
+  await page.getByRole('article').last().getByText('The tool has answered.').waitFor()
+  await stopped.nth(1).waitFor()
 })
 
 it('runs the function of a live context where it can neither reach nor freeze the program', async () => {

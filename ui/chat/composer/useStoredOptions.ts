@@ -3,18 +3,22 @@ import { z } from 'zod'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { tryParseJson } from '#ui/core/json.ts'
+import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { draftOwner } from './useStoredPrompt.ts'
 
-const storedOptions = z.object({
+/** The files wait with the text. */
+const KEPT = ['modelInfo', 'systemPrompt', 'extras', ...SPLIT_CHOICES.filter(choice => choice !== 'attachments')] as const
+
+const storedOptions = z.looseObject({
   address: z.string(),
-  modelInfo: z.looseObject({ id: z.string(), providerId: z.string() }).nullable(),
-  systemPrompt: z.looseObject({ text: z.string() }).nullable(),
+  modelInfo: z.looseObject({ id: z.string(), providerId: z.string() }).nullish(),
+  systemPrompt: z.looseObject({ text: z.string() }).nullish(),
 })
 
 /** Every later new conversation begins with the usual choices. */
 let isFirstSinceLoad = true
 
-/** Model and system prompt of a new conversation outlast a reload of the page. Its row keeps them once it is saved. */
+/** What is chosen for a new conversation outlasts a reload of the page. Its row keeps them once it is saved. */
 export function useStoredOptions(splitId: string): void {
   const session = useActiveTextConversationSession()
   const draft = useDraft(() => 'options:new')
@@ -27,8 +31,9 @@ export function useStoredOptions(splitId: string): void {
   isFirstSinceLoad = false
 
   watch(() => {
-    const { modelInfo, systemPrompt } = findSplit() ?? {}
-    return modelInfo || systemPrompt ? JSON.stringify({ address: location.href, modelInfo, systemPrompt }) : undefined
+    const split = findSplit()
+    const kept = KEPT.filter(key => split?.[key]).map(key => [key, split![key]])
+    return kept.length > 0 ? JSON.stringify({ ...Object.fromEntries(kept), address: location.href }) : undefined
   }, (now, before) => {
     if (now ?? before)
       draft.value = now

@@ -1,7 +1,13 @@
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { watch } from 'vue'
+import { z } from 'zod'
+import { mergeAttachments } from '#ui/chat/send/mergeAttachments.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 
 export const promptDraftKey = (owner: string): string => `prompt:${owner}`
 
@@ -31,20 +37,39 @@ export function forgetSentPrompt(splitId: string, sent: string): void {
     draft.value = prompt.value || undefined
 }
 
-/** Keeps what is written in a split's composer until it is sent, also while another workspace is open. */
+const storedFiles = z.looseObject({ id: z.string(), isSelected: z.boolean().optional() }).array()
+
+/** Keeps what is written in a split's composer until it is sent, also while another workspace is open. The files go with the text; a saved conversation has them in its row. */
 export function useStoredPrompt(splitId: string): void {
   const prompt = useSplitPrompt(splitId)
+  const { chosen, load } = useSplitChoices(splitId)
+  const newFiles = useDraft(() => 'files:new')
 
-  watch([() => draftOwner(splitId), prompt], ([now, text], [before]) => {
+  async function bringBack(files: AttachmentReference[]): Promise<void> {
+    void load('attachments', mergeAttachments(files, chosen.attachments))
+    // Some may have been deleted meanwhile.
+    const rows = await fetchAttachmentsByIds(files.map(({ id }) => id))
+    const gone = files.filter(file => rows.isOk && !rows.value.some(({ id }) => id === file.id)).map(({ id }) => id)
+    if (gone.length > 0)
+      await load('attachments', (chosen.attachments ?? []).filter(({ id }) => !gone.includes(id)))
+  }
+
+  watch([() => draftOwner(splitId), prompt, () => chosen.attachments], ([now, text, files], [before]) => {
     if (now === undefined)
       return
     const draft = useDraft(() => promptDraftKey(now))
+    const keptFiles = storedFiles.safeParse(tryParseJson(newFiles.value)).data
     // The conversation has been saved.
     if (before && before !== now)
       useDraft(() => promptDraftKey(before)).value = undefined
-    if (!before && !text)
-      prompt.value = draft.value ?? ''
-    else
+    if (before || now === 'new')
+      newFiles.value = now === 'new' && files?.length ? JSON.stringify(files) : undefined
+    if (before || text) {
       draft.value = text || undefined
+      return
+    }
+    prompt.value = draft.value ?? ''
+    if (now === 'new' && keptFiles)
+      void bringBack(keptFiles)
   }, { immediate: true, flush: 'sync' })
 }

@@ -42,8 +42,10 @@ async function reporting<T>(what: string, work: () => Promise<T>): Promise<Resul
   return done
 }
 
+/** Whoever goes on elsewhere with a copy does not ask the original the same. */
 async function saveAsNewSplit(chain: ConversationBundle): Promise<ConversationTextChatSplitRow> {
-  const split = await writeSplits(getWorkspaceDb(), chain.conversation.id, renewConversationBundle(chain))
+  const splits = chain.splits.map(split => ({ ...split, extras: { ...split.extras, syncState: false } }))
+  const split = await writeSplits(getWorkspaceDb(), chain.conversation.id, renewConversationBundle({ ...chain, splits }))
   announceConversation(chain.conversation)
   return split
 }

@@ -2,6 +2,7 @@ import type { ModelMessage } from 'ai'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { isIsolated } from '#ui/chat/request/scopedMessages.ts'
 import { ASSISTANT_ROLE, SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
 import { logInfo } from '#ui/core/log/log.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
@@ -22,7 +23,7 @@ export function textToSummarize({ lineageMessageNodes, targetShieldMessageId }: 
   const end = target < 0 ? lineageMessageNodes.length : target + 1
   const previous = lineageMessageNodes.slice(0, Math.max(target, 0)).findLastIndex(({ role, contextShieldInfo }) => role === ASSISTANT_ROLE && contextShieldInfo?.isEnabled)
   const texts = lineageMessageNodes.slice(previous + 1, end)
-    .filter(({ role, visibility, extras }) => role !== SYSTEM_ROLE && !visibility?.startsWith('isolatedContext') && !extras?.hiddenFromCrewContext)
+    .filter(node => node.role !== SYSTEM_ROLE && !isIsolated(node) && !node.extras?.hiddenFromCrewContext)
     .map(({ content }) => getMessageContentText(content).trim())
   return [lineageMessageNodes[previous]?.contextShieldInfo?.contextSummary, ...texts].filter(Boolean).join('\n\n')
 }

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { showAgain, useShownMessages } from '#ui/chat/messages/useShownMessages.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
@@ -70,6 +71,11 @@ it('copies chosen messages into a new split, one below the other, beside their o
   const [first, second, ...others] = await fetchChatSplitMessages(copy.id)
   expect([first!, second!].map(({ content, branchParentId }) => [getMessageContentText(content), branchParentId])).toEqual([['b2', null], ['c', first!.id]])
   expect(others).toEqual([])
+  // What is asked here is not asked there, also later.
+  const { id } = session.activeConversation
+  await session.reset()
+  await session.loadConversation({ conversationTextId: id })
+  expect(session.availableSplits.map(split => [split.id, split.renderingProps.isSyncOn])).toEqual([[splitId, true], [copy.id, false]])
 
   const cloning = actions.applyMessageAction('CLONE_ANCESTORS_TO_NEW_SPLIT', messages.c)
   session.startTransientConversation({})
@@ -93,6 +99,24 @@ it('copies into a new conversation all that the messages rest on, where it can b
   expect(copy.messages.map(textOf)).toEqual(['Hello', expect.any(String), 'b', 'b2'])
   expect([copy.liveContextResults.length, copy.toolCalls.map(({ calls }) => calls)]).toEqual([1, [[{ toolName: reply!.id }]]])
   expect(await db.select().from(schemaConversationTextProjects)).toMatchObject([{ id: conversation!.projectId }])
+})
+
+it.each(['HIDE', 'HIDE_MESSAGES'] as const)('keeps an isolated message from the model when it is hidden as well (%s)', async (action) => {
+  const { split, splitId } = await world.openNewChat()
+  const actions = actionsOf(splitId)
+  const say = async (prompt: string) => {
+    await split.submitAndSync({ prompt })
+    await world.untilIdle(split)
+  }
+  await say('Secret')
+  const reply = split.leafNode!
+  await actions.applyMessageAction('ISOLATE_CONTEXT', reply)
+  await (action === 'HIDE' ? actions.applyMessageAction(action, reply) : actions.applyMiniMapAction(action, [reply.id]))
+  expect(useShownMessages(splitId).hiddenEnd.value?.id).toBe(reply.id)
+  await say('Next')
+  expect(JSON.stringify(world.chatRequests()[1])).not.toContain('You said: Secret')
+  await actions.applyMessageAction(showAgain(reply), reply)
+  expect((await fetchChatSplitMessages(splitId))[1]!.visibility).toBe('isolatedContext')
 })
 
 it('stops a reply that is deleted while it is written', async () => {

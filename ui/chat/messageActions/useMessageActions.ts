@@ -7,6 +7,7 @@ import { useEventBus } from '@vueuse/core'
 import { onScopeDispose } from 'vue'
 import { useRouter } from 'vue-router'
 import { useSplitChatActions } from '#ui/chat/conversationActions/useSplitChatActions.ts'
+import { isIsolated } from '#ui/chat/request/scopedMessages.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
@@ -43,6 +44,9 @@ export function useMessageActions(chatSplitId: string) {
     nodes.forEach(node => node.visibility = shown)
     await Promise.all(nodes.map(({ id }) => updateConversationTextMessageVisibility(id, stored)))
   }
+
+  /** What other replies do not draw on must not reach them because nobody sees it. */
+  const hide = (nodes: MessageNode[]) => Promise.all(nodes.map(node => changeVisibility([node], isIsolated(node) ? 'isolatedContextHidden' : 'hidden')))
 
   const deleteMessages = (nodes: MessageNode[]) => deleteMessagesOfSplit(chatSplitId, nodes)
 
@@ -108,7 +112,7 @@ export function useMessageActions(chatSplitId: string) {
     CLEAR_CONTEXT_SHIELD_SUMMARY: node => shield().changeShield(node, { contextSummary: '', isSummarizing: false }),
     EDIT_CONTEXT_SHIELD_SUMMARY: (node, { contextSummary }) => contextSummary === undefined ? undefined : shield().changeShield(node, { contextSummary }),
     SET_CONTEXT_SHIELD_SUMMARY: node => shield().generateMessageContextShieldSummary(node),
-    HIDE: node => changeVisibility([node], 'hidden'),
+    HIDE: node => hide([node]),
     UNHIDE: node => changeVisibility([node], null),
     ISOLATE_CONTEXT: node => changeVisibility([node], 'isolatedContext'),
     UNISOLATE_CONTEXT: node => changeVisibility([node], null),
@@ -128,7 +132,7 @@ export function useMessageActions(chatSplitId: string) {
     BOOKMARK_MESSAGES: bookmarkMessages,
     REMOVE_BOOKMARKED_MESSAGES: unbookmarkMessages,
     ISOLATE_CONTEXT: nodes => changeVisibility(nodes, 'isolatedContext'),
-    HIDE_MESSAGES: nodes => changeVisibility(nodes, 'hidden'),
+    HIDE_MESSAGES: hide,
     REMOVE_CONTEXT_ISOLATION: nodes => changeVisibility(nodes, null),
     CLONE_INTO_SPLIT: nodes => showClone(() => cloneMessagesToNewSplit(idsOf(nodes), chatSplitId)),
     EXPORT_MESSAGES_AS_JSON: nodes => chatActions.exportMessages(idsOf(nodes), 'json'),

@@ -5,6 +5,7 @@ import { computed, onScopeDispose } from 'vue'
 import { askInNewSplit } from '#ui/chat/messages/actions/askInNewSplit.ts'
 import { useDeletionQuestions } from '#ui/chat/messages/actions/deletionQuestions.ts'
 import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
+import { isHiddenMessage, showAgain } from '#ui/chat/messages/useShownMessages.ts'
 import { quickCommandBus } from '#ui/chat/quickCommands/quickCommandBus.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -36,7 +37,7 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
       isGenerating: split.isBusy,
       isCrewSession: session.isCrewSession,
       mayAddSplit: session.mayAddSplit,
-      targetMessageIsHidden: target?.visibility === 'hidden',
+      targetMessageIsHidden: target && isHiddenMessage(target),
     }
   })
 
@@ -58,14 +59,11 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
     REGENERATE: onTarget(node => resendMessage(node), USER_ROLE),
     CONTINUE: onTarget(messageInAction => continueGeneration({ messageInAction }), ASSISTANT_ROLE),
     SHIELD: onTarget(node => applyMessageAction(node.contextShieldInfo?.isEnabled ? 'REMOVE_CONTEXT_SHIELD' : 'APPLY_CONTEXT_SHIELD', node), ASSISTANT_ROLE),
-    COMPRESS: onTarget(async (node) => {
-      await applyMessageAction('APPLY_CONTEXT_SHIELD', node)
-      await shield.generateMessageContextShieldSummary(node)
-    }, ASSISTANT_ROLE),
+    COMPRESS: onTarget(node => shield.shieldMessage(node, true), ASSISTANT_ROLE),
     RESEND: onTarget(node => resendMessage(node), USER_ROLE),
     EDIT_USER: onTarget(async (node) => {
-      if (node.visibility === 'hidden')
-        await applyMessageAction('UNHIDE', node)
+      if (isHiddenMessage(node))
+        await applyMessageAction(showAgain(node), node)
       editMessage(node)
     }, USER_ROLE, true),
     FOLD_TOGGLE: onTarget(node => applyMessageAction(split.tree.foldingMarkerMessageId ? 'UNFOLD' : 'FOLD_UP', node)),

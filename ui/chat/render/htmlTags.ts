@@ -37,6 +37,9 @@ function findMentionedTags(pieces: readonly { value: string }[], isGrowing: bool
         open.splice(opening, opening < 0 ? 0 : 1)
       else if (hasBareWords(attributes!) || (VOID_TAGS.includes(name) && !BREAKS.includes(name) && !attributes!.trim()))
         mentioned[piece]!.add(at)
+      // Elsewhere the slash ends nothing: "<b/>" in a sentence would make the rest bold.
+      else if (attributes!.endsWith('/') && open.some(tag => tag.name === 'svg'))
+        continue
       else if (!VOID_TAGS.includes(name) && (isAlone || !SELF_ENDING.includes(name)))
         open.push({ name, piece, at })
     }

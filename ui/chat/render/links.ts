@@ -1,5 +1,6 @@
 import type { Element, Root } from 'hast'
 import type { VFile } from 'vfile'
+import { toString } from 'hast-util-to-string'
 import { SKIP, visit } from 'unist-util-visit'
 import { addClass, hasClass } from './elementClasses.ts'
 
@@ -27,6 +28,9 @@ export function linkToggleStep({ isEnabled }: { isEnabled: boolean }) {
   })
 }
 
+/** Letters. */
+const MAX_SHORT_CELL = 16
+
 /** A wide table scrolls by itself and leaves the text in place. */
 export function tableScrollStep() {
   return (tree: Root): void => visit(tree, 'element', (table, index, parent) => {
@@ -36,6 +40,7 @@ export function tableScrollStep() {
       return
     const frame: Element = { type: 'element', tagName: 'div', properties: { className: ['md-table-scroll'] }, children: [table] }
     parent.children[index] = frame
+    visit(table, 'element', cell => /^t[dh]$/.test(cell.tagName) && toString(cell).length > MAX_SHORT_CELL && addClass(cell, 'long-cell'))
     return SKIP
   })
 }

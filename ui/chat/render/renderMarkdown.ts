@@ -1,5 +1,6 @@
 import type { MarkdownRequest, RenderedMarkdown } from './markdownOptions.ts'
 import { showUnclosedComments } from './codeRanges.ts'
+import { COLLAPSING_TAG_NAMES } from './collapsingTags.ts'
 import { createMarkdownProcessor } from './markdownProcessor.ts'
 import { normalizeMathDelimiters } from './normalizeMathDelimiters.ts'
 import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
@@ -17,6 +18,8 @@ const SIGNS = /[[\]*_~\n]/g
 const MAX_SIGNS = 3000
 /** Code is read in one go, whatever it holds. */
 const FENCED = /^ {0,3}(```|~~~)[\s\S]*?(?:^ {0,3}\1|(?![\s\S]))/gm
+/** Markdown takes what stands behind it for markup, up to the next empty line. */
+const ASIDE_END = new RegExp(String.raw`${FENCED.source}|(</(?:${COLLAPSING_TAG_NAMES.join('|')})>)[ \t]*\n(?=.)`, 'gim')
 /** More than this in one block would hold up the page that shows it. */
 const MAX_ELEMENTS = 4000
 
@@ -40,6 +43,8 @@ export async function renderMarkdown({ markdown, modules, isDollarText, texts, .
   if (isTooDense(text))
     return { html: plainTextHtml(markdown), brokenDiagrams }
   text = joinEmphasis(isPrompt ? keepSpaces(text) : showUnclosedComments(text), isPrompt)
+  if (modules.includes('collapse') && !isPrompt)
+    text = text.replace(ASIDE_END, (all, fence?: string, tag?: string) => tag ? `${tag}\n\n` : all)
   if (modules.includes('math'))
     text = normalizeMathDelimiters(text, { isDollarText, isPrompt })
   const html = String(await processorFor(modules, isPrompt).process({ value: text, data: { render, brokenDiagrams } }))

@@ -10,7 +10,8 @@ it.each([
   ['a block in a fence of its own', 'One.\n\n```\nsource_ids: a\n```', 'One.'],
   ['markers in lists, quotes and code signs', 'One.\n\n- `source_ids: a`\n> **VORN_MEDIA_IDS: [b]**', 'One.'],
   ['nothing from code', `${code}\n\nsource_ids: a`, code],
-  ['nothing that is said to the reader', 'Source used: WHO report 2023, page 4\nSource used: Wikipedia\nsource_ids: a', 'Source used: WHO report 2023, page 4\nSource used: Wikipedia'],
+  ['ids in the forms that they have here', 'One.\nSource used: att_1, 0a1b2c3d-0000-4000-8000-0123456789ab', 'One.'],
+  ...['WHO report 2023, page 4', 'Wikipedia', 'RFC2119', 'https://www.who.int/news/2023'].map(said => ['nothing that is said to the reader', `Source used: ${said}\nsource_ids: a`, `Source used: ${said}`]),
   ['nothing where there is no marker', `The source:\n\n\n\n${code}\n\n`, `The source:\n\n\n\n${code}\n\n`],
 ])('removes %s', (_, text, shown) => {
   expect(stripSourceMarkersFromText(text)).toBe(shown)

@@ -12,10 +12,13 @@ const REMOVED = '\0'
 const isBlank = (line: string | undefined) => !line?.trim()
 const plainForm = (line: string) => line.replace(DRESS, '').toLowerCase()
 
-/** Ids hold no blanks. Behind words that are also said to a reader, as in "Source used: Wikipedia", they hold a digit or "_". */
+/** The forms that ids have here. */
+const ID = /^(?:[\da-f]{8}-[\da-f-]{27}|[a-z]+(?:_[a-z\d]+)+)$/i
+
+/** Ids hold no blanks. Words that are also said to a reader, as in "Source used: RFC2119", need more than that behind them. */
 function areIds(text: string, isProse: boolean): boolean {
   const ids = text.replace(/[[\]"'`*]/g, '').split(',').map(id => id.trim()).filter(Boolean)
-  return ids.every(id => !/\s/.test(id) && (!isProse || /[\d_]/.test(id)))
+  return ids.every(id => isProse ? ID.test(id) : !/\s/.test(id))
 }
 
 /** Whether a line only tells the program which sources a reply used. */

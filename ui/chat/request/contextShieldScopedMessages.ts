@@ -38,8 +38,11 @@ async function userMessage(node: MessageNode, reply: MessageNode | undefined, on
   return text ? { role: USER_ROLE, content: text } : undefined
 }
 
-/** Vendors refuse a call without its result, so what was cut off in the middle of a tool stays out, and they refuse blank texts. */
-const isAccepted = (part: MessagePart) => part.type === 'tool-call' ? part.output !== undefined : part.type !== 'text' || part.text.trim() !== ''
+/** Vendors refuse blank texts. */
+const isAccepted = (part: MessagePart) => part.type !== 'text' || part.text.trim() !== ''
+
+/** Of a call that was cut off. A model that did not hear of it would do it again, and vendors refuse a call without its result. */
+const UNKNOWN_RESULT = { type: 'error-text', value: 'The result is not known. The call may have taken effect.' }
 
 function assistantMessages(node: MessageNode): ModelMessage[] {
   const stored = adaptStoredMessageContent(node.content).filter(isAccepted)
@@ -52,7 +55,8 @@ function assistantMessages(node: MessageNode): ModelMessage[] {
     const call = assistantParts.at(-1)
     if (call?.type !== 'tool-call')
       return [reply]
-    const result: ToolModelMessage = { role: 'tool', content: [{ type: 'tool-result', toolCallId: call.toolCallId, toolName: call.toolName, output: toToolResultOutput(calls.get(call.toolCallId)!.output) }] }
+    const { output } = calls.get(call.toolCallId)!
+    const result: ToolModelMessage = { role: 'tool', content: [{ type: 'tool-result', toolCallId: call.toolCallId, toolName: call.toolName, output: toToolResultOutput(output === undefined ? UNKNOWN_RESULT : output) }] }
     return [reply, result]
   })
 }

@@ -37,14 +37,15 @@ describe('what a model is sent', () => {
     expect(rest).toEqual([{ role: 'user', content: 'Go on' }])
   })
 
-  it('keeps each tool call with its result and leaves out one that was cut off', async () => {
+  it('keeps each tool call with its result, and says of one that was cut off that it may have taken effect', async () => {
     const call = { type: 'tool-call' as const, toolCallId: 'a', toolName: 'search', input: { q: 1 } }
     const reply = node('assistant', 'x', { content: [{ type: 'text', text: 'Let me look' }, { ...call, output: { hits: 2 } }, { type: 'text', text: 'Two.' }, { ...call, toolCallId: 'b' }] })
     expect(await send([node('user', 'Hi'), reply, node('user', 'More')])).toMatchObject([
       {},
       { role: 'assistant', content: [{ text: 'Let me look' }, { type: 'tool-call', toolCallId: 'a' }] },
       { role: 'tool', content: [{ type: 'tool-result', toolCallId: 'a', output: { type: 'json', value: { hits: 2 } } }] },
-      { role: 'assistant', content: [{ text: 'Two.' }] },
+      { role: 'assistant', content: [{ text: 'Two.' }, { type: 'tool-call', toolCallId: 'b' }] },
+      { role: 'tool', content: [{ type: 'tool-result', toolCallId: 'b', output: { type: 'error-text', value: expect.stringContaining('may have taken effect') } }] },
       { role: 'user', content: 'More' },
     ])
   })

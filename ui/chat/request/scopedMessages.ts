@@ -3,7 +3,8 @@ import type { ExtraContext } from './requestContext.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 
-const isIsolated = ({ visibility }: MessageNode) => visibility === 'isolatedContext' || visibility === 'isolatedContextHidden'
+/** Stays out of what other replies draw on. */
+export const isIsolated = ({ visibility }: Pick<MessageNode, 'visibility'>): boolean => visibility === 'isolatedContext' || visibility === 'isolatedContextHidden'
 
 /** The message from whose context shield on the conversation counts; the summary of the shield stands for the rest. */
 function findInflectionNode(lineage: readonly MessageNode[], turn: readonly MessageNode[]): MessageNode | undefined {

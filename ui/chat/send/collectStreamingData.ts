@@ -2,12 +2,13 @@ import type { ExtraContext, ProjectContext } from '#ui/chat/request/requestConte
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo } from '#ui/data/schema/selections.ts'
 import type { SendRequest } from './useSplitReplies.ts'
+import { prettifyModelName } from '#shared/models/prettifyModelName.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { completeModelInfo } from '#ui/chat/split/callSettings.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { resolveKnowledgeStacksQuerySettingsMode } from '#ui/chat/split/knowledgeStacksInfo.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
-import { selectedAttachments, useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useStickyPromptStore } from '#ui/chat/split/stickyPromptStore.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
@@ -21,7 +22,6 @@ import { hasDynamicSelection, mergeDynamicSelections } from '#ui/data/projects/d
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
-import { mergeAttachments } from './mergeAttachments.ts'
 import { createUserPersonaMemoryTool } from './userPersonaMemory.ts'
 
 const missing = () => Result.err(new Error('Missing required streaming data'))
@@ -52,7 +52,7 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const isHeldBack = registry.findUnansweredProviders().some(({ id }) => id === given?.providerId)
   const resolved = findGiven() ?? (isHeldBack ? undefined : own.findCallable())
   if (!resolved && wanted)
-    return Result.err(new Error(t(registry.savedLanguageModelsProviders.some(({ id }) => id === wanted.providerId) ? 'message.modelGone' : 'message.providerGone', { model: wanted.id })))
+    return Result.err(new Error(t(registry.savedLanguageModelsProviders.some(({ id }) => id === wanted.providerId) ? 'message.modelGone' : 'message.providerGone', { model: prettifyModelName(wanted.id) })))
   if (!slug || !resolved)
     return missing()
   const { model } = resolved
@@ -90,7 +90,6 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
     knowledgeStackIds: [...new Set([...givenStacks?.knowledgeStackIds ?? [], ...ownStacks?.knowledgeStackIds ?? []])],
   } as KnowledgeStacksInfo
 
-  const attachments = mergeAttachments(extras.attachmentsContext?.attachments, selectedAttachments(splitId))
   const dynamicSelection = mergeDynamicSelections({
     inheritedSelection: options.currentProjectDynamicSelection,
     localSelection: split?.extras?.attachmentsStudioDynamicSelection as DynamicAttachmentSelection | undefined,
@@ -130,7 +129,8 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
       },
       liveContextsContext: liveContextsInfo.liveContextIds.length > 0 || liveContextsInfo.mode ? { liveContextsInfo } : {},
       knowledgeStacksContext: { ...knowledgeStacksInfo.knowledgeStackIds.length > 0 && { knowledgeStacksInfo }, modelInfo: searchModel },
-      attachmentsContext: { attachments: copyRecord(attachments), attachmentsPath, mode: isDynamic ? 'dynamic' : 'push', ...isDynamic && { dynamicSelection } },
+      // What is chosen in the composer may be meant for a later prompt: whoever sends brings the files.
+      attachmentsContext: { attachments: copyRecord(extras.attachmentsContext?.attachments ?? []), attachmentsPath, mode: isDynamic ? 'dynamic' : 'push', ...isDynamic && { dynamicSelection } },
       userPersonaContext: userPersona?.context ?? extras.userPersonaContext,
       userPersonaDetailsById: userPersona?.detailsById,
       combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),

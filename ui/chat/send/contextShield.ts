@@ -18,13 +18,17 @@ export function useContextShield(split: SplitSending) {
     await tree.updateContextShieldPayload(node.id, changes as ContextShieldInfo)
   }
 
+  function fail(error: Error): false {
+    logError('Failed to generate context shield summary', error)
+    useAppToast().add({ severity: 'error', summary: t('conversation.contextShieldErrorMessage.summary'), detail: t('conversation.contextShieldErrorMessage.detail'), life: 5000 })
+    return false
+  }
+
   async function generateMessageContextShieldSummary(message: MessageNode | string): Promise<boolean> {
     const node = tree.findNodeInTree(typeof message === 'string' ? message : message.id)
     const modelInfo = await modelForTask(chatSplitId, 'contextShieldSummaryGeneration')
-    if (!node || !modelInfo) {
-      logError(node ? 'No language model selected' : 'Failed to find message node in tree')
-      return false
-    }
+    if (!node || !modelInfo)
+      return fail(new Error(node ? 'No language model selected' : 'Failed to find message node in tree'))
     /** The tree may be built anew meanwhile. */
     const currentNode = () => tree.findNodeInTree(node.id) ?? node
     const currentSummary = () => currentNode().contextShieldInfo?.contextSummary
@@ -47,11 +51,7 @@ export function useContextShield(split: SplitSending) {
         await changeShield(currentNode(), { contextSummary: summary.value.message })
         return true
       }
-      if (isAborted(summary.error))
-        return false
-      logError('Failed to generate context shield summary', summary.error)
-      useAppToast().add({ severity: 'error', summary: t('conversation.contextShieldErrorMessage.summary'), detail: t('conversation.contextShieldErrorMessage.detail'), life: 5000 })
-      return false
+      return isAborted(summary.error) ? false : fail(summary.error)
     }
     finally {
       setSummarizing(false)

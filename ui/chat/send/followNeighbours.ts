@@ -1,3 +1,5 @@
+import type { Ref } from 'vue'
+import type { SyncPromptMessage } from '#ui/core/symbols.ts'
 import type { SubmissionRequest } from './splitSending.ts'
 import type { useSplitTurn } from './splitTurn.ts'
 import { until, useEventBus } from '@vueuse/core'
@@ -21,6 +23,8 @@ const storedPrompts = z.object({
 
 export type WaitingPrompt = z.infer<typeof storedPrompts>[number]
 
+type PromptForNeighbours = Pick<SyncPromptMessage, 'prompt' | 'asAssistant' | 'selectableAttachments'>
+
 interface Following {
   turn: ReturnType<typeof useSplitTurn>
   /** Whether the split still stands in the open conversation. */
@@ -29,17 +33,42 @@ interface Following {
   submit: (request: SubmissionRequest) => Promise<boolean>
 }
 
+function newWaitingPrompt({ prompt: text, asAssistant, selectableAttachments }: PromptForNeighbours): WaitingPrompt {
+  return { id: generateId(), text, asAssistant, attachments: selectableAttachments as WaitingPrompt['attachments'] }
+}
+
+function waitingPromptsIn(kept: Ref<string | undefined>) {
+  return computed({
+    get: () => storedPrompts.safeParse(tryParseJson(kept.value)).data ?? [],
+    set: prompts => kept.value = prompts.length > 0 ? JSON.stringify(prompts) : undefined,
+  })
+}
+
+const storedWaitingPrompts = (splitId: string) => waitingPromptsIn(useSplitDraft(splitId, 'waiting-prompts'))
+
+/**
+ * Notes who follows a split now, for a prompt that still waits for its files. The answered function asks them the same.
+ * Those that were left meanwhile are not on screen to hear of it: there it waits until its user comes back.
+ */
+export function noteFollowers(originId: string): (prompt: PromptForNeighbours) => void {
+  const session = useActiveTextConversationSession()
+  const { id: conversationId, isVapor } = session.activeConversation
+  const followerIds = session.availableSplits.map(({ id }) => id).filter(id => takesOverFrom(id, originId))
+  return (prompt) => {
+    if (session.activeConversation.id === conversationId)
+      return useEventBus(BUS_MESSAGES.SYNC_PROMPT).emit({ ...prompt, originId, shouldSubmit: true, targetSplitIds: followerIds })
+    for (const waiting of isVapor ? [] : followerIds.map(storedWaitingPrompts))
+      waiting.value = [...waiting.value, newWaitingPrompt(prompt)]
+  }
+}
+
 /**
  * Asks here what neighbours in sync are asked. While a reply is being written it waits, also over a reload of the page.
  * Who stops a reply, or leaves the conversation, decides themselves when the rest goes out.
  */
 export function followNeighbours(chatSplitId: string, { turn, isCurrent, submit }: Following) {
   // Nothing of a vapor conversation is kept.
-  const kept = useActiveTextConversationSession().activeConversation.isVapor ? ref<string>() : useSplitDraft(chatSplitId, 'waiting-prompts')
-  const waiting = computed({
-    get: () => storedPrompts.safeParse(tryParseJson(kept.value)).data ?? [],
-    set: prompts => kept.value = prompts.length > 0 ? JSON.stringify(prompts) : undefined,
-  })
+  const waiting = useActiveTextConversationSession().activeConversation.isVapor ? waitingPromptsIn(ref()) : storedWaitingPrompts(chatSplitId)
   const isSendingWaiting = ref(false)
   const leavingId = ref<string>()
   let stoppedBefore: AbortSignal | undefined
@@ -75,14 +104,14 @@ export function followNeighbours(chatSplitId: string, { turn, isCurrent, submit 
     })
   }
 
-  onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_PROMPT).on(({ prompt: text, originId, shouldSubmit, asAssistant, targetSplitIds, selectableAttachments }) => {
+  onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_PROMPT).on(({ originId, shouldSubmit, targetSplitIds, ...prompt }) => {
     if (!takesOverFrom(chatSplitId, originId) || (targetSplitIds && !targetSplitIds.includes(chatSplitId)))
       return
     if (!shouldSubmit) {
-      useSplitPrompt(chatSplitId).value = text
+      useSplitPrompt(chatSplitId).value = prompt.prompt
       return
     }
-    waiting.value = [...waiting.value, { id: generateId(), text, asAssistant, attachments: selectableAttachments as WaitingPrompt['attachments'] }]
+    waiting.value = [...waiting.value, newWaitingPrompt(prompt)]
     void sendWaiting()
   }))
   onScopeDispose(onDeleted('split', ids => ids.includes(chatSplitId) && (waiting.value = [])))

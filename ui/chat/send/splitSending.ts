@@ -12,9 +12,8 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { navigationRequests, pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
-import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
+import { selectedAttachments, useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
-import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { beginningOf } from '#ui/core/beginningOf.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
@@ -30,8 +29,9 @@ import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { collectStreamingData } from './collectStreamingData.ts'
 import { chooseTitleModel } from './conversationTitle.ts'
-import { followNeighbours } from './followNeighbours.ts'
+import { followNeighbours, noteFollowers } from './followNeighbours.ts'
 import { useSplitLoading } from './loadSplit.ts'
+import { mergeAttachments } from './mergeAttachments.ts'
 import { isAborted, reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
 import { useSplitTurn } from './splitTurn.ts'
 import { useSplitReplies } from './useSplitReplies.ts'
@@ -55,7 +55,6 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
   const session = useActiveTextConversationSession()
   const notifications = useNotificationLogger()
   const tree = useMessageTree(chatSplitId)
-  const { isCurrentlySyncing } = useSplitSync(chatSplitId)
   const findSplit = () => session.availableSplits.find(({ id }) => id === chatSplitId)
   const place = placeOfSplit(chatSplitId)
 
@@ -156,11 +155,13 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
     }
   }
 
-  /** What did not go out stands where it was written, or in the new conversation that has just taken its place. */
+  /** What did not go out stands where it was written, or with its files in the new conversation that has just taken its place. */
   async function giveUp(text: string, isFirst: boolean): Promise<void> {
     if (isFirst)
       await session.takeBackConversation(place)
     const heir = findSplit() || !session.activeConversation.isTransient ? undefined : session.visibleSplits[0]
+    if (heir)
+      await useSplitChoices(heir.id).load('attachments', mergeAttachments(heir.attachments, selectedAttachments(chatSplitId)))
     const field = useSplitPrompt(heir?.id ?? chatSplitId)
     if (!field.value.startsWith(text))
       field.value = [text, field.value].filter(Boolean).join('\n')
@@ -183,8 +184,8 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
   }
 
   /** Stores the conversation that a prompt begins. Answers nothing when the prompt cannot go out. */
-  async function prepare(request: SubmissionRequest, text: string): Promise<ExtraContext | undefined> {
-    if (!await canSend(request, text, [...selectedAttachments(chatSplitId), ...request.extras?.attachmentsContext?.attachments ?? []]))
+  async function prepare(request: SubmissionRequest, text: string, attachments: AttachmentReference[]): Promise<ExtraContext | undefined> {
+    if (!await canSend(request, text, attachments))
       return undefined
     const [titleModel, isPrepared] = await Promise.all([
       session.activeConversation.isTransient && !request.asAssistant ? chooseTitleModel(chatSplitId) : undefined,
@@ -207,22 +208,23 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
     // At once: the second of two quick presses of Enter must find it.
     const end = holdUntilStreaming()
     const signal = stopSignal()
-    let selectableAttachments: AttachmentReference[]
-    let extras: ExtraContext
+    const askFollowers = isFromSyncedSplit ? undefined : noteFollowers(chatSplitId)
+    // What a neighbour was asked comes with the neighbour's files; those chosen here belong to what is written here.
+    const findAttachments = () => isFromSyncedSplit ? request.extras?.attachmentsContext?.attachments ?? [] : selectedAttachments(chatSplitId)
+    let attachments: AttachmentReference[]
     try {
       await untilAborted(initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit'), signal)
       const untilReady = () => untilAborted(Promise.all(additions('beforeSend').map(wait => wait(chatSplitId, signal))), signal)
       if (!text)
         await untilReady()
-      const prepared = await prepare(request, text)
+      const prepared = await prepare(request, text, findAttachments())
       if (!prepared) {
         end()
         return false
       }
       // Only now, when the conversation is stored: the user may open another one meanwhile.
       await untilReady()
-      extras = prepared
-      selectableAttachments = selectedAttachments(chatSplitId)
+      attachments = findAttachments()
       signal.throwIfAborted()
       // Until it is stored, the text stays where it was written: the program may end at any moment.
       let isWaiting = true
@@ -235,7 +237,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
       // One job from the prompt to the last answer: the page does not go in between without a word.
       void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => Object.values(place) }, async ({ signal: leaving }) => {
         leaving.addEventListener('abort', stopStreaming)
-        await dispatchSubmission({ ...request, extras: { ...request.extras, ...extras } })
+        await dispatchSubmission({ ...request, extras: { ...request.extras, ...prepared, attachmentsContext: { ...request.extras?.attachmentsContext, attachments } } })
         // Once it is stored, the next one may be on its way.
         if (isWaiting) {
           noteStored = () => {}
@@ -252,8 +254,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
         reportSendError(error as Error, SEND_ERROR_LIFE_MS)
       return false
     }
-    if (isCurrentlySyncing.value && !isFromSyncedSplit)
-      useEventBus(BUS_MESSAGES.SYNC_PROMPT).emit({ prompt: text, originId: chatSplitId, shouldSubmit: true, asAssistant: request.asAssistant, selectableAttachments })
+    askFollowers?.({ prompt: text, asAssistant: request.asAssistant, selectableAttachments: attachments })
     return true
   }
 

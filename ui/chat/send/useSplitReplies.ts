@@ -8,6 +8,7 @@ import type { ReplyContext } from './replyRun.ts'
 import type { useSplitTurn } from './splitTurn.ts'
 import { nextTick } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { isSameModel } from '#ui/chat/split/callSettings.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
@@ -52,8 +53,8 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
   const modelStore = useLanguageModelInfoStore(ids.chatSplitId)
   const runs = useReplyRun(ids, turn)
 
-  /** Who is to name the conversation after its first whole reply, and what it is called until then. */
-  let untitled: { modelInfo: ModelInfo, provisionalTitle?: string } | undefined
+  /** The conversation gets its name after its first whole reply, from the model that was assigned to that or else from the one that has answered. */
+  let untitled: { assignedModel?: ModelInfo, provisionalTitle?: string } | undefined
 
   const isRoot = ({ id }: MessageNode) => id === tree.messageTree.value?.id
   const findUserMessage = (id: string | null | undefined) => {
@@ -136,17 +137,18 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     if (reply.isErr)
       return Result.ok({ userMessageNode, error: reply.error })
 
+    const titleModel = extras.titleGenerationContext?.modelInfo
+    if (titleModel)
+      untitled = { assignedModel: isSameModel(titleModel, modelInfo) ? undefined : titleModel, provisionalTitle }
     const done = await runs.run({ answeredNodeId: userMessageNode.id, context: modelContext(request, reply.value, userMessageNode), modelInfo, previousMetrics })
     if (done.isErr)
       return Result.ok({ userMessageNode, assistantMessageNode: reply.value, error: done.error })
-    const titleModel = extras.titleGenerationContext?.modelInfo
-    untitled = titleModel ? { modelInfo: titleModel, provisionalTitle } : untitled
-    // What was stopped says too little; the next prompt asks for the title.
+    // What was stopped or has failed says too little; the next prompt asks for the title.
     if (untitled && !runs.wasStopped()) {
       const answer = tree.findNodeInTree(reply.value.id) ?? reply.value
       const messages = [userMessageNode, answer].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))
       // Nobody waits for it: the next prompt may go out.
-      void generateConversationTitle({ ...ids, messages, ...untitled })
+      void generateConversationTitle({ ...ids, messages, modelInfo: untitled.assignedModel ?? modelInfo, provisionalTitle: untitled.provisionalTitle })
       untitled = undefined
     }
     return done.map(replied(userMessageNode, reply.value))

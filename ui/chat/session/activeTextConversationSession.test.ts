@@ -50,11 +50,13 @@ it.each(['written', 'sent'])('takes along what was %s just before a new conversa
   const { session } = await world.openNewChat()
   session.startTransientConversation({})
   const split = useSplit(session.availableSplits[0]!.id).sending
+  await session.setChatSplitAttributesByKey(split.chatSplitId, 'attachments', [{ id: 'file', isSelected: true }])
   split.prompt = 'Hello'
   if (what === 'sent')
     void split.submitAndSync({ prompt: 'Hello' })
   session.startTransientConversation({})
   await vi.waitFor(() => expect(useSplitPrompt(session.availableSplits[0]!.id).value).toBe('Hello'))
+  expect(session.availableSplits[0]!.attachments).toEqual([{ id: 'file', isSelected: true }])
   expect(world.chatRequests()).toEqual([])
 })
 
@@ -118,6 +120,17 @@ it('keeps a vapor conversation that its user has converted, also when it is left
   await converting
   expect((await fetchConversationTextById(id)).unwrap()).toMatchObject({ type: null })
   expect(await projects.revealConversationNode(id)).toBe(true)
+})
+
+it('keeps apart what was opened apart from its neighbours, also when the conversation opens again', async () => {
+  const { session } = await world.openNewChat()
+  await session.addNewSplit({ isSyncOn: false })
+  await session.saveActiveConversation()
+  await session.addNewSplit({ isSyncOn: false })
+  const { id } = session.activeConversation
+  await session.reset()
+  await session.loadConversation({ conversationTextId: id })
+  expect(session.availableSplits.map(({ renderingProps }) => renderingProps.isSyncOn)).toEqual([true, false, false])
 })
 
 it('lets no split follow its neighbours by itself where the kind of the conversation says so', async () => {

@@ -47,28 +47,30 @@ export function createOpening(state: SessionState, { makeSplit, addNewSplit }: R
     }
   }
 
-  /** What somebody was writing while a new conversation was on its way: it belongs into that. */
-  function unsentDraft(): string | undefined {
+  /** What somebody was writing while a new conversation was on its way: it belongs into that, with its files. */
+  function unsentDraft(): { text: string, attachments: ChatSplit['attachments'] } | undefined {
     if (!activeConversation.value.isTransient || activeConversation.value.isVapor)
       return undefined
-    return visibleSplits.value.filter(({ id }) => !useSplitSubmittingFlag(id).value).map(({ id }) => useSplitPrompt(id).value).find(Boolean)
+    const written = visibleSplits.value.find(({ id }) => !useSplitSubmittingFlag(id).value && useSplitPrompt(id).value)
+    return written && { text: useSplitPrompt(written.id).value, attachments: written.attachments }
   }
 
   function beginTransientConversation({ featureChatHandoff: handoff, ...conversation }: NewConversation): void {
-    const draft = unsentDraft()
+    const draft = handoff ? undefined : unsentDraft()
     void replaceSplits([])
     activeConversation.value = unsavedConversation(conversation)
     const { isForgeCanvas, isVapor, isCrewSession, isAgentMode, isImageStudioSession } = activeConversation.value
     const onboardingPersona = isForgeCanvas || isVapor || isCrewSession || isAgentMode || isImageStudioSession ? null : takeOnboardingPersona()
     const split = makeSplit({
+      attachments: draft?.attachments ?? null,
       personaInfo: handoff?.personaId ? { id: handoff.personaId } : onboardingPersona,
       crewInfo: handoff?.crewId ? { id: handoff.crewId } : null,
       knowledgeStacksInfo: handoff?.knowledgeStackId ? { knowledgeStackIds: [handoff.knowledgeStackId] } : null,
       toolsetsInfo: handoff?.toolsetId ? { toolsetIds: [handoff.toolsetId] } : null,
       liveContextsInfo: handoff?.liveContextId ? { liveContextIds: [handoff.liveContextId] } : null,
     }, { initialPrompt: handoff?.promptText, initialSlashCommand: handoff?.slashCommandName })
-    if (draft && !handoff)
-      useSplitPrompt(split.id).value = draft
+    if (draft)
+      useSplitPrompt(split.id).value = draft.text
     if (handoff?.turnstile)
       answerOf('startTurnstile')?.(split.id, handoff.turnstile)
     inheritance = inheritChoices([split])

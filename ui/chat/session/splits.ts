@@ -25,7 +25,9 @@ export const stopReplies = (splitIds: string[]): void => useEventBus(BUS_MESSAGE
 /** The splits of the open conversation: made, added, changed and removed. */
 export function createSplits({ activeConversation, availableSplits, promptHolds, kind, visibleSplits, findSplit, replaceSplits }: SessionState) {
   function makeSplit(attributes: SplitAttributes & { id?: string }, renderingProps: Partial<SplitRenderingProps>): ChatSplit {
-    availableSplits.value.push(newChatSplit(activeConversation.value.id, attributes, { isSyncOn: !kind.value?.isSyncOff, ...renderingProps }))
+    // A row without the mark follows its neighbours when it is opened again.
+    const extras = renderingProps.isSyncOn === false ? { ...attributes.extras, syncState: false } : attributes.extras ?? null
+    availableSplits.value.push(newChatSplit(activeConversation.value.id, { ...attributes, extras }, { isSyncOn: !kind.value?.isSyncOff, ...renderingProps }))
     const split = availableSplits.value.at(-1)!
     if (renderingProps.initialPrompt)
       promptHolds.set(split.id, renderingProps.initialPrompt)

@@ -59,11 +59,6 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
   watch(() => modelStore.languageModelInfo.modelInfo, (modelInfo) => {
     if (!modelInfo)
       return
-    if (modelStore.languageModelInfo.descriptiveProviderId === 'llamacpp') {
-      const { numCtx, truncationStrategy } = modelInfo.modelParams ?? {}
-      void writeSplit('modelInfo', { ...modelInfo, modelParams: { numCtx, truncationStrategy } })
-      return
-    }
     logDebug('Setting model info...', modelInfo.id)
     void writeSplit('modelInfo', modelInfo)
   })
@@ -106,7 +101,8 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     if (modelInfo && wantsModel())
       await modelStore.loadLanguageModelInfo(modelInfo)
   }
-  watch(() => registry.visibleLanguageModelInferenceProviders, () => isLoaded && void ensureModel())
+  // Only what they offer: looking for a model asks silent servers again, which makes a new list each time.
+  watch(() => registry.visibleLanguageModelInferenceProviders.map(({ id, models }) => `${id} ${models.length}`).join(), () => isLoaded && void ensureModel())
 
   async function loadProject(projectId: string | null | undefined) {
     const inherited = await projects.collectInheritedOptions(projectId ?? '')
@@ -120,8 +116,9 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
   }
 
   onScopeDispose(useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(({ conversationId, projectId }) => {
-    if (session.activeConversation.id === conversationId && session.availableSplits.some(({ id }) => id === splitId))
-      void loadProject(projectId)
+    const { activeConversation } = session
+    if ([undefined, activeConversation.id].includes(conversationId) && session.availableSplits.some(({ id }) => id === splitId))
+      void loadProject(conversationId ? projectId : activeConversation.projectId)
   }))
 
   async function loadChatSplit({ projectId, initialAttrs }: { projectId?: string | null, initialAttrs?: SplitAttributes }): Promise<Result<LoadedSplitOptions>> {
@@ -165,7 +162,6 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
       await writeSplit('modelInfo', null)
       return
     }
-    const isLlamaCpp = registry.findLanguageModelProvider({ providerId: model.providerId })?.metadata.providerId === 'llamacpp'
     const reading = fetchConversationTextChatSplitById(splitId)
     // At once: a prompt that is sent now goes to the model that was picked.
     const updating = modelStore.updateLanguageModel(model)
@@ -174,10 +170,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     const { modelInfo } = modelStore.languageModelInfo
     if (!isSameModel(modelInfo, model))
       return
-    const truncationStrategy = isSameModel(saved, model) ? saved?.modelParams?.truncationStrategy : undefined
-    if (isLlamaCpp && truncationStrategy)
-      modelInfo!.modelParams = { ...modelInfo!.modelParams, truncationStrategy }
-    else if (!isLlamaCpp && isSameModel(saved, model))
+    if (isSameModel(saved, model))
       await modelStore.loadLanguageModelInfo(saved)
     await writeSplit('modelInfo', modelStore.languageModelInfo.modelInfo)
   }

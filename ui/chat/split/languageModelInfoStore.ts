@@ -56,12 +56,10 @@ export const useLanguageModelInfoStore = defineScopedStore((scopeId) => {
     const descriptiveProviderId = vendorOf(info.providerId)
     let modelInfo = info
     if (model && descriptiveProviderId === 'llamacpp') {
-      // The server was started with the saved settings; a split decides only how it cuts its context.
+      // The server was started with the context size that is saved for the model. All else goes along with each request.
       const saved = await fetchSavedCallSettings(info)
-      if (saved.isOk) {
-        const { truncationStrategy } = info.modelParams ?? {}
-        modelInfo = { id: info.id, providerId: info.providerId, ...saved.value, modelParams: { ...saved.value.modelParams, ...truncationStrategy ? { truncationStrategy } : {} } }
-      }
+      if (saved.isOk)
+        modelInfo = { ...info, ...saved.value, ...pickCallSettings(info), modelParams: { ...saved.value.modelParams, ...info.modelParams, numCtx: saved.value.modelParams?.numCtx } }
     }
     else if (model) {
       modelInfo = (await completeModelInfo(info)).unwrap(complete => complete, () => info)

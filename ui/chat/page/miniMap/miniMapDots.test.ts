@@ -25,5 +25,6 @@ it('tells a message and its branches in a few words', () => {
   other.extras = { branchLabel: 'Short' }
   expect(branchLabels(first)).toEqual(['Short', 'A2'])
   expect(excerptOf(end)).toBe('Text of a4')
+  expect(excerptOf(message('a', [], { content: [{ type: 'text', text: '| Time | Notice |\n|:---|---:|\n| 2 years | 3 months |' }] }))).toBe('Time | Notice 2 years | 3 months')
   expect(excerptOf(message('a', [], { content: [{ type: 'text', text: '## Offers\n**One** [supplier](https://a.example) with 2 * 3 `parts`' }] }))).toBe('Offers One supplier with 2 3 parts')
 })

@@ -1,4 +1,5 @@
 import type { ActiveLineagePath, MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { excerptOfMarkdown } from '#ui/chat/messages/content/excerptOfMarkdown.ts'
 import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { isHiddenMessage } from '#ui/chat/messages/useShownMessages.ts'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
@@ -23,11 +24,8 @@ export function miniMapDots(root: MessageNode | null, path: ActiveLineagePath | 
   })
 }
 
-/** Signs that only dress words, and the targets of links. */
-const MARKS = /^ {0,3}#{1,6} |[*`]{1,3}|~~|!?\[([^\]]*)\]\([^)]*\)/gm
-
 /** The beginning of a message on one line. */
-export const excerptOf = (node: MessageNode): string => readableMarkdown(node).slice(0, 4 * EXCERPT_LENGTH).replace(MARKS, '$1').replace(/\s+/g, ' ').trim().slice(0, EXCERPT_LENGTH)
+export const excerptOf = (node: MessageNode): string => excerptOfMarkdown(readableMarkdown(node).slice(0, 4 * EXCERPT_LENGTH)).slice(0, EXCERPT_LENGTH)
 
 /** What the branches that begin at one message are called: by their own names, else U1, A2 and the like. */
 export const branchLabels = ({ children }: MessageNode): string[] => children.map(({ role, extras }, index) => extras?.branchLabel || `${role === USER_ROLE ? 'U' : 'A'}${index + 1}`)

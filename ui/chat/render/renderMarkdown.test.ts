@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest'
+import { renderMarkdown } from './renderMarkdown.ts'
+
+const modules = ['markdown', 'gfm', 'math', 'collapse', 'links']
+async function render(markdown: string): Promise<string> {
+  return (await renderMarkdown({ markdown, modules, isDollarText: false, texts: {} as never, codeTheme: '', sources: [] })).html
+}
+
+it.each([
+  ['a drawing whose shapes end themselves', '<svg viewBox="0 0 10 10"><path d="M0 0h5v5z" fill="red"/></svg>', /<svg[^>]*><path d="M0 0h5v5z" fill="red"><\/path><\/svg>/],
+  ['a tag that ends itself in a sentence as a word', 'Write <b/> and go on', /Write &#x3C;b\/> and go on/],
+  ['a note to which nothing points', 'See below.\n\n[^1]: WHO report *2023*, page 4', /<p[^>]*>\[\^1\]: WHO report <em>2023<\/em>, page 4<\/p>/],
+  ['a note to which something points at the end', 'Claim[^1].\n\n[^1]: The note', /<sup>[\s\S]*<section[\s\S]*The note/],
+  ['the answer right behind an aside', '<reflection>\nHm, *so*.\n</reflection>\n- a **b**\n- c', /<details[\s\S]*Hm[\s\S]*<\/details>\s*<ul[^>]*>\s*<li[^>]*>a <strong>b<\/strong>/],
+  ['code about asides as it was written', '```html\n</think>\nend\n```', /&#x3C;\/think>\nend/],
+])('shows %s', async (_, markdown, html) => {
+  expect(await render(markdown)).toMatch(html)
+})

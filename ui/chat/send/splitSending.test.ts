@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
+import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+
+let world: Awaited<ReturnType<typeof startChatWorld>>
+beforeEach(async () => world = await startChatWorld())
+afterEach(() => world.stop())
+
+const file = (id: string) => ({ id, isSelected: true })
+const sentTo = async (splitId: string) => (await fetchChatSplitMessages(splitId)).filter(({ role }) => role === 'user').map(({ attachments }) => attachments?.map(({ id }) => id))
+
+it('leaves a file that is meant for the next prompt with that, whatever goes out before it', async () => {
+  const { session, split, splitId } = await world.openNewChat()
+  const neighbour = await world.openSplit((await session.addNewSplit()).id)
+  const release = neighbour.hold()
+  await useSplitChoices(splitId).load('attachments', [file('asked')])
+  await useSplitChoices(neighbour.chatSplitId).load('attachments', [file('later')])
+  onTestFinished(openRoomForTest({ afterSend: [({ chatSplitId }) => useSplitChoices(chatSplitId).load('attachments', [file('later')])] }))
+  const critic = { id: 'Critic', name: 'Critic', systemPrompt: { text: 'Criticise.' }, extras: null, isAutoResponder: true } as never
+  const closeRoom = openRoomForTest({ answers: { activePersona: splitId => splitId === split.chatSplitId ? critic : null } })
+  await split.submitAndSync({ prompt: 'Go' })
+  await world.untilIdle(split)
+  closeRoom()
+  release()
+  await vi.waitFor(() => expect(neighbour.waitingPrompts).toEqual([]))
+  await world.untilIdle(neighbour)
+  expect([await sentTo(splitId), await sentTo(neighbour.chatSplitId)]).toEqual([[['asked'], []], [['asked']]])
+  await split.submitAndSync({ prompt: 'Next' })
+  await world.untilIdle(split)
+  expect((await sentTo(splitId)).at(-1)).toEqual(['later'])
+  await world.untilIdle(neighbour)
+})
+
+it('offers a prompt to the neighbours that were left before its files were there', async () => {
+  const areRead = Promise.withResolvers<void>()
+  onTestFinished(openRoomForTest({ beforeSend: [() => areRead.promise] }))
+  const { session, split, splitId } = await world.openNewChat()
+  const [neighbourId, lonerId] = [(await session.addNewSplit()).id, (await session.addNewSplit({ isSyncOn: false })).id]
+  const { id } = session.activeConversation
+  await useSplitChoices(splitId).load('attachments', [file('long')])
+  const sent = split.submitAndSync({ prompt: 'Summarize' })
+  await vi.waitFor(() => expect(session.activeConversation.isTransient).toBe(false))
+  session.startTransientConversation({})
+  areRead.resolve()
+  await sent
+  await world.untilIdle(split)
+
+  await session.loadConversation({ conversationTextId: id })
+  const [neighbour, loner] = [await world.openSplit(neighbourId), await world.openSplit(lonerId)]
+  expect([neighbour.waitingPrompts, loner.waitingPrompts]).toMatchObject([[{ text: 'Summarize', attachments: [file('long')] }], []])
+  await neighbour.sendWaiting()
+  await world.untilIdle(neighbour)
+  expect(await sentTo(neighbourId)).toEqual([['long']])
+})
+
+it('names a conversation after its first reply, though the first prompt got none, by a model that answers', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { split, splitId } = await world.openNewChat('m-error')
+  await split.submitAndSync({ prompt: 'Hello' })
+  await world.untilIdle(split)
+  expect(world.titleRequests()).toEqual([])
+  await world.openSplit(splitId)
+  await split.submitAndSync({ prompt: 'Again' })
+  await vi.waitFor(() => expect(world.titleRequests()).toMatchObject([{ model: 'm-ok' }]))
+  await world.untilIdle(split)
+})
