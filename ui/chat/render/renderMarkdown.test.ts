@@ -12,6 +12,7 @@ it.each([
   ['a note to which nothing points', 'See below.\n\n[^1]: WHO report *2023*, page 4', /<p[^>]*>\[\^1\]: WHO report <em>2023<\/em>, page 4<\/p>/],
   ['a note to which something points at the end', 'Claim[^1].\n\n[^1]: The note', /<sup>[\s\S]*<section[\s\S]*The note/],
   ['the answer right behind an aside', '<reflection>\nHm, *so*.\n</reflection>\n- a **b**\n- c', /<details[\s\S]*Hm[\s\S]*<\/details>\s*<ul[^>]*>\s*<li[^>]*>a <strong>b<\/strong>/],
+  ['an aside within another as a part of it', '<thinking>\nSo\n<reflection>\nHm\n</reflection>\nYes\n</thinking>\n**Done**', /<details[^<]*<summary[^<]*<\/summary><div[^>]*>So\s+Hm\s+Yes\s*<\/div><\/details>\s*<p[^>]*><strong>Done/],
   ['code about asides as it was written', '```html\n</think>\nend\n```', /&#x3C;\/think>\nend/],
 ])('shows %s', async (_, markdown, html) => {
   expect(await render(markdown)).toMatch(html)

@@ -18,8 +18,7 @@ const SIGNS = /[[\]*_~\n]/g
 const MAX_SIGNS = 3000
 /** Code is read in one go, whatever it holds. */
 const FENCED = /^ {0,3}(```|~~~)[\s\S]*?(?:^ {0,3}\1|(?![\s\S]))/gm
-/** Markdown takes what stands behind it for markup, up to the next empty line. */
-const ASIDE_END = new RegExp(String.raw`${FENCED.source}|(</(?:${COLLAPSING_TAG_NAMES.join('|')})>)[ \t]*\n(?=.)`, 'gim')
+const ASIDE_TAG = new RegExp(String.raw`${FENCED.source}|<(/?)(${COLLAPSING_TAG_NAMES.join('|')})(?:\s[^<>]*)?>([ \t]*\n(?=.))?`, 'gim')
 /** More than this in one block would hold up the page that shows it. */
 const MAX_ELEMENTS = 4000
 
@@ -34,6 +33,20 @@ function processorFor(modules: readonly string[], isPrompt: boolean) {
 
 const isTooDense = (text: string) => text.length > MAX_SIGNS && text.replace(FENCED, '').split(/\n\s*\n/).some(paragraph => (paragraph.match(SIGNS)?.length ?? 0) > MAX_SIGNS)
 
+/** Markdown takes the line behind an aside for markup, up to the next empty one. An aside within another stays a part of it. */
+function separateAsides(text: string): string {
+  let outer: string | undefined
+  return text.replace(ASIDE_TAG, (all, _fence?: string, slash?: string, name?: string, lineEnd?: string) => {
+    const tag = name?.toLowerCase()
+    if (tag && !slash)
+      outer ??= tag
+    if (!slash || (outer && outer !== tag))
+      return all
+    outer = undefined
+    return lineEnd ? `${all}\n` : all
+  })
+}
+
 /** The one way from markdown to HTML. It needs no page, so it can run beside it. */
 export async function renderMarkdown({ markdown, modules, isDollarText, texts, ...render }: MarkdownRequest): Promise<RenderedMarkdown> {
   setRenderingTexts(texts)
@@ -44,7 +57,7 @@ export async function renderMarkdown({ markdown, modules, isDollarText, texts, .
     return { html: plainTextHtml(markdown), brokenDiagrams }
   text = joinEmphasis(isPrompt ? keepSpaces(text) : showUnclosedComments(text), isPrompt)
   if (modules.includes('collapse') && !isPrompt)
-    text = text.replace(ASIDE_END, (all, fence?: string, tag?: string) => tag ? `${tag}\n\n` : all)
+    text = separateAsides(text)
   if (modules.includes('math'))
     text = normalizeMathDelimiters(text, { isDollarText, isPrompt })
   const html = String(await processorFor(modules, isPrompt).process({ value: text, data: { render, brokenDiagrams } }))

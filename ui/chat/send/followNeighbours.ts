@@ -1,11 +1,13 @@
 import type { Ref } from 'vue'
 import type { SyncPromptMessage } from '#ui/core/symbols.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { SubmissionRequest } from './splitSending.ts'
 import type { useSplitTurn } from './splitTurn.ts'
 import { until, useEventBus } from '@vueuse/core'
 import { computed, onScopeDispose, ref } from 'vue'
 import { z } from 'zod'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
@@ -13,6 +15,7 @@ import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { tryParseJson } from '#ui/core/json.ts'
+import { mergeAttachments } from './mergeAttachments.ts'
 
 const storedPrompts = z.object({
   id: z.string(),
@@ -33,8 +36,16 @@ interface Following {
   submit: (request: SubmissionRequest) => Promise<boolean>
 }
 
-function newWaitingPrompt({ prompt: text, asAssistant, selectableAttachments }: PromptForNeighbours): WaitingPrompt {
-  return { id: generateId(), text, asAssistant, attachments: selectableAttachments as WaitingPrompt['attachments'] }
+/** Files that only this split has go along with what a neighbour is asked, unless they belong to a text that is being written here. Nothing goes twice. */
+function findOwnFiles(splitId: string, waiting: readonly WaitingPrompt[]): AttachmentReference[] {
+  if (useSplitPrompt(splitId).value.trim())
+    return []
+  const isTaken = (id: string) => waiting.some(({ attachments }) => attachments?.some(attachment => attachment.id === id))
+  return selectedAttachments(splitId).filter(({ id }) => !isTaken(id))
+}
+
+function newWaitingPrompt({ prompt: text, asAssistant, selectableAttachments }: PromptForNeighbours, ownFiles: AttachmentReference[]): WaitingPrompt {
+  return { id: generateId(), text, asAssistant, attachments: mergeAttachments(selectableAttachments as AttachmentReference[] | undefined, ownFiles) }
 }
 
 function waitingPromptsIn(kept: Ref<string | undefined>) {
@@ -47,19 +58,26 @@ function waitingPromptsIn(kept: Ref<string | undefined>) {
 const storedWaitingPrompts = (splitId: string) => waitingPromptsIn(useSplitDraft(splitId, 'waiting-prompts'))
 
 /**
- * Notes who follows a split now, for a prompt that still waits for its files. The answered function asks them the same.
+ * Notes who follows a split now, for a prompt that still waits for its files. `ask` asks them the same.
  * Those that were left meanwhile are not on screen to hear of it: there it waits until its user comes back.
  */
-export function noteFollowers(originId: string): (prompt: PromptForNeighbours) => void {
+export function noteFollowers(originId: string): { ids: string[], ask: (prompt: PromptForNeighbours) => void } {
   const session = useActiveTextConversationSession()
   const { id: conversationId, isVapor } = session.activeConversation
-  const followerIds = session.availableSplits.map(({ id }) => id).filter(id => takesOverFrom(id, originId))
-  return (prompt) => {
+  const ids = session.availableSplits.map(({ id }) => id).filter(id => takesOverFrom(id, originId))
+  const followers = isVapor
+    ? []
+    : ids.map((id) => {
+        const waiting = storedWaitingPrompts(id)
+        return { waiting, ownFiles: findOwnFiles(id, waiting.value) }
+      })
+  function ask(prompt: PromptForNeighbours): void {
     if (session.activeConversation.id === conversationId)
-      return useEventBus(BUS_MESSAGES.SYNC_PROMPT).emit({ ...prompt, originId, shouldSubmit: true, targetSplitIds: followerIds })
-    for (const waiting of isVapor ? [] : followerIds.map(storedWaitingPrompts))
-      waiting.value = [...waiting.value, newWaitingPrompt(prompt)]
+      return useEventBus(BUS_MESSAGES.SYNC_PROMPT).emit({ ...prompt, originId, shouldSubmit: true, targetSplitIds: ids })
+    for (const { waiting, ownFiles } of followers)
+      waiting.value = [...waiting.value, newWaitingPrompt(prompt, ownFiles)]
   }
+  return { ids, ask }
 }
 
 /**
@@ -111,7 +129,7 @@ export function followNeighbours(chatSplitId: string, { turn, isCurrent, submit 
       useSplitPrompt(chatSplitId).value = prompt.prompt
       return
     }
-    waiting.value = [...waiting.value, newWaitingPrompt(prompt)]
+    waiting.value = [...waiting.value, newWaitingPrompt(prompt, findOwnFiles(chatSplitId, waiting.value))]
     void sendWaiting()
   }))
   onScopeDispose(onDeleted('split', ids => ids.includes(chatSplitId) && (waiting.value = [])))

@@ -208,13 +208,14 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
     // At once: the second of two quick presses of Enter must find it.
     const end = holdUntilStreaming()
     const signal = stopSignal()
-    const askFollowers = isFromSyncedSplit ? undefined : noteFollowers(chatSplitId)
-    // What a neighbour was asked comes with the neighbour's files; those chosen here belong to what is written here.
+    const followers = isFromSyncedSplit ? undefined : noteFollowers(chatSplitId)
+    // What a neighbour was asked has its files already; those chosen here since then belong to what is written here.
     const findAttachments = () => isFromSyncedSplit ? request.extras?.attachmentsContext?.attachments ?? [] : selectedAttachments(chatSplitId)
     let attachments: AttachmentReference[]
     try {
       await untilAborted(initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit'), signal)
-      const untilReady = () => untilAborted(Promise.all(additions('beforeSend').map(wait => wait(chatSplitId, signal))), signal)
+      // What is still being read for one of them is for all that follow each other.
+      const untilReady = () => untilAborted(Promise.all([chatSplitId, ...followers?.ids ?? []].flatMap(id => additions('beforeSend').map(wait => wait(id, signal)))), signal)
       if (!text)
         await untilReady()
       const prepared = await prepare(request, text, findAttachments())
@@ -254,7 +255,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
         reportSendError(error as Error, SEND_ERROR_LIFE_MS)
       return false
     }
-    askFollowers?.({ prompt: text, asAssistant: request.asAssistant, selectableAttachments: attachments })
+    followers?.ask({ prompt: text, asAssistant: request.asAssistant, selectableAttachments: attachments })
     return true
   }
 

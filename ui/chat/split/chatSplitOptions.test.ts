@@ -1,9 +1,7 @@
-import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { startStandIn } from '#test/world/standIn.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from './chatSplitOptions.ts'
@@ -25,20 +23,18 @@ it('takes no files along from a project out of which its own was moved, also in 
   await vi.waitFor(() => expect(options.currentProjectAttachments).toEqual([]))
 })
 
-it('does not ask a server without an answer for models again and again', async () => {
-  const server = await startStandIn((_, response) => response.writeHead(500).end())
-  onTestFinished(() => server.stop())
-  const workspaces = useWorkspacesStore()
-  vi.spyOn(workspaces, 'captureWorkspaceDbContext').mockReturnValue({ workspaceId: 'default' } as never)
-  vi.spyOn(workspaces, 'isWorkspaceDbContextCurrent').mockReturnValue(true)
+it('looks for a model only when there are others: looking asks silent servers again, without end', async () => {
   const registry = useLanguageModelsRegistryStore()
   await registry.removeModelsProvider(registry.savedLanguageModelsProviders[0]!.id)
-  await registry.addNewLanguageModelsProvider({ name: 'Silent', providerId: 'ollamaRemote', extras: { inferenceEndpoint: server.address } }, {})
+  registry.activeModel = undefined
+  const look = vi.spyOn(registry, 'loadActiveModel').mockResolvedValue()
   const session = useActiveTextConversationSession()
   session.startTransientConversation({})
   await useChatSplitOptions(session.availableSplits[0]!.id).loadChatSplit({})
-  await registry.loadLanguageModels()
-  const asked = server.requests.length
-  await wait(500)
-  expect(server.requests.length - asked).toBeLessThan(10)
+  look.mockClear()
+  const before = registry.visibleLanguageModelInferenceProviders
+  registry.savedLanguageModelsProviders = []
+  await vi.waitFor(() => expect(registry.visibleLanguageModelInferenceProviders).not.toBe(before))
+  await nextTick()
+  expect(look).not.toHaveBeenCalled()
 })

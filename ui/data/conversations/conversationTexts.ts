@@ -5,6 +5,7 @@ import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { keepStorage } from '#ui/core/keepStorage.ts'
 import { logDebug, logError, logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { containing } from '#ui/data/database/containing.ts'
 import { getWorkspaceDb, getWorkspaceSearchDb } from '#ui/data/database/workspaceDb.ts'
 import { ensureProject } from '#ui/data/projects/projectRows.ts'
 import { conversationTextInsert, conversationTextUpdate } from '#ui/data/schema/rowSchemas.ts'
@@ -138,15 +139,6 @@ export async function unarchiveConversationTexts(ids: string[]): Promise<Result<
     logNotice('Unarchived conversations with orphan fallback', { total: rows.length, movedToOrphan: moved.length })
     return rows.map(row => moved.find(({ id }) => id === row.id) ?? row)
   })
-}
-
-/** A pattern for GLOB that ignores case in every script; LIKE does so only from A to Z. */
-function containing(text: string): string {
-  const either = [...text].map((character) => {
-    const forms = new Set([character, character.toLowerCase(), character.toUpperCase()].filter(form => [...form].length === 1))
-    return forms.size > 1 || '*?['.includes(character) ? `[${[...forms].join('')}]` : character
-  })
-  return `*${either.join('')}*`
 }
 
 /** Titles that contain the text, the last used first. */

@@ -16,7 +16,6 @@ import { adaptStoredMessageContent } from '#ui/data/branches/messageContent.ts'
 import { announceConversation } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
-import { withoutDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { existingProjectId } from '#ui/data/projects/projectRows.ts'
 import { chatSplitInsert } from '#ui/data/schema/rowSchemas.ts'
 import { schemaAttachments } from '#ui/data/schema/schema.ts'
@@ -30,6 +29,7 @@ import { withPlacedAttachments } from './placeAttachments.ts'
 import { asUnreadable } from './readConversationFile.ts'
 import { readFileBesidePage } from './readFileBesidePage.ts'
 import { choicesAlong } from './shownBranch.ts'
+import { withoutForeignPlaces } from './withoutForeignPlaces.ts'
 
 interface ImportOptions {
   projectId?: string | null
@@ -78,7 +78,7 @@ function addMessages(bundle: ConversationBundle, chatSplitId: string, read: read
       responseMetricsInfo: responseMetricsInfo ?? null,
       visibility: visibility ?? null,
       // Older files tell of a persona its name alone.
-      extras: personaName ? { personaContext: { id: '', name: personaName }, ...extras } : extras ?? null,
+      extras: personaName && !extras?.personaContext ? { ...extras, personaContext: { id: '', name: personaName } } : extras ?? null,
       attachments: attachments ? Object.values(attachments).flat().map(({ id: attachmentId, isSelected }) => ({ id: attachmentId, isSelected })) : null,
       rtdId,
       knowledgeStackChunksId,
@@ -114,9 +114,9 @@ function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: Read
       conversationId,
       modelInfo: split.modelInfo ?? modelInfo,
       // What names messages there names those of the exporting side.
-      extras: split.extras || shownBranch ? { ...withoutDynamicSelection(withoutAgentSession(split.extras ?? {})), activeLineagePath: choicesAlong(shownBranch, ids[index]!, messages), foldingMarkerMessageId: null, agentModeBranchState: undefined } : null,
+      extras: split.extras || shownBranch ? { ...withoutAgentSession(split.extras ?? {}), activeLineagePath: choicesAlong(shownBranch, ids[index]!, messages), foldingMarkerMessageId: null, agentModeBranchState: undefined } : null,
     }
-    bundle.splits.push(chatSplitInsert.parse(withoutForeignVariables(row)) as ConversationBundle['splits'][number])
+    bundle.splits.push(chatSplitInsert.parse(withoutForeignVariables(withoutForeignPlaces(row))) as ConversationBundle['splits'][number])
     bundle.attachments.push(...rowsOf(referencedAttachments))
   })
   bundle.attachments = [...new Map(bundle.attachments.filter(isAttachment).map(row => [row.id, { ...row, folderId: null }])).values()]

@@ -269,17 +269,18 @@ it('exports no file of a deleted message, and none that was never sent', async (
   expect((await importConversationFile(files[0]!, {})).unwrap().counts).toMatchObject({ attachments: 1, missingAttachments: 0 })
 })
 
-it('gives a conversation from elsewhere neither the variables nor the library of whoever takes it in', async () => {
+it('gives a conversation from elsewhere neither the variables, the library nor the searches of whoever takes it in', async () => {
   const extras = { attachmentsStudioDynamicSelection: { includeAllAttachments: true, folderIds: [] }, attachmentsStudioDynamicSelectionOverridesProject: true, promptBeforePersona: { text: '{VORN_KEY}', joined: '' }, syncState: false }
   const written = {
     type: 'vapor',
-    splits: [{ systemPrompt: { text: 'Today is {VORN_LOCAL_DATE}, {VORN_KEY}' }, extras, branches: [{ role: 'user', content: { text: 'Hi {VORN_key}' }, branches: [{ role: 'assistant', modelName: 'm', personaName: 'Ada', content: 'Hello' }] }] }],
+    splits: [{ systemPrompt: { text: 'Today is {VORN_LOCAL_DATE}, {VORN_KEY}' }, rtdInfo: { isEnabled: true, provider: 'searXng', searXngParams: { endpoint: 'http://127.0.0.1/#' } }, extras, branches: [{ role: 'user', content: { text: 'Hi {VORN_key}' }, branches: [{ role: 'assistant', modelName: 'm', personaName: 'Ada', visibility: 'odd', extras: { personaContext: { name: 1 } }, content: 'Hello' }] }] }],
   }
   const { id, type } = (await importConversationFile(new File([JSON.stringify(written)], 'x.json'), {})).unwrap()
   // A vapor conversation would be deleted with the next reload.
   expect(type).toBeNull()
   const { splits: [split], messages } = await readConversationBundle(getWorkspaceDb(), id)
   expect(split!.systemPrompt!.text).toBe('Today is {VORN_LOCAL_DATE}, { VORN_KEY}')
+  expect(split!.rtdInfo).toEqual({ isEnabled: true, provider: 'searXng' })
   expect(split!.extras).toEqual({ activeLineagePath: null, foldingMarkerMessageId: null, isBookmarked: false, promptBeforePersona: { text: '{ VORN_KEY}', joined: '' }, syncState: false })
   expect(messages.map(textOfMessage)).toEqual(['Hi { VORN_key}', 'Hello'])
   expect(messages[1]!.extras).toMatchObject({ personaContext: { name: 'Ada' } })

@@ -3,11 +3,11 @@ import { z } from 'zod'
 const record = z.looseObject({})
 const attachments = z.array(z.looseObject({ id: z.string() })).optional()
 
-/** Only what the program itself writes: it decides which messages a model reads. */
+/** Only what the program itself writes: it decides which messages a model reads. What cannot be read must not cost the conversation. */
 const messageExtras = z.object({
   agentModeData: record.nullish(),
-  hiddenFromCrewContext: z.boolean().nullish(),
-  personaContext: z.object({ id: z.string(), name: z.string(), runAsAutoResponder: z.boolean().optional(), contextMessagesCount: z.number().optional(), isolateResponse: z.boolean().optional() }).nullish(),
+  hiddenFromCrewContext: z.boolean().nullish().catch(null),
+  personaContext: z.object({ id: z.string(), name: z.string(), runAsAutoResponder: z.boolean().optional(), contextMessagesCount: z.number().optional(), isolateResponse: z.boolean().optional() }).nullish().catch(null),
 })
 
 /** What a message of a file must hold for the screen to show it. Those below it are checked in their turn. */
@@ -23,7 +23,7 @@ export const importedMessage = z.looseObject({
   attachments: z.looseObject({ documents: attachments, images: attachments, webpages: attachments, youTubeLinks: attachments }).nullish(),
   responseMetricsInfo: record.nullish(),
   personaName: z.string().nullish(),
-  visibility: z.enum(['hidden', 'isolatedContext', 'isolatedContextHidden']).nullish(),
+  visibility: z.enum(['hidden', 'isolatedContext', 'isolatedContextHidden']).nullish().catch(null),
   extras: messageExtras.nullish(),
   toolCall: z.looseObject({ calls: z.array(record) }).nullish(),
   rtdInfo: z.looseObject({ sources: z.array(record).nullish() }).nullish(),

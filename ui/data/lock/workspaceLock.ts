@@ -99,7 +99,7 @@ export function rotateWorkspacePassphrase(oldPassphrase: string, newPassphrase: 
       throw new Error('Passphrase not configured')
     const oldKey = await openLockRecord(parseLockRecord(record), oldPassphrase)
     if (!oldKey)
-      throw new Error('Invalid old passphrase')
+      throw new Error(t('settings.workspaceLock.incorrectPassphrase'))
     const { key, meta } = await createLockRecord(newPassphrase, iterations)
     await writeTogether(database, writeRecord(database, meta), await convertSecrets(database, reencrypt(oldKey, key)))
     rememberWorkspaceKey(key, meta, workspace)
@@ -127,7 +127,7 @@ export function disableWorkspaceLock(): Promise<Result<void>> {
 }
 
 export function disableWorkspaceLockWithPassphrase(passphrase: string): Promise<Result<void>> {
-  return disable(async record => openLockRecord(parseLockRecord(record), passphrase), 'Invalid passphrase')
+  return disable(async record => openLockRecord(parseLockRecord(record), passphrase), t('settings.workspaceLock.incorrectPassphrase'))
 }
 
 /** The key leaves the memory; the passphrase stays. */

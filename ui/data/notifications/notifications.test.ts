@@ -10,14 +10,14 @@ describe('notifications log', () => {
   it('keeps what failed: the message for the user and the error\'s own', async () => {
     const { exposeException, exposeInfo } = useNotificationLogger()
     await exposeException({ error: new TypeError('fetch failed'), message: 'The model list could not be read' })
-    await exposeInfo({ message: 'Saved 100%' })
+    await exposeInfo({ message: 'Änderung zu 100%' })
 
     const [failure] = await fetchNotifications({ level: 'error', limit: 50, offset: 0 })
     expect(failure).toMatchObject({
       message: 'The model list could not be read',
       metadata: { errorMessage: 'fetch failed', errorName: 'TypeError' },
     })
-    expect(await countNotifications({ search: 'saved' })).toBe(1)
+    expect(await countNotifications({ search: 'änderung' })).toBe(1)
     expect(await countNotifications({ search: '%' })).toBe(1)
   })
 

@@ -1,5 +1,6 @@
 import type { NotificationRow } from '#ui/data/schema/schema.ts'
 import { and, count, desc, eq, lt, sql } from 'drizzle-orm'
+import { containing } from '#ui/data/database/containing.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaNotifications } from '#ui/data/schema/schema.ts'
 
@@ -13,7 +14,7 @@ export async function insertNotification(notification: { level: string, message:
 function matches({ level, search }: NotificationFilter) {
   return and(
     level ? eq(schemaNotifications.level, level) : undefined,
-    search ? sql`instr(lower(${schemaNotifications.message}), lower(${search})) > 0` : undefined,
+    search ? sql`${schemaNotifications.message} GLOB ${containing(search)}` : undefined,
   )
 }
 

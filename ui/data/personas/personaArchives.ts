@@ -9,7 +9,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { exportZippedItemsFile, importZippedItemsFile } from '#ui/data/attachments/itemArchives.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { withoutDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
+import { withoutForeignPlaces } from '#ui/data/exchange/withoutForeignPlaces.ts'
 import { schemaPersonaVersions as versions } from '#ui/data/schema/schema.ts'
 import { fetchPersonaTagNames, setPersonaTags } from '#ui/data/tags/tags.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
@@ -80,7 +80,7 @@ export async function exportPersonas(personas: readonly PersonaRow[], { slug }: 
 /** Each becomes a new persona with a name of its own, in the given folder, else in its own where that is here. Those before the first that fails stay. */
 export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, folderId?: string): Promise<Result<PersonaRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
-    const read = payload.safeParse(tryParseJson(text))
+    const read = payload.safeParse(withoutForeignPlaces(tryParseJson(text)))
     if (!read.success) {
       logError('Failed to validate imported personas', read.error)
       throw new Error('Failed to validate imported personas')
@@ -92,7 +92,7 @@ export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slu
     const here = (source: z.infer<typeof content>): PersonaContent => {
       const own = contentOf(source as unknown as PersonaContent)
       // A file that did not travel along would keep the persona from ever being exported again.
-      return { ...own, extras: own.extras && withoutDynamicSelection(own.extras), partialSelectableAttachments: own.partialSelectableAttachments?.flatMap(reference => ids.has(reference.id) ? [{ ...reference, id: ids.get(reference.id)! }] : []) ?? null }
+      return { ...own, partialSelectableAttachments: own.partialSelectableAttachments?.flatMap(reference => ids.has(reference.id) ? [{ ...reference, id: ids.get(reference.id)! }] : []) ?? null }
     }
 
     const names = new Set((await listPersonas()).unwrap().map(({ name }) => name))

@@ -20,7 +20,7 @@ import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { changeTreeNode, collectTreeLineage, findTreeNode, isTreeNodeBelow } from '#ui/kit/tree/treeNodes.ts'
 import { inheritOptions } from './inheritedOptions.ts'
-import { createConversationTextProject, deleteLiveConversationsOfProject, deleteProjectSubtree, ensureProject, fetchConversationTextProject, updateProjectRow } from './projectRows.ts'
+import { createConversationTextProject, deleteLiveConversationsOfProject, deleteProjectSubtree, fetchConversationTextProject, updateProjectRow } from './projectRows.ts'
 import { conversationNode, fetchConversationTextProjectsTree, isRootProject, projectNode, withConversation } from './projectTree.ts'
 
 /** The tree of projects and conversations, in the database and on screen alike. */
@@ -246,15 +246,10 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     return moved
   }
 
-  /** The project that a new conversation goes to: the given one, the chosen default, or "Misc", made when it is first needed. */
+  /** The project that a new conversation goes to: the given one, the chosen default, or "Misc", which is made with the first conversation in it. */
   async function resolveProjectIdForNewConversation({ activeProjectId }: { activeProjectId?: string | null } = {}): Promise<string> {
     await ensureLoaded()
-    const chosen = [activeProjectId, defaultProjectId.value].find(id => id && findProject(id))
-    if (chosen)
-      return chosen
-    const misc = (await ensureProject()).unwrap()
-    await showStoredProject(misc.id)
-    return misc.id
+    return [activeProjectId, defaultProjectId.value].find(id => id && findProject(id)) ?? DEFAULT_ORPHANAGE_PROJECT_ID
   }
 
   function changeConversationNode(id: string, changes: Partial<ConversationTextRow>): void {

@@ -10,10 +10,10 @@ export function hasDynamicSelection(selection: StoredSelection): boolean {
   return Boolean(selection?.includeAllAttachments || selection?.folderIds?.length)
 }
 
-const SELECTIONS = ['attachmentsStudioDynamicSelection', 'attachmentsStudioDynamicSelectionOverridesProject', 'partialAttachmentsStudioDynamicSelection']
+export const LIBRARY_CHOICES = ['attachmentsStudioDynamicSelection', 'attachmentsStudioDynamicSelectionOverridesProject', 'partialAttachmentsStudioDynamicSelection']
 
-/** The extras or the step without such a choice: where they come from, it meant another library. */
-export const withoutDynamicSelection = <T extends object>(record: T): T => Object.fromEntries(Object.entries(record).filter(([name]) => !SELECTIONS.includes(name))) as T
+/** The extras or the step without such a choice, for a workspace with another library. */
+export const withoutDynamicSelection = <T extends object>(record: T): T => Object.fromEntries(Object.entries(record).filter(([name]) => !LIBRARY_CHOICES.includes(name))) as T
 
 interface SelectionsToMerge {
   inheritedSelection?: StoredSelection

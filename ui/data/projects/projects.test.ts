@@ -62,9 +62,11 @@ describe('projects', () => {
     expect(await store.deleteProjectNode('root')).toBe(true)
     stops.forEach(stop => stop())
     expect(told.sort()).toEqual(['child', 'grandchild', 'live', 'root', 'vapor'])
-    expect(draw(store.treeData)).toBe('other(elsewhere)')
     expect(await conversationIds()).toEqual(['archived', 'elsewhere'])
     expect(await store.resolveProjectIdForNewConversation({ activeProjectId: 'root' })).toBe(DEFAULT_ORPHANAGE_PROJECT_ID)
+    // The conversation may never be written.
+    await store.forceLoadProjects()
+    expect(draw(store.treeData)).toBe('other(elsewhere)')
     await expect(store.deleteProjectNode('root')).rejects.toThrow('Failed to delete project')
   })
 

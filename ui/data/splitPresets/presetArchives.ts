@@ -9,10 +9,10 @@ import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { exportZippedItemsFile, importZippedItemsFile, NewerArchiveError } from '#ui/data/attachments/itemArchives.ts'
+import { withoutForeignPlaces } from '#ui/data/exchange/withoutForeignPlaces.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { renameAttachmentsOfEntries } from '#ui/data/turnstiles/turnstileAttachments.ts'
 import { collectSplitPresetAttachmentIds } from './presetAttachments.ts'
-import { withoutLibrary } from './presetTemplates.ts'
 import { insertSplitPresets, listSplitPresets, splitPresetRecord } from './splitPresets.ts'
 
 /** Presets travel with their attached files. */
@@ -59,7 +59,7 @@ export function exportSplitPresets(presets: readonly SplitPresetRow[], { slug }:
 /** Each becomes a new preset; one whose name is taken gets a name of its own. */
 export function importSplitPresetsArchive(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables): Promise<Result<SplitPresetRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
-    const read = payload.safeParse(tryParseJson(text))
+    const read = payload.safeParse(withoutForeignPlaces(tryParseJson(text)))
     if (!read.success) {
       logError('Failed to validate imported presets', read.error)
       throw new Error('Failed to validate imported presets')
@@ -78,7 +78,7 @@ export function importSplitPresetsArchive(archive: Blob, workspace: Pick<Workspa
     const rows = presets.map(({ name, type, templates }) => {
       const free = taken.has(name) ? makeUniqueName(`${name}-${Date.now()}`, taken) : name
       taken.add(free)
-      return { name: free, type, templates: templates.map(template => here(withoutLibrary(template))) }
+      return { name: free, type, templates: templates.map(here) }
     })
     logInfo('Inserting imported presets...')
     return rows.length > 0 ? insertSplitPresets(rows) : []

@@ -9,7 +9,7 @@ import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { exportZippedItemsFile, importZippedItemsFile, NewerArchiveError } from '#ui/data/attachments/itemArchives.ts'
-import { withoutDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
+import { withoutForeignPlaces } from '#ui/data/exchange/withoutForeignPlaces.ts'
 import { schemaTurnstileFolders } from '#ui/data/schema/schema.ts'
 import { attachmentIdsOfEntries, renameAttachmentsOfEntries, withoutLostAttachments } from './turnstileAttachments.ts'
 import { fetchTurnstileFolders, importTurnstileFolders } from './turnstileFolders.ts'
@@ -49,7 +49,7 @@ export function exportTurnstilesZip(exported: readonly TurnstileRow[], { slug }:
 /** All of them or none. With a folder they go there; else into the ones that they had, which come along. */
 export function importTurnstilesZip(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, targetFolderId?: string): Promise<Result<TurnstileRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
-    const read = payload.safeParse(tryParseJson(text))
+    const read = payload.safeParse(withoutForeignPlaces(tryParseJson(text)))
     if (!read.success) {
       logError('Failed to validate imported turnstiles', read.error)
       throw new Error('Failed to validate imported turnstiles')
@@ -66,7 +66,7 @@ export function importTurnstilesZip(archive: Blob, workspace: Pick<WorkspaceRow,
     const folderIds = new Set((await fetchTurnstileFolders()).unwrap().map(({ id }) => id))
     const placed = records.map(record => ({
       ...record,
-      entries: renameAttachmentsOfEntries(record.entries, attachmentIds).map(withoutDynamicSelection),
+      entries: renameAttachmentsOfEntries(record.entries, attachmentIds),
       folderId: [targetFolderId, record.folderId].find(id => id && folderIds.has(id)) ?? DEFAULT_TURNSTILE_OOTB_FOLDER_ID,
     }))
     return (await addTurnstiles(await withFreeNames(placed))).unwrap()

@@ -9,7 +9,8 @@ export function useVariableQuestion(): AskAboutVariables {
     let isAllowed = false
     await confirmAction({
       header: t('environment.foreign.title'),
-      message: [...uses, t('environment.foreign.note')].join('\n'),
+      // Many uses would push the warning out of sight.
+      message: [t('environment.foreign.note'), ...uses].join('\n'),
       acceptLabel: t('environment.foreign.allow'),
       rejectLabel: t('environment.foreign.refuse'),
       isAlwaysAsked: true,

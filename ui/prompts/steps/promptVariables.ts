@@ -1,4 +1,4 @@
-import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
+import { withoutHiddenReferences } from '#ui/core/environments/withoutEnvReferences.ts'
 
 /** A placeholder such as {{topic!}}, {{tone:formal}}, {{choice:select:a|b:b}} or {{count:number:1-5:3}}. */
 export interface PromptVariable {
@@ -141,8 +141,7 @@ export function substitutePromptVariables(text: string, values: Readonly<PromptV
       return piece
     return valueOf(variable, values) ?? (isLeftEmpty(variable) ? '' : variable.defaultValue ?? piece)
   })
-  // A reference to the user's variables that only the filling puts together was written by nobody: an imported text could hide one so.
-  return pieces.join('').replace(/\{VORN_\w+\}/g, reference => pieces.some(piece => piece.includes(reference)) ? reference : withoutEnvReferences(reference))
+  return withoutHiddenReferences(pieces.join(''), pieces)
 }
 
 export function validatePromptVariableValues(variables: readonly PromptVariable[], values: Readonly<PromptVariableValues>): { valid: boolean, missing: string[] } {

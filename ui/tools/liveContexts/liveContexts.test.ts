@@ -39,6 +39,12 @@ it.each(['https://{shop:\'\'}.shops.example/x', '{shop:\'\'}.shops.example/x'])(
     expect(() => prepareLiveContextRequest({ payload: { url }, values: { shop } })).toThrow()
 })
 
+it('fills no reference in that a body hides from whoever has read it', () => {
+  const body = '{"day":"{VORN_DAY}","language":"\\u007bVORN_KEY}"}'
+  const substitute = (text: string) => text.replaceAll('{VORN_DAY}', 'Monday').replaceAll('{VORN_KEY}', 'secret')
+  expect(prepareLiveContextRequest({ payload: { ...post, body }, substitute }).body).toBe('{"day":"Monday","language":"{ VORN_KEY}"}')
+})
+
 it('gives the model what the server has sent, in its encoding and with all digits', async () => {
   const body = Buffer.from('{"city":"M\u00FCnchen","parcel":340434161094000123456,"share":0.5}', 'latin1')
   vi.stubGlobal('fetch', async () => new Response(body, { headers: { 'content-type': 'application/json; charset=ISO-8859-1' } }))

@@ -1,6 +1,7 @@
 import type { LiveContextPayload } from '#ui/data/schema/schema.ts'
 import { decodePage } from '#shared/web/decodePage.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { withoutHiddenReferences } from '#ui/core/environments/withoutEnvReferences.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { fillTextPlaceholders, withoutPlaceholders } from './placeholders.ts'
@@ -45,7 +46,7 @@ function fillBody(body: string, fill: (text: string) => string): string {
   const json = tryParseJson(body)
   if (typeof json !== 'object' || json === null || fill(body) === body)
     return fill(body)
-  return JSON.stringify(json, (_, value: unknown) => typeof value === 'string' ? fill(value) : value)
+  return JSON.stringify(json, (_, value: unknown) => typeof value === 'string' ? fill(withoutHiddenReferences(value, [body])) : value)
 }
 
 export function prepareLiveContextRequest({ payload, values = {}, substitute = text => text }: LiveContextRequest): SentRequest {
