@@ -9,7 +9,7 @@ import { enterProgram, listenForSuccessors } from './core/activePage.ts'
 import { useAppearanceStore } from './core/appearance/appearanceStore.ts'
 import { openDraftsOf } from './core/drafts.ts'
 import { i18n } from './core/i18n/i18n.ts'
-import { useLocalePacks } from './core/i18n/useLocalePacks.ts'
+import { languageToBeginWith, useLocalePacks } from './core/i18n/useLocalePacks.ts'
 import { logError } from './core/log/log.ts'
 import { listenForQuit } from './core/onBeforeQuit.ts'
 import { keepComposingKeys } from './core/plugins/composingKeys.ts'
@@ -17,6 +17,7 @@ import { installDialogResize } from './core/plugins/dialogResize.ts'
 import { installGlobalShortcuts } from './core/plugins/globalShortcuts.ts'
 import { listenForMenuRequests } from './core/plugins/menuRequests.ts'
 import { listenForUnopenedLinks } from './core/plugins/unopenedLinks.ts'
+import { Result } from './core/result.ts'
 import { additions } from './core/room.ts'
 import { routesOf } from './core/routes.ts'
 import { useSettingsStore } from './core/settings/settingsStore.ts'
@@ -29,10 +30,18 @@ import StartFailure from './StartFailure.vue'
 import WaitingRoom from './WaitingRoom.vue'
 import './kit/theme/main.css'
 
+/** For what shows in place of the program, before any setting is read or when none can be. */
+async function speakToReader(): Promise<void> {
+  const shown = await Result.from(() => useLocalePacks().showLocaleAtHand(languageToBeginWith()))
+  if (shown.isErr)
+    logError('The language could not be loaded', shown.error)
+}
+
 /** Nothing is read or written before this page is the one that uses the program. */
 async function waitUntilAdmitted(): Promise<void> {
   const admission = await enterProgram({ takesOver: false })
   if (admission !== 'active') {
+    await speakToReader()
     await new Promise<void>((resolve) => {
       const room = createApp(WaitingRoom, { isRefused: admission === 'refused', onEntered: () => resolve(room.unmount()) }).use(i18n)
       room.mount('#app')
@@ -74,7 +83,8 @@ async function start(): Promise<void> {
   await runStartUpTasks()
 }
 
-start().catch((error: Error) => {
+start().catch(async (error: Error) => {
   logError('The program could not start', error)
+  await speakToReader()
   createApp(StartFailure, { error }).use(i18n).mount('#app')
 })

@@ -16,8 +16,27 @@ export interface HighlightedCode {
   lines: ElementContent[]
 }
 
-/** Names, keys and types of the default light theme would be too pale to read. */
-const DARKER = { 'vitesse-light': { '#b07d48': '#90663b', '#998418': '#816f14', '#2e8f82': '#287c71', '#59873a': '#507934', '#b56959': '#a15d4f' } }
+/** What would be too pale to read in the default themes: names, keys and types of the light one; comments, brackets, quotation marks and the like of both. */
+const READABLE = {
+  'vitesse-light': {
+    '#b07d48': '#90663b',
+    '#998418': '#816f14',
+    '#2e8f82': '#287c71',
+    '#59873a': '#507934',
+    '#b56959': '#a15d4f',
+    '#a0ada0': '#6b746b',
+    '#999999': '#6f6f6f',
+    '#b5695977': '#a15d4f',
+    '#99841877': '#816f14',
+    '#bda437': '#7f6e24',
+  },
+  'vitesse-dark': {
+    '#758575dd': '#758575',
+    '#666666': '#808080',
+    '#c98a7d77': '#c98a7d',
+    '#b8a96577': '#b8a965',
+  },
+}
 
 // Without grammars: all of them together take seconds and 170 MB.
 let opening: Promise<HighlighterCore> | undefined
@@ -34,6 +53,6 @@ export async function highlightCode({ code, language, theme }: HighlightRequest)
   if (lang !== 'text' && !highlighter.getLoadedLanguages().includes(lang))
     await highlighter.loadLanguage(bundledLanguages[lang])
   // A busy machine would otherwise leave lines in one colour for good. Who asks has a limit of his own.
-  const pre = highlighter.codeToHast(code, { lang, theme: usedTheme, colorReplacements: DARKER, tokenizeTimeLimit: 0 }).children[0] as Element
+  const pre = highlighter.codeToHast(code, { lang, theme: usedTheme, colorReplacements: READABLE, tokenizeTimeLimit: 0 }).children[0] as Element
   return { className: String(pre.properties.class), style: String(pre.properties.style), lines: (pre.children[0] as Element).children }
 }

@@ -50,13 +50,27 @@ export function createPairingArea({ secrets, createLog }: PairingAreaOptions): D
     })
   }
 
+  /** A server that is closed keeps its tokens; nobody waits for it. */
+  async function revokeUnwaited(token: string, baseUrl?: string): Promise<void> {
+    try {
+      await (await services()).server.revoke(normalizeHalyxBaseUrl(baseUrl), token)
+    }
+    catch (error) {
+      log.warn('Revocation failed:', error)
+    }
+  }
+
   const handlers: Handlers = {
     [HALYX_IPC_CHANNELS.DETECT_RUNTIME]: baseUrl => asHalyxIpcResult(async () => (await services()).server.detect(normalizeHalyxBaseUrl(baseUrl))),
     [HALYX_IPC_CHANNELS.CANCEL_PAIRING]: sessionId => answer('Cancelling', async () => (await services()).sessions.cancel(sessionId)),
     [HALYX_IPC_CHANNELS.GET_ACCESS_TOKEN]: scope => answer('Reading the token', () => tokens.read(scope)),
-    [HALYX_IPC_CHANNELS.SET_ACCESS_TOKEN]: ({ token, ...scope }) => answer('Saving the token', () => {
+    [HALYX_IPC_CHANNELS.SET_ACCESS_TOKEN]: ({ token, baseUrl, ...scope }) => answer('Saving the token', async () => {
       unkept.delete(token)
-      return tokens.save(scope, token)
+      const replaced = await tokens.read(scope).catch(() => undefined)
+      await tokens.save(scope, token)
+      // A page that was left right after its pairing has kept a token and no provider. Nobody else could take it back.
+      if (replaced && replaced !== token)
+        void revokeUnwaited(replaced, baseUrl)
     }),
     [HALYX_IPC_CHANNELS.CLEAR_ACCESS_TOKEN]: scope => answer('Forgetting the token', () => tokens.forget(scope)),
     [HALYX_IPC_CHANNELS.REVOKE_ACCESS_TOKEN]: ({ token, baseUrl, ...scope }) => answer('Revocation', async () => {
@@ -66,13 +80,9 @@ export function createPairingArea({ secrets, createLog }: PairingAreaOptions): D
     }),
   }
 
-  /** A server that is closed keeps its tokens; nobody waits for it. */
   async function endAllPairings(): Promise<void> {
     const granted = await tokens.readAll()
-    if (granted.length > 0) {
-      const { server } = await services()
-      await Promise.all(granted.map(token => server.revoke(normalizeHalyxBaseUrl(), token).catch(error => log.warn('Revocation failed:', error))))
-    }
+    await Promise.all(granted.map(token => revokeUnwaited(token)))
     await tokens.forgetAll()
   }
 
@@ -87,12 +97,12 @@ export function createPairingArea({ secrets, createLog }: PairingAreaOptions): D
         return request
       }))
       channels.handleFrom(HALYX_IPC_CHANNELS.FINISH_PAIRING, ({ gone }, sessionId) => answer('Pairing', async () => {
-        const { server, sessions } = await services()
+        const { sessions } = await services()
         const grant = await sessions.finish(sessionId)
         unkept.add(grant.token)
         whenGone(gone, () => {
           if (unkept.delete(grant.token))
-            server.revoke(grant.runtimeBaseUrl, grant.token).catch(error => log.warn('Revocation failed:', error))
+            void revokeUnwaited(grant.token, grant.runtimeBaseUrl)
         })
         return grant
       }))

@@ -38,8 +38,22 @@ export function createSignInArea({ secrets, deepLinks, registerDeepLinks, openLi
     return false
   }))
 
+  /** A link may have started the program: it waits until a page can hear how its sign-in ends. */
+  let isListening = false
+  async function canPageSignIn(): Promise<boolean> {
+    const isPossible = await canSignIn()
+    if (isPossible && !isListening) {
+      isListening = true
+      deepLinks.onOpen((address) => {
+        if (address.startsWith(CALLBACK_START))
+          void services().then(({ signIn }) => signIn.finish(address))
+      })
+    }
+    return isPossible
+  }
+
   async function login(payload: SsoLoginPayload): Promise<string> {
-    if (!await canSignIn())
+    if (!await canPageSignIn())
       throw new Error('The browser cannot come back to the program on this system.')
     return (await services()).signIn.login(payload)
   }
@@ -53,7 +67,7 @@ export function createSignInArea({ secrets, deepLinks, registerDeepLinks, openLi
 
   return {
     register: channels => handleAll(channels, {
-      'sso/canSignIn': canSignIn,
+      'sso/canSignIn': canPageSignIn,
       'sso/login': login,
       'sso/cancelLogin': async () => (await services()).signIn.forget(),
       'sso/logout': signOut,
@@ -64,12 +78,7 @@ export function createSignInArea({ secrets, deepLinks, registerDeepLinks, openLi
       'account:keepAnswers': async kept => (await services()).session.keepAnswers(kept),
     }),
     async init() {
-      if (!await canSignIn())
-        return
-      deepLinks.onOpen((address) => {
-        if (address.startsWith(CALLBACK_START))
-          void services().then(({ signIn }) => signIn.finish(address))
-      })
+      await canSignIn()
     },
     clearData: signOut,
   }

@@ -26,6 +26,8 @@ const DATABASE = 'vorn.cloud.db'
 export const ELSEWHERE = 'elsewhere'
 /** The databases in an archive, and the files that SQLite keeps beside them while they are in use. */
 const DATABASE_FILE = new RegExp(`^[^/]+/(?:(?:.+/)?vorn\\.cloud\\.db|${ELSEWHERE}/.+\\.db)(-wal|-shm|-journal)?$`)
+/** Those that the program alone writes. Others are copied as they are: to write one anew may change the numbers of its rows. */
+const OWN_DATABASE = /\/(?:vorn\.cloud\.db|knowledge-stores\/[^/]+)$/
 export const LOST_WORKSPACES_SCAN_MAX_BYTES = 65_536
 
 export function createService({ log }: ThreadSurroundings): ThreadService<ArchiveFunctions> {
@@ -66,7 +68,8 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
         continue
       try {
         await copyDatabase(path, snapshot)
-        cleanCopy(snapshot)
+        if (OWN_DATABASE.test(name))
+          cleanCopy(snapshot)
         yield { name, path: snapshot }
       }
       finally {

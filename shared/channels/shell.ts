@@ -40,6 +40,8 @@ export interface ShellRequests {
   'clearConfigStore': () => SuccessRecord
   'updateWebSecuritySetting': (setting: { disabled: boolean }) => SuccessRecord
   'updateSpellcheckSetting': (setting: { enabled: boolean }) => SuccessRecord
+  /** What holds for the window, whatever workspace is open. */
+  'window:getSwitches': () => { isWebSecurityDisabled: boolean, isSpellcheckEnabled: boolean }
   'window:getAlwaysOnTop': () => boolean
   'window:setAlwaysOnTop': (setting: { enabled: boolean }) => SuccessRecord & { enabled: boolean }
   'globalShortcut:update': (accelerator?: string | null) => SuccessRecord

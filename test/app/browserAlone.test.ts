@@ -28,8 +28,10 @@ it('without a desktop process the program is used in one tab at a time', async (
   await first.reload()
   await first.getByText('Welcome to').waitFor()
 
+  // It speaks the system's language, since it may not read the user's own yet.
+  await second.addInitScript(() => Object.defineProperty(navigator, 'languages', { value: ['de-AT'] }))
   await second.goto('/')
-  await second.getByRole('button', { name: 'Use It Here' }).click()
+  await second.getByRole('button', { name: 'Hier verwenden' }).click()
   await second.getByText('Welcome to').waitFor()
   await first.getByRole('button', { name: 'Use It Here' }).waitFor()
   expect(await first.getByText('Welcome to').count()).toBe(0)

@@ -9,7 +9,7 @@ export interface StoredMessage { id: string, parent?: string, text: string }
 
 /** Writes what a person has collected over time: much faster than clicking it together. */
 export interface WorkspaceWriter {
-  addProvider: (endpoint: string, models: string[]) => void
+  addProvider: (endpoint: string, models: string[], /** One more, of another vendor. */ vendorId?: string) => void
   /** Each tool by its name, with the program or address of its server. */
   addToolset: (name: string, tools: Record<string, object>) => void
   /** Composed as far as its row tells; its chunks lie in a store of their own. */
@@ -26,7 +26,7 @@ export interface WorkspaceWriter {
 
 const PROVIDER = 'provider'
 
-const purposeOf = (modelId: string) => modelId.includes('embed') ? { embedding: true } : modelId.includes('image') ? { image: true } : { text: true, streaming: true }
+const purposeOf = (modelId: string) => modelId.includes('embed') ? { embedding: true } : modelId.endsWith('-video') ? { video: true } : modelId.includes('image') ? { image: true } : { text: true, streaming: true }
 
 function writerFor(db: DatabaseSync): WorkspaceWriter {
   const conversation = db.prepare('INSERT INTO conversationTexts (id, title, projectId, chatSplitsOrder, archivedAt) VALUES (?, ?, ?, ?, ?)')
@@ -35,11 +35,11 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
   const usage = db.prepare('INSERT INTO insightsLanguageModelUsage (id, providerId, modelId, providerType, promptTokens, completionTokens, totalTokens, totalCostInUSD, timeToFirstResponseInSec, totalTimeInSec, tokensPerSec, createdAt) VALUES (hex(randomblob(16)), ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)')
   db.prepare('INSERT INTO conversationTextProjects (id, name, isExpanded) VALUES (?, ?, 1)').run('talks', 'Talks')
   return {
-    addProvider(endpoint, models) {
+    addProvider(endpoint, models, vendorId) {
       db.prepare('INSERT INTO languageModelsProviders (id, name, providerId, credentials, models, extras) VALUES (?, ?, ?, ?, ?, ?)').run(
-        PROVIDER,
-        'Stand-in',
-        'openaiCompatible',
+        vendorId ?? PROVIDER,
+        vendorId ?? 'Stand-in',
+        vendorId ?? 'openaiCompatible',
         JSON.stringify({ apiKey: 'key' }),
         JSON.stringify(models.map(id => ({ id, label: id, purpose: purposeOf(id) }))),
         JSON.stringify({ inferenceEndpoint: endpoint }),

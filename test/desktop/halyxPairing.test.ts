@@ -141,6 +141,17 @@ it.each([
   expect(server.tokens.has(token)).toBe(!revoked)
 })
 
+it('a token that takes the place of another ends that one at the server', async () => {
+  const { tokens } = await serve()
+  for (const letter of ['a', 'b', 'b']) {
+    const token = `vorn_hlx_${letter.repeat(43)}`
+    tokens.add(token)
+    await ask('halyx:setAccessToken', { ...scope, token })
+  }
+  await vi.waitFor(() => expect([...tokens]).toEqual([...stored.values()]))
+  expect(await ask('halyx:getAccessToken', scope)).toEqual({ ok: true, value: `vorn_hlx_${'b'.repeat(43)}` })
+})
+
 it('needs no server for a workspace that was never paired, and says when one is missing', async () => {
   const { stop, address } = await startHalyx()
   await stop()

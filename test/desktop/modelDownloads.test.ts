@@ -11,11 +11,12 @@ import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { startModelHub } from '#test/world/modelHub.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
 
-const disk = vi.hoisted(() => ({ hasLinks: true }))
+const disk = vi.hoisted(() => ({ hasLinks: true, isFull: false }))
 vi.mock('node:fs/promises', async (importOriginal) => {
   const files = await importOriginal<typeof import('node:fs/promises')>()
   const ifPossible = (link: (target: string, path: string) => Promise<void>) => (target: string, path: string) => disk.hasLinks ? link(target, path) : Promise.reject(new Error('EPERM: operation not permitted'))
-  return { ...files, link: ifPossible(files.link), symlink: ifPossible(files.symlink) }
+  const rename = (from: string, to: string) => disk.isFull ? Promise.reject(new Error('ENOSPC: no space left on device')) : files.rename(from, to)
+  return { ...files, link: ifPossible(files.link), symlink: ifPossible(files.symlink), rename }
 })
 
 const model = randomBytes(3_000_000)
@@ -130,6 +131,14 @@ describe('a download', () => {
     }
     user.abort()
     await vi.waitFor(() => expect(blobs()).toEqual(others))
+  })
+
+  it('keeps nothing on a full disk', async () => {
+    const { download } = await openHub()
+    disk.isFull = true
+    onTestFinished(() => void (disk.isFull = false))
+    await expect(download('acme/tiny/m-Q8.gguf')).rejects.toThrow('The disk is full')
+    expect(readdirSync(cacheFolder)).toEqual([])
   })
 
   it('goes on as long as one of those who share it wants it', async () => {

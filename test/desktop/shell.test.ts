@@ -60,7 +60,7 @@ describe('the switches of the window', () => {
   it('spell checking changes in the open page and for the next window', async () => {
     expect(await page.request('updateSpellcheckSetting', { enabled: false })).toEqual({ success: true })
     expect(page.events).toEqual([['spellcheckSettingChanged', { enabled: false }]])
-    expect(store.get('spellcheckDisabled')).toBe(true)
+    expect(await page.request('window:getSwitches')).toEqual({ isWebSecurityDisabled: false, isSpellcheckEnabled: false })
     await page.request('clearConfigStore')
     expect(seenAtReset).toHaveBeenCalledWith(true)
     expect(store.get('spellcheckDisabled')).toBeUndefined()

@@ -123,6 +123,15 @@ it.each(['sso/cancelLogin', 'sso/logout'])('an answer that comes after %s signs 
   expect(events.filter(([name]) => name !== 'sso-status-changed')).toEqual([])
 })
 
+it('a link that has started the program waits for a page that can hear how its sign-in ends', async () => {
+  const program = await start()
+  program.openLink('vorn://sso/callback?code=x&state=desktop:1')
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(events).toEqual([])
+  await program.ask('sso/canSignIn')
+  await vi.waitFor(() => expect(events).toEqual(failed('No state found in auth provider. Login flow not started?')))
+})
+
 it('tells what the account service or the provider has against it', async () => {
   const program = await start()
   expect(await program.comeBack(await visit(await program.login({ loginEmail: 'stranger@northwind.test' })))).toEqual(failed('Northwind has no member with this e-mail.'))

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { cpSync, existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createSkillsArea } from '#main/skills/skillsArea.ts'
@@ -138,6 +139,13 @@ it('takes the user\'s skills along with the default workspace alone', async () =
   const skill = join(userDataPath, 'skills/mine/SKILL.md')
   mkdirSync(join(skill, '..'), { recursive: true })
   writeFileSync(skill, 'written by hand')
+  const askWords = (sql: string) => {
+    using words = new DatabaseSync(join(skill, '../words.db'))
+    return words.prepare(sql).all()
+  }
+  askWords('CREATE TABLE words (word)')
+  askWords(`INSERT INTO words VALUES ('a'), ('b'), ('c')`)
+  askWords(`DELETE FROM words WHERE word = 'a'`)
   await make('default', 'Home')
   await make('work', 'Work')
   const archive = await pack()
@@ -147,6 +155,8 @@ it('takes the user\'s skills along with the default workspace alone', async () =
   await unpack(archive)
   await restore(['default', 'work'])
   expect(readFileSync(skill, 'utf8')).toBe('written by hand')
+  // Whoever wrote it may know its rows by their numbers.
+  expect(askWords('SELECT rowid FROM words')).toEqual([{ rowid: 2 }, { rowid: 3 }])
 
   const link = join(homedir(), '.claude/skills/mine')
   await call('skills:syncAgentLinks', { enabledSkillIds: ['mine'], skillIds: ['mine'] })
@@ -181,6 +191,8 @@ it('takes the knowledge stacks of a workspace along, and brings them back to whe
   await call('workspaceStorage:dirCreate', { path: 'workspaces/work' })
   await call('workspaceStorage:dbQuery', { dbPath: 'workspaces/work/vorn.cloud.db', sql: 'CREATE TABLE a (x)', method: 'run' })
   await compose(knowledge, 'a', [['The ferry leaves at nine', [1, 0]]], { workspaceSlug: 'work' })
+  await compose(knowledge, 'gone', [['A secret harbour', [0, 1]]], { workspaceSlug: 'work' })
+  await knowledge.store('deleteChunksByItemId', { workspaceSlug: 'work', itemId: 'gone' })
   // Copied when the workspace had another name.
   mkdirSync(join(files, 'former/s'), { recursive: true })
   writeFileSync(join(files, 'former/s/page.md'), 'page')
@@ -194,6 +206,7 @@ it('takes the knowledge stacks of a workspace along, and brings them back to whe
   await compose(knowledge, 'b', [['Another ferry', [1, 0]]], { workspaceSlug: 'work' })
   await unpack()
   await call('workspaceArchives:replaceAll', { id: 'in', folders: ['work'], keepsLocations: false })
+  expect(readFileSync(join(userDataPath, 'data.ks/dbs/work/s.db')).includes('secret')).toBe(false)
   expect(await search('work')).toMatchObject([{ chunkText: 'The ferry leaves at nine' }])
 
   await call('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })

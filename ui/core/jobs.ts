@@ -16,8 +16,11 @@ export interface Job {
   readonly leaving: 'ask' | 'stop'
   readonly writesInto: Places
   /** Ends it; what has arrived is kept. Resolves when it has ended. */
-  cancel: () => Promise<void>
+  cancel: (reason?: DOMException) => Promise<void>
 }
+
+/** The signal's reason when the page has to go. Nobody has given the work up: what a service still does can be fetched by the next page. */
+export const PAGE_LEAVES = new DOMException('The page has to go', 'AbortError')
 
 /** Ids; a function where they may change while the job runs. */
 type Places = readonly string[] | (() => readonly string[])
@@ -61,8 +64,8 @@ export async function runJob<T>({ name, isQuiet = false, leaving = 'ask', writes
     if (job)
       jobs.set(id, { ...job, ...values })
   }
-  const cancel = () => {
-    controller.abort()
+  const cancel = (reason?: DOMException) => {
+    controller.abort(reason)
     return ended.promise
   }
   jobs.set(id, { id, name, state: 'running', isQuiet, leaving, writesInto, cancel })
@@ -87,12 +90,12 @@ export async function runJob<T>({ name, isQuiet = false, leaving = 'ask', writes
 const LONGEST_END_MS = 3000
 
 /** Ends what runs, also what begins meanwhile; each job stores what it has. One that does not end is left behind. */
-async function stopJobs(isMeant: (job: Job) => boolean): Promise<void> {
+async function stopJobs(isMeant: (job: Job) => boolean, reason?: DOMException): Promise<void> {
   const meant = () => runningJobs.value.filter(isMeant)
   const limit = Promise.withResolvers<'over'>()
   const timer = setTimeout(() => limit.resolve('over'), LONGEST_END_MS)
   while (meant().length > 0) {
-    if (await Promise.race([Promise.all(meant().map(job => job.cancel())), limit.promise]) !== 'over')
+    if (await Promise.race([Promise.all(meant().map(job => job.cancel(reason))), limit.promise]) !== 'over')
       continue
     logError('Jobs did not end when they were stopped', meant().map(({ name }) => name))
     break
@@ -100,7 +103,7 @@ async function stopJobs(isMeant: (job: Job) => boolean): Promise<void> {
   clearTimeout(timer)
 }
 
-export const stopAllJobs = (): Promise<void> => stopJobs(() => true)
+export const stopAllJobs = (): Promise<void> => stopJobs(() => true, PAGE_LEAVES)
 
 /** For who takes away or copies such a place: afterwards all is stored that was to be written there. */
 export const stopJobsWritingInto = (isMeant: (id: string) => boolean): Promise<void> => stopJobs(({ writesInto }) => (typeof writesInto === 'function' ? writesInto() : writesInto).some(isMeant))

@@ -15,6 +15,8 @@ export interface SettingsSearchEntry {
   /** Further texts by which it is found, such as its choices. */
   words?: () => string[]
   isDesktopOnly?: boolean
+  /** For rows that do not always show. */
+  isOffered?: () => boolean
 }
 
 /** A section of the settings page. */

@@ -5,6 +5,9 @@ export function domainFromURL(address: string | null | undefined): string | null
   return URL.parse(address ?? '')?.hostname.replace(/^www\./, '') || null
 }
 
+/** Whether an address leads to the machine that asks. */
+export const isThisMachine = (address: string | undefined): boolean => /^(?:.*\.)?localhost$|^127\.|^\[::1\]$/.test(URL.parse(address ?? '')?.hostname ?? '')
+
 /** The address when it may stand behind a link: web pages only, nothing that runs or opens files. */
 export function toSafeLinkHref(address: string | null | undefined): string | undefined {
   return address && isWebAddress(URL.parse(address)) ? address : undefined

@@ -3,7 +3,7 @@ import type { DesktopLogger } from '../log/desktopLogger.ts'
 import { spawn } from 'node:child_process'
 import { createReadStream } from 'node:fs'
 import { copyFile, mkdir, open, rename, rm } from 'node:fs/promises'
-import { extname } from 'node:path'
+import { extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { createZstdDecompress } from 'node:zlib'
 import { whenFull } from './files.ts'
@@ -85,12 +85,15 @@ export async function unzip(archive: string, destination: string, log: Log, plat
   }
 }
 
+/** On Windows the search path may lead to one that takes "C:\…" for another computer. */
+const tarProgram = () => process.platform === 'win32' ? join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'tar.exe') : 'tar'
+
 /** A tar archive, compressed in any way that the system's program knows, or with zstd, for which it may lack the means. */
 export async function untar(archive: string, destination: string, log: Log): Promise<void> {
   log.info(`Extracting ${archive} to ${destination} using 'tar'...`)
   try {
     await mkdir(destination, { recursive: true })
-    const outcome = await isZstd(archive) ? await untarZstd(archive, destination) : await run('tar', ['-xf', archive, '-C', destination])
+    const outcome = await isZstd(archive) ? await untarZstd(archive, destination) : await run(tarProgram(), ['-xf', archive, '-C', destination])
     if (outcome.status !== 0)
       throw failure(outcome)
     log.info('Extraction complete.')
@@ -109,7 +112,7 @@ async function isZstd(path: string): Promise<boolean> {
 
 async function untarZstd(archive: string, destination: string): Promise<Outcome> {
   let damage: Error | undefined
-  const outcome = await run('tar', ['-xf', '-', '-C', destination], {
+  const outcome = await run(tarProgram(), ['-xf', '-', '-C', destination], {
     takeInput(input) {
       pipeline(createReadStream(archive), createZstdDecompress(), input).catch((error: NodeJS.ErrnoException) => {
         // The program leaves as soon as it has the last file, or tells itself what it does not like.

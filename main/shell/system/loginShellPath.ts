@@ -46,11 +46,20 @@ function ask(shell: string, limitMs: number): Promise<string | undefined> {
   })
 }
 
+function ownShell(): string {
+  try {
+    return userInfo().shell || process.env.SHELL || '/bin/sh'
+  }
+  catch {
+    // In a container the user may have no name.
+    return process.env.SHELL || '/bin/sh'
+  }
+}
+
 async function readPath(log?: Log): Promise<string | undefined> {
-  const own = userInfo().shell || process.env.SHELL || '/bin/sh'
   const deadline = Date.now() + LIMIT_MS
   // Not every shell understands the command, and a start-up file may end in another one.
-  for (const shell of new Set([own, '/bin/zsh', '/bin/bash'])) {
+  for (const shell of new Set([ownShell(), '/bin/zsh', '/bin/bash'])) {
     const path = Date.now() < deadline ? await ask(shell, deadline - Date.now()) : undefined
     if (path)
       return path

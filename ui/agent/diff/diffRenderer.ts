@@ -45,6 +45,14 @@ const STYLES = `
     [data-gutter], [data-content] { display: var(--diff-column, grid); }
     [data-content] { flex: 1 0 auto; }
   }
+  /* The themes' colours are too pale on the tint of a changed line, and more so where it is stronger. */
+  [data-line] span {
+    color: light-dark(
+      oklch(from var(--diffs-token-light, var(--diffs-light)) min(l, var(--lightest-ink, 0.5)) c h),
+      oklch(from var(--diffs-token-dark, var(--diffs-dark)) max(l, var(--darkest-ink, 0.76)) c h)
+    );
+  }
+  [data-diff-span] { --lightest-ink: 0.43; --darkest-ink: 0.86; }
 `
 const THEME = { dark: 'pierre-dark', light: 'pierre-light' }
 

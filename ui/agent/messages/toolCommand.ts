@@ -9,12 +9,20 @@ export function commandOf(toolArgs: unknown): string | undefined {
   return typeof text === 'string' && text.trim() ? text.trim() : undefined
 }
 
+const REMARKS = /^\s*#.*$/gm
+/** Brackets, and what stands before a program in a loop or a condition. */
+const BEFORE_PROGRAM = /^(?:[({!]\s*|(?:do|then|else)\s+)+/
+/** Where a loop or a condition begins and ends. */
+const NO_PROGRAM = /^(?:$|\[|(?:for|while|until|if|elif|case|do|done|then|else|fi|esac)\b)/
+
 /** The words of the first program that does something: changes of the folder and settings before it say little. */
 function wordsOf(command: string): string[] {
-  const steps = command.split(/&&|;|\n/).map(step => step.trim().replace(/^(?:\w+=(?:"[^"]*"|'[^']*'|[^\s"']*)\s+)+/, '').replace(/^(?:sudo|env|time|nohup)\s+/, ''))
-  return (steps.find(step => step && !/^(?:cd|set|export)\s/.test(step)) ?? steps[0] ?? '').split(/\s+/)
+  const said = command.replace(REMARKS, '').split(/&&|;|\n/).map(step => step.trim().replace(BEFORE_PROGRAM, '').replace(/[\s)}]+$/, ''))
+  const steps = said.filter(step => !NO_PROGRAM.test(step)).map(step => step.replace(/^(?:\w+=(?:"[^"]*"|'[^']*'|[^\s"']*)\s+)+/, '').replace(/^(?:sudo|env|time|nohup)\s+/, ''))
+  return (steps.find(step => !/^(?:cd|set|export)\s/.test(step)) ?? steps[0] ?? '').split(/\s+/)
 }
 
+/** Empty when only the shell itself has something to do. */
 export function programOf(command: string): string {
   return wordsOf(command)[0]!.replace(/^["']|["']$/g, '').split(/[\\/]/).at(-1)!.toLowerCase()
 }

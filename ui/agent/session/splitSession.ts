@@ -99,6 +99,13 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
     await keepOnSplit(splitId, { agentSessionId: id })
   }
 
+  /** The session knows of a reply, also while that is still being written. An empty id: it has heard nothing yet. */
+  async function keepLastReply(id: string, replyId: string): Promise<void> {
+    const { [id]: _, ...others } = lastReplies ?? {}
+    lastReplies = Object.fromEntries([...Object.entries(others), [id, replyId]].slice(-MOST_SESSIONS))
+    await keepOnSplit(splitId, { extras: { agentModeLastReplies: lastReplies } })
+  }
+
   /** The agent goes on remembering it. */
   async function close(): Promise<void> {
     const session = currentSession.value
@@ -111,7 +118,7 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
     const info = await opened
     openFolder = workspacePath
     isOutdated = false
-    heardUntil = undefined
+    heardUntil = lastReplies?.[info.id] === '' ? null : undefined
     adopt(info)
     await remember(info.id)
     return info
@@ -139,6 +146,7 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
     latestUsage.value = null
     const info = await take(start, requestAgents('agents:createSession', start))
     heardUntil = null
+    await keepLastReply(info.id, '')
     return info
   }
 
@@ -155,6 +163,9 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
         return await load(own, start)
       }
       catch (error) {
+        // Some agents keep no session in which nothing was said.
+        if (isUnknown(error) && lastReplies?.[own] === '')
+          return create(start)
         isSessionLost.value = isUnknown(error)
         throw error
       }
@@ -168,6 +179,7 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
     async function restore({ id, replyId }: typeof checkpoints[number]): Promise<ACPSessionInfo> {
       const info = await take(start, requestAgents('agents:restoreCheckpoint', { ...start, checkpointId: id, ...own && { sessionId: own } }))
       heardUntil = replyId
+      await keepLastReply(info.id, replyId)
       return info
     }
     const ways = [
@@ -235,12 +247,7 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
     findUnheard: (lineage: readonly MessageNode[]) => heardUntil === undefined ? [] : lineage.slice(lineage.findIndex(({ id }) => id === heardUntil) + 1),
     /** A prompt has told it. */
     noteTold: () => void (heardUntil = undefined),
-    /** A reply is being written in the session: from now on it knows of it. */
-    async keepLastReply(id: string, replyId: string): Promise<void> {
-      const { [id]: _, ...others } = lastReplies ?? {}
-      lastReplies = Object.fromEntries([...Object.entries(others), [id, replyId]].slice(-MOST_SESSIONS))
-      await keepOnSplit(splitId, { extras: { agentModeLastReplies: lastReplies } })
-    },
+    keepLastReply,
   }
 }
 

@@ -81,6 +81,8 @@ export const useSignInStore = defineStore('signIn', () => {
 
   desktop.on('sso:backendSuccess', () => void finish())
   desktop.on('sso:backendError', (_, { message }) => fail(message))
+  // The browser's answer may have started the program. It is held back until a page asks.
+  void desktop.get('sso/canSignIn')
 
   async function begin(entered: SignInDetails): Promise<void> {
     const ownAttempt = ++attempt

@@ -10,7 +10,7 @@ export const SEARCH_ENTITIES = { CONVERSATION_TEXT_MESSAGES: 'conversationTextMe
 
 /** How an item is taken to another workspace. */
 export const WORKSPACE_SYNC_OPTIONS = {
-  COPY: { label: 'Copy', value: 'copy' },
-  MOVE: { label: 'Move', value: 'move' },
-  SYNC: { label: 'Sync', value: 'sync' },
+  COPY: { value: 'copy' },
+  MOVE: { value: 'move' },
+  SYNC: { value: 'sync' },
 } as const

@@ -1,12 +1,13 @@
 import { isRunningAsApp } from '../desktop.ts'
 import { t } from '../i18n/i18n.ts'
 import { formatSentences } from '../i18n/languageFormats.ts'
+import { isThisMachine } from '../webAddresses.ts'
 
 /** What a browser asks its user before a page may reach this address; nothing for one of the web. */
 function permissionFor(address: string): string | undefined {
-  const hostname = URL.parse(address)?.hostname ?? ''
-  if (/^(?:.*\.)?localhost$|^127\.|^\[::1\]$/.test(hostname))
+  if (isThisMachine(address))
     return 'loopback-network'
+  const hostname = URL.parse(address)?.hostname ?? ''
   return /^(?:10|192\.168|169\.254|172\.(?:1[6-9]|2\d|3[01]))\.|^\[f[cde]|\.local$/.test(hostname) ? 'local-network' : undefined
 }
 

@@ -3,6 +3,7 @@ import type { MenuTemplate } from '#shared/channels/menu.ts'
 import { describe, expect, it, vi } from 'vitest'
 import { onAltTap } from './altTap.ts'
 import { findMenuAction, toApplicationMenu } from './applicationMenu.ts'
+import { keepComposingKeys } from './composingKeys.ts'
 import { resizeDialog } from './dialogResize.ts'
 
 it.each([
@@ -31,6 +32,15 @@ it.each([
   }
   stop()
   expect(run).toHaveBeenCalledTimes(times)
+})
+
+it('an input method has its keys for itself, but for shortcuts', () => {
+  const heard: string[] = []
+  keepComposingKeys()
+  window.addEventListener('keydown', ({ key }) => heard.push(key))
+  for (const [key, ctrlKey] of [['Escape'], ['Enter'], ['ㄴ', true], ['Process', true], ['F5']] as const)
+    window.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, isComposing: true }))
+  expect(heard).toEqual(['ㄴ', 'F5'])
 })
 
 describe('application menu', () => {

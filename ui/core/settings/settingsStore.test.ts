@@ -1,7 +1,7 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import { sql } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { schemaSettings } from '#ui/data/schema/schema.ts'
 import { PASSPHRASE_META_KEY, SETTINGS_KEYS } from './settingKeys.ts'
@@ -38,6 +38,15 @@ describe('settings', () => {
     expect((await loadWith(key, stored))[field]).toBe(expected)
   })
 
+  it('shows how the window was made, not what the open workspace once wanted', async () => {
+    const settings = await loadWith(SETTINGS_KEYS.ENABLE_SPELLCHECK, '0')
+    expect(settings.isSpellcheckEnabled).toBe(false)
+    vi.stubGlobal('desktopApi', { get: async () => ({ isWebSecurityDisabled: true, isSpellcheckEnabled: true }) })
+    onTestFinished(() => void vi.unstubAllGlobals())
+    await settings.loadSettings()
+    expect([settings.isWebSecurityDisabled, settings.isSpellcheckEnabled]).toEqual([true, true])
+  })
+
   it('shows a saved value at once and reads a cleared one as the caller\'s default', async () => {
     const settings = useSettingsStore()
     await settings.setSetting(SETTINGS_KEYS.CONVERSATION.TREE.SHOW_EMPTY_FOLDERS, '0')
@@ -61,6 +70,6 @@ describe('settings', () => {
     expect((await settings.resetAllSettings()).isOk).toBe(true)
     expect(settings.isRTLEnabled).toBe(false)
     const rows = await db.select().from(schemaSettings)
-    expect(Object.fromEntries(rows.map(({ key, value }) => [key, value]))).toEqual(kept)
+    expect(Object.fromEntries(rows.map(({ key, value }) => [key, value]))).toEqual({ ...kept, [SETTINGS_KEYS.LOCALE]: 'en-US' })
   })
 })

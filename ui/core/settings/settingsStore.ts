@@ -1,5 +1,4 @@
 import type { Ref } from 'vue'
-import type { Result } from '#ui/core/result.ts'
 import type { KeyBinding } from '#ui/core/shortcuts/keyBinding.ts'
 import type { SettingRow } from '#ui/data/schema/schema.ts'
 import type { DataBackupDetails, MirroredSettings } from './mirroredSettings.ts'
@@ -8,6 +7,7 @@ import { ref } from 'vue'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { deleteAllSettingRows, fetchAllSettingRows, fetchSettingAsJson, fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { mirroredSettings } from './mirroredSettings.ts'
@@ -31,13 +31,18 @@ export const useSettingsStore = defineStore('settingsStore', () => {
 
   async function loadSettings(): Promise<void> {
     logDebug('settingsStore: Loading settings')
-    const rows = await fetchAllSettingRows()
+    const [rows, ofWindow] = await Promise.all([fetchAllSettingRows(), Result.from(async () => globalThis.desktopApi?.get('window:getSwitches'))])
     if (rows.isErr)
       return logError('Failed to fetch settings', rows.error)
 
     const stored = new Map(rows.value.map(row => [row.key, row.value]))
     for (const field of mirroredFields)
       mirror(field, stored.get(mirroredSettings[field].key) ?? null)
+    // One window shows all workspaces, so their own rows may be wrong.
+    if (ofWindow.isOk && ofWindow.value) {
+      fields.isWebSecurityDisabled.value = ofWindow.value.isWebSecurityDisabled
+      fields.isSpellcheckEnabled.value = ofWindow.value.isSpellcheckEnabled
+    }
     settingRows.value = rows.value
     isLoaded.value = true
   }

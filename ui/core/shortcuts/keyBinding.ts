@@ -53,6 +53,21 @@ export function normalizeKeyEvent({ key, code, metaKey, ctrlKey, altKey, shiftKe
   return { key: KEY_NAMES[pressed] ?? pressed, modifiers: MODIFIERS.filter(modifier => held[modifier]) }
 }
 
+/** The same for a keyboard of another script as for a Latin one. */
+export function normalizeLatinKeyEvent(event: KeyEvent): KeyBinding {
+  const typed = normalizeKeyEvent(event)
+  const latin = latinKey(event)
+  return latin === event.key ? typed : { ...typed, key: latin }
+}
+
+/** All that pressed keys may stand for, the likeliest first. */
+export function readingsOfKeyEvent(event: KeyEvent): KeyBinding[] {
+  const typed = normalizeKeyEvent(event)
+  // Many keyboards have "+" where others have "=", and some have "/" only with Shift.
+  const plain = { '+': '=', '/': '/' }[typed.key]
+  return [typed, normalizeLatinKeyEvent(event), ...plain ? [{ key: plain, modifiers: typed.modifiers.filter(modifier => modifier !== 'shift') }] : []]
+}
+
 /** One text for each combination, whatever the order of its modifiers. */
 export const bindingKey = ({ key, modifiers }: KeyBinding): string => [...[...modifiers].sort(), key.toLowerCase()].join('+')
 

@@ -31,7 +31,7 @@ it('keeps keys that the user took from a shortcut which this build lacks', async
   expect(store.shortcuts.find(({ name }) => name === 'Open Model Squad')?.binding).toEqual(toolboxKeys)
 })
 
-it('finds the keys of a keyboard that types no Latin letters, after those that the user recorded on it', async () => {
+it('finds the keys of other keyboards, after those that the user recorded on them', async () => {
   await openTestWorkspaceDb()
   setActivePinia(createPinia())
   await saveSettingValueByKey(SETTINGS_KEYS.SHORTCUT_BINDINGS, JSON.stringify({ 'general.toggle-workspace': createPlatformBinding('и') }))
@@ -45,10 +45,17 @@ it('finds the keys of a keyboard that types no Latin letters, after those that t
     ['и', 'KeyB'],
     // A German letter, in the place of "-".
     ['ß', 'Minus'],
-  ]
-  for (const [key, code] of keys)
-    document.dispatchEvent(new KeyboardEvent('keydown', { key, code, ctrlKey: true }))
-  expect(fired).toEqual(['general.command-palette', 'general.toggle-workspace'])
+    // On a number pad, on a German keyboard, and with Shift on an English one.
+    ['+', 'NumpadAdd'],
+    ['+', 'BracketRight'],
+    ['+', 'Equal', true],
+    ['/', 'Digit7', true],
+    ['?', 'Slash', true],
+  ] as const
+  for (const [key, code, shiftKey] of keys)
+    document.dispatchEvent(new KeyboardEvent('keydown', { key, code, ctrlKey: true, shiftKey }))
+  const larger = 'appearance.increase-font-size'
+  expect(fired).toEqual(['general.command-palette', 'general.toggle-workspace', larger, larger, larger, 'general.show-keyboard-shortcuts-help'])
 })
 
 it('gives a shortcut its keys back when new ones cannot be stored', async () => {

@@ -10,7 +10,7 @@ import { logDebug } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { defaultShortcuts } from './defaultShortcuts.ts'
-import { bindingsEqual, createPlatformBinding, latinKey, MODIFIERS, normalizeKeyEvent, toAccelerator } from './keyBinding.ts'
+import { bindingsEqual, createPlatformBinding, MODIFIERS, readingsOfKeyEvent, toAccelerator } from './keyBinding.ts'
 import { ShortcutRegistry } from './shortcutRegistry.ts'
 import { useShortcutsStore } from './shortcutsStore.ts'
 
@@ -72,12 +72,12 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    const typed = normalizeKeyEvent(event)
-    const latin = latinKey(event)
-    const binding = latin === event.key || registry.findShortcutByBinding(typed) ? typed : { ...typed, key: latin }
-    const shortcut = registry.findShortcutByBinding(binding)
-    const isOutsideDiffPanel = shortcut?.id.startsWith('workspace-git-diff.') && !document.activeElement?.closest(DIFF_PANEL)
-    if (isOutsideDiffPanel || (!shortcut?.isGlobal && isEditable(event.target)) || !areShortcutsEnabled.value)
+    const binding = readingsOfKeyEvent(event).find(registry.findShortcutByBinding)
+    const shortcut = binding && registry.findShortcutByBinding(binding)
+    if (!shortcut)
+      return
+    const isOutsideDiffPanel = shortcut.id.startsWith('workspace-git-diff.') && !document.activeElement?.closest(DIFF_PANEL)
+    if (isOutsideDiffPanel || (!shortcut.isGlobal && isEditable(event.target)) || !areShortcutsEnabled.value)
       return
     if (registry.trigger(binding, activeContext.value, appearance.isZenMode)) {
       event.preventDefault()

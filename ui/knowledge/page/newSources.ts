@@ -4,7 +4,7 @@ import { beginningOf } from '#ui/core/beginningOf.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { choosePaths } from '../dialogs/choosePaths.ts'
+import { choosePaths } from '#ui/kit/overlays/choosePaths.ts'
 
 /** More single files belong in a folder. */
 export const MAX_FILES = 30

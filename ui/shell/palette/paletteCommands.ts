@@ -71,7 +71,7 @@ export function usePaletteCommands() {
   }))
 
   const settingsItems = () => settingsSearchItems().map(({ label, description, section, words, icon, to }): CommandPaletteCommand => ({
-    id: `command-palette.settings-item.${to.split('#')[1]}`,
+    id: `command-palette.settings-item.${to.split('#')[1] ?? to}`,
     label,
     description: [section, description].filter(Boolean).join(' · '),
     icon,

@@ -2,7 +2,9 @@ import type { Ref } from 'vue'
 import type { CommandPaletteCommand } from '#ui/core/commands.ts'
 import { ref, shallowRef, watch } from 'vue'
 import { useRouter } from 'vue-router'
+import { excerptOfMarkdown } from '#ui/chat/messages/content/excerptOfMarkdown.ts'
 import { setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { currentLanguage } from '#ui/core/i18n/languageFormats.ts'
@@ -62,7 +64,7 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
     return different.unwrap(found => found.map(({ messageId, chatSplitId, conversationId, conversationTitle, conversationArchivedAt, role, snippet }) => ({
       id: `command-palette.message.${messageId}`,
       label: conversationTitle,
-      description: `${role} · ${snippet.replace(/\s+/g, ' ').trim()}`,
+      description: `${t(role === USER_ROLE ? 'you' : 'message.assistant')} · ${excerptOfMarkdown(snippet)}`,
       icon: conversationArchivedAt ? 'tabler:archive' : 'tabler:message',
       section: 'messages',
       keywords: [t(conversationArchivedAt ? 'commandPalette.hits.archivedMessage' : 'commandPalette.hits.message')],

@@ -1,4 +1,5 @@
 import type { SettingsSearchEntry } from '#ui/core/room.ts'
+import { hasAddress } from '#shared/addresses.ts'
 import { APP_THEMES, FONT_STYLES, WORKSPACE_MODES } from '#ui/core/appearance/appearanceStore.ts'
 import { codeThemeList } from '#ui/core/appearance/codeThemes.ts'
 import { ACCENT_IDS, BASE_IDS } from '#ui/core/appearance/palettes.ts'
@@ -19,7 +20,7 @@ const choices = (names: readonly string[], section: string) => () => names.map(n
 export const generalSearchEntries: (string | SettingsSearchEntry)[] = [
   { id: 'ui-language', title: 'settings.language.localeLabel', description: 'studio3.settings.general.uiLanguageDescription' },
   general('locale-file', 'localeFile'),
-  general('language-cache', 'clearLanguageCache'),
+  general('language-cache', 'clearLanguageCache', { isOffered: () => hasAddress('translations') }),
   general('rtl', 'rtl'),
   general('spellcheck', 'spellcheck', { isDesktopOnly: true }),
   'expertMode',

@@ -17,6 +17,8 @@ it.each([
   ['mermaid', 'Rendering modules'],
   ['lnguage', 'Language'],
   ['mini map', 'Mini Map'],
+  ['appearance', 'Appearance'],
+  ['usage', 'Usage'],
   ['weather', undefined],
 ])('finds for "%s" first: %s', (query, title) => {
   expect(searchItems(settingsSearchItems(), query)[0]?.label).toBe(title)

@@ -6,7 +6,7 @@ import { additions } from '#ui/core/room.ts'
 
 const GROUPS: SettingsSection['group'][] = ['app', 'providersAndEngines', 'models', 'insights', 'integrations', 'data']
 
-const isOfThisBuild = ({ isDesktopOnly }: { isDesktopOnly?: boolean }): boolean => isRunningAsApp || !isDesktopOnly
+const isOfThisBuild = ({ isDesktopOnly, isOffered }: Pick<SettingsSearchEntry, 'isDesktopOnly' | 'isOffered'>): boolean => (isRunningAsApp || !isDesktopOnly) && isOffered?.() !== false
 
 /** The sections that this build has, in the order of the navigation. */
 export function settingsSections(): SettingsSection[] {
@@ -24,17 +24,23 @@ function entryOf(name: string): SettingsSearchEntry {
 
 interface SettingsSearchItem extends ShellSearchItem { section: string, icon: string, to: string }
 
-/** Every setting of this build, with the address at which it stands. */
+/** Every page and setting of this build, with the address at which it stands. */
 export function settingsSearchItems(): SettingsSearchItem[] {
-  return settingsSections().flatMap(({ key, label, count = 1, icon, searchEntries = [] }) => searchEntries
-    .map(entry => typeof entry === 'string' ? entryOf(entry) : entry)
-    .filter(isOfThisBuild)
-    .map(({ id, title, description, words }) => ({
-      label: t(title),
-      description: description && t(description),
-      words: words?.().join(' '),
-      section: t(label, { count }),
-      icon,
-      to: `/settings/${key}#${key}.${id}`,
-    })))
+  return settingsSections().flatMap(({ key, label, count = 1, subtitle, icon, searchEntries = [] }) => {
+    const section = t(label, { count })
+    const page = { label: section, description: subtitle && t(subtitle), section: t('settings.title'), icon, to: `/settings/${key}` }
+    const entries = searchEntries
+      .map(entry => typeof entry === 'string' ? entryOf(entry) : entry)
+      .filter(isOfThisBuild)
+      .map(({ id, title, description, words }) => ({
+        label: t(title),
+        description: description && t(description),
+        words: [section, ...words?.() ?? []].join(' '),
+        section,
+        icon,
+        to: `/settings/${key}#${key}.${id}`,
+      }))
+    // Some pages hold one thing of the same name.
+    return entries.some(entry => entry.label === section) ? entries : [page, ...entries]
+  })
 }

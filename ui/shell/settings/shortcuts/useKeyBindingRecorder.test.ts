@@ -11,14 +11,33 @@ it('takes the first keys that can be a shortcut, and lets nothing else hear them
   const recorded: string[] = []
   const heard = vi.fn()
   const onCancel = vi.fn()
+  const onCleared = vi.fn()
   window.addEventListener('keydown', heard)
-  const { startRecording, isRecording } = scope.run(() => useKeyBindingRecorder({ onRecorded: binding => recorded.push(formatShortcutBinding(binding)), onCancel }))!
-  const press = (key: string, modifiers: KeyboardEventInit = {}) => document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...modifiers }))
+  const { startRecording, isRecording } = scope.run(() => useKeyBindingRecorder({ onRecorded: binding => recorded.push(formatShortcutBinding(binding)), onCleared, onCancel }))!
+  const press = (key: string, modifiers: KeyboardEventInit = {}, target: Element = document.body) => target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...modifiers }))
 
   startRecording()
   press('Shift', { shiftKey: true })
-  press('a')
+  // With these one types, and the system has those with the Win key.
+  for (const key of ['a', 'A', 'Enter', ' ', 'Home'])
+    press(key, { shiftKey: key === 'A' })
+  press('v', { metaKey: true })
   expect([recorded, isRecording.value]).toEqual([[], true])
+  press('л', { ctrlKey: true, code: 'KeyK' })
+  expect(recorded.splice(0)).toEqual(['Ctrl+K'])
+
+  startRecording()
+  press('Backspace')
+  expect([recorded, isRecording.value, onCleared.mock.calls.length]).toEqual([[], false, 1])
+
+  startRecording()
+  expect(heard).not.toHaveBeenCalled()
+  // The way to the buttons beside it, and one of them.
+  press('Tab')
+  const button = document.body.appendChild(document.createElement('button'))
+  press('Enter', {}, button)
+  expect([heard.mock.calls.length, isRecording.value]).toEqual([2, true])
+  heard.mockClear()
   press('F5')
   expect(recorded).toEqual(['F5'])
   expect(heard).not.toHaveBeenCalled()

@@ -1,19 +1,30 @@
 import type { KeyBinding } from '#ui/core/shortcuts/keyBinding.ts'
 import { useEventListener } from '@vueuse/core'
 import { readonly, ref } from 'vue'
-import { isValidBinding, normalizeKeyEvent } from '#ui/core/shortcuts/keyBinding.ts'
+import { isMacPlatform } from '#ui/core/desktop.ts'
+import { isValidBinding, normalizeLatinKeyEvent } from '#ui/core/shortcuts/keyBinding.ts'
 
 interface RecorderOptions {
   onRecorded: (binding: KeyBinding) => void
+  /** Backspace or Delete: no keys any more. */
+  onCleared: () => void
   onCancel: () => void
 }
 
+const isAlone = ({ ctrlKey, altKey, metaKey }: KeyboardEvent) => !ctrlKey && !altKey && !metaKey
+
+/** Tab leads to the buttons beside, which are pressed as ever. */
+const isForButtons = (event: KeyboardEvent) => isAlone(event) && (event.key === 'Tab' || (['Enter', ' '].includes(event.key) && (event.target as Element).closest('button') !== null))
+
+/** Keys that one types with have to stay what they are. The Win key belongs to the system. */
+const isFree = (event: KeyboardEvent) => /^F\d/.test(event.key) || (!isAlone(event) && (isMacPlatform || !event.metaKey))
+
 /** Takes the next key combination that can be a shortcut; Escape gives up. Nothing else hears the keys meanwhile. */
-export function useKeyBindingRecorder({ onRecorded, onCancel }: RecorderOptions) {
+export function useKeyBindingRecorder({ onRecorded, onCleared, onCancel }: RecorderOptions) {
   const isRecording = ref(false)
 
   function swallow(event: KeyboardEvent): boolean {
-    if (!isRecording.value)
+    if (!isRecording.value || isForButtons(event))
       return false
     event.preventDefault()
     event.stopPropagation()
@@ -24,13 +35,16 @@ export function useKeyBindingRecorder({ onRecorded, onCancel }: RecorderOptions)
   useEventListener(document, 'keydown', (event) => {
     if (!swallow(event))
       return
-    const binding = normalizeKeyEvent(event)
+    const binding = normalizeLatinKeyEvent(event)
     const isEscape = event.key === 'Escape'
-    if (!isEscape && !isValidBinding(binding))
+    const isClearing = isAlone(event) && ['Backspace', 'Delete'].includes(event.key)
+    if (!isEscape && !isClearing && !(isFree(event) && isValidBinding(binding)))
       return
     isRecording.value = false
     if (isEscape)
       onCancel()
+    else if (isClearing)
+      onCleared()
     else
       onRecorded(binding)
   }, { capture: true })

@@ -13,7 +13,7 @@ export function useShortcutEditor() {
   const toast = useAppToast()
   const editedId = ref<string>()
   let release: (() => void) | undefined
-  const { startRecording, stopRecording } = useKeyBindingRecorder({ onRecorded: binding => void record(binding), onCancel: stop })
+  const { startRecording, stopRecording } = useKeyBindingRecorder({ onRecorded: binding => void record(binding), onCleared: () => void clear(), onCancel: stop })
 
   const fail = (summary: string, detail?: string) => toast.add({ severity: 'error', summary, detail, life: 3000 })
 
@@ -54,6 +54,12 @@ export function useShortcutEditor() {
     startRecording()
   }
 
+  async function clear(): Promise<void> {
+    stopRecording()
+    if (editedId.value)
+      await save(editedId.value, undefined)
+  }
+
   async function reset(id: string): Promise<void> {
     const done = await store.resetBinding(id)
     if (done.isErr)
@@ -71,11 +77,7 @@ export function useShortcutEditor() {
     editedId,
     edit,
     stop,
-    clear: async () => {
-      stopRecording()
-      if (editedId.value)
-        await save(editedId.value, undefined)
-    },
+    clear,
     reset,
     resetAll,
   }
