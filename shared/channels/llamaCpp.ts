@@ -60,7 +60,8 @@ export interface LlamaCppRequests {
   [LLAMACPP_IPC_CHANNELS.PAUSE_MODEL_DOWNLOAD]: (request: DownloadKey) => IpcStatusResult
   [LLAMACPP_IPC_CHANNELS.RESUME_MODEL_DOWNLOAD]: (request: DownloadKey) => IpcStatusResult
   [LLAMACPP_IPC_CHANNELS.REMOVE_MODEL]: (request: { modelId: string }) => IpcStatusResult
-  [LLAMACPP_IPC_CHANNELS.LIST_INSTALLED_MODELS]: () => IpcStatusResult<{ models: InstalledLocalModel[], modelIds: string[] }>
+  /** Without their folder, such as on a disk that is away, nobody knows which there are. */
+  [LLAMACPP_IPC_CHANNELS.LIST_INSTALLED_MODELS]: () => IpcStatusResult<{ models: InstalledLocalModel[], modelIds: string[], isFolderThere: boolean }>
   [LLAMACPP_IPC_CHANNELS.IMPORT_LOCAL_FILE]: (request: { filePath: string }) => IpcStatusResult<{ fileName: string, path: string, outcome: 'imported' | 'unchanged' | 'completed' }>
   [LLAMACPP_IPC_CHANNELS.READ_GGUF_METADATA]: (request: { modelIds: string[] }) => IpcStatusResult<Record<string, Pick<GGUFModelMetadata, 'maxContextSize' | 'isEmbedding'>>>
   [LLAMACPP_IPC_CHANNELS.GET_MODEL_INFO]: (request: { modelId: string }) => IpcStatusResult<{ id: string, name: string, path: string, size: number, modifiedAt: string }>

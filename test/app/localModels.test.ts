@@ -65,17 +65,13 @@ it.runIf(process.platform === 'linux')('local models are installed with their en
   await search.fill('other')
   await page.getByText('Search is temporarily unavailable').waitFor()
 
-  // A dialog of the system needs a display.
   const ownModel = join(home, 'knitting.gguf')
   writeFileSync(ownModel, 'GGUF')
-  await page.evaluate((path) => {
-    const real = globalThis.desktopApi!
-    const send = real.sendAndReceive as (...request: unknown[]) => Promise<unknown>
-    const answer = async (...request: unknown[]) => request[0] === 'openDialog' ? { canceled: false, filePaths: [path] } : send(...request)
-    globalThis.desktopApi = { ...real, sendAndReceive: answer as typeof real.sendAndReceive }
-  }, ownModel)
   await button('Import').click()
   await dialog.getByRole('button', { name: 'Select GGUF File' }).click()
+  // A dialog of the system needs a display.
+  await dialog.getByRole('textbox', { name: 'Paths' }).fill(ownModel)
+  await dialog.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: /^Manage: knitting/ }).waitFor()
 
   await button('Manage: Qwen3 4B').click()

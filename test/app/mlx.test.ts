@@ -52,15 +52,11 @@ it.runIf(process.platform === 'linux')('the engine MLX comes with its first mode
     writeFileSync(join(own, name), content)
   await visit('/settings/local-models')
   await button('Import').waitFor()
-  // A dialog of the system needs a display.
-  await page.evaluate((path) => {
-    const real = globalThis.desktopApi!
-    const send = real.sendAndReceive as (...request: unknown[]) => Promise<unknown>
-    const answer = async (...request: unknown[]) => request[0] === 'openDialog' ? { canceled: false, filePaths: [path] } : send(...request)
-    globalThis.desktopApi = { ...real, sendAndReceive: answer as typeof real.sendAndReceive }
-  }, own)
   await button('Import').click()
   await dialog.getByRole('button', { name: 'Select Directory' }).click()
+  // A dialog of the system needs a display.
+  await dialog.getByRole('textbox', { name: 'Paths' }).fill(own)
+  await dialog.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: /^Manage: mine-yours/ }).waitFor()
 
   await visit('/settings/local-engines')
@@ -73,9 +69,8 @@ it.runIf(process.platform === 'linux')('the engine MLX comes with its first mode
   await page.getByRole('menuitem', { name: 'Remove MLX Service...' }).click()
   await dialog.getByRole('button', { name: 'Remove' }).click()
   await button('Install').waitFor()
-  await visit('/settings/model-providers')
-  await page.getByRole('button', { name: 'Add Provider' }).first().waitFor()
-  expect(await page.getByText('MLX', { exact: true }).count()).toBe(0)
+  await visit('/c/t/new')
+  await button(/Qwen3 4B/).waitFor({ timeout: 30_000 })
 }, 240_000)
 
 it.runIf(process.platform === 'linux')('nothing of MLX shows on other machines', async () => {

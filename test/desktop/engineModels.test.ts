@@ -1,7 +1,8 @@
 import type { ModelsEngine } from '#main/engines/llamacpp/modelsEngine.ts'
+import type { DestinationOf } from '#main/engines/modelhub/modelHubJobs.ts'
 import type { ModelHubDownloadProgress } from '#shared/engines/modelDownload.ts'
 import { randomBytes } from 'node:crypto'
-import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, linkSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -26,7 +27,7 @@ beforeEach(() => {
 const listModels = async () => (await findModelFiles(folder, log)).sort((one, other) => one.id < other.id ? -1 : 1)
 const findModel = async (name: string) => (await listModels()).find(({ id }) => id.endsWith(name))!
 
-async function open() {
+async function open(others: { localai?: DestinationOf } = {}) {
   const hub = await startModelHub({ repositories: {
     'acme/tiny': { 'm-Q4.gguf': large, 'm-Q8.gguf': 'eight', 'sub/big-00001-of-00002.gguf': 'one', 'sub/big-00002-of-00002.gguf': 'two', 'mmproj-q8.gguf': 'p8', 'mmproj-F16.gguf': 'p16' },
   } })
@@ -45,7 +46,7 @@ async function open() {
   const notifyToWindow = (channel: string, payload: unknown) => void events.push([channel, payload])
   const downloader = createHFCacheDownloader({ log })
   const { handlers, downloads } = createModelsHandlers({ engine, downloader, downloadFile: createDownloads({ log }), notifyToWindow, log })
-  const jobs = createModelHubJobs({ downloader, destinations: { llamacpp: downloads.destination }, notifyToWindow, log })
+  const jobs = createModelHubJobs({ downloader, destinations: { llamacpp: downloads.destination, ...others }, notifyToWindow, log })
   const records = () => events.filter(([channel]) => channel === HUB.ON_DOWNLOAD_PROGRESS).map(([, record]) => record as ModelHubDownloadProgress)
   return {
     hub,
@@ -79,6 +80,19 @@ describe('a downloaded model', () => {
     const { download } = await open()
     await download('acme/tiny/sub/big-00001-of-00002.gguf')
     expect(readdirSync(dirname((await findModel('00002.gguf')).path)).sort()).toEqual(['big-00001-of-00002.gguf', 'big-00002-of-00002.gguf', 'mmproj-F16.gguf'])
+  })
+
+  it('is there once all of it has come', async () => {
+    const { hub, download, downloader, until } = await open()
+    hub.repositories['acme/parts'] = { 'm-00001-of-00002.gguf': 'one', 'm-00002-of-00002.gguf': large }
+    hub.line.bytesPerSecond = 5_000_000
+    const done = download('acme/parts/m-00001-of-00002.gguf')
+    await until('downloading')
+    await vi.waitUntil(() => hub.requests.at(-1)!.path.endsWith('m-00002-of-00002.gguf'))
+    await downloader.stop()
+    expect([(await done).status, await names()]).toEqual([503, []])
+    await download('acme/parts/m-00001-of-00002.gguf')
+    expect(await names()).toEqual(['m-00001-of-00002.gguf'])
   })
 
   it('is called cancelled only when the user did it, and can be had again at once', async () => {
@@ -126,6 +140,18 @@ describe('a job of the hub', () => {
     expect(await next).toMatchObject({ message: 'Model installed successfully' })
   })
 
+  it('that is cancelled takes no file from another engine', async () => {
+    const neverReady: DestinationOf = ({ signal }) => new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+    const { hub, jobs, download, until } = await open({ localai: neverReady })
+    hub.line.bytesPerSecond = 5_000_000
+    const done = download('acme/tiny/m-Q4.gguf')
+    await until('downloading')
+    const other = jobs[HUB.DOWNLOAD_MODEL]({ modelId: 'm', modelUrl: 'acme/tiny/m-Q4.gguf', engine: 'localai' })
+    expect(jobs[HUB.CANCEL_DOWNLOAD]({ modelId: 'm' })).toMatchObject({ status: 200 })
+    expect(await other).toMatchObject({ message: 'Download cancelled successfully' })
+    expect(await done).toMatchObject({ message: 'Model downloaded successfully' })
+  })
+
   it.each([
     [{ source: 'ollama', engine: 'llamacpp' }, { status: 400, message: 'Ollama pulls are only supported by Local AI.' }],
     [{ source: 'ollama', engine: 'localai' }, { status: 500, message: 'Local AI service is not available.' }],
@@ -159,6 +185,11 @@ describe('removing a model', () => {
     writeFileSync(join(repository, 'blobs/half.incomplete'), 'ha')
     await remove('m-Q8.gguf')
     expect([blobs(), readFileSync((await findModel('copy.gguf')).path, 'utf8')]).toEqual([5, 'eight'])
+    // As it lies where nobody may make symbolic links.
+    const { path } = await findModel('copy.gguf')
+    const content = realpathSync(path)
+    rmSync(path)
+    linkSync(content, path)
     await remove('copy.gguf')
     await remove('big-00001-of-00002.gguf')
     expect([blobs(), await names()]).toEqual([2, ['m-Q4.gguf']])

@@ -40,6 +40,13 @@ function standInEngine(): Engine {
   return { build: { tag: 'b6900', prerelease: true, files: { 'llama-b6900-bin-ubuntu-x64.tar.gz': readFileSync(archive) } }, model, longReply: 60 }
 }
 
+/** Its server ends as one does that was built for a newer system. */
+function brokenBuild(): PublishedRelease['files'] {
+  const folder = mkdtempSync(join(homedir(), 'llama-release-'))
+  writeFileSync(join(folder, 'llama-server'), '#!/bin/sh\necho "libc.so.6: version GLIBC_2.99 not found" >&2\nexit 1\n', { mode: 0o755 })
+  return { 'llama-b6900-bin-ubuntu-x64.tar.gz': execFileSync('tar', ['-cz', '-C', folder, 'llama-server']) }
+}
+
 function realEngine(): Engine {
   const { tag_name: tag, assets: [{ name }] } = JSON.parse(readFileSync(join(realFolder!, 'release.json'), 'utf8'))
   return { build: { tag, prerelease: true, files: { [name]: readFileSync(join(realFolder!, name)) } }, model: join(realFolder!, 'tiny.gguf'), longReply: 3500 }
@@ -193,7 +200,7 @@ describe.runIf(process.platform === 'linux').each([
     const { act, port, folder, status } = await open(engineOf())
     const other = createServer().listen(port, '127.0.0.1')
     endings.push(() => other.close())
-    expect(await act('start')).toEqual({ status: 409, message: `Failed to start LLaMA.cpp Service: Port ${port} is already in use by another application. Stop that application or choose a different LLaMA.cpp port.` })
+    expect(await act('start')).toEqual({ status: 409, message: `Failed to start LLaMA.cpp Service: Port ${port} is already in use by another application. Stop that application and start LLaMA.cpp again.` })
     expect([await status(), processesOf(folder)]).toEqual(['stopped', []])
     other.close()
     expect((await act('start')).status).toBe(200)
@@ -206,6 +213,7 @@ describe.runIf(process.platform === 'linux')('an installation of llama.cpp', () 
     ['with a wrong digest', ({ faults }) => faults.digests = 'wrong', /checksum is another one/],
     ['beyond the limit of requests', ({ faults }) => faults.limit = true, /Try again in an hour/],
     ['without a server in its archive', ({ projects }) => projects['ggml-org/llama.cpp']![0]!.files = { 'llama-b6900-bin-ubuntu-x64.tar.gz': execFileSync('tar', ['-cz', '-C', import.meta.dirname, 'tinyModel.ts']) }, /llama-server was not found/],
+    ['for a newer system', ({ projects }) => projects['ggml-org/llama.cpp']![0]!.files = brokenBuild(), /does not run on this system: .*GLIBC_2.99/],
     ['of something that is no archive', ({ projects }) => projects['ggml-org/llama.cpp']![0]!.files = { 'llama-b6900-bin-ubuntu-x64.tar.gz': 'text' }, /Failed to extract/],
     ['whose build lacks what this machine needs', ({ projects }) => projects['ggml-org/llama.cpp']![0]!.files = {}, /No compatible LLaMA.cpp build release found for variant 'cpu'/],
   ] as [string, (releases: Awaited<ReturnType<typeof startEngineReleases>>) => void, RegExp][])('%s fails, and what was there goes on', async (_, spoil, message) => {
@@ -259,6 +267,15 @@ describe.runIf(process.platform === 'linux')('an installation of llama.cpp', () 
     expect([existsSync(folder), processesOf(folder)]).toEqual([false, []])
   })
 
+  it('tells an empty models folder from one whose disk is away', async () => {
+    const { act, ask, models, userDataPath } = await open(standInEngine())
+    const isThere = async () => (await ask(channel.LIST_INSTALLED_MODELS)).data!.isFolderThere
+    await ask(channel.UPDATE_SERVICE_CONFIGS, { modelsPath: join(userDataPath, 'disk/models') })
+    expect([(await act('start')).status, await isThere()]).toEqual([200, false])
+    await ask(channel.UPDATE_SERVICE_CONFIGS, { modelsPath: models })
+    expect(await isThere()).toBe(true)
+  })
+
   it('says why a server ends at once', async () => {
     const { act, ask, folder } = await open(standInEngine())
     await ask(channel.UPDATE_SERVICE_CONFIGS, { advancedServiceConfigs: { LLAMA_FAULT: 'no such device' } })
@@ -288,8 +305,9 @@ describe.runIf(process.platform === 'linux')('a setup of llama.cpp', () => {
     [{ ...setup, modelToPull: 'acme/called-off' }, { status: 499, data: { cancelled: true } }],
   ])('of %j ends as it must', async (request, outcome) => {
     const { send, events, ask } = await open(standInEngine())
-    await ask(channel.CANCEL_MODEL_DOWNLOAD, { modelId: 'acme/called-off' })
     send(channel.START_SETUP, request)
+    // While the engine is still on its way.
+    await ask(channel.CANCEL_MODEL_DOWNLOAD, { modelId: 'acme/called-off' })
     await vi.waitFor(() => expect(outcomes(events)).toMatchObject([outcome]), 20_000)
   }, 30_000)
 

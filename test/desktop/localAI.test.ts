@@ -125,7 +125,7 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
     expect((await next.call('chat', prompt)).message.content).toBe('tiny:1b says Hi')
     expect(next.releases.requests).toEqual([])
     expect(await next.ask(channel.REMOVE_SERVICE)).toEqual({ status: 200, message: 'Local AI Service removed successfully' })
-    expect([readdirSync(userDataPath).sort(), next.store.get('localAIService')]).toEqual([['models', 'settings.json'], undefined])
+    expect([readdirSync(userDataPath).sort(), next.store.get('localAIService')]).toEqual([['models', 'settings.json'], { modelsPath: join(userDataPath, 'models') }])
   }, 60_000)
 
   it('moves to another port when somebody holds its own, and comes back', async () => {
@@ -202,38 +202,35 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
   })
 
   it('reads and replaces the template of a model, which others keep', async () => {
-    const { act, ask, call, pull, userDataPath } = await open()
+    const { act, ask, call, pull } = await open()
     await act('start')
     for (const model of ['tiny:1b', 'other'])
       await pull(model)
     const read = async (modelId: string) => (await ask(channel.GET_MODEL_CHAT_TEMPLATE, { modelId })).data?.chatTemplate
     const update = (modelId: string, chatTemplate: string) => ask(channel.UPDATE_MODEL_CHAT_TEMPLATE, { modelId, chatTemplate })
-    const manifestPath = join(userDataPath, 'models/manifests/registry.ollama.ai/library/tiny/1b')
-    const manifest = () => JSON.parse(readFileSync(manifestPath, 'utf8'))
-    const config = () => JSON.parse(readFileSync(join(userDataPath, 'models/blobs', manifest().config.digest.replace(':', '-')), 'utf8'))
 
     expect(await update('tiny:1b', 'Grüße {{ .Prompt }}')).toEqual({ status: 200 })
     expect([await read('tiny:1b'), await read('other'), (await call('show', { model: 'tiny:1b' })).template]).toEqual(['Grüße {{ .Prompt }}', '{{ .Prompt }}', 'Grüße {{ .Prompt }}'])
-    const layer = manifest().layers[1]
-    expect([layer.size, config().rootfs.diff_ids[1]]).toEqual([21, layer.digest])
-
-    const before = readFileSync(manifestPath, 'utf8')
     expect(await update('tiny:1b', ' \n ')).toEqual({ status: 400, message: 'Ollama models require a nonempty chat template. The existing template has been kept.' })
-    expect(readFileSync(manifestPath, 'utf8')).toBe(before)
+    expect(await read('tiny:1b')).toBe('Grüße {{ .Prompt }}')
+    expect(await ask(channel.GET_MODEL_CHAT_TEMPLATE, { modelId: 'gone' })).toEqual({ status: 500, message: 'model \'gone\' not found' })
+    await act('stop')
+    expect(await update('tiny:1b', 'new')).toMatchObject({ status: 500, message: expect.stringContaining('Local AI is not running') })
+  }, 30_000)
 
-    writeFileSync(manifestPath, JSON.stringify({ ...manifest(), layers: [manifest().layers[0]] }))
-    expect(await read('tiny:1b')).toBe(null)
-    await update('tiny:1b', 'new')
-    expect([await read('tiny:1b'), config().rootfs.diff_ids.length]).toEqual(['new', 3])
-
-    // A damaged description hinders nothing; nothing outside the store is read.
-    writeFileSync(manifestPath, JSON.stringify({ config: { digest: 'sha256:../../settings.json', size: 1 }, layers: [] }))
-    expect(await update('tiny:1b', 'newer')).toEqual({ status: 200 })
-    mkdirSync(join(userDataPath, 'models/manifests/outside'))
-    writeFileSync(join(userDataPath, 'models/manifests/outside/latest'), JSON.stringify({ layers: [{ mediaType: 'application/vnd.ollama.image.template', digest: 'sha256:../../settings.json' }] }))
-    writeFileSync(join(userDataPath, 'models/manifests/registry.ollama.ai/library/tiny/odd'), readFileSync(join(userDataPath, 'models/manifests/outside/latest')))
-    for (const [modelId, message] of [['../../outside', 'Invalid model id'], ['tiny:odd', 'Invalid digest'], ['user/model', 'ENOENT']] as const)
-      expect(await ask(channel.GET_MODEL_CHAT_TEMPLATE, { modelId })).toMatchObject({ status: 500, message: expect.stringContaining(message) })
+  it('deletes what no model names from its own folder, and nothing where the user\'s Ollama may have more models', async () => {
+    const { act, ask, userDataPath } = await open()
+    await act('start')
+    const [own, shared] = ['models', 'theirs'].map((folder) => {
+      const blob = join(userDataPath, folder, 'blobs/sha256-0')
+      mkdirSync(dirname(blob), { recursive: true })
+      writeFileSync(blob, 'GGUF')
+      utimesSync(blob, 0, 0)
+      return blob
+    })
+    await act('restart')
+    expect(await ask(channel.UPDATE_MODELS_PATH, { path: join(userDataPath, 'theirs') })).toMatchObject({ status: 200 })
+    expect([own, shared].map(path => existsSync(path!))).toEqual([false, true])
   }, 30_000)
 })
 
@@ -267,7 +264,7 @@ describe.runIf(process.platform === 'linux')('a model from elsewhere', () => {
     expect(await install('acme/tiny/m-Q4_K_M.gguf')).toMatchObject({ status: 200, message: 'Model installed successfully' })
     expect(records().at(-1)).toMatchObject({ phase: 'done', installTarget: 'local', cancellable: false })
     expect(await models()).toEqual(['m-Q4_K_M:latest', 'm-Q8:latest'])
-    const { layers } = JSON.parse(readFileSync(join(userDataPath, 'models/manifests/registry.ollama.ai/library/m-Q4_K_M/latest'), 'utf8'))
+    const { layers } = JSON.parse(readFileSync(join(userDataPath, 'models/manifests-v2/registry.ollama.ai/library/m-Q4_K_M/latest'), 'utf8'))
     // Nothing is kept twice, and the file that lets it see pictures has come along.
     expect(existsSync(join(userDataPath, 'incoming-models/models--acme--tiny'))).toBe(false)
     expect(layers.slice(0, 2).map(({ digest }: { digest: string }) => readFileSync(join(userDataPath, 'models/blobs', digest.replace(':', '-')), 'utf8'))).toEqual(['GGUF four', 'GGUF projector'])
@@ -312,6 +309,26 @@ describe.runIf(process.platform === 'linux')('a model from elsewhere', () => {
     expect(server.requests.every(({ headers }) => headers.authorization === 'Bearer t')).toBe(true)
     expect(server.requests[1]!.headers['content-length']).toBe('9')
     expect(hub.requests.length).toBeGreaterThan(0)
+  })
+
+  it('reaches two servers, whoever is done first', async () => {
+    const { install, hub, userDataPath } = await openWithHub()
+    const isFirstDone = Promise.withResolvers<void>()
+    const targets = await Promise.all([undefined, isFirstDone.promise].map(async (patience) => {
+      const { address, stop } = await startStandIn(async ({ method, path }, response) => {
+        if (method === 'HEAD')
+          await patience
+        response.writeHead(method === 'HEAD' ? 404 : 200).end(path === '/api/create' ? '{"status":"success"}' : '')
+      })
+      endings.push(stop)
+      return { providerId: address, baseURL: address }
+    }))
+    const [first, second] = targets.map(targetOllama => install('acme/tiny/m-Q8.gguf', { targetOllama, jobId: targetOllama.providerId }))
+    expect(await first).toMatchObject({ status: 200 })
+    isFirstDone.resolve()
+    expect(await second).toMatchObject({ status: 200 })
+    expect(hub.requests.filter(({ path }) => path.endsWith('m-Q8.gguf'))).toHaveLength(1)
+    expect(readdirSync(join(userDataPath, 'incoming-models'))).toEqual([])
   })
 
   it('says why a server elsewhere refuses it, and is sent from what has arrived when it is tried again', async () => {

@@ -1,8 +1,8 @@
 import type { ServerResponse } from 'node:http'
 import { spawn } from 'node:child_process'
 import { hash } from 'node:crypto'
-import { existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join, relative } from 'node:path'
+import { existsSync, globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join, relative } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { sendJson, startStandIn } from './standIn.ts'
 
@@ -10,7 +10,7 @@ import { sendJson, startStandIn } from './standIn.ts'
  * Plays the program of an Ollama release: "serve" with its environment, and "-v". Its library has every model but
  * those named "gone…"; one named "broken…" ends in the middle, one named "long…" takes a few seconds, and one named "slow…" for ever.
  */
-const { OLLAMA_HOST = '127.0.0.1:11434', OLLAMA_MODELS = '', OLLAMA_PROGRAM = '', OLLAMA_FAULT } = process.env
+const { OLLAMA_HOST = '127.0.0.1:11434', OLLAMA_MODELS = '', OLLAMA_NOPRUNE, OLLAMA_PROGRAM = '', OLLAMA_FAULT } = process.env
 const [command] = process.argv.slice(2)
 
 if (command === '-v') {
@@ -25,7 +25,7 @@ if (command !== 'serve' || OLLAMA_FAULT) {
   process.exit(1)
 }
 
-const manifests = join(OLLAMA_MODELS, 'manifests/registry.ollama.ai/library')
+const manifests = join(OLLAMA_MODELS, 'manifests-v2/registry.ollama.ai/library')
 const blobOf = (digest: string) => join(OLLAMA_MODELS, 'blobs', digest.replace(':', '-'))
 const pathOf = (model: string) => join(manifests, ...(model.includes(':') ? model : `${model}:latest`).split(':'))
 
@@ -39,9 +39,9 @@ function writeBlob(content: string) {
   return { digest, size: Buffer.byteLength(content) }
 }
 
-function createModel(model: string, weights: string[]): void {
+function createModel(model: string, weights: string[], template = '{{ .Prompt }}'): void {
   const parts = weights.map(content => [content.startsWith('GGUF projector') ? 'projector' : 'model', content])
-  const layers = [...parts, ['template', '{{ .Prompt }}']].map(([type, content]) => ({ mediaType: `application/vnd.ollama.image.${type}`, ...writeBlob(content!) }))
+  const layers = [...parts, ['template', template]].map(([type, content]) => ({ mediaType: `application/vnd.ollama.image.${type}`, ...writeBlob(content!) }))
   const config = writeBlob(JSON.stringify({ model_format: 'gguf', rootfs: { type: 'layers', diff_ids: layers.map(({ digest }) => digest) } }))
   write(pathOf(model), JSON.stringify({ schemaVersion: 2, config, layers }))
 }
@@ -69,16 +69,23 @@ async function pull(model: string, response: ServerResponse): Promise<void> {
   response.end()
 }
 
-function readTemplate(model: string): string {
-  const { layers } = JSON.parse(readFileSync(pathOf(model), 'utf8'))
-  return readFileSync(blobOf(layers.find(({ mediaType }: { mediaType: string }) => mediaType.endsWith('template')).digest), 'utf8')
-}
+/** The template comes last. */
+const readLayers = (model: string): string[] => JSON.parse(readFileSync(pathOf(model), 'utf8')).layers.map(({ digest }: { digest: string }) => readFileSync(blobOf(digest), 'utf8'))
 
 function describeModel(file: string) {
   const manifest = readFileSync(join(manifests, file), 'utf8')
   const size = JSON.parse(manifest).layers.reduce((sum: number, layer: { size: number }) => sum + layer.size, 0)
   const name = relative('.', file).replace('/', ':')
   return { name, model: name, size, digest: hash('sha256', manifest), modified_at: '2026-12-24T00:00:00Z', details: { format: 'gguf', family: 'test', parameter_size: '1B', quantization_level: 'Q4_K_M' } }
+}
+
+/** At its start it deletes what no model names; files that are younger may still be on their way to one. */
+if (!OLLAMA_NOPRUNE) {
+  const named = globSync('*/*', { cwd: manifests }).map(file => readFileSync(join(manifests, file), 'utf8')).join()
+  for (const file of globSync(join(OLLAMA_MODELS, 'blobs/*'))) {
+    if (!named.includes(basename(file).replace('-', ':')) && statSync(file).mtimeMs < Date.now() - 60 * 60 * 1000)
+      rmSync(file)
+  }
 }
 
 let runner: ReturnType<typeof spawn> | undefined
@@ -100,6 +107,10 @@ await startStandIn(({ path, body, method }, response) => {
   const model: string = body.model ?? ''
   if (path === '/api/pull')
     return pull(model, response)
+  if (path === '/api/create' && existsSync(pathOf(body.from ?? ''))) {
+    createModel(model, readLayers(body.from).slice(0, -1), body.template)
+    return response.end('{"status":"success"}\n')
+  }
   if (path === '/api/create') {
     response.writeHead(200).write('{"status":"parsing GGUF"}\n')
     const files = Object.entries<string>(body.files ?? {}).filter(([name]) => !name.endsWith('.json'))
@@ -116,7 +127,7 @@ await startStandIn(({ path, body, method }, response) => {
     return response.writeHead(200).end()
   }
   if (path === '/api/show')
-    return sendJson(response, { template: readTemplate(model) })
+    return sendJson(response, { template: readLayers(model).at(-1) })
   // Models run in a process of their own, which outlives a server that is killed.
   runner ??= spawn(join(dirname(OLLAMA_PROGRAM), '../lib/ollama/llama-server'), ['runner'], { stdio: 'ignore' })
   sendJson(response, { model, created_at: '2026-12-24T00:00:00Z', message: { role: 'assistant', content: `${model} says ${body.messages.at(-1).content}` }, done: true, done_reason: 'stop', prompt_eval_count: 1, eval_count: 1 })

@@ -50,7 +50,7 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
   const settings = createCLIProxySettings({ store, folder })
   const files = createProxyFiles(folder)
   const queue = createEngineQueue()
-  const engine = createEngineProcess({ name: 'Zivu CLI Proxy', guard, log })
+  const engine = createEngineProcess({ name: 'Zivu CLI Proxy', hasPortSetting: true, guard, log })
   const signedIn = createSignedInServices({ folder: () => settings.read().authDir, onChange: onAuthChange, log })
   const signIns = createSignIns({
     program,

@@ -1,9 +1,11 @@
+import type { ProgramQuestion } from '../install/assertRuns.ts'
 import type { ReleaseAsset } from '../install/engineReleases.ts'
 import type { EngineInstall } from '../install/installEngine.ts'
 import { chmod, mkdir, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { engineReleases } from '../install/engineReleases.ts'
 import { installEngine } from '../install/installEngine.ts'
+import { proxyEnvironment } from './proxyFiles.ts'
 
 const PROJECT = 'router-for-me/CLIProxyAPI'
 const extension = process.platform === 'win32' ? '.exe' : ''
@@ -34,7 +36,7 @@ export async function installCLIProxy({ machine, archivePath, ...install }: CLIP
 }
 
 /** The program alone: it would read settings that lie beside it. */
-async function assemble(unpacked: string, next: string): Promise<void> {
+async function assemble(unpacked: string, next: string): Promise<ProgramQuestion> {
   const files = (await readdir(unpacked, { recursive: true, withFileTypes: true })).filter(entry => entry.isFile())
   const plain = (name: string) => name.toLowerCase().replace(/[^a-z0-9]/g, '')
   const program = files.find(({ name }) => name === RELEASED_PROGRAM) ?? files.find(({ name }) => plain(name) === plain(RELEASED_PROGRAM))
@@ -43,4 +45,5 @@ async function assemble(unpacked: string, next: string): Promise<void> {
   await mkdir(next)
   await rename(join(program.parentPath, program.name), cliProxyProgram(next))
   await chmod(cliProxyProgram(next), 0o755)
+  return { program: cliProxyProgram(next), option: '-h', env: proxyEnvironment() }
 }

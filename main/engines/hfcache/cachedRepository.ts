@@ -1,5 +1,5 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import { link, mkdir, readdir, rm, rmdir, symlink, writeFile } from 'node:fs/promises'
+import { link, mkdir, readdir, rename, rm, rmdir, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { pathExists } from '../../shell/system/files.ts'
 import { copyWhole } from './copyWhole.ts'
@@ -34,7 +34,8 @@ export function cachedRepository({ cacheFolder, repoId, log }: { cacheFolder: st
     /** A link whose content is gone counts as missing. */
     hasEntry: (commit: string, path: string) => pathExists(join(snapshotFolder(commit), ...path.split('/'))),
 
-    async linkEntry(blob: string, entry: string): Promise<void> {
+    /** Where no link can be made, the content itself goes there, or a copy if another entry needs it too. */
+    async linkEntry(blob: string, entry: string, { isNeededAgain }: { isNeededAgain: boolean }): Promise<void> {
       const target = blobPath(blob)
       await mkdir(dirname(entry), { recursive: true })
       await rm(entry, { force: true })
@@ -44,8 +45,8 @@ export function cachedRepository({ cacheFolder, repoId, log }: { cacheFolder: st
       catch (error) {
         log.info(`[hf-cache] symlink failed for ${entry}, trying hard link: ${(error as Error).message}`)
         await link(target, entry).catch((error: Error) => {
-          log.info(`[hf-cache] hard link failed for ${entry}, falling back to copy: ${error.message}`)
-          return copyWhole(target, entry)
+          log.info(`[hf-cache] hard link failed for ${entry}, moving the file there: ${error.message}`)
+          return isNeededAgain ? copyWhole(target, entry) : rename(target, entry)
         })
       }
     },

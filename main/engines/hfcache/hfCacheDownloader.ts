@@ -15,6 +15,7 @@ import { cachedRepository, pruneEmptyDirectories } from './cachedRepository.ts'
 import { atRest, cancelled, createProgressCount, createProgressReporter, preparing } from './downloadProgress.ts'
 import { partsOfModel } from './modelParts.ts'
 import { isPathWithin, listRepository, requestFile, resolveCommit } from './modelRepository.ts'
+import { findNeededContents } from './removeEntries.ts'
 
 const ALLOWED_FILENAMES = ['LICENSE', '.gitattributes', 'merges.txt', 'tokenizer.model', 'tokenizer.json', 'config.json', 'generation_config.json']
 const ALLOWED_EXTENSIONS = ['.gguf', '.ggml', '.safetensors', '.json', '.txt', '.model', '.tiktoken', '.vocab', '.jinja', '.bin', '.pt', '.params']
@@ -24,6 +25,8 @@ export const isAllowedFile = (path: string): boolean => ALLOWED_FILENAMES.includ
 
 /** So much may wait for the disk. A fast line brings small pieces, which are cheaper to write together. */
 const WAITING_BYTES = 1024 * 1024
+/** Stays free on the disk, for everybody else who writes there. */
+const RESERVED_BYTES = 1e9
 
 type Report = (progress: HFDownloadProgress) => void
 
@@ -36,6 +39,8 @@ export interface HFDownloadRequest {
   /** The file that lets a single model file see pictures; without one the repository's first is taken. */
   projector?: string
   onProgress?: Report
+  /** Aborted once its caller wants the model no more, be it during the download or after its failure. */
+  signal?: AbortSignal
 }
 
 /** Weights in the other form stay away. */
@@ -62,22 +67,28 @@ export class DownloadInProgress extends Error {
 }
 
 interface Download {
+  repoId: string
+  repository: CachedRepository
   /** Who asks for the same files waits for the same download. */
   files: string
   /** None for a whole repository. */
   specificFile?: string
   done: Promise<string>
-  listeners: Set<Report>
+  /** Everybody who wants it. When nobody does any more, what has arrived goes. */
+  callers: Set<{ report?: Report }>
   report: Report
   last?: HFDownloadProgress
   transfer: AbortController
-  state: 'running' | 'paused' | 'cancelled' | 'stopped'
+  state: 'running' | 'paused' | 'cancelled' | 'stopped' | 'failed'
   /** Wakes what waits for the end of a pause. */
   wake?: () => void
   count?: ProgressCount
   pausedAt: number
   /** What this download has made, to be taken back when it is cancelled. */
   created: Set<string>
+  /** In bytes, on the disk with this number. */
+  stillToWrite: number
+  disk?: number
 }
 
 function checkRequest({ reference, projector }: HFDownloadRequest): void {
@@ -122,6 +133,8 @@ function selectFiles(listed: RepositoryFile[], { reference, format, projector }:
  */
 export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'info'> }) {
   const downloads = new Map<string, Download>()
+  /** Failed ones, by their files: the next try goes on with what has arrived. */
+  const failed = new Map<string, Download>()
   const changes = new Map<string, Promise<unknown>>()
   /** The hub takes any spelling, and so do the disks of some systems. */
   const nameOf = (repoId: string) => repoId.toLowerCase()
@@ -129,10 +142,12 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
   /** Answers the folder of the model's snapshot. */
   async function downloadModel(request: HFDownloadRequest): Promise<string> {
     checkRequest(request)
+    if (request.signal?.aborted)
+      throw new DownloadCancelled()
+    const { cacheFolder, format, projector } = request
     const { repoId, specificFile, revision } = parseModelRef(request.reference)
-    const files = JSON.stringify([request.cacheFolder, revision ?? 'main', specificFile, request.projector, request.format])
-    const report = request.onProgress && createProgressReporter(request.onProgress)
     const name = nameOf(repoId)
+    const files = JSON.stringify([name, cacheFolder, revision ?? 'main', specificFile, projector, format])
     const running = downloads.get(name)
     if (running?.state === 'cancelled') {
       await running.done.catch(() => {})
@@ -141,38 +156,78 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     if (running && running.files !== files)
       throw new DownloadInProgress(repoId)
     if (running) {
-      if (report) {
-        running.listeners.add(report)
-        if (running.last)
-          report(running.last)
-      }
+      const done = follow(running, request)
       // Who wants it now does not want to wait for the end of a pause.
       if (running.state === 'paused')
         goOn(running)
-      return running.done
+      return done
     }
     const download: Download = {
+      repoId,
+      repository: cachedRepository({ cacheFolder, repoId, log }),
       files,
       specificFile,
       done: Promise.resolve(''),
-      listeners: new Set(report ? [report] : []),
+      callers: new Set(),
       report(progress) {
         download.last = progress
-        download.listeners.forEach(tell => tell(progress))
+        download.callers.forEach(({ report }) => report?.(progress))
       },
       transfer: new AbortController(),
       state: 'running',
       pausedAt: 0,
-      created: new Set(),
+      created: failed.get(files)?.created ?? new Set(),
+      stillToWrite: 0,
     }
+    failed.delete(files)
     downloads.set(name, download)
     download.done = run(download, request).finally(() => downloads.delete(name))
-    return download.done
+    return follow(download, request)
+  }
+
+  /** Ends with the download, or as soon as this caller wants it no more while others do. */
+  function follow(download: Download, { onProgress, signal }: HFDownloadRequest): Promise<string> {
+    const caller = { report: onProgress && createProgressReporter(onProgress) }
+    download.callers.add(caller)
+    if (download.last)
+      caller.report?.(download.last)
+    const hasLeft = Promise.withResolvers<never>()
+    const leave = () => {
+      if (download.callers.size === 1)
+        return callOff(download)
+      download.callers.delete(caller)
+      hasLeft.reject(new DownloadCancelled())
+    }
+    signal?.addEventListener('abort', leave, { once: true })
+    download.done.then(() => signal?.removeEventListener('abort', leave), () => {})
+    return Promise.race([download.done, hasLeft.promise])
+  }
+
+  function callOff(download: Download): void {
+    if (download.state === 'failed')
+      return void discard(download).catch(error => log.info(`[hf-cache] what has arrived of ${download.repoId} stays: ${error.message}`))
+    download.state = 'cancelled'
+    download.transfer.abort()
+    download.wake?.()
+  }
+
+  /** Deletes what a failed download has left, unless a newer one goes on with it. */
+  async function discard(download: Download): Promise<void> {
+    // Another one in the same repository may need the same contents.
+    const running = downloads.get(nameOf(download.repoId))
+    if (running) {
+      await running.done.catch(() => {})
+      return discard(download)
+    }
+    if (failed.get(download.files) !== download)
+      return
+    failed.delete(download.files)
+    await changeRepository(download.repoId, () => takeBack(download))
   }
 
   async function run(download: Download, request: HFDownloadRequest): Promise<string> {
-    const { repoId, revision } = parseModelRef(request.reference)
-    const repository = cachedRepository({ cacheFolder: request.cacheFolder, repoId, log })
+    const { repoId, repository } = download
+    const { revision } = parseModelRef(request.reference)
     try {
       await changes.get(nameOf(repoId))
       const { signal } = download.transfer
@@ -185,12 +240,18 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       const isPresent = await Promise.all(selected.map(({ place }) => repository.hasEntry(commit, place)))
       const count = download.count = createProgressCount(selected, selected.filter((_, index) => isPresent[index]).map(({ path }) => path))
       const missing = selected.filter((_, index) => !isPresent[index])
-      await assertRoom(request.cacheFolder, repository, missing)
+      await reserveRoom(download, request.cacheFolder, missing)
       for (const file of missing) {
         count.beginFile(file.path)
         log.info(`[hf-cache] downloading ${file.path} (${repoId})`)
-        await bringFile({ download, repository, repoId, commit, file, count })
+        await bringFile({ download, commit, file, count })
         count.completeFile()
+      }
+      // Once all are there, and the first one last: by it an engine finds the model, and half of one would count as whole.
+      for (const [index, { blob, place }] of [...missing.entries()].reverse()) {
+        const entry = repository.entryPath(commit, place)
+        download.created.add(entry)
+        await repository.linkEntry(blob, entry, { isNeededAgain: missing.slice(0, index).some(other => other.blob === blob) })
       }
       await untilResumed(download)
       download.report(count.finalizing())
@@ -201,24 +262,38 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     catch (error) {
       if (download.state === 'stopped')
         throw new DownloadInterrupted()
-      if (download.state !== 'cancelled')
-        throw whenFull(error) ?? whenOffline(error, 'The model hub') ?? error
-      await takeBack(download, repository)
-      download.report(cancelled())
-      throw new DownloadCancelled()
+      if (download.state === 'cancelled') {
+        await takeBack(download)
+        download.report(cancelled())
+        throw new DownloadCancelled()
+      }
+      download.state = 'failed'
+      const isFull = whenFull(error)
+      // What cannot end must not keep others from writing.
+      if (isFull)
+        await takeBack(download)
+      else
+        failed.set(download.files, download)
+      throw isFull ?? whenOffline(error, 'The model hub') ?? error
     }
   }
 
   /** A full disk harms everybody who writes there, so what cannot end does not begin. */
-  async function assertRoom(cacheFolder: string, repository: CachedRepository, files: RepositoryFile[]): Promise<void> {
+  async function reserveRoom(download: Download, cacheFolder: string, files: RepositoryFile[]): Promise<void> {
+    const { repository } = download
     await mkdir(cacheFolder, { recursive: true })
-    const { bavail, blocks, bsize } = await statfs(cacheFolder)
     const present = await Promise.all(files.flatMap(({ blob }) => [repository.blobPath(blob), repository.partialPath(blob)]).map(path => stat(path).then(({ size }) => size, () => 0)))
     const needed = files.reduce((sum, { size }) => sum + size, 0) - present.reduce((sum, size) => sum + size, 0)
+    const { dev } = await stat(cacheFolder)
+    const { bavail, blocks, bsize } = await statfs(cacheFolder)
+    // From here on without a pause, so that two that begin at once know of each other.
+    const promised = [...downloads.values()].filter(({ disk }) => disk === dev).reduce((sum, { stillToWrite }) => sum + stillToWrite, 0)
+    const free = Math.max(0, bavail * bsize - promised - RESERVED_BYTES)
     const gigabytes = (bytes: number) => `${(bytes / 1e9).toFixed(1)} GB`
     // Some disks far away do not tell how large they are.
-    if (blocks > 0 && needed > bavail * bsize)
-      throw new Error(`The disk has too little room: ${gigabytes(needed)} are missing, and ${gigabytes(bavail * bsize)} are free`)
+    if (blocks > 0 && needed > free)
+      throw new Error(`The disk has too little room: ${gigabytes(needed)} are missing, and ${gigabytes(free)} are free beside other downloads and a reserve`)
+    Object.assign(download, { disk: dev, stillToWrite: needed })
   }
 
   /** Goes on after each pause. */
@@ -238,19 +313,17 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     }
   }
 
-  async function fetchFile({ download, repository, repoId, commit, file, count }: FileStep, signal: AbortSignal): Promise<void> {
-    const entry = repository.entryPath(commit, file.place)
+  async function fetchFile({ download, commit, file, count }: FileStep, signal: AbortSignal): Promise<void> {
+    const { repoId, repository } = download
     const blob = repository.blobPath(file.blob)
     const partial = repository.partialPath(file.blob)
-    if (!await pathExists(blob)) {
-      download.created.add(partial)
-      await mkdir(dirname(partial), { recursive: true })
-      await fetchContent({ partial, file, count, download, request: offset => requestFile(repoId, commit, file.path, offset, signal) })
-      await rename(partial, blob)
-      download.created.add(blob)
-    }
-    download.created.add(entry)
-    await repository.linkEntry(file.blob, entry)
+    if (await pathExists(blob))
+      return download.report(count.goOnFrom(file.size))
+    download.created.add(partial)
+    await mkdir(dirname(partial), { recursive: true })
+    await fetchContent({ partial, file, count, download, request: offset => requestFile(repoId, commit, file.path, offset, signal) })
+    await rename(partial, blob)
+    download.created.add(blob)
   }
 
   async function fetchContent({ partial, file, count, download, request }: ContentStep): Promise<void> {
@@ -274,12 +347,21 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       await rm(partial, { force: true })
       return fetchContent({ partial, file, count, download, request })
     }
+    if (!isContinued)
+      download.stillToWrite += offset
     download.report(count.goOnFrom(isContinued ? offset : 0))
     const output = createWriteStream(partial, { flags: isContinued ? 'a' : 'w', highWaterMark: WAITING_BYTES })
     const isWritten = finished(output)
     isWritten.catch(() => {})
+    let arrived = isContinued ? offset : 0
+    const isTooLong = () => file.size > 0 && arrived > file.size
     try {
       for await (const piece of body as AsyncIterable<Uint8Array>) {
+        arrived += piece.length
+        // It could go on until the disk is full.
+        if (isTooLong())
+          break
+        download.stillToWrite -= piece.length
         const progress = count.arrive(piece.length)
         if (download.state === 'running')
           download.report(progress)
@@ -293,6 +375,10 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       // What came before a cut reaches the disk as well.
       output.end()
       await isWritten
+    }
+    if (isTooLong()) {
+      await rm(partial, { force: true })
+      throw new Error(`The model hub sends more of ${file.path} than the ${file.size} bytes that it has announced`)
     }
     const { size } = await stat(partial)
     if (file.size > 0 && size !== file.size)
@@ -311,8 +397,10 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       throw new DownloadInterrupted()
   }
 
-  async function takeBack({ created }: Download, { folder }: CachedRepository): Promise<void> {
-    await Promise.all([...created].map(path => rm(path, { force: true }).catch(() => log.info(`[hf-cache] failed to remove cancelled download file ${path}`))))
+  /** Contents stay to which other models of the repository lead. */
+  async function takeBack({ created, repository: { folder } }: Download): Promise<void> {
+    const needed = await findNeededContents(folder, [...created])
+    await Promise.all([...created].filter(path => !needed.has(path)).map(path => rm(path, { force: true }).catch(() => log.info(`[hf-cache] failed to remove cancelled download file ${path}`))))
     await pruneEmptyDirectories(folder)
   }
 
@@ -332,20 +420,21 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     download.wake?.()
   }
 
+  /** For changes of what lies in the cache: refused during a download of the repository, and the next one waits for their end. */
+  async function changeRepository<T>(repoId: string, change: () => Promise<T>): Promise<T> {
+    const name = nameOf(repoId)
+    if (downloads.has(name))
+      throw new DownloadInProgress(repoId)
+    const work = Promise.resolve(changes.get(name)).then(change)
+    const ended = work.catch(() => {})
+    changes.set(name, ended)
+    void ended.then(() => changes.get(name) === ended && changes.delete(name))
+    return work
+  }
+
   return {
     downloadModel,
-
-    /** For changes of what lies in the cache: refused during a download of the repository, and the next one waits for their end. */
-    async changeRepository<T>(repoId: string, change: () => Promise<T>): Promise<T> {
-      const name = nameOf(repoId)
-      if (downloads.has(name))
-        throw new DownloadInProgress(repoId)
-      const work = Promise.resolve(changes.get(name)).then(change)
-      const ended = work.catch(() => {})
-      changes.set(name, ended)
-      void ended.then(() => changes.get(name) === ended && changes.delete(name))
-      return work
-    },
+    changeRepository,
 
     /** Answers whether it could be paused at this stage. */
     pauseDownload({ modelId }: { modelId: string }): boolean {
@@ -367,17 +456,6 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       return true
     },
 
-    /** Also deletes what has arrived. Answers whether there was anything to cancel. */
-    cancelDownload(reference: string): boolean {
-      const download = find(reference)
-      if (!download)
-        return false
-      download.state = 'cancelled'
-      download.transfer.abort()
-      download.wake?.()
-      return true
-    },
-
     /** The program ends: what has arrived stays, and the next download of the same goes on from there. */
     async stop(): Promise<void> {
       const running = [...downloads.values()]
@@ -393,5 +471,5 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
 
 export type HFCacheDownloader = ReturnType<typeof createHFCacheDownloader>
 
-interface FileStep { download: Download, repository: CachedRepository, repoId: string, commit: string, file: ChosenFile, count: ProgressCount }
+interface FileStep { download: Download, commit: string, file: ChosenFile, count: ProgressCount }
 interface ContentStep { partial: string, file: RepositoryFile, count: ProgressCount, download: Download, request: (offset: number) => ReturnType<typeof requestFile> }

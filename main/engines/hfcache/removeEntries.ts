@@ -1,5 +1,5 @@
 import type { Dirent } from 'node:fs'
-import { readdir, readlink, rm } from 'node:fs/promises'
+import { readdir, readlink, rm, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { PARTIAL_ENDING } from './cachedRepository.ts'
 
@@ -19,15 +19,30 @@ export function isWithin(path: string, folder: string): boolean {
  * So does what a download has left half; none may run in this repository meanwhile.
  */
 export async function removeEntries(entries: string[], repository: string): Promise<void> {
-  const others = (await filesOf(repository)).filter(path => !entries.includes(path))
-  const needed = new Set(await Promise.all(others.map(contentOf)))
-  const contents = await Promise.all(entries.map(contentOf))
-  await removeAll(contents.filter(content => content !== undefined && isWithin(content, repository) && !needed.has(content)) as string[])
-  await removeAll([...entries, ...others.filter(path => path.endsWith(PARTIAL_ENDING))])
+  const needed = await findNeededContents(repository, entries)
+  const contents = await contentsOf(entries, repository)
+  await removeAll([...contents].filter(content => isWithin(content, repository) && !needed.has(content)))
+  const halves = (await filesOf(join(repository, 'blobs'))).filter(path => path.endsWith(PARTIAL_ENDING))
+  await removeAll([...entries, ...halves])
 }
 
-/** Where a link leads; a plain file is no link. */
-const contentOf = (path: string): Promise<string | undefined> => readlink(path).then(target => resolve(dirname(path), target), () => undefined)
+/** To which the entries of a repository lead, apart from some. */
+export async function findNeededContents(repository: string, apart: string[]): Promise<Set<string>> {
+  const entries = await filesOf(join(repository, 'snapshots'))
+  return contentsOf(entries.filter(path => !apart.includes(path)), repository)
+}
+
+/** A symbolic link leads to its content, a hard link is the same file. What was moved or copied to its place has none. */
+async function contentsOf(entries: string[], repository: string): Promise<Set<string>> {
+  const idOf = (path: string) => stat(path, { bigint: true }).then(({ dev, ino, nlink }) => nlink > 1n ? `${dev} ${ino}` : undefined, () => undefined)
+  const blobs = await filesOf(join(repository, 'blobs'))
+  const ids = await Promise.all(blobs.map(idOf))
+  const contents = await Promise.all(entries.map(entry => readlink(entry).then(target => resolve(dirname(entry), target), async () => {
+    const id = await idOf(entry)
+    return id && blobs[ids.indexOf(id)]
+  })))
+  return new Set(contents.filter(content => content !== undefined))
+}
 
 export async function filesOf(folder: string): Promise<string[]> {
   const entries: Dirent[] = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])

@@ -11,7 +11,7 @@ interface SetupOptions<Build> {
   name: string
   installAndStart: (request: Build & { forceInstall?: boolean, onProgress: (percent: number) => void }) => Promise<IpcStatusResult<EngineStarted>>
   settings: { read: () => { modelsPath: string }, update: (changes: { modelsPath?: string }) => void }
-  downloads: Pick<EngineDownloads, 'download' | 'wasCancelledEarly'>
+  downloads: Pick<EngineDownloads, 'download' | 'want'>
   tell: {
     progress: (percent: number) => void
     installed: (result: IpcStatusResult) => void
@@ -39,10 +39,8 @@ export function createEngineSetup<Build extends object>({ name, installAndStart,
     return result
   }
 
-  async function bringModel(modelId: string, projector: string | undefined): Promise<IpcStatusResult> {
-    if (downloads.wasCancelledEarly(modelId))
-      return CANCELLED
-    const { status, message, data } = await downloads.download({ modelId, projector }).catch((error: Error): IpcStatusResult => {
+  async function bringModel(modelId: string, projector: string | undefined, signal: AbortSignal): Promise<IpcStatusResult> {
+    const { status, message, data } = await downloads.download({ modelId, projector, signal }).catch((error: Error): IpcStatusResult => {
       log.error(`Unexpected error downloading ${name} model ${modelId}:`, error)
       return { status: 500 }
     })
@@ -53,13 +51,14 @@ export function createEngineSetup<Build extends object>({ name, installAndStart,
 
   async function setUp({ modelToPull, forceInstall, projector }: SetupRequest, build: Build): Promise<void> {
     const { modelsPath } = settings.read()
+    const wish = modelToPull && downloads.want(modelToPull)
 
     async function attempt(): Promise<IpcStatusResult<EngineStarted>> {
       settings.update({ modelsPath })
       const started = await install(build, forceInstall)
       if (started.status !== 200)
         return started
-      const model: IpcStatusResult = modelToPull ? await bringModel(modelToPull, projector) : { status: 200 }
+      const model: IpcStatusResult = wish ? await bringModel(modelToPull, projector, wish) : { status: 200 }
       const message = model.status === 200 ? `${name} Service setup complete${modelToPull ? ` with model ${modelToPull}` : ''}` : model.message
       return { status: model.status, message, data: started.data }
     }

@@ -1,4 +1,5 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { ProgramQuestion } from './assertRuns.ts'
 import type { ReleaseAsset } from './engineReleases.ts'
 import { mkdir, open, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -9,6 +10,7 @@ import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
 import { whileHeard } from '../../shell/system/whileHeard.ts'
 import { pruneEmptyDirectories } from '../hfcache/cachedRepository.ts'
 import { whenOffline } from '../whenOffline.ts'
+import { assertRuns } from './assertRuns.ts'
 import { removePatiently, renamePatiently, replaceFolder, restoreFolder } from './replaceFolder.ts'
 
 export interface EngineInstall {
@@ -18,8 +20,8 @@ export interface EngineInstall {
   archives: (ReleaseAsset | string)[]
   /** Who offers the archives, as users know it. */
   server?: string
-  /** Puts the engine's new folder together from what was in the archives, by moving files. */
-  assemble: (unpacked: string, next: string) => Promise<void>
+  /** Puts the engine's new folder together from what was in the archives, by moving files. Answers how to find out whether it runs. */
+  assemble: (unpacked: string, next: string) => Promise<ProgramQuestion>
   /** Runs before the old files go: whoever uses them has to end. */
   beforeReplace: () => Promise<unknown>
   /** From 0 to 100 for each archive. */
@@ -44,7 +46,7 @@ async function unpack(archive: string, destination: string, log: DesktopLogger):
   await (buffer.toString('latin1') === 'PK' ? unzip : untar)(archive, destination, log)
 }
 
-/** Brings and unpacks an engine, then puts it in the place of the one that is there. Only a whole one ever gets there. */
+/** Brings and unpacks an engine, then puts it in the place of the one that is there. Only a whole one that runs ever gets there. */
 export async function installEngine({ folder, archives, server = 'GitHub', assemble, beforeReplace, onProgress, signal, log }: EngineInstall): Promise<void> {
   const work = workFolder(folder)
   const downloads = join(work, 'archives')
@@ -59,7 +61,7 @@ export async function installEngine({ folder, archives, server = 'GitHub', assem
       await unpack(path, unpacked, log)
     }
     signal.throwIfAborted()
-    await assemble(unpacked, next)
+    await assertRuns(await assemble(unpacked, next), signal)
     await beforeReplace()
     signal.throwIfAborted()
     await replaceFolder(folder, next, log)

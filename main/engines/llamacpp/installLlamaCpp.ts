@@ -1,5 +1,6 @@
 import type { LocalArchivePaths } from '#shared/engines/engineSetup.ts'
 import type { LlamaCppVariant } from '#shared/engines/llamaCpp.ts'
+import type { ProgramQuestion } from '../install/assertRuns.ts'
 import type { EngineInstall } from '../install/installEngine.ts'
 import type { Machine } from './llamaCppBuilds.ts'
 import { execFile } from 'node:child_process'
@@ -29,7 +30,7 @@ export async function installLlamaCpp({ variant, machine, localArchivePaths, ...
   await installEngine({ ...install, archives: chosen ?? await findBuild(variant, machine, install.log), assemble })
 }
 
-async function assemble(unpacked: string, next: string): Promise<void> {
+async function assemble(unpacked: string, next: string): Promise<ProgramQuestion> {
   const folder = await findServerFolder(unpacked)
   if (!folder)
     throw new Error(`${RELEASED_PROGRAM} was not found in the archive`)
@@ -44,6 +45,7 @@ async function assemble(unpacked: string, next: string): Promise<void> {
     await rename(join(next, RELEASED_PROGRAM), program)
   await chmod(program, 0o755)
   await access(program, constants.X_OK)
+  return { program, option: '--version' }
 }
 
 async function findServerFolder(unpacked: string): Promise<string | undefined> {

@@ -62,7 +62,7 @@ export function createLlamaCpp({ userDataPath, store, guard, downloader, notifyT
     [LLAMACPP_IPC_CHANNELS.REMOVE_SERVICE]: service.remove,
     [LLAMACPP_IPC_CHANNELS.LIST_INSTALLED_MODELS]: async () => {
       const models = await service.listModels()
-      return { status: 200, data: { models, modelIds: models.map(({ id }) => id) } }
+      return { status: 200, data: { models, modelIds: models.map(({ id }) => id), isFolderThere: await pathExists(settings.read().modelsPath) } }
     },
     [LLAMACPP_IPC_CHANNELS.READ_GGUF_METADATA]: async ({ modelIds }) => {
       const models = (await service.listModels()).filter(({ id }) => modelIds.includes(id))

@@ -104,7 +104,9 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
     const config = settings.read()
     port = config.port
     const cacheFolder = join(folder, 'cache')
-    await Promise.all([config.modelsPath, cacheFolder].map(path => mkdir(path, { recursive: true })))
+    // One that the user has chosen may lie on a disk that is away, and an empty one would look as if all models were deleted.
+    const own = [cacheFolder, settings.defaultModelsPath]
+    await Promise.all(own.map(path => mkdir(path, { recursive: true })))
     const models = await findServedModels()
     log.info(`Starting LLaMA.cpp with ${models.length} model(s) on port ${port}`)
     await served.write(models, config)

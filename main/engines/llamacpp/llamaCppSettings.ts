@@ -9,6 +9,7 @@ const KEY = 'llamacppService'
 /** What is stored of the server, and what holds where nothing is. Each change reads anew, so that none undoes another. */
 export function createLlamaCppSettings({ store, userDataPath }: { store: ConfigStore, userDataPath: string }) {
   const stored = (): LlamaCppServiceConfig => store.get(KEY, {})
+  const defaultModelsPath = join(userDataPath, 'models')
 
   function update(changes: LlamaCppServiceConfig): void {
     store.set(KEY, { ...stored(), ...changes })
@@ -25,16 +26,21 @@ export function createLlamaCppSettings({ store, userDataPath }: { store: ConfigS
       keepAliveTimeoutMinutes: 10,
       modelCtxSizes: {} as Record<string, number>,
       ...Object.fromEntries(Object.entries(config).filter(([, value]) => value !== undefined)) as LlamaCppServiceConfig,
-      modelsPath: config.modelsPath || join(userDataPath, 'models'),
+      modelsPath: config.modelsPath || defaultModelsPath,
       port: isPort(config.port) ? config.port : LLAMACPP_DEFAULT_PORT,
       embeddingModelIds: Array.isArray(config.embeddingModelIds) ? config.embeddingModelIds.filter(id => typeof id === 'string') : [],
     }
   }
 
   return {
+    defaultModelsPath,
     read,
     update,
-    remove: () => store.delete(KEY),
+    /** By these the models are found again after the next installation, and by the providers of all workspaces. */
+    remove() {
+      const { modelsPath, port } = stored()
+      store.set(KEY, { modelsPath, port })
+    },
     /** Beside those whose files say it themselves. `judged` are all on which somebody has decided; the others stay as they are. */
     setEmbeddingModels(ids: string[], judged: string[]) {
       const others = read().embeddingModelIds.filter(id => !judged.includes(id))

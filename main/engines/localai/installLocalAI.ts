@@ -1,6 +1,7 @@
 import type { LocalArchivePaths } from '#shared/engines/engineSetup.ts'
 import type { LocalAIServiceVariant } from '#shared/engines/localAI.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { ProgramQuestion } from '../install/assertRuns.ts'
 import type { ReleaseAsset } from '../install/engineReleases.ts'
 import type { EngineInstall } from '../install/installEngine.ts'
 import type { Machine } from './localAIVariants.ts'
@@ -84,7 +85,7 @@ export async function installLocalAI({ variant, machine, localArchivePaths, ...i
   })
 }
 
-async function assemble(unpacked: string, next: string, machine: System, isRocm: boolean): Promise<void> {
+async function assemble(unpacked: string, next: string, machine: System, isRocm: boolean): Promise<ProgramQuestion> {
   const program = localAIProgram(unpacked, machine)
   const released = join(dirname(program), `ollama${extensionOf(machine)}`)
   if (!await pathExists(released))
@@ -94,6 +95,7 @@ async function assemble(unpacked: string, next: string, machine: System, isRocm:
   await rename(released, program)
   await chmod(program, 0o711)
   await rename(unpacked, next)
+  return { program: localAIProgram(next, machine), option: '-v' }
 }
 
 /** The folder's name has the version in it. The engine would also try the libraries for other cards. */

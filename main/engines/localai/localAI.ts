@@ -14,7 +14,7 @@ import { registerGGUFImport } from './ggufImport.ts'
 import { createLocalAIDestination } from './localAIDestination.ts'
 import { createLocalAIService } from './localAIService.ts'
 import { createLocalAISettings } from './localAISettings.ts'
-import { readChatTemplate, writeChatTemplate } from './ollamaModelStore.ts'
+import { ollamaServer } from './ollamaServer.ts'
 import { createLocalAISetup } from './setupLocalAI.ts'
 
 interface LocalAIOptions {
@@ -42,6 +42,14 @@ export function createLocalAI({ userDataPath, store, guard, downloader, notifyTo
   const service = createLocalAIService({ userDataPath, settings, guard, log, machine, runCommand })
   const setup = createLocalAISetup({ service, notifyToWindow })
 
+  /** What its models consist of is the engine's own affair, which changes with its versions. */
+  function requireServer() {
+    const address = service.address()
+    if (!address)
+      throw new Error('Local AI is not running. Please start it and try again.')
+    return ollamaServer({ baseURL: address })
+  }
+
   const handlers: RequestHandlers = {
     [LOCAL_AI_IPC_CHANNELS.GET_POSSIBLE_MODELS_PATHS]: async () => ({
       status: 200,
@@ -59,7 +67,7 @@ export function createLocalAI({ userDataPath, store, guard, downloader, notifyTo
     [LOCAL_AI_IPC_CHANNELS.REMOVE_SERVICE]: service.remove,
     [LOCAL_AI_IPC_CHANNELS.GET_MODEL_CHAT_TEMPLATE]: async ({ modelId }) => {
       try {
-        return { status: 200, data: { chatTemplate: await readChatTemplate(settings.read().modelsPath, modelId) } }
+        return { status: 200, data: { chatTemplate: await requireServer().readTemplate(modelId) || null } }
       }
       catch (error) {
         log.warn(`Failed to read chat template for model ${modelId}:`, error)
@@ -70,7 +78,7 @@ export function createLocalAI({ userDataPath, store, guard, downloader, notifyTo
       if (!chatTemplate?.trim())
         return { status: 400, message: 'Ollama models require a nonempty chat template. The existing template has been kept.' }
       try {
-        await writeChatTemplate(settings.read().modelsPath, modelId, chatTemplate, log)
+        await requireServer().create(modelId, { from: modelId, template: chatTemplate })
         return { status: 200 }
       }
       catch (error) {

@@ -52,7 +52,24 @@ export function createLocalAIDestination({ settings, localAddress, ensureRunning
     return name && join(dirname(modelPath), name)
   }
 
-  async function remove(modelPath: string, repoId: string): Promise<void> {
+  /** Other files of the same commit may lie there from before. */
+  async function findModel(snapshotFolder: string): Promise<string> {
+    const file = (await readdir(snapshotFolder, { recursive: true })).find(isModelFile)
+    if (!file)
+      throw new Error('Downloaded GGUF file not found.')
+    return file
+  }
+
+  /** Which servers a file is for. After a failure the next try begins with it, until the user closes that. */
+  const receivers = new Map<string, Set<string>>()
+
+  /** The last one who needs the file deletes it. */
+  async function letGo(modelPath: string, receiver: string, repoId: string): Promise<void> {
+    const others = receivers.get(modelPath)
+    others?.delete(receiver)
+    if (others?.size)
+      return
+    receivers.delete(modelPath)
     await downloader.changeRepository(repoId, () => removeModelFiles(modelPath, { modelsFolder: incomingFolder(settings) }))
       .catch(error => log.warn(`${modelPath} stays until its repository is downloaded again:`, error))
   }
@@ -69,11 +86,10 @@ export function createLocalAIDestination({ settings, localAddress, ensureRunning
       cacheFolder: () => incomingFolder(settings),
 
       async activate(snapshotFolder) {
-        // Other files of the same commit may lie there from before.
-        const file = specificFile ?? (await readdir(snapshotFolder, { recursive: true })).find(isModelFile)
-        if (!file)
-          throw new Error('Downloaded GGUF file not found.')
-        const model = join(snapshotFolder, file)
+        const model = join(snapshotFolder, specificFile ?? await findModel(snapshotFolder))
+        const receiver = targetOllama?.baseURL ?? 'localai'
+        receivers.set(model, (receivers.get(model) ?? new Set()).add(receiver))
+        const done = () => letGo(model, receiver, repoId)
         try {
           const server = await findServer(request)
           const files: Record<string, string> = {}
@@ -85,15 +101,16 @@ export function createLocalAIDestination({ settings, localAddress, ensureRunning
             await (targetOllama ? server.upload(path, digest, signal) : placeBlob(path, { modelsPath: settings.read().modelsPath, digest, isOurs: true, log }))
           }
           tell({ phase: 'importing', overallPercent: 96, cancellable: true })
-          await server.create(ollamaNameOf(modelUrl), files, signal)
+          await server.create(ollamaNameOf(modelUrl), { files }, signal)
         }
         catch (error) {
-          // After a failure the next try begins with what has arrived.
           if (signal.aborted)
-            await remove(model, repoId)
+            await done()
+          else
+            signal.addEventListener('abort', done, { once: true })
           throw error
         }
-        await remove(model, repoId)
+        await done()
       },
 
       pull: async model => (await findServer(request)).pull(model, {

@@ -4,12 +4,14 @@ import { allowedOrigins } from '../process/allowedOrigins.ts'
 interface EnvironmentOptions {
   port: number
   modelsPath: string
+  /** An Ollama of the user may keep its models there as well. */
+  isShared?: boolean
   inherited?: NodeJS.ProcessEnv
   platform?: string
 }
 
 /** All that the engine is told. What the user adds may change how it computes, not where it listens or finds its models. */
-export function localAIEnvironment(config: LocalAIServiceConfig, { port, modelsPath, inherited = process.env, platform = process.platform }: EnvironmentOptions): NodeJS.ProcessEnv {
+export function localAIEnvironment(config: LocalAIServiceConfig, { port, modelsPath, isShared, inherited = process.env, platform = process.platform }: EnvironmentOptions): NodeJS.ProcessEnv {
   const { LD_LIBRARY_PATH: libraries, ...additions } = Object.fromEntries(Object.entries(config.advancedServiceConfigs ?? {}).map(([name, value]) => [name.trim(), String(value ?? '')]).filter(([name]) => name))
   const isOnNetwork = config.enableNetworkAccess || config.makeServiceAvailableOnNetwork
   return {
@@ -23,6 +25,8 @@ export function localAIEnvironment(config: LocalAIServiceConfig, { port, modelsP
     OLLAMA_MAX_LOADED_MODELS: String(config.maxLoadedModels ?? 3),
     OLLAMA_ORIGINS: allowedOrigins(config),
     OLLAMA_MODELS: modelsPath,
+    // At each start it deletes what no model names, and a newer Ollama names its models where this one does not look.
+    ...isShared && { OLLAMA_NOPRUNE: '1' },
     OLLAMA_HOST: `${isOnNetwork ? '0.0.0.0' : '127.0.0.1'}:${port}`,
   }
 }

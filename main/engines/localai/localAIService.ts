@@ -82,7 +82,7 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
       await engine.start({
         program,
         args: ['serve'],
-        env: localAIEnvironment(config, { port, modelsPath }),
+        env: localAIEnvironment(config, { port, modelsPath, isShared: modelsPath !== settings.defaultModelsPath }),
         port,
         isHealthy: ollamaServer({ baseURL: `http://127.0.0.1:${port}` }).isHealthy,
         patienceMs: START_PATIENCE_MS,

@@ -18,7 +18,8 @@ export function createLocalAISettings({ store, userDataPath }: { store: ConfigSt
       return { ...config, modelsPath: config.modelsPath || defaultModelsPath, port: isPort(config.port) ? config.port : LOCAL_AI_DEFAULT_PORT }
     },
     update: (changes: LocalAIServiceConfig) => store.set(KEY, { ...stored(), ...changes }),
-    remove: () => store.delete(KEY),
+    /** The models are found again after the next installation. */
+    remove: () => store.set(KEY, { modelsPath: stored().modelsPath }),
   }
 }
 

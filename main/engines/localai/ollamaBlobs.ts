@@ -1,12 +1,17 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { access, link, lstat, mkdir, realpath, rm, symlink } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { sha256OfFile } from '../../shell/system/fileDigest.ts'
 import { pathExists } from '../../shell/system/files.ts'
 import { copyWhole } from '../hfcache/copyWhole.ts'
-import { blobPath } from './ollamaModelStore.ts'
 
 export const digestOfFile = async (path: string, options: Parameters<typeof sha256OfFile>[1]): Promise<string> => `sha256:${await sha256OfFile(path, options)}`
+
+function blobPath(modelsPath: string, digest: string): string {
+  if (!/^sha256:[0-9a-f]{64}$/.test(digest))
+    throw new Error(`Invalid digest: ${digest}`)
+  return join(modelsPath, 'blobs', digest.replace(':', '-'))
+}
 
 interface BlobPlace {
   modelsPath: string

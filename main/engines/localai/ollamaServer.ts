@@ -73,10 +73,18 @@ export function ollamaServer({ baseURL, token }: OllamaAddress) {
         throw new Error([`Upload failed with status ${response.status}`, reason].filter(Boolean).join(': '))
     },
 
-    /** Makes a model of files that the server has, named by their digests. */
-    async create(model: string, files: Record<string, string>, signal?: AbortSignal): Promise<void> {
-      if (!await readably(follow('/api/create', { model, files }, { signal }), SENT_ANEW))
+    /** Makes a model of files that the server has, named by their digests, or of another model with something changed. */
+    async create(model: string, content: { files: Record<string, string> } | { from: string, template: string }, signal?: AbortSignal): Promise<void> {
+      if (!await readably(follow('/api/create', { model, ...content }, { signal }), SENT_ANEW))
         throw new Error('The model could not be created')
+    },
+
+    async readTemplate(model: string): Promise<string | undefined> {
+      const response = await readably(ask('/api/show', { method: 'POST', body: JSON.stringify({ model }) }), SENT_ANEW)
+      const text = await response.text()
+      if (!response.ok)
+        throw new Error(errorIn(text) ?? `The model could not be read: status ${response.status}`)
+      return JSON.parse(text).template
     },
   }
 }

@@ -1,4 +1,5 @@
 import type { LocalArchivePaths } from '#shared/engines/engineSetup.ts'
+import type { ProgramQuestion } from '../install/assertRuns.ts'
 import type { ReleaseAsset } from '../install/engineReleases.ts'
 import type { EngineInstall } from '../install/installEngine.ts'
 import { execFile } from 'node:child_process'
@@ -31,7 +32,7 @@ export async function installMLX({ localArchivePaths, ...install }: MLXInstall):
 }
 
 /** The files lie at the top of the archive, or in one folder. */
-async function assemble(unpacked: string, next: string): Promise<void> {
+async function assemble(unpacked: string, next: string): Promise<ProgramQuestion> {
   const [only, ...others] = await readdir(unpacked)
   const isInside = only !== undefined && others.length === 0 && await pathExists(mlxProgram(join(unpacked, only)))
   const content = isInside ? join(unpacked, only) : unpacked
@@ -42,14 +43,18 @@ async function assemble(unpacked: string, next: string): Promise<void> {
   // The system starts nothing that it has marked as coming from outside. Only a chosen archive can bring such marks.
   await promisify(execFile)('xattr', ['-dr', 'com.apple.quarantine', content]).catch(() => {})
   await rename(content, next)
+  return versionQuestion(next)
 }
+
+const versionQuestion = (folder: string) => ({ program: mlxProgram(folder), option: '--version', env: { ...process.env, ...bundleVariables(folder) } })
 
 /** The program also tells the names of its parts. */
 export const parseMLXVersion = (output: string): string | undefined => output.replaceAll('mlxk2', '').replace('cli.py', '').trim() || undefined
 
 export async function installedMLXVersion(folder: string): Promise<string | undefined> {
   try {
-    const { stdout } = await promisify(execFile)(mlxProgram(folder), ['--version'], { timeout: 20_000, env: { ...process.env, ...bundleVariables(folder) } })
+    const { program, option, env } = versionQuestion(folder)
+    const { stdout } = await promisify(execFile)(program, [option], { timeout: 20_000, env })
     return parseMLXVersion(stdout)
   }
   catch {

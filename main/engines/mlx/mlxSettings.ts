@@ -16,7 +16,8 @@ export function createMLXSettings({ store, userDataPath }: { store: ConfigStore,
       return { ...config, host: config.host || '127.0.0.1', modelsPath: config.modelsPath || join(userDataPath, 'models'), port: isPort(config.port) ? config.port : MLX_DEFAULT_PORT }
     },
     update: (changes: MLXServiceConfig) => store.set(KEY, { ...stored(), ...changes }),
-    remove: () => store.delete(KEY),
+    /** The models are found again after the next installation. */
+    remove: () => store.set(KEY, { modelsPath: stored().modelsPath }),
   }
 }
 

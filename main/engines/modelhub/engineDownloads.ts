@@ -16,14 +16,22 @@ interface EngineDownloadsOptions {
 
 /** Downloads of models that an engine is asked for by its own channels. Each is known by what it was asked for with. */
 export function createEngineDownloads({ name, destination, downloader, onProgress, log }: EngineDownloadsOptions) {
-  /** Cancelled before their download began. */
-  const cancelledEarly = new Set<string>()
+  /** What the user wants. A failed one stays here, since what has arrived waits for the next try. */
+  const wanted = new Map<string, AbortController>()
+
+  /** From now on it can be called off. A setup installs the engine before it asks for the download itself. */
+  function want(key: string): AbortSignal {
+    const work = wanted.get(key) ?? new AbortController()
+    wanted.set(key, work)
+    return work.signal
+  }
 
   return {
+    want,
+
     /** Without data the user has called it off. */
-    async download({ modelId, downloadUrl = modelId, projector }: { modelId: string, downloadUrl?: string, projector?: string }): Promise<IpcStatusResult<{ modelPath: string }>> {
+    async download({ modelId, downloadUrl = modelId, projector, signal = want(downloadUrl) }: { modelId: string, downloadUrl?: string, projector?: string, signal?: AbortSignal }): Promise<IpcStatusResult<{ modelPath: string }>> {
       log.info(`Downloading ${name} model: ${modelId} from ${downloadUrl}`)
-      cancelledEarly.delete(downloadUrl)
       try {
         const modelPath = await downloader.downloadModel({
           reference: downloadUrl,
@@ -31,7 +39,10 @@ export function createEngineDownloads({ name, destination, downloader, onProgres
           cacheFolder: await destination.cacheFolder(),
           format: destination.format,
           onProgress: progress => onProgress({ modelId, downloadUrl, progress }),
+          signal,
         })
+        if (wanted.get(downloadUrl)?.signal === signal)
+          wanted.delete(downloadUrl)
         log.info(`${name} model downloaded successfully to:`, modelPath)
         await destination.activate(modelPath, downloadUrl)
         return { status: 200, message: 'Model downloaded successfully', data: { modelPath } }
@@ -44,15 +55,11 @@ export function createEngineDownloads({ name, destination, downloader, onProgres
       }
     },
 
+    /** Also of one that has failed: what has arrived goes. */
     cancel(key: string): IpcStatusResult {
-      if (downloader.cancelDownload(key))
-        return { status: 200, message: 'Download cancelled' }
-      cancelledEarly.add(key)
-      return { status: 200, message: 'Cancel registered' }
+      wanted.get(key)?.abort()
+      return { status: 200, message: wanted.delete(key) ? 'Download cancelled' : 'Cancel registered' }
     },
-
-    /** For a setup, which installs the engine first: whether its model was called off meanwhile. Tells it once. */
-    wasCancelledEarly: (key: string): boolean => cancelledEarly.delete(key),
 
     pause: (key: string): IpcStatusResult => downloader.pauseDownload({ modelId: key }) ? { status: 200 } : { status: 409, message: 'This download cannot be paused at its current stage.' },
     resume: (key: string): IpcStatusResult => downloader.resumeDownload({ modelId: key }) ? { status: 200 } : { status: 409, message: 'This download is not paused.' },

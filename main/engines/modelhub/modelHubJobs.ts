@@ -44,7 +44,7 @@ interface Job {
   modelId: string
   modelUrl: string
   last: ModelHubDownloadProgress
-  /** Aborted once the user has cancelled it. */
+  /** Aborted once the user has cancelled it, or has closed it after a failure. */
   work: AbortController
   done: Promise<Answer>
 }
@@ -73,6 +73,8 @@ function describe(progress: HFDownloadProgress): JobRecord {
 /** Downloads of models for all engines, each told to the window under its own name. */
 export function createModelHubJobs({ downloader, destinations, end, notifyToWindow, log }: ModelHubJobsOptions) {
   const jobs = new Map<string, Job>()
+  /** What has arrived of them waits for the next try. */
+  const failed = new Map<string, Job>()
 
   function tell(job: Job, record: JobRecord): void {
     const { speedBps, etaSeconds, ...last } = job.last
@@ -92,7 +94,7 @@ export function createModelHubJobs({ downloader, destinations, end, notifyToWind
     if (running) {
       // The page may have been loaded anew and not know of it.
       notifyToWindow(MODEL_HUB_IPC_CHANNELS.ON_DOWNLOAD_PROGRESS, running.last)
-      downloader.resumeDownload({ modelId: modelUrl })
+      control(jobId, 'paused', downloader.resumeDownload)
       return running.done
     }
     const job: Job = {
@@ -114,6 +116,7 @@ export function createModelHubJobs({ downloader, destinations, end, notifyToWind
       work: new AbortController(),
       done: Promise.resolve({ status: 200 }),
     }
+    failed.delete(jobId)
     jobs.set(jobId, job)
     job.done = run(job, request, engine).finally(() => jobs.delete(jobId))
     return job.done
@@ -138,6 +141,7 @@ export function createModelHubJobs({ downloader, destinations, end, notifyToWind
           cacheFolder: await destination.cacheFolder(),
           format: destination.format,
           onProgress: progress => progress.phase !== 'cancelled' && tell(job, describe(progress)),
+          signal: job.work.signal,
         })
         tell(job, { phase: 'activating', overallPercent: 98 })
         await destination.activate(snapshotFolder, modelUrl)
@@ -155,32 +159,35 @@ export function createModelHubJobs({ downloader, destinations, end, notifyToWind
         return { status: 503, message: 'The program ends', data }
       const { message } = error as Error
       log.error(`The download of ${job.modelId} failed:`, error)
+      failed.set(job.jobId, job)
       tell(job, { phase: 'error', overallPercent: 0, bytesDownloaded: 0, bytesTotal: 0, errorMessage: message })
       return { status: 500, message, data }
     }
   }
 
   function cancel(id: string): IpcStatusResult<{ jobId: string, modelId: string }> {
-    const job = jobs.get(id) ?? [...jobs.values()].find(({ modelId }) => modelId === id)
-    if (!job || !(downloader.cancelDownload(job.modelUrl) || job.last.cancellable))
+    const job = jobs.get(id) ?? [...jobs.values()].find(({ modelId }) => modelId === id) ?? failed.get(id)
+    if (!job || !(job.last.cancellable || failed.delete(job.jobId)))
       return { status: 404, message: 'No active download found for this model' }
+    if (jobs.has(job.jobId))
+      tell(job, { phase: 'cancelling' })
     job.work.abort()
-    tell(job, { phase: 'cancelling' })
     return { status: 200, message: 'Cancellation requested', data: { jobId: job.jobId, modelId: job.modelId } }
   }
 
-  const control = (jobId: string, change: (download: { modelId: string }) => boolean) => {
+  /** Before its own download another engine may be bringing the same file. */
+  function control(jobId: string, phase: ModelHubDownloadPhase, change: (download: { modelId: string }) => boolean): boolean {
     const job = jobs.get(jobId)
-    return job !== undefined && change({ modelId: job.modelUrl })
+    return job?.last.phase === phase && change({ modelId: job.modelUrl })
   }
 
   return {
     [MODEL_HUB_IPC_CHANNELS.DOWNLOAD_MODEL]: download,
     [MODEL_HUB_IPC_CHANNELS.CANCEL_DOWNLOAD]: ({ modelId }: { modelId: string }) => cancel(modelId),
-    [MODEL_HUB_IPC_CHANNELS.PAUSE_DOWNLOAD]: ({ jobId }: { jobId: string }): IpcStatusResult => control(jobId, downloader.pauseDownload)
+    [MODEL_HUB_IPC_CHANNELS.PAUSE_DOWNLOAD]: ({ jobId }: { jobId: string }): IpcStatusResult => control(jobId, 'downloading', downloader.pauseDownload)
       ? { status: 200, message: 'Pausing download' }
       : { status: 409, message: 'This download cannot be paused at its current stage.' },
-    [MODEL_HUB_IPC_CHANNELS.RESUME_DOWNLOAD]: ({ jobId }: { jobId: string }): IpcStatusResult => control(jobId, downloader.resumeDownload)
+    [MODEL_HUB_IPC_CHANNELS.RESUME_DOWNLOAD]: ({ jobId }: { jobId: string }): IpcStatusResult => control(jobId, 'paused', downloader.resumeDownload)
       ? { status: 200, message: 'Resuming download' }
       : { status: 409, message: 'This download is not paused.' },
     [MODEL_HUB_IPC_CHANNELS.LIST_DOWNLOADS]: () => [...jobs.values()].map(({ last }) => last),

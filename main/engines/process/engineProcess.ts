@@ -32,18 +32,20 @@ export interface EngineStart {
 interface EngineProcessOptions {
   /** As users know it. */
   name: string
+  /** Whether users can give it another port. */
+  hasPortSetting?: boolean
   guard: ProcessGuard
   log: DesktopLogger
 }
 
 /** The one process of an engine, which may start others; they all end together. */
-export function createEngineProcess({ name, guard, log }: EngineProcessOptions) {
+export function createEngineProcess({ name, hasPortSetting, guard, log }: EngineProcessOptions) {
   let running: ChildProcess | undefined
 
   async function start({ program, args, env, port, isHealthy, patienceMs = HEALTH_PATIENCE_MS, captureLogs, signal }: EngineStart): Promise<void> {
     await stop()
     if (!await isPortFree(port))
-      throw new PortTakenError(`Port ${port} is already in use by another application. Stop that application or choose a different ${name} port.`)
+      throw new PortTakenError(`Port ${port} is already in use by another application. Stop that application${hasPortSetting ? ` or choose a different ${name} port` : ` and start ${name} again`}.`)
     signal.throwIfAborted()
 
     const child = spawn(program, args, { env, cwd: dirname(program), detached: process.platform !== 'win32', windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] })

@@ -2,7 +2,7 @@ import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
 import type { ModelEngine } from '#shared/engines/modelDownload.ts'
 import type { EngineSetup } from '#ui/models/discovery/localEngines.ts'
 import type { JobControls } from './installJobsStore.ts'
-import { ref } from 'vue'
+import { computed, ref } from 'vue'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -35,7 +35,12 @@ export function createEngineSetup<Build extends object>({ engine, service, label
   const jobs = useInstallJobsStore()
   const { label, service: serviceKey } = engineLooks[engine]
   /** The engine's archive is on its way; without `percent` it has not begun to come. */
-  const installation = ref<{ isUpdate: boolean, percent?: number }>()
+  const coming = ref<{ isUpdate: boolean, percent?: number }>()
+  /** After a reload nobody tells of it until its next progress, but a model that waits for it does. */
+  const installation = computed(() => {
+    const job = jobs.activeJobs.find(job => job.engine === engine && job.installTarget === 'local' && job.phase === 'settingUpService')
+    return coming.value ?? (job && { isUpdate: false, percent: job.overallPercent })
+  })
   /** The setup that this page has begun; it began others before it was loaded anew. */
   let run: { jobId: string, isQuiet?: boolean } | undefined
 
@@ -50,7 +55,7 @@ export function createEngineSetup<Build extends object>({ engine, service, label
     run = { jobId, isQuiet: skipSuccessToast }
     if (modelToPull)
       begun.remember(jobId, { modelId: modelToPull, projector, label: displayName })
-    installation.value = { isUpdate: false }
+    coming.value = { isUpdate: false }
     service.problem = ''
     sendSetup({ modelToPull, projector }, build)
     return Result.ok()
@@ -59,14 +64,14 @@ export function createEngineSetup<Build extends object>({ engine, service, label
   function forceUpdate(build: Build): void {
     if (run || installation.value)
       return
-    installation.value = { isUpdate: true }
+    coming.value = { isUpdate: true }
     service.problem = ''
     sendUpdate(build)
   }
 
   function onProgress(progress: number): void {
     const percent = Math.round(Math.min(100, Math.max(0, progress)))
-    installation.value = { isUpdate: installation.value?.isUpdate ?? service.isInstalled, percent }
+    coming.value = { isUpdate: coming.value?.isUpdate ?? service.isInstalled, percent }
     if (run)
       jobs.update(run.jobId, { overallPercent: percent })
   }
@@ -75,7 +80,7 @@ export function createEngineSetup<Build extends object>({ engine, service, label
     if (status === 200 && run)
       jobs.update(run.jobId, { phase: 'preparing', overallPercent: 0 })
     await service.refresh()
-    installation.value = undefined
+    coming.value = undefined
     if (status !== 200)
       service.problem = message ?? ''
   }
@@ -83,7 +88,7 @@ export function createEngineSetup<Build extends object>({ engine, service, label
   async function onSetUp({ status, message = '' }: IpcStatusResult): Promise<void> {
     const ended = run
     run = undefined
-    installation.value = undefined
+    coming.value = undefined
     await checkModels()
     if (!ended)
       return
@@ -105,7 +110,7 @@ export function createEngineSetup<Build extends object>({ engine, service, label
   }
 
   async function onUpdated({ status, message }: IpcStatusResult): Promise<void> {
-    installation.value = undefined
+    coming.value = undefined
     await checkModels()
     if (status === 200)
       return tellDone(t('sharedService.update.done', { service: t(serviceKey), version: service.info?.serviceVersion }), 5000)
@@ -116,7 +121,7 @@ export function createEngineSetup<Build extends object>({ engine, service, label
 
   /** What was begun may have ended unheard. If it goes on, its next message says so. */
   function onReconnected(): void {
-    installation.value = undefined
+    coming.value = undefined
     if (run)
       jobs.fail(run.jobId, t('sharedService.connectionLost'))
     run = undefined

@@ -2,6 +2,7 @@ import type { ModelEngine, ModelHubDownloadProgress } from '#shared/engines/mode
 import type { InstallSummary } from '#ui/models/discovery/localEngines.ts'
 import { defineStore } from 'pinia'
 import { computed, reactive } from 'vue'
+import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { tellError } from '#ui/core/toast.ts'
 
@@ -115,6 +116,14 @@ export const useInstallJobsStore = defineStore('installJobs', () => {
     tellError(done.error.message)
   }
 
+  /** Of a failed job: what has arrived goes, too, since nothing would show it any more. */
+  function close(jobId: string): void {
+    const run = controlsById.get(jobId)?.cancel
+    remove(jobId)
+    if (run)
+      void Result.from(run).then(({ unwrap }) => unwrap(undefined, error => logWarn('What has arrived of a failed download was not deleted:', error)))
+  }
+
   function retry(jobId: string): void {
     const again = controlsById.get(jobId)?.retry
     remove(jobId)
@@ -145,6 +154,7 @@ export const useInstallJobsStore = defineStore('installJobs', () => {
     pause: (jobId: string) => control(jobId, 'pause'),
     resume: (jobId: string) => control(jobId, 'resume'),
     cancel,
+    close,
     retry,
   }
 })

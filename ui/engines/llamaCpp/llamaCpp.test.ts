@@ -28,6 +28,7 @@ const file = (id: string) => ({ id, name: id, path: `/models/${id}`, metadata: {
 /** Stands for the desktop process. */
 const desktop = {
   files: [] as string[],
+  isFolderThere: true,
   embedding: [] as string[],
   answers: {} as Record<string, (request: never) => unknown>,
   requests: [] as [string, unknown][],
@@ -38,7 +39,7 @@ const desktop = {
     if (desktop.answers[channel])
       return await desktop.answers[channel](request as never) as IpcStatusResult
     if (channel === CHANNELS.LIST_INSTALLED_MODELS)
-      return { status: 200, data: { models: desktop.files.map(file), modelIds: desktop.files } }
+      return { status: 200, data: { models: desktop.files.map(file), modelIds: desktop.files, isFolderThere: desktop.isFolderThere } }
     if (channel === CHANNELS.READ_GGUF_METADATA)
       return { status: 200, data: Object.fromEntries((request as { modelIds: string[] }).modelIds.map(id => [id, { maxContextSize: 4096, isEmbedding: desktop.embedding.includes(id) }])) }
     return { status: 200, data: info }
@@ -46,7 +47,7 @@ const desktop = {
 }
 
 beforeEach(async () => {
-  Object.assign(desktop, { files: [], embedding: [], answers: {}, requests: [] })
+  Object.assign(desktop, { files: [], isFolderThere: true, embedding: [], answers: {}, requests: [] })
   vi.stubGlobal('localStorage', { getItem: () => null })
   vi.stubGlobal('desktopApi', {
     get: desktop.answer,
@@ -80,6 +81,12 @@ describe('the provider of this machine\'s server', () => {
       { id: 'vectors', label: 'vectors', purpose: { embedding: true }, maxContextSize: 4096 },
     ])
     expect(await syncLlamaCppModelsWithDatabase()).toBe(false)
+
+    Object.assign(desktop, { files: [], isFolderThere: false })
+    expect(await syncLlamaCppModelsWithDatabase()).toBe(false)
+    desktop.isFolderThere = true
+    await syncLlamaCppModelsWithDatabase()
+    expect((await providers())[2]!.models).toEqual([])
   })
 
   it('comes once the user does something with the engine, and only one of it', async () => {

@@ -17,14 +17,16 @@ export interface LlamaCppSetup extends SetupWithModel, Build {}
 /** Brings the llama.cpp server to this machine, and newer ones in its place. */
 export const useLlamaCppSetupStore = defineStore('llamaCppSetup', () => {
   const models = useLlamaCppModelsStore()
+  const server = useLlamaCppServiceStore()
   const { installation, startSetup, forceUpdate, ...setup } = createEngineSetup<Build>({
     engine: 'llamacpp',
-    service: useLlamaCppServiceStore(),
+    service: server,
     labelOfModel: modelLabelOf,
     controlsOfModel: models.controlsOfDownload,
     begun: useBegunInstallsStore(),
     checkModels: models.checkModels,
-    sendSetup: (request, build) => requireDesktopApi().send(LLAMACPP_IPC_CHANNELS.START_SETUP, { forceInstall: false, ...request, ...build }),
+    // A program that is there and does not run counts as none, and has to be replaced.
+    sendSetup: (request, build) => requireDesktopApi().send(LLAMACPP_IPC_CHANNELS.START_SETUP, { forceInstall: server.info !== undefined && !server.isInstalled, ...request, ...build }),
     sendUpdate: build => requireDesktopApi().send(LLAMACPP_IPC_CHANNELS.FORCE_UPDATE, build),
     successMessage: 'onboard.desktop.setupLlamaCpp.successMessage',
   })

@@ -46,6 +46,9 @@ async function sync({ mayAdd = false }: SyncOptions): Promise<boolean> {
   const { status, data, message } = await requireDesktopApi().get(LLAMACPP_IPC_CHANNELS.LIST_INSTALLED_MODELS)
   if (status !== 200 || !data)
     throw new Error(message ?? 'Failed to fetch installed models')
+  // A disk that is away takes no models from anybody.
+  if (!data.isFolderThere)
+    return false
   const [provider] = await findManagedProviders()
   const { info, isInstalled } = useLlamaCppServiceStore()
   if (!provider && !(mayAdd && isInstalled && info && data.models.length > 0))

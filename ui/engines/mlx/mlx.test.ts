@@ -8,7 +8,6 @@ import { listMLXModels, mlxEngine } from './mlxEngine.ts'
 import { useMLXModelsStore } from './mlxModelsStore.ts'
 import { ensureMLXProviderIfMissing } from './mlxProvider.ts'
 import { useMLXServiceStore } from './mlxServiceStore.ts'
-import { removeMLX } from './removeMLX.ts'
 
 vi.mock('#ui/data/workspaces/workspacesStore.ts', () => ({
   useWorkspacesStore: () => ({ activeWorkspace: { id: 'here' }, ensureLoaded: async () => {}, captureWorkspaceDbContext: () => ({ workspaceId: 'here' }), isWorkspaceDbContextCurrent: () => true }),
@@ -41,16 +40,13 @@ afterEach(() => vi.unstubAllGlobals())
 const providers = async () => (await fetchLanguageModelProviders()).unwrap()
 
 describe('the provider of MLX', () => {
-  it('comes once, leads to where the server is now, and goes with it', async () => {
+  it('comes once, and leads to where the server is now', async () => {
     const [elsewhere] = (await addLanguageModelProviders([{ providerId: 'mlxRemote', name: 'Big Mac', extras: { inferenceEndpoint: 'http://10.0.0.2:11445' } }])).unwrap()
     await Promise.all([ensureMLXProviderIfMissing(), ensureMLXProviderIfMissing()])
     info = { ...info, port: 9000 }
     await useMLXServiceStore().refresh()
     await ensureMLXProviderIfMissing()
     expect((await providers()).filter(({ id }) => id !== elsewhere!.id)).toMatchObject([{ providerId: 'mlx', extras: { inferenceEndpoint: 'http://127.0.0.1:9000' } }])
-    info = { ...info, isInstalled: false, serviceStatus: 'stopped' }
-    await removeMLX()
-    expect(await providers()).toMatchObject([{ name: 'Big Mac' }])
   })
 })
 

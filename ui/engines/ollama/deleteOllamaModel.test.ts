@@ -13,7 +13,7 @@ it('deletes a model from its server with the server\'s token, and hands on why i
     : sendJson(response, { error: 'model not found' }, 404))
   onTestFinished(server.stop)
   setActivePinia(createPinia())
-  const provider = { metadata: { extras: { inferenceEndpoint: `${server.address}/?token=key` }, credentials: null } } as unknown as LanguageModelProvider
+  const provider = { metadata: { extras: { inferenceEndpoint: `${server.address}/v1?token=key` }, credentials: null } } as unknown as LanguageModelProvider
   expect(await deleteOllamaModel('a:1b', provider)).toMatchObject({ isOk: true })
   expect(await deleteOllamaModel('b:1b', provider)).toMatchObject({ error: { message: 'model not found' } })
   expect(reload).toHaveBeenCalledExactlyOnceWith(true)

@@ -4,7 +4,7 @@ import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
-import { splitInferenceEndpoint } from '#ui/models/providers/splitInferenceEndpoint.ts'
+import { splitInferenceEndpoint, withoutOpenAIPath } from '#ui/models/providers/splitInferenceEndpoint.ts'
 
 const LIST_TIMEOUT_MS = 3000
 
@@ -34,7 +34,7 @@ export function ollamaAddressOf({ metadata: { extras, credentials } }: Pick<Lang
   const { baseURL, token } = splitInferenceEndpoint(substituteEnvVars(String(extras.inferenceEndpoint ?? ''), variables))
   if (!baseURL)
     throw new Error('Inference endpoint not found')
-  return { baseURL, token: token ?? (substituteEnvVars(credentials?.apiKey, variables) || undefined) }
+  return { baseURL: withoutOpenAIPath(baseURL), token: token ?? (substituteEnvVars(credentials?.apiKey, variables) || undefined) }
 }
 
 /** What the page itself asks an Ollama server for. Each failure says why in the server's words. */

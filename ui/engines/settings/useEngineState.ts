@@ -15,6 +15,7 @@ export interface EngineStore {
   refresh: () => Promise<Result<unknown>>
   performServiceAction: (action: EngineServiceAction['action']) => Promise<Result<unknown>>
   updateModelsPath: (path: string) => Promise<Result<unknown>>
+  removeService: () => Promise<Result<unknown>>
 }
 
 /** Its archive is on its way; without `percent` it has not begun to come. */

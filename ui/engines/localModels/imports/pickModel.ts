@@ -1,14 +1,15 @@
 import type { ModelSource } from '../../localEngine.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { choosePath } from '#ui/kit/overlays/choosePaths.ts'
 
 const text = (name: string) => t(`modelHub.localModels.import.${name}`)
 
-/** What the user chooses in the system's own dialog; nothing when it is closed. */
+/** What the user chooses on the disk; nothing when that was cancelled. */
 export async function pickModel(isFolder: boolean): Promise<ModelSource | undefined> {
-  const { desktopApi } = globalThis
-  if (!desktopApi)
+  if (!isRunningAsApp)
     return pickInBrowser(isFolder)
-  const { filePaths: [path] } = await desktopApi.sendAndReceive('openDialog', 'showOpenDialog', {
+  const path = await choosePath({
     title: text(isFolder ? 'selectFolder' : 'selectGguf'),
     properties: [isFolder ? 'openDirectory' : 'openFile'],
     ...!isFolder && { filters: [{ name: text('modelFiles'), extensions: ['gguf'] }] },

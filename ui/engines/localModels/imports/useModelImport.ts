@@ -2,7 +2,6 @@ import type { ImportTeller, ModelImport, ModelSource } from '../../localEngine.t
 import { computed, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
-import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
@@ -55,13 +54,7 @@ export function useModelImport(target: () => ImportTarget, onImported: () => voi
     if (isPicking.value || current.value)
       return
     isPicking.value = true
-    const picked = await Result.from(() => pickModel(isFolder))
-    isPicking.value = false
-    if (picked.isErr) {
-      logError('Failed to open file picker', picked.error)
-      return tellError(text('pickerFailed'), 3000)
-    }
-    const source = picked.value
+    const source = await pickModel(isFolder).finally(() => (isPicking.value = false))
     if (!source)
       return
     const begin = () => void importModel(source)

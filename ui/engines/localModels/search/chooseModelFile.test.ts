@@ -11,4 +11,6 @@ it.each([
   ['the usual one where none is fast', machine(16, 0), 'Q4_K_M'],
   ['nothing where that is too large', machine(7, 0), undefined],
   ['the usual one on an unknown machine', null, 'Q4_K_M'],
-])('chooses %s', (_, systemInfo, label) => expect(chooseModelFile(files, systemInfo)?.label).toBe(label))
+  ['the only one there is', machine(16, 0), 'Q6_K', files.slice(2, 3)],
+  ['nothing where the only one is too large', machine(16, 0), undefined, files.slice(3)],
+] as const)('chooses %s', (_, systemInfo, label, offered = files) => expect(chooseModelFile([...offered], systemInfo)?.label).toBe(label))

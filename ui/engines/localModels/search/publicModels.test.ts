@@ -20,6 +20,7 @@ beforeAll(async () => {
     'other/Tiny-GGUF': { 'a.gguf': '' },
     'gated/Tiny-GGUF': { 'a.gguf': '' },
     'mlx-community/Tiny-4bit': { 'model.safetensors': '44444', 'config.json': '{}' },
+    'acme/linked': { 'README.md': '[![Logo](logo.png)](docs/use.md) <img width="9" src="./a.png"> [Part](#part) [Site](https://site.example) `x[0](y)`' },
     'acme/tiny': { 'model.safetensors': '', 'README.txt': '' },
   } })
   overrideAddresses({ modelHub: hub.address })
@@ -56,4 +57,6 @@ it('finds whole repositories for engines that read them, by those who convert th
 it('reads the card of a model that has one', async () => {
   expect(await readModelCard('acme/Tiny-GGUF')).toBe('# Tiny\n\n---\nSmall.')
   expect(await readModelCard('acme/tiny')).toBe('')
+  const place = `${hub.address}/acme/linked`
+  expect(await readModelCard('acme/linked')).toBe(`[![Logo](${place}/resolve/main/logo.png)](${place}/blob/main/docs/use.md) <img width="9" src="${place}/resolve/main/a.png"> [Part](#part) [Site](https://site.example) \`x[0](y)\``)
 })

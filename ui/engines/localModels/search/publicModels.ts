@@ -99,8 +99,18 @@ export async function listWholeModel(id: string): Promise<PublicModelFile[]> {
   return weights.length > 0 ? [{ path: '', label: /\d-?bit/i.exec(id)?.[0] ?? 'MLX', size: weights.reduce((sum, { size }) => sum + size, 0) }] : []
 }
 
+/** Code, which stays as it is, then where a picture has its address, and where a link has. */
+const ADDRESSES = /```[\s\S]*?```|`[^`\n]*`|(?:(!\[[^\]\n]*\]\(<?|<img\s[^>]*?src=")|(\]\(<?|<a\s[^>]*?href="))([^\s<)>"]+)/g
+
+/** Files of their repository are named by their paths there. */
+function withWholeAddresses(card: string, id: string): string {
+  return card.replace(ADDRESSES, (found: string, picture?: string, link?: string, address?: string) => address === undefined || /^(?:#|\/\/|[a-z][a-z\d+.-]*:)/i.test(address)
+    ? found
+    : `${picture ?? link}${new URL(address, `${repositoryAddress(id)}/${picture ? 'resolve' : 'blob'}/main/`).href}`)
+}
+
 /** What its authors say of a model, without the facts for machines at the start; empty where they say nothing. */
 export async function readModelCard(id: string): Promise<string> {
   const text = await ask(`${id}/resolve/main/README.md`).then(response => response.text(), () => '')
-  return text.replace(/^---\r?\n[\s\S]*?\r?\n---(?:\r?\n|$)/, '').trim()
+  return withWholeAddresses(text.replace(/^---\r?\n[\s\S]*?\r?\n---(?:\r?\n|$)/, '').trim(), id)
 }

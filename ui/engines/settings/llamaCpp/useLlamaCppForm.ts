@@ -6,6 +6,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useLlamaCppServiceStore } from '../../llamaCpp/llamaCppServiceStore.ts'
+import { useLlamaCppSetupStore } from '../../llamaCpp/llamaCppSetupStore.ts'
 import { useEditedFields } from '../editedFields.ts'
 import { offerForm } from '../engineForm.ts'
 import { findWrongOrigin } from '../findWrongOrigin.ts'
@@ -41,10 +42,12 @@ function withoutGaps(fields: Fields): Fields {
 /** The server's settings as they are being changed. */
 export function useLlamaCppForm() {
   const server = useLlamaCppServiceStore()
+  const setup = useLlamaCppSetupStore()
   const { fields, stored, hasChanges, discard, save: saveFields } = useEditedFields(() => fieldsOf(server.info))
   const isSaving = ref(false)
   const variables = computed(() => readVariables(fields.value.advanced))
-  const canSave = computed(() => variables.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins))
+  // It would wait for the end of the installation, and prompts would wait for it.
+  const canSave = computed(() => !setup.installation && variables.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins))
 
   async function save(): Promise<void> {
     if (!hasChanges.value || isSaving.value || !canSave.value)

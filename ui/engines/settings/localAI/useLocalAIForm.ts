@@ -8,6 +8,7 @@ import { tellDone, tellError } from '#ui/core/toast.ts'
 import { parseProviderOptions } from '#ui/models/call/modelParams.ts'
 import { checkLocalAIModels } from '../../localAI/checkLocalAIModels.ts'
 import { useLocalAIServiceStore } from '../../localAI/localAIServiceStore.ts'
+import { useLocalAISetupStore } from '../../localAI/localAISetupStore.ts'
 import { useEditedFields } from '../editedFields.ts'
 import { offerForm } from '../engineForm.ts'
 import { findWrongOrigin } from '../findWrongOrigin.ts'
@@ -44,6 +45,7 @@ function fieldsOf(info?: LocalAIServiceInfo): Fields {
 /** The engine's settings as they are being changed. */
 export function useLocalAIForm() {
   const service = useLocalAIServiceStore()
+  const setup = useLocalAISetupStore()
   const { fields, stored, hasChanges, discard, save: saveFields } = useEditedFields(() => fieldsOf(service.info))
   const isSaving = ref(false)
 
@@ -51,7 +53,8 @@ export function useLocalAIForm() {
   const changes = computed(() => Object.entries(fields.value).filter(([name, value]) => value !== stored.value[name as keyof Fields]))
   const variables = computed(() => readVariables(fields.value.advanced))
   const parameters = computed(() => fields.value.parameters.trim() ? parseProviderOptions(fields.value.parameters) : {})
-  const canSave = computed(() => variables.value !== undefined && parameters.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins))
+  // It would wait for the end of the installation, and prompts would wait for it.
+  const canSave = computed(() => !setup.installation && variables.value !== undefined && parameters.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins))
 
   async function save(): Promise<void> {
     if (!hasChanges.value || isSaving.value || !canSave.value)

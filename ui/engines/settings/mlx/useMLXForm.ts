@@ -5,6 +5,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useMLXServiceStore } from '../../mlx/mlxServiceStore.ts'
+import { useMLXSetupStore } from '../../mlx/mlxSetupStore.ts'
 import { useEditedFields } from '../editedFields.ts'
 import { offerForm } from '../engineForm.ts'
 import { findWrongOrigin } from '../findWrongOrigin.ts'
@@ -21,9 +22,11 @@ function fieldsOf(info?: MLXServiceInfo): NetworkConfigs {
 /** The server's settings as they are being changed. */
 export function useMLXForm() {
   const service = useMLXServiceStore()
+  const setup = useMLXSetupStore()
   const { fields, hasChanges, discard, save: saveFields } = useEditedFields(() => fieldsOf(service.info))
   const isSaving = ref(false)
-  const canSave = computed(() => !findWrongOrigin(fields.value.allowedNetworkOrigins))
+  // It would wait for the end of the installation, and prompts would wait for it.
+  const canSave = computed(() => !setup.installation && !findWrongOrigin(fields.value.allowedNetworkOrigins))
 
   async function save(): Promise<void> {
     if (!hasChanges.value || isSaving.value || !canSave.value)
