@@ -42,10 +42,12 @@ async function makeForm(): Promise<Uint8Array> {
     field.setText(text)
     return field
   }
-  write('First name', 50, 700)
-  write('Last name', 300, 700)
-  answer('first', 'Maria').addToPage(page, place(50, 680, 200))
-  answer('last', 'Lopez').addToPage(page, place(300, 680, 200))
+  for (const [index, word] of ['Item', 'Colour', 'Price'].entries())
+    write(word, 50 + index * 150, 740)
+  for (const [index, word] of ['Cage', '', '99', 'Perch', 'red', '5'].entries())
+    answer(`cell${index}`, word).addToPage(page, place(50 + index % 3 * 150, index < 3 ? 720 : 702, 120))
+  answer('last', 'Lopez').addToPage(page, place(50, 675, 200))
+  write('(Last name)', 50, 665)
   write('Name of the landlord:', 50, 650)
   answer('landlord', 'Ann Smith').addToPage(page, place(200, 646, 200))
   write('Street:', 50, 630)
@@ -60,6 +62,11 @@ async function makeForm(): Promise<Uint8Array> {
     write(pet, 70 + index * 100, 584)
   }
   pets.select('Dog')
+  write('Smoker', 50, 554)
+  const smoker = form.createRadioGroup('smoker')
+  for (const [index, answer] of ['Yes', 'No'].entries())
+    smoker.addOptionToPage(answer, page, place(200 + index * 50, 550))
+  smoker.select('No')
   return document.save()
 }
 
@@ -112,6 +119,8 @@ function openDocumentText(text: string) {
 const openDocumentTable = '<text:h>Parrots</text:h>\n  <text:p>eat<text:s text:c="2"/>seeds</text:p><table:table><table:table-row><table:table-cell><text:p>Grey</text:p><text:p>one</text:p></table:table-cell><table:table-cell table:number-columns-repeated="2"/><table:table-cell><text:p>12</text:p></table:table-cell></table:table-row></table:table>'
 /** As LibreOffice saves it. */
 const revisedText = '<text:tracked-changes><text:changed-region><text:deletion><office:change-info><dc:creator>Ann</dc:creator></office:change-info><text:p>Pets are not allowed.</text:p></text:deletion></text:changed-region></text:tracked-changes><text:p><text:change text:change-id="a"/>Parrots eat seeds<text:note><text:note-citation>1</text:note-citation><text:note-body><text:p>Smith 2020,</text:p><text:p>p. 12</text:p></text:note-body></text:note> and<office:annotation><dc:creator>Ann</dc:creator><text:p>Really?</text:p></office:annotation> nuts</text:p>'
+const pageNumber = '<text:p><text:page-number>&lt;number&gt;</text:page-number></text:p>'
+const speakerNotes = `<draw:page><text:p>Seeds</text:p><presentation:notes><text:p>Pass some round</text:p>${pageNumber}</presentation:notes></draw:page><draw:page><text:p>Nuts</text:p><presentation:notes>${pageNumber}</presentation:notes></draw:page>`
 
 describe('files become text', () => {
   it.each([
@@ -124,7 +133,8 @@ describe('files become text', () => {
     ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
     ['an OpenDocument text', () => openDocumentText(openDocumentTable), 'a.odt', /^Parrots\neat {2}seeds\nGrey one\t\t\t12$/],
     ['an OpenDocument text with changes, remarks and notes', () => openDocumentText(revisedText), 'a.odt', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
-    ['a form that was filled in', makeForm, 'a.pdf', /^First name Maria Last name Lopez\nName of the landlord: Ann Smith\nStreet: High Street 3\nPIN:\nCat ☒ Dog None$/],
+    ['OpenDocument slides with what their speaker wants to say', () => openDocumentText(speakerNotes), 'a.odp', /^---\nSlide 1\nSeeds\nNotes:\nPass some round\n+---\nSlide 2\nNuts$/],
+    ['a form that was filled in', makeForm, 'a.pdf', /^Item Colour Price\nCage\t\t99\nPerch\tred\t5\nLopez\n\(Last name\)\nName of the landlord: Ann Smith\nStreet: High Street 3\nPIN:\n☐ Cat ☒ Dog ☐ None\nSmoker ☐ ☒$/],
     ['rich text of Word', () => Buffer.from(wordRtf, 'latin1'), 'a.rtf', /^Größe “groß” – 日本, x\u00B2\nGrey\t\t12 seeds\nGreen\t\t3\nEnd note$/],
     ['rich text of TextEdit', () => Buffer.from(textEditRtf, 'latin1'), 'a.rtf', /^Grüße an \{Ann\}\nこ😀$/],
     ['rich text with a footnote of LibreOffice', () => Buffer.from(String.raw`{\rtf1\ansi Parrots eat seeds{{\super \chftn{\*\footnote \chftn\pard\plain {\tab Smith 2020,\par p. 12}}}} and nuts}`, 'latin1'), 'a.rtf', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
@@ -150,6 +160,7 @@ describe('files become text', () => {
 it('says which pages of a PDF it could not read', async () => {
   expect(await convert(fileOf('a.pdf', await makePdf(6, [2, 3, 4, 6])))).toMatch(/seeds\n\n\[.*: 2-4, 6\]$/)
   expect(await convert(fileOf('a.pdf', await makePdf(2, [1, 2])))).toMatch(/^No extractable text/)
+  expect(await convert(fileOf('a.zip', zipSync({ 'a.pdf': await makePdf(2, [1, 2]), 'b.pdf': await makePdf(2, [2]) })))).toMatch(/: a\.pdf 1-2; b\.pdf 2\]$/)
 })
 
 describe('files that stay as they are', () => {

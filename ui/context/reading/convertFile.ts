@@ -21,9 +21,15 @@ const NO_TEXT = 'No extractable text content was found in this PDF.'
 
 /** "2-5, 9" */
 function nameRanges(pages: readonly number[]): string {
-  const starts = pages.filter(page => !pages.includes(page - 1))
-  const ends = pages.filter(page => !pages.includes(page + 1))
+  const starts = pages.filter((page, index) => page - 1 !== pages[index - 1])
+  const ends = pages.filter((page, index) => page + 1 !== pages[index + 1])
   return starts.map((start, index) => start === ends[index] ? start : `${start}-${ends[index]}`).join(', ')
+}
+
+/** Those of a packed folder with the file that they are in. */
+function namePages(pages: readonly TextPiece[]): string {
+  const files = Map.groupBy(pages, ({ filePath }) => filePath)
+  return [...files].map(([path, ofFile]) => `${path ? `${path} ` : ''}${nameRanges(ofFile.map(({ pageNumber }) => pageNumber!))}`).join('; ')
 }
 
 /** Joins the pieces until a limit is reached, and says at the end which one it was, and where there was nothing to read. */
@@ -31,9 +37,10 @@ async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>
   const begin = Date.now()
   const kept: string[] = []
   const notes: string[] = []
-  const emptyPages: number[] = []
+  const emptyPages: TextPiece[] = []
   let room = maxChars
-  for await (const { content, pageNumber, totalPages } of pieces) {
+  for await (const piece of pieces) {
+    const { content, pageNumber, totalPages } = piece
     signal?.throwIfAborted()
     if (pageNumber && totalPages && pageNumber > maxPages)
       notes.push(`- Reached page safety limit (${maxPages} of ${totalPages} pages).`)
@@ -48,12 +55,12 @@ async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>
     if (notes.length > 0)
       break
     if (pageNumber && !content.trim())
-      emptyPages.push(pageNumber)
+      emptyPages.push(piece)
     room -= content.length
   }
   let text = kept.join('').trim()
   if (text && emptyPages.length > 0)
-    text += `\n\n[These pages have no text that can be read, they may be scans: ${nameRanges(emptyPages)}]`
+    text += `\n\n[These pages have no text that can be read, they may be scans: ${namePages(emptyPages)}]`
   return notes.length > 0 ? `${text}${TRUNCATION_NOTE}\n${notes.join('\n')}` : text
 }
 

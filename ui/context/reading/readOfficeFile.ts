@@ -55,14 +55,16 @@ const slideNumber = (path: string) => Number(/^ppt\/slides\/slide(\d+)\.xml$/.ex
 /** What is read of a presentation. */
 export const isPresentationText = (path: string): boolean => slideNumber(path) > 0 || path.startsWith('ppt/notesSlides/') || path === 'docProps/core.xml'
 
-/** A page of notes also has a picture and the number of its slide, in placeholders of their own. */
+/** A page of notes also has the number of its slide, a date and the like, in placeholders of their own. */
 function textOfSlide(slide: Uint8Array, isNotesPage = false): string {
   let text = ''
   let isText = false
-  let isWanted = !isNotesPage
+  let isWanted = true
   readMarkup(slide, {
     open(name, { type }) {
-      if (name === 'p:ph' && isNotesPage)
+      if (name === 'p:sp')
+        isWanted = true
+      else if (name === 'p:ph' && isNotesPage)
         isWanted = type === 'body'
       isText = name === 'a:t' && isWanted
       text += isWanted && (name === 'a:p' || name === 'a:br') ? '\n' : ''
@@ -102,8 +104,8 @@ export function readPresentation(files: ArchiveFiles): ReadDocument {
   }
 }
 
-/** What was deleted while changes were tracked, what somebody remarked, and the numbers of notes, which stand in the text themselves. */
-const NOT_IN_TEXT = new Set(['text:tracked-changes', 'office:annotation', 'text:note-citation'])
+/** What was deleted while changes were tracked, what somebody remarked, the numbers of notes, which stand in the text themselves, and those of pages, which slides have as "<number>". */
+const NOT_IN_TEXT = new Set(['text:tracked-changes', 'office:annotation', 'text:note-citation', 'text:page-number'])
 
 /** Texts and presentations of the OpenDocument kind; their spreadsheets are read as other spreadsheets are. */
 export function readOpenDocument(files: ArchiveFiles): ReadDocument {

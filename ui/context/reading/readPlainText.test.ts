@@ -5,6 +5,7 @@ import { decodeText } from './readPlainText.ts'
 it.each([
   ['a Japanese table', 'lryRTyyL4Ip6LJP6lXQKk2OShpG+mFksMTIwMCwyMDI2LTAxLTAzCo2yk6GJ1I5xLDM0MDAsMjAyNi0wMS0wNAo=', '名前,金額,日付\n田中太郎,1200,2026-01-03\n佐藤花子,3400,2026-01-04\n'],
   ['a short Japanese table', 'lryRTyyL4Ip6CpNjkoaRvphZLDEyMDAK', '名前,金額\n田中太郎,1200\n'],
+  ['a short Japanese table with readings', 'lryRTyzM2LbexQqTY5KGLMDFtgo=', '名前,ﾌﾘｶﾞﾅ\n田中,ﾀﾅｶ\n'],
   ['a Chinese table', '0NXD+yy98LbuLMjVxtoKzfXQocP3LDEyMDAsMjAyNi0wMS0wMwrA7sDXLDM0MDAsMjAyNi0wMS0wNAo=', '姓名,金额,日期\n王小明,1200,2026-01-03\n李雷,3400,2026-01-04\n'],
   ['a Korean table', 'wMy4pyyx3b7XLLOvwqUKsejDtrz2LDEyMDAsMjAyNi0wMS0wMwrAzL+1yPEsMzQwMCwyMDI2LTAxLTA0Cg==', '이름,금액,날짜\n김철수,1200,2026-01-03\n이영희,3400,2026-01-04\n'],
   ['a Russian table', 'yOz/LNHz7OzgLMTg8uAKyOLg7e7iIM+48vAsMTIwMCwyMDI2LTAxLTAzCtHo5O7w7uLgIMDt7eAsMzQwMCwyMDI2LTAxLTA0Cg==', 'Имя,Сумма,Дата\nИванов Пётр,1200,2026-01-03\nСидорова Анна,3400,2026-01-04\n'],

@@ -22,8 +22,10 @@ const SAMPLE = 64 * 1024
 const SURE = 50
 const LIKELY = 25
 
-/** What business tables hold beyond plain letters: kana, kanji and wide forms. */
-const JAPANESE = /^[\0-\x7F\u3000-\u30FF\u4E00-\u9FFF\uFF01-\uFF5E]*$/
+/** What business tables hold beyond plain letters: kana, kanji, wide forms, and the narrow kana of readings. */
+const JAPANESE = /^[\0-\x7F\u3000-\u30FF\u4E00-\u9FFF\uFF01-\uFF9F]*$/
+/** Most Japanese letters begin with a byte that is rare in other encodings. */
+const SHARE_OF_BEGINNINGS = 0.2
 
 /** The detector needs more than a few rows to be sure of Japanese. */
 function isShiftJis(sample: Uint8Array, isCut: boolean): boolean {
@@ -39,8 +41,10 @@ function isShiftJis(sample: Uint8Array, isCut: boolean): boolean {
 function oldEncodingOf(bytes: Uint8Array): string {
   const sample = bytes.subarray(0, SAMPLE)
   const letters = sample.filter(byte => byte >= 0x80 || ((byte | 0x20) >= 0x61 && (byte | 0x20) <= 0x7A))
-  const isForeign = letters.filter(byte => byte >= 0x80).length > letters.length / 2
-  if (isForeign && isShiftJis(sample, sample.length < bytes.length))
+  const foreign = letters.filter(byte => byte >= 0x80)
+  const isForeign = foreign.length > letters.length / 2
+  const beginnings = foreign.filter(byte => byte > 0x80 && byte < 0xA0)
+  if (isForeign && beginnings.length > foreign.length * SHARE_OF_BEGINNINGS && isShiftJis(sample, sample.length < bytes.length))
     return 'Shift_JIS'
   const [guess] = analyse(sample)
   if (!guess || !FOREIGN.includes(guess.name))

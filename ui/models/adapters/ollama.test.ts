@@ -1,6 +1,6 @@
 import type { LanguageModelV4CallOptions, LanguageModelV4StreamPart } from '@ai-sdk/provider'
 import { embedMany, generateImage } from 'ai'
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { startOllama } from '#test/world/ollama.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
 import { messageOfOllamaError } from './ollamaErrors.ts'
@@ -63,23 +63,49 @@ it('asks for no large context again that the machine has no memory for', async (
   expect(sizes).toEqual([65_536, undefined])
 })
 
-it('leaves a server the context that it takes by itself, as long as that is enough', async () => {
-  const sizes: (number | undefined)[] = []
-  const loaded = new Map<string, number>()
-  server = await startStandIn(({ path, body }, response) => {
-    if (path === '/ps')
-      return sendJson(response, { models: [...loaded].map(([name, context_length]) => ({ name, context_length })) })
-    loaded.set(`${body.model}:latest`, body.options?.num_ctx ?? 32_768)
-    if (path === '/chat')
-      sizes.push(loaded.get(`${body.model}:latest`))
-    sendJson(response, { model: 'm', created_at: 'now', done: true, message: { role: 'assistant', content: 'Yes' } })
-  })
+describe('the context of a model', () => {
+  afterEach(() => vi.unstubAllGlobals())
+
+  /** A server that loads a model anew for every other size. Answers all that it has loaded. */
+  async function startLoading(ownSize: number) {
+    const loaded = new Map<string, number>()
+    const loads: [string, number][] = []
+    server = await startStandIn(({ path, body }, response) => {
+      if (path === '/ps')
+        return sendJson(response, { models: [...loaded].map(([name, context_length]) => ({ name, context_length })) })
+      const name = `${body.model}:latest`
+      const size = body.options?.num_ctx ?? ownSize
+      if (loaded.get(name) !== size)
+        loads.push([body.model, size])
+      loaded.set(name, size)
+      sendJson(response, { model: 'm', created_at: 'now', done: true, message: { role: 'assistant', content: 'Yes' } })
+    })
+    return loads
+  }
   const ask = (modelId: string, length: number) => createOllamaProvider({ baseURL: server!.address })(modelId).doGenerate({ prompt: [{ role: 'user', content: [{ type: 'text', text: 'x'.repeat(length) }] }] })
-  for (const length of [20, 20_000, 50_000, 200_000, 20])
-    await ask('grows', length)
-  await ask('long-at-once', 20_000)
-  expect(sizes).toEqual([32_768, 32_768, 32_768, 131_072, 131_072, 32_768])
-  expect(server.requests.filter(({ path }) => path === '/generate')).toHaveLength(1)
+
+  it('is what the server takes by itself, as long as that is enough', async () => {
+    const loads = await startLoading(32_768)
+    for (const length of [20, 20_000, 50_000, 200_000, 20])
+      await ask('grows', length)
+    await ask('long-at-once', 20_000)
+    expect(loads).toEqual([['grows', 32_768], ['grows', 131_072], ['long-at-once', 32_768]])
+  })
+
+  it('is right at once on an ordinary machine', async () => {
+    vi.stubGlobal('desktopApi', { get: async () => ({ data: { gpuInfo: { gpus: [{ vram: 8 * 1024 ** 3 }] } } }) })
+    const loads = await startLoading(4096)
+    await ask('long-at-once', 20_000)
+    expect(loads).toEqual([['long-at-once', 16_384]])
+  })
+
+  it('never shrinks when two chats ask at once', async () => {
+    const loads = await startLoading(4096)
+    await ask('m', 20)
+    await Promise.all([ask('m', 50_000), ask('m', 20_000)])
+    await ask('m', 20_000)
+    expect(loads.at(-1)).toEqual(['m', 32_768])
+  })
 })
 
 it('takes what comes with the end mark, and a lost connection for a reply without one', async () => {

@@ -1,19 +1,26 @@
 import type { OllamaSettings } from './ollamaSettings.ts'
 import { z } from 'zod'
+import { SYSTEM_INFO_IPC_CHANNELS } from '#shared/channels/systemInfo.ts'
+import { withTag } from '#shared/engines/ollamaName.ts'
 import { logWarn } from '#ui/core/log/log.ts'
+import { isThisMachine } from '#ui/core/webAddresses.ts'
 
 /** What a server takes on an ordinary machine when it is not asked for more; with much graphics memory it takes more by itself. */
 const DEFAULT_SIZE = 4096
 const REPLY_TOKENS = 2048
 const BYTES_PER_TOKEN = 3
 const TOKENS_PER_PICTURE = 1500
+/** From 24 GB on a server takes more by itself; cards of that size tell a little less. */
+const MUCH_GRAPHICS_MEMORY = 23 * 1024 ** 3
+/** What graphics get of a memory that all share. */
+const GRAPHICS_SHARE = 0.7
 
 /** The last size that was asked for, by server and model. */
 const asked = new Map<string, number>()
 const keyOf = (baseURL: string | undefined, modelId: string) => `${baseURL} ${modelId}`
 
-/** What each server takes by itself. */
-const ownSizes = new Map<string | undefined, Promise<number>>()
+/** Servers that have shown to take no more than that by themselves. */
+const ordinaryServers = new Set<string | undefined>()
 
 /** For a model that could not be loaded with it, as for want of memory: shorter prompts can do with less. */
 export const forgetContextSize = (baseURL: string | undefined, modelId: string) => asked.delete(keyOf(baseURL, modelId))
@@ -36,30 +43,36 @@ async function findLoadedSize({ server, modelId, signal }: ContextQuestion): Pro
   const { baseURL, headers, fetch = globalThis.fetch } = server
   const response = await fetch(`${baseURL}/ps`, { headers, signal })
   const { data } = loadedModelsSchema.safeParse(response.ok ? await response.json() : undefined)
-  return data?.models.find(({ name }) => name === modelId || name === `${modelId}:latest`)?.context_length
+  return data?.models.find(({ name }) => withTag(name) === withTag(modelId))?.context_length
+}
+
+/** Known without loading a model, which takes long, and would be for nothing where the prompt needs more anyway. */
+async function isOrdinary(baseURL: string | undefined): Promise<boolean> {
+  if (ordinaryServers.has(baseURL))
+    return true
+  const machine = isThisMachine(baseURL) ? await globalThis.desktopApi?.get(SYSTEM_INFO_IPC_CHANNELS.GET_SYSTEM_INFO) : undefined
+  const sizes = machine?.data?.gpuInfo.gpus.map(({ vram, vramDynamic }) => vram * (vramDynamic ? GRAPHICS_SHARE : 1))
+  return sizes !== undefined && sizes.reduce((sum, size) => sum + size, 0) < MUCH_GRAPHICS_MEMORY
 }
 
 /** Loads the model, which is needed anyway, as the server does it by itself. */
 async function findOwnSize(question: ContextQuestion): Promise<number> {
   const { server: { baseURL, headers, fetch = globalThis.fetch }, modelId, signal } = question
   await (await fetch(`${baseURL}/generate`, { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify({ model: modelId }), signal })).text()
-  return await findLoadedSize(question) ?? DEFAULT_SIZE
+  const size = await findLoadedSize(question) ?? DEFAULT_SIZE
+  if (size <= DEFAULT_SIZE)
+    ordinaryServers.add(baseURL)
+  return size
 }
 
 /** What the model has or would get without being asked for more: less would load it anew for nothing. */
 async function findPresentSize(question: ContextQuestion): Promise<number> {
-  const { baseURL } = question.server
+  const { server: { baseURL }, signal } = question
   try {
-    const loaded = await findLoadedSize(question)
-    if (loaded)
-      return loaded
-    if (!ownSizes.has(baseURL))
-      ownSizes.set(baseURL, findOwnSize(question))
-    return await ownSizes.get(baseURL)!
+    return await findLoadedSize(question) ?? (await isOrdinary(baseURL) ? DEFAULT_SIZE : await findOwnSize(question))
   }
   catch (error) {
-    question.signal?.throwIfAborted()
-    ownSizes.delete(baseURL)
+    signal?.throwIfAborted()
     logWarn('A server does not tell the context of its models', baseURL, error)
     return DEFAULT_SIZE
   }
@@ -77,7 +90,9 @@ export async function chooseContextSize(question: ContextQuestion): Promise<numb
   const key = keyOf(baseURL, modelId)
   if (needed <= DEFAULT_SIZE && !asked.has(key))
     return undefined
-  const present = asked.get(key) ?? await findPresentSize(question)
+  const found = asked.has(key) ? 0 : await findPresentSize(question)
+  // Another chat may have asked for more meanwhile.
+  const present = Math.max(found, asked.get(key) ?? 0)
   const size = needed <= present ? present : Math.max(present, Math.min(2 ** Math.ceil(Math.log2(needed)), maxContextSize || Infinity))
   asked.set(key, size)
   return size
