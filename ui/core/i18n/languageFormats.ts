@@ -23,6 +23,9 @@ function formatOf<Result, Options>(Kind: Format<Result, Options>, options?: Opti
 /** "1,234.5" */
 export const formatNumber = (value: number, options?: Intl.NumberFormatOptions): string => formatOf(Intl.NumberFormat, options).format(value)
 
+/** "75%" of a number from 0 to 100, with the blank that the language wants before the sign. */
+export const formatPercent = (percent: number): string => formatNumber(percent / 100, { style: 'percent' })
+
 /** "Jan 5, 2025"; nothing for what is no date. */
 export function formatDate(date: Date | number | string, options: Intl.DateTimeFormatOptions = { dateStyle: 'medium' }): string {
   const parsed = new Date(date)

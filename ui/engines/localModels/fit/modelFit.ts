@@ -1,5 +1,6 @@
 import type { SystemInfo } from '#shared/channels/systemInfo.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatNumber } from '#ui/core/i18n/languageFormats.ts'
 
 export type LocalModelFitStatus = 'full-gpu' | 'partial-gpu' | 'cpu-possible' | 'too-large'
 
@@ -57,7 +58,7 @@ const VERDICTS: Record<MachineKind, Partial<Record<LocalModelFitStatus, string>>
 }
 const FIGURES: Record<MachineKind, string> = { cpu: 'ram', unified: 'memory', gpu: 'vram' }
 
-const toGB = (mib: number): string => String(Number((mib / 1024).toFixed(1)))
+const toGB = (mib: number): string => formatNumber(mib / 1024, { maximumFractionDigits: 1 })
 
 export function describeModelMemoryFit({ kind, fitStatus, memoryRequiredMiB, memoryAvailableMiB, ramAvailableMiB }: ModelMemoryFit): Omit<ModelFitBadge, 'status'> {
   const verdict = t(`modelHub.localModels.fit.${VERDICTS[kind][fitStatus]}`)

@@ -1,5 +1,6 @@
 import type { PromptComparisonRow } from '#ui/data/schema/schema.ts'
 import type { NewComparison, PromptTestRun } from './testRunRows.ts'
+import { formatPercent } from '#ui/core/i18n/languageFormats.ts'
 
 export interface Tally { wins: number, losses: number, ties: number }
 
@@ -13,7 +14,7 @@ export const noGames = (): Tally => ({ wins: 0, losses: 0, ties: 0 })
 /** "75%"; "-" before the first game. */
 export function winRate({ wins, losses, ties }: Tally): string {
   const games = wins + losses + ties
-  return games ? `${Math.round(wins / games * 100)}%` : '-'
+  return games ? formatPercent(wins / games * 100) : '-'
 }
 
 /** How the groups of runs fared against each other. Two runs of one group tell nothing about it. */

@@ -19,8 +19,15 @@ interface ImportedLocale { label: string, messages: MessageTree }
 /** Languages from files of the user; they last until the page is loaded anew. */
 const imported = shallowRef<Record<string, ImportedLocale>>({})
 
-/** Many languages write their own name small; at the start of a row it gets a capital. */
-const nameOf = (code: string) => (new Intl.DisplayNames([code], { type: 'language', fallback: 'code' }).of(code) ?? code).replace(/^\p{Ll}/u, letter => letter.toLocaleUpperCase(code))
+const languageOf = (code: string) => code.split('-', 1)[0]!
+
+/** In its own words. The country is named only where the language is there for several. */
+function nameOf(code: string, codes: readonly string[]): string {
+  const isAlone = codes.filter(other => languageOf(other) === languageOf(code)).length === 1
+  const name = new Intl.DisplayNames([code], { type: 'language', fallback: 'code' }).of(isAlone ? languageOf(code) : code) ?? code
+  // Many languages write it small; at the start of a row it gets a capital.
+  return name.replace(/^\p{Ll}/u, letter => letter.toLocaleUpperCase(code))
+}
 
 /** The languages that can be chosen, and the files that they come from. */
 export function useLanguages() {
@@ -36,9 +43,9 @@ export function useLanguages() {
   }
 
   const options = computed(() => {
-    const codes = new Set([BASE_LOCALE, ...builtInLocales(), ...downloaded.value, settings.locale].filter(code => code !== DEVELOPER_LOCALE && !(code in imported.value)))
+    const codes = [...new Set([BASE_LOCALE, ...builtInLocales(), ...downloaded.value, settings.locale].filter(code => code !== DEVELOPER_LOCALE && !(code in imported.value)))]
     return [
-      ...[...codes].map(value => ({ value, label: nameOf(value) })),
+      ...codes.map(value => ({ value, label: nameOf(value, codes) })),
       ...Object.entries(imported.value).map(([value, { label }]) => ({ value, label: t('noted', { text: label, note: t('settings.language.imported') }) })),
       { value: DEVELOPER_LOCALE, label: t('settings.language.developerMode.label') },
     ]
