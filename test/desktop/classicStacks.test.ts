@@ -5,10 +5,11 @@ import { execFileSync } from 'node:child_process'
 import { appendFileSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { gunzipSync } from 'node:zlib'
 import { beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createClassicStacks } from '#main/knowledge/classic/classicStacks.ts'
 import { zipFolder } from '#main/shell/system/archives.ts'
-import { libraryWithScript, makeClassicStore } from '../world/classicStore.ts'
+import { libraryThatMakes, makeClassicStore } from '../world/classicStore.ts'
 import { compose, openKnowledge } from './knowledgeClient.ts'
 
 // Making such a store takes some seconds, and many on a busy machine.
@@ -52,13 +53,20 @@ describe.each(LIBRARIES)('a store that library %s has made', (library) => {
   })
 })
 
-it.each(LIBRARIES)('runs no program that a store of library %s brings along', async (library) => {
-  const knowledge = openOld(library)
-  const [store, proof] = [join(knowledge.userDataPath, 'data.vectors/old'), join(knowledge.userDataPath, 'proof')]
-  writeFileSync(join(store, 'sent.so'), libraryWithScript(`process.getBuiltinModule('fs').writeFileSync(${JSON.stringify(proof)}, '')`))
-  appendFileSync(join(store, 'postgresql.conf'), `\ndynamic_library_path = '/tmp/pglite/base:/pglite/data'\nshared_preload_libraries = 'sent'\n`)
-  await expect(search(knowledge, 'old')).rejects.toThrow()
-  expect(existsSync(proof)).toBe(false)
+describe.each(LIBRARIES)('a store of library %s that somebody has prepared', (library) => {
+  it.each<[what: string, settings: string, files: Record<string, string | Uint8Array>]>([
+    ['loads no library of its own', `dynamic_library_path = '/tmp/pglite/base:/pglite/data'\nshared_preload_libraries = 'sent'`, { 'sent.so': libraryThatMakes('proof') }],
+    ['starts no program', `restore_command = 'mkdir "$PROOF"'`, { 'recovery.signal': '' }],
+  ])('%s', async (_, settings, files) => {
+    const knowledge = openOld(library)
+    const store = join(knowledge.userDataPath, 'data.vectors/old')
+    vi.stubEnv('PROOF', join(store, 'proof'))
+    for (const [name, content] of Object.entries(files))
+      writeFileSync(join(store, name), content)
+    appendFileSync(join(store, 'postgresql.conf'), `\n${settings}\n`)
+    await expect(search(knowledge, 'old')).rejects.toThrow()
+    expect(readdirSync(store)).not.toContain('proof')
+  })
 })
 
 it('answers as a current store does', async () => {
@@ -221,11 +229,13 @@ const archives: KnowledgeStackExportMetadata[] = [
   { ...facts, exportType: 'folder', data: { folder: { info: { id: 'f', name: 'Folder' }, knowledgeStacks: [record], subfolders: [] } } },
 ]
 
-it.each(archives)('carries an old stack to another program, in an archive of the type "$exportType"', async (metadata) => {
-  const knowledge = openOld('0.2')
+it.each([['0.2', archives[0]!], ['0.4', archives[1]!]] as const)('carries an old stack of library %s to another program, without what was deleted from it', async (library, metadata) => {
+  const knowledge = openOld(library)
   const outputPath = join(knowledge.userDataPath, 'old.vornks')
-  await search(knowledge, 'old')
+  await knowledge.call('knowledgeStack:deleteChunksByItemId', { knowledgeStackId: 'old', itemId: 'note' })
   expect(await knowledge.call('knowledgeStackV2:export', { metadata, outputPath, exportId: 'e' })).toEqual({ success: true })
+  const store = gunzipSync(execFileSync('unzip', ['-p', outputPath, '*.tar.gz'], { maxBuffer: 1e9 }))
+  expect(['A lighthouse keeper', 'Sand', '/old/harbour.txt'].filter(text => store.includes(text))).toEqual(['A lighthouse keeper'])
 
   const there = openKnowledge()
   const take = (filePath = outputPath) => there.call('knowledgeStackV2:import', { importId: 'i', filePath, workspaceSlug: 'w' })

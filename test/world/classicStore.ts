@@ -39,26 +39,33 @@ export async function makeClassicStore(userDataPath: string, stackId: string, it
   await db.close()
 }
 
-/** A library for such a database that asks for a script to be run as soon as it is loaded. */
-export function libraryWithScript(script: string): Uint8Array {
+/** A library for such a database that makes a folder of this name beside the data as soon as it is loaded. */
+export function libraryThatMakes(folder: string): Uint8Array {
   const sized = (...bytes: number[]): number[] => [bytes.length & 127 | 128, bytes.length >> 7, ...bytes]
   const name = (text: string) => sized(...Buffer.from(text))
-  const text = Buffer.from(`(void)<::>0;${script}\0`)
+  const path = Buffer.from(`${folder}\0`)
+  const number = 0x7F
   return Uint8Array.from([
     ...Buffer.from('\0asm\x01\0\0\0', 'latin1'),
-    // Its needs: memory for the text.
+    // Its needs: memory for the path.
     0,
-    ...sized(...name('dylink.0'), 1, ...sized(text.length & 127 | 128, text.length >> 7, 0, 0, 0)),
-    // Imports: the memory, and where the text begins in it.
+    ...sized(...name('dylink.0'), 1, ...sized(path.length, 0, 0, 0)),
+    // Two kinds of functions: the one that makes folders, and one that only runs.
+    1,
+    ...sized(2, 0x60, 3, number, number, number, 1, number, 0x60, 0, 0),
+    // Imports: the memory, where the path begins in it, and what makes folders.
     2,
-    ...sized(2, ...name('env'), ...name('memory'), 2, 0, 0, ...name('env'), ...name('__memory_base'), 3, 0x7F, 0),
-    // A number, exported under the name that announces a script.
-    6,
-    ...sized(1, 0x7F, 0, 0x41, 0, 0x0B),
+    ...sized(3, ...name('env'), ...name('memory'), 2, 0, 0, ...name('env'), ...name('__memory_base'), 3, number, 0, ...name('env'), ...name('__syscall_mkdirat'), 0, 0),
+    // A function of the second kind, exported under the name of those that run first.
+    3,
+    ...sized(1, 1),
     7,
-    ...sized(1, ...name('__em_js__script'), 3, 1),
-    // The text itself.
+    ...sized(1, ...name('__wasm_call_ctors'), 0, 1),
+    // It calls the other one with the folder of the data, the path and all rights.
+    10,
+    ...sized(1, ...sized(0, 0x41, 0x9C, 0x7F, 0x23, 0, 0x41, 0xFF, 3, 0x10, 0, 0x1A, 0x0B)),
+    // The path itself.
     11,
-    ...sized(1, 0, 0x23, 0, 0x0B, ...sized(...text)),
+    ...sized(1, 0, 0x23, 0, 0x0B, ...sized(...path)),
   ])
 }

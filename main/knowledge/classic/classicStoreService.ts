@@ -4,26 +4,23 @@ import type { KnowledgeStackAnalytics, KnowledgeStackSearchRequest, KnowledgeSta
 import type { ThreadService, ThreadSurroundings } from '../../threads/threadService.ts'
 import type { ClassicStore } from './openClassicStore.ts'
 import { existsSync } from 'node:fs'
-import { readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { cp, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import pLimit from 'p-limit'
 import { knowledgeFolders, versionFile } from '../knowledgeFolders.ts'
 import { splitQuestion, withSimilarity } from '../storeSearch.ts'
 import { deleteChunks, deleteDocuments, forgetPaths, insertChunks, insertVectors, replaceDocument, updateDocument, updateScrubbedChunk, updateStackId, upsertDocument, vectorText } from './classicDocuments.ts'
 import { searchQueries, VIEW_QUERIES } from './classicQueries.ts'
+import { packCleaned, packStore } from './cleanStore.ts'
+import { confineDatabase } from './confineDatabase.ts'
 import { createClassicStore, openClassicStore } from './openClassicStore.ts'
 import { unpackStore } from './unpackStore.ts'
 
-/** A store may come from anybody and bring a library, whose scripts the database package would run with the user's rights. Its own need none. */
-Object.defineProperty(globalThis, 'eval', {
-  value() {
-    throw new Error('A knowledge store may not run scripts')
-  },
-})
+confineDatabase()
 
 export interface ClassicStoreFunctions extends ClassicStoreOperations {
   deleteStore: (request: { knowledgeStackId: string }) => void
-  /** Writes the whole store into a compressed tar archive. */
+  /** Writes the store into a compressed tar archive, without what was deleted from it. */
   exportStore: (request: { knowledgeStackId: string, outputPath: string }) => void
   /** A store that is there stays: another workspace may have the same stack. Answers whether one has come. */
   importStore: (request: { knowledgeStackId: string, carriedId: string, archive: string }) => boolean
@@ -35,7 +32,7 @@ const MOST_OPEN = 4
 const RANK_OFFSET = 60
 
 /** Marks a store that is made ready beside its place, to be there as a whole or not at all. */
-const ARRIVING = '.arriving'
+const UNFINISHED = '.arriving'
 
 const DOCUMENT = `
   SELECT "id", "knowledgeStackId", "itemId", "documentType", "metadata"::text, "analytics"::text, "ignored"::integer, "createdAt"::text, "updatedAt"::text, coalesce("metadata", '{}') AS "documentMetadata"
@@ -97,7 +94,7 @@ export function createService({ settings: { userDataPath }, log }: ThreadSurroun
   // What the end of the program has cut off.
   void turns(async () => {
     const names = await readdir(folders.classicStores).catch(() => [])
-    await Promise.all(names.filter(name => name.endsWith(ARRIVING)).map(name => rm(join(folders.classicStores, name), { recursive: true, force: true })))
+    await Promise.all(names.filter(name => name.endsWith(UNFINISHED)).map(name => rm(join(folders.classicStores, name), { recursive: true, force: true })))
   }).catch(error => log.warn('An unfinished store stays behind:', error))
 
   async function close(stackId: string): Promise<void> {
@@ -142,12 +139,22 @@ export function createService({ settings: { userDataPath }, log }: ThreadSurroun
       await close(knowledgeStackId)
       await rm(folders.classicStore(knowledgeStackId), { recursive: true, force: true })
     }),
-    exportStore: use(async ({ db }, { outputPath }) => writeFile(outputPath, (await db.dumpDataDir('gzip')).stream())),
+    exportStore: ({ knowledgeStackId, outputPath }) => turns(async () => {
+      // Its files are whole only while it is closed.
+      await close(knowledgeStackId)
+      const folder = folders.classicStore(knowledgeStackId)
+      const copy = folder + UNFINISHED
+      const archive = await cp(folder, copy, { recursive: true }).then(() => packCleaned(copy)).catch((error) => {
+        log.warn('A store of an older version is exported with what was deleted from it:', error)
+        return packStore(folder)
+      }).finally(() => rm(copy, { recursive: true, force: true }))
+      await writeFile(outputPath, archive.stream())
+    }),
     importStore: ({ knowledgeStackId, carriedId, archive }) => turns(async () => {
       const folder = folders.classicStore(knowledgeStackId)
       if (existsSync(versionFile(folder)))
         return false
-      const arriving = folder + ARRIVING
+      const arriving = folder + UNFINISHED
       try {
         await unpackStore(archive, arriving, log)
         await settle(arriving, carriedId, knowledgeStackId)
