@@ -4,6 +4,7 @@ import { chat } from '#ui/chat/room.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { writeDrafts } from '#ui/core/drafts.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
@@ -57,6 +58,8 @@ export async function startChatWorld() {
     async stop() {
       closeRoom()
       await provider.stop()
+      // Else a timer would write them once the storage is gone.
+      writeDrafts()
     },
     /** What the model was asked, without the requests for a title. */
     chatRequests: () => requests().filter(body => !isTitleRequest(body)),
