@@ -6,6 +6,8 @@ export interface OpenedAddOn {
   tab?: string
   /** Beside which it opens; without one, the add-on's button or what hides it. */
   anchor?: HTMLElement
+  /** A sign in the prompt has opened it, and one types on: the focus stays there until the picker's search field takes it. */
+  isTyped?: boolean
 }
 
 /** By split: each has at most one open. */

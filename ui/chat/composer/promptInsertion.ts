@@ -46,7 +46,8 @@ export function useActivePrompt(fieldId: string) {
         removeShortcut: insertion.value?.triggeredByShortcut,
       })
       activePrompt.value = insertion.value = undefined
-      void nextTick(() => {
+      // The caller assigns the text only now, and drawing it moves the caret to its end.
+      void nextTick().then(() => nextTick()).then(() => {
         findField(fieldId)?.focus()
         findField(fieldId)?.setSelectionRange(caretPosition, caretPosition)
       })

@@ -23,6 +23,17 @@ export function findCodeRanges(markdown: string, isPrompt = false): Range[] {
   return ranges.sort((a, b) => a.start - b.start)
 }
 
+/** Changes all that is not code, piece by piece. */
+export function changeOutsideCode(markdown: string, change: (text: string) => string): string {
+  let text = ''
+  let at = 0
+  for (const { start, end } of findCodeRanges(markdown)) {
+    text += change(markdown.slice(at, start)) + markdown.slice(start, end)
+    at = end
+  }
+  return text + change(markdown.slice(at))
+}
+
 const OPENING = /^<(!--|\?|!\[CDATA\[)/
 const CLOSING: Record<string, string> = { '!--': '-->', '?': '?>', '![CDATA[': ']]>' }
 

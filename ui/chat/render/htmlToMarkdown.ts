@@ -1,5 +1,7 @@
 import type { Element, ElementContent, Root } from 'hast'
+import type { List, ListItem, Root as MarkdownRoot } from 'mdast'
 import type { Options } from 'rehype-remark'
+import type { Options as WritingOptions } from 'remark-stringify'
 import { toString } from 'hast-util-to-string'
 import rehypeParse from 'rehype-parse'
 import rehypeRemark from 'rehype-remark'
@@ -8,13 +10,18 @@ import remarkMath from 'remark-math'
 import remarkStringify from 'remark-stringify'
 import { unified } from 'unified'
 import { SKIP, visit } from 'unist-util-visit'
+import { changeOutsideCode } from './codeRanges.ts'
 import { hasClass } from './elementClasses.ts'
+import { writeLetters } from './unspacedScripts.ts'
 
 /** What the page adds to a text. */
 const ADDED = ['shiki-pre-topbar', 'vorn-code-collapsed-bar']
 
 function withoutAdditions() {
   return (tree: Root): void => visit(tree, 'element', (node, index, parent) => {
+    // All the bytes of a picture would stand in the text, which shows none of it.
+    if (parent && index !== undefined && node.tagName === 'img' && /^(?:data|blob):/.test(String(node.properties.src)))
+      parent.children[index] = { type: 'text', value: String(node.properties.alt ?? '') }
     if (!parent || index === undefined || !ADDED.some(name => hasClass(node, name)))
       return
     parent.children.splice(index, 1)
@@ -48,14 +55,68 @@ const button: Handle = (state, node: Element) => hasClass(node, 'remote-picture'
 /** Markdown has no sign for them. */
 const asMarkup: Handle = (state, node: Element) => [{ type: 'html', value: `<${node.tagName}>` }, ...state.all(node), { type: 'html', value: `</${node.tagName}>` }] as never
 
+/** In markdown the lines of a list stand close together: an item has paragraphs only where it has several. */
+function tightItems() {
+  return (tree: Root): void => visit(tree, 'element', (item) => {
+    if (item.tagName !== 'li')
+      return
+    const elements = (parent: Element) => parent.children.filter(child => child.type === 'element')
+    // Behind the box of a task.
+    const holder = elements(item).find(({ tagName }) => tagName === 'div') ?? item
+    const [line, ...others] = elements(holder)
+    if (line?.tagName === 'p' && !others.some(({ tagName }) => tagName === 'p'))
+      holder.children.splice(holder.children.indexOf(line), 1, ...line.children)
+  })
+}
+
+/** Written as a definition is, which is an item as well. */
+const li: Handle = (state, node: Element, parent) => {
+  const item = state.handlers.dd!(state, node, parent) as ListItem
+  return { ...item, data: { number: Number(node.properties.value) || undefined } as ListItem['data'] }
+}
+
+/** Lists may leave out numbers, while the writer counts on from the first. */
+function numbersStep() {
+  return (tree: MarkdownRoot): void => visit(tree, 'list', ({ ordered, start, children }: List) => {
+    let number = (start ?? 1) - 1
+    for (const [index, item] of ordered ? children.entries() : []) {
+      number = Math.max(number + 1, (item.data as { number?: number } | undefined)?.number ?? 0)
+      if (number !== (start ?? 1) + index)
+        Object.assign(item, { type: 'numberedItem', number })
+    }
+  })
+}
+
+type Write = NonNullable<NonNullable<WritingOptions['handlers']>['listItem']>
+
+/** The writer adds an item's place to the first number; a copy has the place -1. */
+const numberedItem: Write = (node: ListItem & { number: number }, parent, state, info) => state.handlers.listItem({ ...node, type: 'listItem' }, { ...parent as List, start: node.number + 1 }, state, info)
+
 // Without the extensions a table or a formula in an edited message could not be written, and so not saved.
 const converter = unified()
   .use(rehypeParse, { fragment: true })
   .use(withoutAdditions)
-  .use(rehypeRemark, { handlers: { span, button, sub: asMarkup, sup: asMarkup } })
+  .use(tightItems)
+  .use(rehypeRemark, { handlers: { span, button, li, sub: asMarkup, sup: asMarkup } })
+  .use(numbersStep)
   .use(remarkGfm)
   .use(remarkMath)
-  .use(remarkStringify)
+  // The signs that models use themselves.
+  .use(remarkStringify, { bullet: '-', rule: '-', handlers: { numberedItem } as WritingOptions['handlers'] })
   .freeze()
 
-export const convertHtmlToMarkdown = (html: string): string => String(converter.processSync(html))
+/** The writer marks each sign that could mean something. Models would read and repeat these marks, so they stay only where the sign does. */
+const NEEDLESS_MARKS = [
+  // Footnotes are text while a document is edited, and notes again in what is written.
+  /\\(?=\[\^)/g,
+  // "Dear [Name]", but neither the text of a link nor the box of a task.
+  /(?<!!)\\(?=\[(?![ x]?\])[^\][\n]*\](?![([:]))/gi,
+  /(?<=[\p{L}\p{N}] )\\(?=\* )/gu,
+  /(?<![~\\])\\(?=~(?!\\?~))/g,
+  // Prices: a formula does not end before a digit.
+  /\\(?=\$\d[^$]*(?:\$\d|$))/g,
+]
+
+export function convertHtmlToMarkdown(html: string): string {
+  return changeOutsideCode(String(converter.processSync(html)), text => NEEDLESS_MARKS.reduce((written, mark) => written.replace(mark, ''), writeLetters(text)))
+}

@@ -20,6 +20,16 @@ export function joinEmphasis(markdown: string, isPrompt: boolean): string {
   return [0, ...inserted].map((at, index) => markdown.slice(at, inserted[index])).join(JOINT)
 }
 
+const LETTER_CODE = /(?<=([\p{P}\p{S}])(?<![*~])(?:\*+|~~))&#x([\dA-F]+);|&#x([\dA-F]+);(?=(?:\*+|~~)(?![*~])([\p{P}\p{S}]))/gu
+
+/** The way back: who writes markdown knows nothing of such scripts, and puts a code in the place of a letter beside bold text. */
+export function writeLetters(markdown: string): string {
+  return markdown.replace(LETTER_CODE, (all, before?: string, codeBehind?: string, codeBefore?: string, after?: string) => {
+    const letter = String.fromCodePoint(Number.parseInt(codeBehind ?? codeBefore!, 16))
+    return UNSPACED.test((before ?? after!) + letter) ? letter : all
+  })
+}
+
 /** Where a sentence goes on behind an address: at one of its signs or endings, or at a letter right behind a Latin one. */
 const SENTENCE = /[\p{sc=Hiragana}\u3000-\u303F\uFF00-\uFFEF]|(?<=[a-z\d])[\p{sc=Han}\p{sc=Katakana}\p{sc=Hangul}]/iu
 

@@ -5,18 +5,25 @@ import type { ReplyContext } from './replyRun.ts'
 import type { ReplyUpdate } from './replyWriter.ts'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
 import { toPlainChatMessages } from '#ui/chat/request/toPlainChatMessages.ts'
+import { beginningOf } from '#ui/core/beginningOf.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { logError } from '#ui/core/log/log.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { buildImageRequestPrompt, shouldRouteToImageGeneration } from '#ui/models/images/imageRouting.ts'
 
 interface PictureRequest {
   chatSplitId: string
+  conversationId: string
   /** The last one says what to draw. */
   lineageMessageNodes: MessageNode[]
   modelInfo: ModelInfo
   context: ReplyContext
   signal: AbortSignal
   onGenerate: (update: ReplyUpdate) => void
+  /** Stores pictures that come after a stop: they are paid for. */
+  keepLate: (files: ReplyUpdate['files']) => Promise<void>
 }
 
 /** Whether the model is asked for a picture, and not for an answer in words. */
@@ -26,7 +33,7 @@ export function wantsPicture({ parentUserNode, splitLanguageModelInfoMetadata }:
 }
 
 /** Has the model draw, starting from the pictures that are attached to the prompt. Nothing is looked up for it. Answers why it failed. */
-export async function drawPictures({ chatSplitId, lineageMessageNodes, modelInfo, context, signal, onGenerate }: PictureRequest): Promise<Error | undefined> {
+export async function drawPictures({ chatSplitId, conversationId, lineageMessageNodes, modelInfo, context, signal, onGenerate, keepLate }: PictureRequest): Promise<Error | undefined> {
   const [{ messages }, { useImageGeneration }] = await Promise.all([
     contextShieldScopedMessages({ ...context, lineageMessageNodes, signal }),
     import('#ui/models/images/useImageGeneration.ts'),
@@ -42,6 +49,11 @@ export async function drawPictures({ chatSplitId, lineageMessageNodes, modelInfo
     contextImageDataUrls: parts.flatMap(part => part.type === 'image' ? `data:${part.mediaType};base64,${part.image as string}` : []),
     abortSignal: signal,
     extras: context,
+    // A job of its own: the page must not open another workspace before.
+    takeLate: (late, giveUp) => void runJob({ name: t('mediaStudio.run.job', { title: beginningOf(prompt, 60) }), writesInto: [conversationId, chatSplitId] }, async ({ signal }) => {
+      signal.addEventListener('abort', giveUp)
+      await keepLate(await late)
+    }).catch(error => logError('A picture that was stopped did not come', error)),
     onGenerate(update) {
       error = update.error
       onGenerate(update as ReplyUpdate)

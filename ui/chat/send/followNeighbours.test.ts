@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
@@ -26,8 +27,9 @@ it('asks what a neighbour was asked once the split is free, and leaves alone wha
   await session.hideSplit(hidden.chatSplitId)
   const release = other.hold()
   other.prompt = 'A draft'
+  await useSplitChoices(other.chatSplitId).load('attachments', [{ id: 'for-the-draft', isSelected: true }])
   await ask('Go')
-  expect([textsOf(other.waitingPrompts), asked()]).toEqual([['Go'], []])
+  expect([other.waitingPrompts, asked()]).toMatchObject([[{ text: 'Go', attachments: [] }], []])
   release()
   await vi.waitFor(() => expect(asked()).toEqual(['Go']))
   expect([other.waitingPrompts, other.prompt]).toEqual([[], 'A draft'])

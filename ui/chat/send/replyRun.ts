@@ -72,7 +72,7 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
     let error: Error | undefined
     try {
       if (!doContinue && wantsPicture(context)) {
-        error = await drawPictures({ chatSplitId: ids.chatSplitId, lineageMessageNodes, modelInfo: copyRecord(modelInfo), context, signal, onGenerate: writer.record })
+        error = await drawPictures({ ...ids, lineageMessageNodes, modelInfo: copyRecord(modelInfo), context, signal, onGenerate: writer.record, keepLate: writer.addMedia })
       }
       else {
         const { messages, extraContext } = await runRequestMiddlewares({

@@ -189,6 +189,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
   }
 
   return {
+    addMedia,
     /** Something was found for the reply. */
     showFound,
     /** Takes the reports of the run, in order. */

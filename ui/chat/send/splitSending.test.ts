@@ -34,6 +34,15 @@ it('leaves a file that is meant for the next prompt with that, whatever goes out
   await world.untilIdle(neighbour)
 })
 
+it('takes along what is still being read for a neighbour, to both', async () => {
+  const { session, split, splitId } = await world.openNewChat()
+  const neighbour = await world.openSplit((await session.addNewSplit()).id)
+  onTestFinished(openRoomForTest({ beforeSend: [async id => id === neighbour.chatSplitId && useSplitChoices(id).choose('attachments', [file('read')])] }))
+  await split.submitAndSync({ prompt: 'Go' })
+  await Promise.all([split, neighbour].map(world.untilIdle))
+  expect([await sentTo(splitId), await sentTo(neighbour.chatSplitId)]).toEqual([[['read']], [['read']]])
+})
+
 it('offers a prompt to the neighbours that were left before its files were there', async () => {
   const areRead = Promise.withResolvers<void>()
   onTestFinished(openRoomForTest({ beforeSend: [() => areRead.promise] }))

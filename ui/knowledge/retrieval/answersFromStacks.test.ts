@@ -43,9 +43,9 @@ beforeEach(async () => {
   vi.stubEnv('VITE_DISABLE_DESKTOP_FETCH', 'true')
 })
 afterEach(async () => {
+  await world.stop()
   vi.unstubAllGlobals()
   vi.unstubAllEnvs()
-  await world.stop()
 })
 
 /** A chat that looks things up in these stacks, each with the texts of its one file. */
