@@ -1,7 +1,8 @@
 import { writeFileSync } from 'node:fs'
-import { homedir } from 'node:os'
+import { syncBuiltinESMExports } from 'node:module'
+import os, { homedir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { forgetLoginShellPath, loginShellPath } from './loginShellPath.ts'
 
 const ADDS_A_FOLDER = 'PATH=/mine:"$PATH"'
@@ -18,4 +19,18 @@ it.runIf(process.platform === 'linux').each([
   const begin = performance.now()
   expect((await loginShellPath())?.split(':')[0]).toBe(first)
   expect(performance.now() - begin).toBeLessThan(20_000)
+})
+
+it.runIf(process.platform === 'linux')('also finds a shell for a user whom the system does not know', async () => {
+  const userInfo = vi.spyOn(os, 'userInfo').mockImplementation(() => {
+    throw new Error('ENOENT')
+  })
+  syncBuiltinESMExports()
+  onTestFinished(() => {
+    userInfo.mockRestore()
+    syncBuiltinESMExports()
+  })
+  writeFileSync(join(homedir(), '.profile'), ADDS_A_FOLDER)
+  forgetLoginShellPath()
+  expect((await loginShellPath())?.split(':')[0]).toBe('/mine')
 })

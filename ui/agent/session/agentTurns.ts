@@ -168,7 +168,6 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     messages.forgetRollback()
     const userMessage = answeredId ? leaf : await appendPrompt(leaf, prompt, attachments, persona, place)
     const reply = await appendReply(userMessage, info, place)
-    void session.keepLastReply(info.id, reply.id)
     return { request, userMessage, reply, blocks: [], provisionalTitle, isTold: !earlier || request.prompt.startsWith(earlier), writer: createTurnWriter({ splitId, node: reply, show: events => turnEvents.set(reply.id, events) }) }
   }
 
@@ -194,7 +193,10 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     void setSplitStreamingFlag({ ...ids, isStreaming: true })
     running = current
     startStage.value = null
-    const answer = signal.aborted ? Result.ok({ stopReason: 'cancelled', usage: undefined }) : await Result.from(() => send(request))
+    const isHeard = !signal.aborted
+    if (isHeard)
+      void session.keepLastReply(request.sessionId, reply.id)
+    const answer = isHeard ? await Result.from(() => send(request)) : Result.ok({ stopReason: 'cancelled', usage: undefined })
     running = undefined
     isCancelling.value = false
     plans.end()
@@ -205,7 +207,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       lastError.value = toAgentError(answer.error)
     else
       session.takeUsage(answer.value.usage)
-    if (current.isTold && answer.isOk)
+    if (isHeard && current.isTold && answer.isOk)
       session.noteTold()
     const isNoted = setSplitStreamingFlag({ ...ids, isStreaming: false })
     await writer.end(outcome)

@@ -349,6 +349,37 @@ it('tells the agent what a stopped turn has left out of its memory', async () =>
   expect(desktop.asked('sendPrompt').at(-1).prompt).toBe('Five')
 })
 
+it('tells the agent all that it has not heard, also when a start was stopped and another conversation opened', async () => {
+  const { agent, splitId, reopen } = await openAgent()
+  async function stopWhileBegins(channel: string, { cancelGeneration }: Agent, send: () => Promise<boolean>): Promise<void> {
+    const begun = Promise.withResolvers<void>()
+    const begin = desktop.answers[channel]!
+    desktop.answers[channel] = request => begun.promise.then(() => begin(request))
+    const isTaken = send()
+    await vi.waitFor(() => expect(desktop.requests.at(-1)!.channel).toBe(channel))
+    await cancelGeneration()
+    begun.resolve()
+    expect(await isTaken).toBe(false)
+  }
+  const findEnd = () => useMessageTree(splitId).recursivelyFindLeafNode()!
+  await ask(agent, 'One')
+  await vi.waitFor(() => expect(findEnd().extras?.agentModeData).toHaveProperty('checkpoint'))
+  await ask(agent, 'Two')
+  await stopWhileBegins('agents:restoreCheckpoint', agent, () => agent.resendMessage(findEnd().id))
+  await vi.waitFor(() => expect(agent.sessionId).toBe('s2'))
+  const second = await reopen()
+  await ask(second, 'Three')
+  expect(desktop.asked('sendPrompt').at(-1)).toMatchObject({ sessionId: 's1', prompt: 'Three' })
+
+  await second.choose({ agentId: 'opencode' })
+  await stopWhileBegins('agents:createSession', second, () => second.sendPrompt({ prompt: 'Four' }))
+  await vi.waitFor(() => expect(second.sessionId).toBe('s3'))
+  // Some agents keep no session in which nothing was said.
+  desktop.answers['agents:loadSession'] = desktop.fail(404)
+  await ask(await reopen(), 'Five')
+  expect(desktop.asked('sendPrompt').at(-1).prompt).toMatch(/User: One[\s\S]+Answer to Three\n<\/earlier_conversation>\n\nFive$/)
+})
+
 it('works in the worktree that was made for it, also when that was stopped or nobody looks', async () => {
   const { agent, splitId, session } = await openAgent()
   const tree = '/project/.vorn/worktrees/calm-fox'
