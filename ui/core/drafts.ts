@@ -78,7 +78,8 @@ function prepare(): void {
   effectScope(true).run(() => useEventListener(window, 'pagehide', writeDrafts))
 }
 
-function writeDrafts(): void {
+/** At once, for who changes a draft while the page goes. */
+export function writeDrafts(): void {
   clearTimeout(writing)
   writing = undefined
   for (const key of unwritten) {
