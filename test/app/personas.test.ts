@@ -40,7 +40,12 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await page.getByRole('button', { name: 'Independent' }).click()
   await box.pressSequentially('And you, @')
   await page.getByRole('option', { name: 'Eve' }).waitFor()
-  await page.keyboard.type('ev')
+  await page.keyboard.type('bo')
+  // Whoever closes the picker keeps what was typed.
+  await page.keyboard.press('Escape')
+  await expect.poll(() => box.inputValue()).toBe('And you, @bo')
+  await box.fill('And you, ')
+  await page.keyboard.type('@ev')
   await page.getByRole('option', { name: 'Eve', selected: false }).waitFor()
   await page.keyboard.press('Enter')
   await expect.poll(() => box.inputValue()).toBe('And you, @Eve ')
@@ -54,7 +59,9 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
 
   // Whoever stops one answer does not wait for the next.
   // What is typed on behind a name goes into the prompt, not into the search for it.
-  await page.keyboard.type('@Ada and @Eve, go on', { delay: 20 })
+  await page.keyboard.type(' go on')
+  await page.keyboard.press('Home')
+  await page.keyboard.type('@Ada and @Eve,', { delay: 20 })
   await expect.poll(() => box.inputValue()).toBe('@Ada and @Eve, go on')
   await page.keyboard.press('Enter')
   await expect.poll(authors).toHaveLength(5)

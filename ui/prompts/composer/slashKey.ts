@@ -22,7 +22,7 @@ export default defineComponent({
         return
       capturePromptInsertion({ triggeredByShortcut: true })
       // The sign is typed first, or it would end up in the search field.
-      setTimeout(() => openAddOn(splitId, 'prompt-library', { tab: 'shortcut', anchor: field }))
+      setTimeout(() => openAddOn(splitId, 'prompt-library', { tab: 'shortcut', anchor: field, isTyped: true }))
     })
     return () => null
   },

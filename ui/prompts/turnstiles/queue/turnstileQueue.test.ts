@@ -155,6 +155,10 @@ describe('a queue of steps', () => {
     queue.answerQuestion(Object.fromEntries(asked(queue).map((name, index) => [name, typed[index]!])))
     await queue.continueRunning(send)
     expect(sent).toEqual(['French 2 ', 'casual 7'])
+    // Another one that wants to know the same asks for it again.
+    queue.applyTurnstileSyncState({ entries: [say('{{notes}}')] })
+    await queue.startRunning(send)
+    expect(asked(queue)).toEqual(['notes'])
   })
 
   it('does not ask for what a loop writes in each round', async () => {

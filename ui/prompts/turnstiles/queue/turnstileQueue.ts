@@ -73,9 +73,10 @@ export function createTurnstileQueue(surroundings: Surroundings) {
     applyTurnstileSyncState({ entries, fallbackModelInfoDefault: fallback, userInputVariables = {} }: TurnstileSyncState): void {
       nameQuestions(entries, steps.value).forEach(entry => enqueue(entry, true))
       fallbackModelInfoDefault.value ??= fallback
-      const typed = Object.entries(variables.userInputVariables.value).filter(([, value]) => value.trim())
-      const given = Object.entries(userInputVariables).filter(([, value]) => value.trim())
-      variables.setUserInputVariables({ ...Object.fromEntries(given), ...Object.fromEntries(typed) })
+      const before = variables.userInputVariables.value
+      const [given, typed] = [userInputVariables, before].map(values => Object.fromEntries(Object.entries(values).filter(([, value]) => value.trim())))
+      // What was left empty is known, too: the next run forgets it and asks again.
+      variables.setUserInputVariables({ ...before, ...given, ...typed })
     },
     async startRunning(send: SendStep): Promise<void> {
       if (!canRun.value && !canRerun.value)
