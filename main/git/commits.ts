@@ -1,9 +1,9 @@
 import type { WorkspaceGitCommitRequest, WorkspaceGitPushRequest, WorkspaceGitPushResult } from '#shared/channels/workspaceGit.ts'
-import { resolveCurrentBranch } from './branches.ts'
+import { resolveCurrentBranch, resolveHeadSha } from './branches.ts'
 import { isInWorkspace, openGitFolder } from './gitFolder.ts'
 import { askGit, runGit } from './runGit.ts'
 import { findUnfinishedWork } from './unfinishedWork.ts'
-import { refuseUnseen } from './workspaceStatus.ts'
+import { refuseUnseen, refuseUnseenStaged } from './workspaceStatus.ts'
 
 export async function commitChanges({ workspacePath, message, stageAll, seen }: WorkspaceGitCommitRequest): Promise<void> {
   const folder = await openGitFolder(workspacePath)
@@ -17,6 +17,9 @@ export async function commitChanges({ workspacePath, message, stageAll, seen }: 
   if (stageAll === true) {
     await refuseUnseen(gitRoot, pathspec, seen)
     await runGit(gitRoot, ['add', '--all', '--', pathspec])
+  }
+  else {
+    await refuseUnseenStaged(gitRoot, pathspec, seen)
   }
 
   const staged = await runGit(gitRoot, ['diff', '--cached', '--name-only', '--no-renames', '-z'], { context: 'failed to check staged changes' })
@@ -37,6 +40,8 @@ export async function pushChanges({ workspacePath, setUpstream }: WorkspaceGitPu
   const branch = await resolveCurrentBranch(gitRoot)
   if (!branch)
     throw new Error('Cannot push from a detached HEAD state')
+  if (!await resolveHeadSha(gitRoot))
+    throw new Error('There is no commit yet that could be pushed')
   const { stderr, stdout } = await runGit(gitRoot, [...ENDS_SILENCE, 'push', ...setUpstream ? ['--set-upstream', 'origin', `refs/heads/${branch}`] : []], { context: 'git push failed', signal })
   const remote = setUpstream ? 'origin' : await askGit(gitRoot, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`]) ?? 'origin'
   return { success: true, remote, branch, summary: stderr.trim() || stdout.trim() }

@@ -9,7 +9,7 @@ import { checkRepoPath, openGitFolder, placeOnDisk } from './gitFolder.ts'
 import { buildPatch, chooseLines } from './partialPatch.ts'
 import { runGit } from './runGit.ts'
 import { refuseUnfinishedWork } from './unfinishedWork.ts'
-import { listChanges, refuseUnseen } from './workspaceStatus.ts'
+import { changedSince, listChanges, refuseUnseen } from './workspaceStatus.ts'
 
 /** There may be more files than a command line can hold. */
 const FILES_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul', '--']
@@ -108,7 +108,7 @@ export async function applyOperation({ workspacePath, repoPath: givenPath, kind,
   try {
     const diff = await readDiff(gitRoot, repoPath, isStaged, 'latin1')
     if (shownDiff !== undefined && shownDiff !== Buffer.from(diff, 'latin1').toString())
-      throw new Error(`${repoPath} has changed since it was shown`)
+      throw changedSince(repoPath)
     const patch = buildPatch(diff, choice, takesBack)
     if (!patch)
       throw new Error(extent === 'Hunk' ? `Hunk ${hunkIndex! + 1} is no longer available` : 'No changes matched the selected range')

@@ -88,7 +88,7 @@ export function describeFile(entry: WorkspaceGitStatusEntry, folder: GitFolder, 
   }
 }
 
-const isStaged = ({ stagedStatus }: WorkspaceGitStatusEntry) => !' ?'.includes(stagedStatus)
+export const isStaged = ({ stagedStatus }: WorkspaceGitStatusEntry) => !' ?'.includes(stagedStatus)
 
 export function summarizeChanges(entries: WorkspaceGitStatusEntry[]): WorkspaceGitDirtyState {
   return {

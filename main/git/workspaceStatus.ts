@@ -3,7 +3,7 @@ import type { GitFolder } from './gitFolder.ts'
 import { lstat } from 'node:fs/promises'
 import { findGitFolder, NO_REPOSITORY, placeOnDisk } from './gitFolder.ts'
 import { runGit } from './runGit.ts'
-import { describeFile, parseLineCounts, parseStatus } from './statusOutput.ts'
+import { describeFile, isStaged, parseLineCounts, parseStatus } from './statusOutput.ts'
 import { findUnfinishedWork } from './unfinishedWork.ts'
 
 const STATUS = ['status', '--porcelain=v1', '-z', '--find-renames']
@@ -19,12 +19,21 @@ async function readVersion(gitRoot: string, repoPath: string): Promise<string> {
   return info ? `${info.mtimeMs}:${info.size}` : 'missing'
 }
 
+export const changedSince = (repoPath: string) => new Error(`${repoPath} has changed since it was shown`)
+
 /** Throws when somebody else has changed a file below the path, or added one, since the user saw them. */
 export async function refuseUnseen(gitRoot: string, pathspec: string, seen: SeenFiles | undefined): Promise<void> {
   for (const { repoPath } of seen ? await listChanges(gitRoot, pathspec) : []) {
     if (seen![repoPath] !== await readVersion(gitRoot, repoPath))
-      throw new Error(`${repoPath} has changed since it was shown`)
+      throw changedSince(repoPath)
   }
+}
+
+/** Throws when somebody else has staged a file that the user has not seen. What is staged of the others stays as it is while they are worked on. */
+export async function refuseUnseenStaged(gitRoot: string, pathspec: string, seen: SeenFiles | undefined): Promise<void> {
+  const unseen = seen && (await listChanges(gitRoot, pathspec)).find(entry => isStaged(entry) && !Object.hasOwn(seen, entry.repoPath))
+  if (unseen)
+    throw changedSince(unseen.repoPath)
 }
 
 /** The same with the lines that each file gained and lost. */

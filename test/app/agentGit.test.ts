@@ -1,4 +1,6 @@
+import { chmodSync } from 'node:fs'
 import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { installAgent } from '#test/desktop/agentsClient.ts'
 import { createTestRepository } from '#test/desktop/workspaceGitClient.ts'
@@ -64,5 +66,25 @@ it('shows what changes in the folder while an agent works there, and touches not
   await page.getByRole('button', { name: 'Commit', exact: true }).click()
   await page.getByText('No changes to show').waitFor()
   expect(git('log', '-1', '--format=%s')).toBe('Notes of the agent\n')
+
+  // What the agent of another split does in the folder shows here, too.
+  await page.setViewportSize({ width: 1900, height: 900 })
+  await page.getByRole('button', { name: 'New Split Chat' }).click()
+  const panel = page.getByRole('complementary', { name: 'Workspace Git Diff' })
+  await expect.poll(() => page.locator('section[id^="split-"]').count()).toBe(2)
+  await composer.last().fill('edit')
+  await composer.last().press('Enter')
+  await panel.getByText('second').nth(1).waitFor()
+
+  // Who closes the panel meanwhile hears that a hook refused the commit, and finds its reasons later.
+  put('.git/hooks/pre-commit', '#!/bin/sh\nsleep 1\necho No tabs >&2\nexit 1\n')
+  chmodSync(join(repository.path, '.git/hooks/pre-commit'), 0o755)
+  await page.getByRole('checkbox', { name: 'Include unstaged' }).click()
+  await page.getByRole('textbox', { name: 'Commit message' }).fill('More notes')
+  await page.getByRole('button', { name: 'Commit', exact: true }).click()
+  await panel.getByRole('button', { name: 'Close' }).click()
+  await page.getByText('Failed to commit changes').first().waitFor()
+  await page.getByRole('button', { name: 'Workspace Git Diff' }).first().click()
+  await panel.getByText('No tabs').waitFor()
   expect(pageErrors).toEqual([])
 })

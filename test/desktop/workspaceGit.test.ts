@@ -284,6 +284,10 @@ describe('what another agent has done since the files were shown', () => {
   it.each([
     ['is not deleted with everything else', 'new.txt', (workspacePath: string, seen: SeenFiles) => ask('workspaceGit:revertAll', { workspacePath, seen })],
     ['is not committed with everything else', 'new.txt', (workspacePath: string, seen: SeenFiles) => ask('workspaceGit:commit', { workspacePath, message: 'x', stageAll: true, seen })],
+    ['is not committed with what the user has staged', 'new.txt', async (workspacePath: string, seen: SeenFiles) => {
+      await ask('workspaceGit:batchStage', { workspacePath, repoPaths: ['new.txt'] })
+      return ask('workspaceGit:commit', { workspacePath, message: 'x', seen })
+    }],
     ['is not reverted with its file', 'file.txt', (workspacePath: string, seen: SeenFiles) => ask('workspaceGit:applyOperation', { workspacePath, repoPath: 'file.txt', kind: 'revertFile', seen })],
   ])('%s', async (_, changed, act) => {
     const repository = createTestRepository()

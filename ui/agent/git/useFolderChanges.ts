@@ -1,14 +1,18 @@
 import type { SeenFiles, WorkspaceGitFileDiff, WorkspaceGitFileEntry, WorkspaceGitLineSelection, WorkspaceGitOperation, WorkspaceGitStatus } from '#shared/git/workspaceGit.ts'
 import type { Result } from '#ui/core/result.ts'
-import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useKeyedState } from '#ui/core/keyedState.ts'
+import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { requestWorkspaceGit } from './requestWorkspaceGit.ts'
 
 export type DiffSection = 'unstaged' | 'staged'
 /** A run of changed lines, or the lines that are selected. */
 export type ChangedPart = { hunkIndex: number } | { selection: WorkspaceGitLineSelection }
 export type PartAction = 'stage' | 'unstage' | 'revert'
+
+/** Steps that are not begun a second time while they run, and what git or a hook said when it refused the last one. They belong to the folder: the panel may be closed meanwhile. */
+const useSteps = (folder: string) => useKeyedState(`agentMode.gitSteps:${folder}`, () => ({ commit: false, push: false, refusal: '' }))
 
 const mayStage = ({ hasUnstagedChanges, isUntracked }: WorkspaceGitFileEntry) => hasUnstagedChanges || isUntracked
 
@@ -18,10 +22,7 @@ export function useFolderChanges(folder: () => string) {
   const problem = ref<string>()
   const repoPath = ref<string>()
   const diff = shallowRef<WorkspaceGitFileDiff>()
-  /** Steps that are not begun a second time while they run. All others wait for their turn in the desktop process. */
-  const running = reactive({ commit: false, push: false })
-  /** What git or a hook said when it refused the last commit. */
-  const commitProblem = ref<string>()
+  const steps = computed(() => useSteps(folder()).value)
   /** Lines are selected or commented on: their file stays as it is shown. */
   const isHeld = ref(false)
   const files = computed(() => status.value?.files ?? [])
@@ -94,28 +95,30 @@ export function useFolderChanges(folder: () => string) {
   const move = (channel: 'workspaceGit:batchStage' | 'workspaceGit:batchUnstage', failure: string, moved: WorkspaceGitFileEntry[]) =>
     run(failure, requestWorkspaceGit(channel, { workspacePath: folder(), repoPaths: moved.map(file => file.repoPath) }))
 
-  /** Answers whether it is done. */
-  async function commit(message: string, stageAll: boolean): Promise<boolean> {
-    if (running.commit)
-      return false
-    running.commit = true
-    commitProblem.value = undefined
-    const done = await requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll, seen: status.value?.seen })
-    running.commit = false
-    commitProblem.value = done.isErr ? done.error.message : undefined
+  let isClosed = false
+  onScopeDispose(() => isClosed = true)
+
+  /** Answers nothing when it is refused. */
+  async function takeStep<T>(step: 'commit' | 'push', work: () => Promise<Result<T>>): Promise<T | undefined> {
+    const current = steps.value
+    if (current[step])
+      return undefined
+    Object.assign(current, { [step]: true, refusal: '' })
+    const done = await work()
+    current[step] = false
+    if (done.isErr) {
+      current.refusal = done.error.message
+      if (isClosed || steps.value !== current)
+        tellError(t(`agentMode.git.${step}Failed`))
+    }
     await refresh()
-    return done.isOk
+    return done.isOk ? done.value : undefined
   }
 
   async function pushCommits(): Promise<void> {
-    if (running.push)
-      return
-    running.push = true
-    const pushed = await requestWorkspaceGit('workspaceGit:push', { workspacePath: folder(), setUpstream: !status.value?.upstream })
-    running.push = false
-    if (pushed.isOk)
-      useAppToast().add({ severity: 'success', summary: t('agentMode.git.pushed'), detail: `${pushed.value.branch} → ${pushed.value.remote}`, life: 2500 })
-    await run('pushFailed', Promise.resolve(pushed))
+    const pushed = await takeStep('push', () => requestWorkspaceGit('workspaceGit:push', { workspacePath: folder(), setUpstream: !status.value?.upstream }))
+    if (pushed)
+      useAppToast().add({ severity: 'success', summary: t('agentMode.git.pushed'), detail: `${pushed.branch} → ${pushed.remote}`, life: 2500 })
   }
 
   return {
@@ -125,8 +128,7 @@ export function useFolderChanges(folder: () => string) {
     problem,
     repoPath,
     diff,
-    running,
-    commitProblem,
+    steps,
     isHeld,
     refresh,
     open,
@@ -145,7 +147,8 @@ export function useFolderChanges(folder: () => string) {
         await move('workspaceGit:batchUnstage', 'unstageAllFailed', plainFiles.value)
     },
     revertAll: (seen: SeenFiles) => run('revertAllFailed', requestWorkspaceGit('workspaceGit:revertAll', { workspacePath: folder(), seen })),
-    commit,
+    /** Answers whether it is done. */
+    commit: async (message: string, stageAll: boolean) => await takeStep('commit', () => requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll, seen: status.value?.seen })) !== undefined,
     pushCommits,
   }
 }
