@@ -18,19 +18,25 @@ it.runIf(process.platform === 'linux')('subscriptions of coding services answer 
     await page.keyboard.press('Enter')
   }
 
-  // Other programs of this machine may have the usual one.
-  const port = (await getAvailablePort())!
-  await page.evaluate(port => globalThis.desktopApi!.sendAndReceive('zivuCliProxy:updateConfig', { port }), port)
-  await open('/settings/zivu-cli-proxy')
-  await page.getByRole('button', { name: 'Install', exact: true }).click()
-  await page.getByLabel('I understand').check()
-  await page.getByRole('dialog').getByRole('button', { name: 'Install', exact: true }).click()
-  await page.getByText(`http://127.0.0.1:${port}`).waitFor()
+  const install = async () => {
+    // Other programs of this machine may have the usual port.
+    const port = (await getAvailablePort())!
+    await page.evaluate(port => globalThis.desktopApi!.sendAndReceive('zivuCliProxy:updateConfig', { port }), port)
+    await page.getByRole('button', { name: 'Install', exact: true }).click()
+    await page.getByLabel('I understand').check()
+    await page.getByRole('dialog').getByRole('button', { name: 'Install', exact: true }).click()
+    await page.getByText(`http://127.0.0.1:${port}`).waitFor()
+  }
+  const authorizeClaude = async () => {
+    await rowOf('Claude Code').getByRole('button', { name: 'Authorize' }).click()
+    await page.getByRole('dialog').getByRole('link', { name: 'Open Verification Page' }).waitFor()
+    await rowOf('Claude Code').getByText('Authorized', { exact: true }).waitFor()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+  }
 
-  await rowOf('Claude Code').getByRole('button', { name: 'Authorize' }).click()
-  await page.getByRole('dialog').getByRole('link', { name: 'Open Verification Page' }).waitFor()
-  await rowOf('Claude Code').getByText('Authorized', { exact: true }).waitFor()
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await open('/settings/zivu-cli-proxy')
+  await install()
+  await authorizeClaude()
   await rowOf('Kimi').getByRole('button', { name: 'Authorize' }).click()
   await page.getByRole('dialog').getByText('XY12-AB34').waitFor()
   await rowOf('Kimi').getByText('Authorized', { exact: true }).waitFor()
@@ -61,4 +67,16 @@ it.runIf(process.platform === 'linux')('subscriptions of coding services answer 
   await ask('Still there?')
   await page.getByText('Zivu CLI Proxy is not running.').first().waitFor()
   expect(await page.getByRole('button', { name: 'Claude Opus 5.5' }).count()).toBe(1)
+
+  // After another installation and sign-in the chat goes on with the model that it had.
+  await open('/settings/zivu-cli-proxy')
+  await page.getByRole('button', { name: 'Service actions' }).click()
+  await page.getByRole('menuitem', { name: 'Remove' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Remove' }).click()
+  await install()
+  await authorizeClaude()
+  await page.goto(conversation)
+  await ask('And now?')
+  // What has no answer yet goes along.
+  await page.getByText('You said: Still there?').waitFor()
 }, 180_000)

@@ -31,7 +31,7 @@ it.runIf(process.platform === 'linux')('llama.cpp is installed with a click, bri
   await open('/settings/local-engines?engine=llamacpp')
   await page.getByRole('button', { name: 'Install', exact: true }).click()
   await page.getByText(`http://localhost:${port}`).waitFor({ timeout: 60_000 })
-  await page.getByText('LLaMA.cpp Setup Complete!', { exact: true }).waitFor()
+  // At once, so that no page hears the end of the setup.
   await open('/c/t/new')
   await page.getByRole('button', { name: /granny/ }).waitFor({ timeout: 30_000 })
 
@@ -60,7 +60,7 @@ it.runIf(process.platform === 'linux')('llama.cpp is installed with a click, bri
   await page.getByRole('button', { name: /granny/ }).waitFor()
   await open('/settings/local-engines?engine=llamacpp')
   await page.getByRole('button', { name: 'Install', exact: true }).click()
-  await page.getByText(`http://localhost:${port}`).waitFor({ timeout: 60_000 })
+  await page.getByText('LLaMA.cpp Setup Complete!', { exact: true }).waitFor({ timeout: 60_000 })
   await open('/settings/model-providers')
   await page.getByRole('button', { name: 'Add Provider' }).first().waitFor()
   expect(await page.getByText('LLaMA.cpp', { exact: true }).count()).toBe(1)

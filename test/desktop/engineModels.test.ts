@@ -95,6 +95,23 @@ describe('a downloaded model', () => {
     expect(await names()).toEqual(['m-00001-of-00002.gguf'])
   })
 
+  it('leaves nothing when the next run of the program is told that nobody wants it any more', async () => {
+    const { hub, download, downloader, until } = await open()
+    await download('acme/tiny/m-Q8.gguf')
+    const blobs = () => readdirSync(join(folder, 'hub/models--acme--tiny/blobs')).length
+    const others = blobs()
+    hub.line.bytesPerSecond = 5_000_000
+    const done = download('acme/tiny/m-Q4.gguf')
+    await until('downloading')
+    await downloader.stop()
+    await done
+    expect(blobs()).toBeGreaterThan(others)
+    const { handlers } = await open()
+    handlers[LLAMACPP.CANCEL_MODEL_DOWNLOAD]({ modelId: 'acme/tiny/m-Q4.gguf' })
+    await vi.waitFor(() => expect(blobs()).toBe(others))
+    expect(await names()).toEqual(['m-Q8.gguf'])
+  })
+
   it('is called cancelled only when the user did it, and can be had again at once', async () => {
     const { hub, handlers, download, until } = await open()
     hub.line.cutAt = 1000

@@ -225,6 +225,18 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     await changeRepository(download.repoId, () => takeBack(download))
   }
 
+  /** For a download that an earlier run of the program has left half: nobody knows any more what it has made. */
+  async function discardInterrupted(request: HFDownloadRequest): Promise<void> {
+    checkRequest(request)
+    const { repoId, revision } = parseModelRef(request.reference)
+    const repository = cachedRepository({ cacheFolder: request.cacheFolder, repoId, log })
+    if (!await pathExists(repository.folder))
+      return
+    const files = selectFiles(await listRepository(repoId, await resolveCommit(repoId, revision)), request)
+    const created = new Set(files.flatMap(({ blob }) => [repository.blobPath(blob), repository.partialPath(blob)]))
+    await changeRepository(repoId, () => takeBack({ created, repository }))
+  }
+
   async function run(download: Download, request: HFDownloadRequest): Promise<string> {
     const { repoId, repository } = download
     const { revision } = parseModelRef(request.reference)
@@ -398,7 +410,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
   }
 
   /** Contents stay to which other models of the repository lead. */
-  async function takeBack({ created, repository: { folder } }: Download): Promise<void> {
+  async function takeBack({ created, repository: { folder } }: Pick<Download, 'created' | 'repository'>): Promise<void> {
     const needed = await findNeededContents(folder, [...created])
     await Promise.all([...created].filter(path => !needed.has(path)).map(path => rm(path, { force: true }).catch(() => log.info(`[hf-cache] failed to remove cancelled download file ${path}`))))
     await pruneEmptyDirectories(folder)
@@ -434,6 +446,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
 
   return {
     downloadModel,
+    discardInterrupted,
     changeRepository,
 
     /** Answers whether it could be paused at this stage. */

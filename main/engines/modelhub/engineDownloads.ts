@@ -26,6 +26,8 @@ export function createEngineDownloads({ name, destination, downloader, onProgres
     return work.signal
   }
 
+  const discardInterrupted = async (reference: string) => downloader.discardInterrupted({ reference, cacheFolder: await destination.cacheFolder(), format: destination.format })
+
   return {
     want,
 
@@ -55,10 +57,13 @@ export function createEngineDownloads({ name, destination, downloader, onProgres
       }
     },
 
-    /** Also of one that has failed: what has arrived goes. */
+    /** Also of one that has failed or was interrupted: what has arrived goes. */
     cancel(key: string): IpcStatusResult {
       wanted.get(key)?.abort()
-      return { status: 200, message: wanted.delete(key) ? 'Download cancelled' : 'Cancel registered' }
+      if (wanted.delete(key))
+        return { status: 200, message: 'Download cancelled' }
+      void discardInterrupted(key).catch(error => log.info(`What has arrived of ${key} stays: ${error.message}`))
+      return { status: 200, message: 'Cancel registered' }
     },
 
     pause: (key: string): IpcStatusResult => downloader.pauseDownload({ modelId: key }) ? { status: 200 } : { status: 409, message: 'This download cannot be paused at its current stage.' },

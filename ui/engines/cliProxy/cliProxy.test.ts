@@ -25,6 +25,7 @@ const account = (providerKey: string, authenticated = true) => ({ name: provider
 /** Stands for the desktop process. */
 const desktop = {
   isRunning: true,
+  apiKey: 'key',
   accounts: [] as ReturnType<typeof account>[],
   /** The proxy's models, each with its maker. Without a list it fails. */
   models: undefined as Record<string, string> | undefined,
@@ -35,7 +36,7 @@ const desktop = {
 let server: StandIn
 
 beforeEach(async () => {
-  Object.assign(desktop, { isRunning: true, accounts: [account('claude'), account('openai')], models: { 'claude-opus-5-5': 'anthropic', 'gpt-6-luna': 'openai' } })
+  Object.assign(desktop, { isRunning: true, apiKey: 'key', accounts: [account('claude'), account('openai')], models: { 'claude-opus-5-5': 'anthropic', 'gpt-6-luna': 'openai' } })
   server = await startStandIn((_, response) => {
     const data = Object.entries(desktop.models ?? {}).map(([id, owned_by]) => ({ id, owned_by }))
     sendJson(response, { data }, desktop.models ? 200 : 500)
@@ -45,7 +46,7 @@ beforeEach(async () => {
       info: { isInstalled: true, isRunning: desktop.isRunning, endpoint: server.address },
       authenticatedServices: desktop.accounts,
       configs: DEFAULT_ZIVU_CLI_PROXY_CONFIG,
-      apiKey: 'key',
+      apiKey: desktop.apiKey,
     }),
     sendAndReceive: async () => ({}),
     on: (channel: string, listener: () => void) => desktop.listeners.set(channel, listener),
@@ -84,6 +85,7 @@ describe('the providers of coding services', () => {
     ['lists nothing yet', { models: {} }, ['Claude Code', 'Codex']],
     ['finds a damaged file', { accounts: [account('claude', false), account('openai')] }, ['Claude Code', 'Codex']],
     ['has signed one out', { accounts: [account('openai')] }, ['Codex']],
+    ['was removed and installed anew', { apiKey: 'another', accounts: [] }, ['Claude Code', 'Codex']],
   ])('are right when the proxy %s', async (_, changes, expected) => {
     await syncCLIProxyProviders()
     Object.assign(desktop, changes)

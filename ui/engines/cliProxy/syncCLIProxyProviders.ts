@@ -18,7 +18,7 @@ import { CODING_SERVICE_ICONS } from './codingServiceIcons.ts'
 const vendorIdOf = (service: CodingService): string => `zivuCliProxy-${service}`
 
 /** The providers that the open workspace has of the proxy; a locked one does not show what they are. */
-export async function findProxyProviders(): Promise<ProviderRecord[]> {
+async function findProxyProviders(): Promise<ProviderRecord[]> {
   const { isConfigured, key } = await readSecretsLock()
   if (isConfigured && !key)
     return []
@@ -72,7 +72,8 @@ async function sync(): Promise<boolean> {
   const providers = Map.groupBy(await findProxyProviders(), serviceOf)
   for (const [service, [provider, ...copies]] of providers) {
     if (!service || !signedIn.has(service)) {
-      for (const { id } of [provider!, ...copies])
+      // One with another key is of an earlier installation, whose sign-ins went with it. Chats go on with it after the next sign-in.
+      for (const { id } of [provider!, ...copies].filter(({ credentials }) => !service || credentials?.apiKey === apiKey))
         (await deleteLanguageModelProvider(id, { assertMutationAllowed })).unwrap()
       continue
     }

@@ -91,7 +91,7 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
 
   /** What had arrived stays, and the user decides whether it goes on. */
   function showInterrupted(key: string, request: Request): void {
-    if (jobs.begin({ jobId: key, displayName: labelOf(request), engine, source: 'huggingface', format }, { retry: () => void install(request) }))
+    if (jobs.begin({ jobId: key, displayName: labelOf(request), engine, source: 'huggingface', format }, { cancel: controls(key).cancel, retry: () => void install(request) }))
       jobs.fail(key, t('modelHub.localModels.job.interrupted'))
   }
 

@@ -9,7 +9,9 @@ import { syncLlamaCppModelsWithDatabase } from './syncLlamaCppModels.ts'
 
 /** The open workspace and the server may have changed without one another. */
 async function checkWorkspace(): Promise<void> {
-  await syncLlamaCppModelsWithDatabase()
+  const setup = useLlamaCppSetupStore()
+  await syncLlamaCppModelsWithDatabase({ mayAdd: setup.isBegun })
+  setup.isBegun &&= !useLlamaCppServiceStore().isInstalled
   await regenerateModelConfigs()
 }
 
