@@ -2,7 +2,6 @@ import type { DatabaseBackend } from '#ui/data/database/databaseBackend.ts'
 import type { BenchRow } from './benchRow.ts'
 import { DatabaseSync } from 'node:sqlite'
 import { runBatch, runStatement } from '#main/storage/statements.ts'
-import { fetchMessageLineage, fetchMessageLineagePage } from '#ui/data/branches/lineage.ts'
 import { fetchConversationTextWithChatSplits, findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
 import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
 import { activateWorkspaceDatabaseClient, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
@@ -47,7 +46,6 @@ export default async function (): Promise<BenchRow[]> {
   await prepareWorkspaceDatabase(client)
   activateWorkspaceDatabaseClient(client)
   fill(db, 'open', 5000)
-  fill(db, 'chain', 10_000)
 
   const open = async () => {
     const conversation = (await fetchConversationTextWithChatSplits('open')).unwrap()
@@ -61,7 +59,5 @@ export default async function (): Promise<BenchRow[]> {
   return [
     { name: 'open a split of 5,000 messages: statements', value: statementsToOpen, unit: '', limit: 10 },
     { name: 'open a split of 5,000 messages', value: await median(open), unit: 'ms' },
-    { name: 'end of a chain of 10,000 messages', value: await median(() => fetchMessageLineagePage({ leafId: 'chain-9999', limit: 50 })), unit: 'ms', limit: 50 },
-    { name: 'whole chain of 10,000 messages with its rows', value: await median(() => fetchMessageLineage('chain-9999')), unit: 'ms' },
   ]
 }

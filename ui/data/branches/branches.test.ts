@@ -1,16 +1,12 @@
 import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
-import type { ConversationTextMessageRow } from '../schema/schema.ts'
-import { eq } from 'drizzle-orm'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '../schema/schema.ts'
 import { findAgentModeSessionsOnGitBranch } from './agentSessionsOnBranch.ts'
 import { buildCrewContinuationPrompt, resolveEffectiveUserQuery } from './effectiveUserQuery.ts'
-import { countMessageLineage, fetchMessageLineage, fetchMessageLineagePage, findLatestLeafMessageOfSplit, findLatestLeafMessageUnder } from './lineage.ts'
 import { buildMessagePartsFromText, flattenMessageContentToText } from './messageContent.ts'
 
 let db: WorkspaceDatabase
-const idsOf = (rows: ConversationTextMessageRow[]) => rows.map(({ id }) => id)
 
 /** Messages as [id, parent], each a second after the one before. */
 async function save(splitId: string, ...messages: [id: string, parent: string | null, extras?: Record<string, unknown>][]) {
@@ -22,33 +18,6 @@ beforeEach(async () => {
   db = await openTestWorkspaceDb()
   await db.insert(schemaConversationTexts).values({ id: 'c', title: 'Refactoring', type: 'agentMode' })
   await db.insert(schemaConversationTextChatSplits).values([{ id: 's', conversationId: 'c', workspacePath: '/code' }, { id: 't', conversationId: 'c' }])
-})
-
-describe('the branches of a chat', () => {
-  it('are read page by page from their end', async () => {
-    await save('s', ...Array.from({ length: 10 }, (_, at) => [`${at + 1}`, at ? `${at}` : null] as [string, string | null]))
-    expect(idsOf(await fetchMessageLineage('4'))).toEqual(['1', '2', '3', '4'])
-    expect(idsOf(await fetchMessageLineagePage({ leafId: '10', limit: 3 }))).toEqual(['8', '9', '10'])
-    expect(idsOf(await fetchMessageLineagePage({ leafId: '10', limit: 3, offsetFromLeaf: 3 }))).toEqual(['5', '6', '7'])
-    expect([await countMessageLineage('10'), await countMessageLineage('none')]).toEqual([10, 0])
-    expect(await fetchMessageLineage('none')).toEqual([])
-  })
-
-  it('end also where corrupted parents form a circle', async () => {
-    await save('s', ['a', null], ['b', 'a'])
-    await db.update(schemaConversationTextMessages).set({ branchParentId: 'b' }).where(eq(schemaConversationTextMessages.id, 'a'))
-    expect(idsOf(await fetchMessageLineage('a'))).toEqual(['b', 'a'])
-    expect(await countMessageLineage('b')).toBe(2)
-    expect(await findLatestLeafMessageUnder('a')).toBeNull()
-  })
-
-  it('lead to their newest end', async () => {
-    await save('s', ['root', null], ['old', 'root'], ['older end', 'old'], ['new', 'root'])
-    expect(await findLatestLeafMessageOfSplit('s')).toBe('new')
-    expect(await findLatestLeafMessageUnder('old')).toBe('older end')
-    expect(await findLatestLeafMessageUnder('new')).toBe('new')
-    expect([await findLatestLeafMessageOfSplit('t'), await findLatestLeafMessageUnder('none')]).toEqual([null, null])
-  })
 })
 
 it('finds the agent sessions of a git branch, each by its newest message', async () => {

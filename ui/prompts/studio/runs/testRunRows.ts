@@ -35,20 +35,17 @@ export function createPromptTestRun(run: NewPromptTestRun): Promise<Result<Promp
   })
 }
 
-function fetchRuns(column: 'promptId' | 'versionId', id: string): Promise<PromptTestRun[]> {
-  return getWorkspaceDb()
+/** The newest one first. */
+export function fetchPromptTestRuns(promptId: string): Promise<Result<PromptTestRun[]>> {
+  return Result.from(() => getWorkspaceDb()
     .select({ ...getTableColumns(testRuns), version: getTableColumns(versions) })
     .from(testRuns)
     .leftJoin(versions, eq(versions.id, testRuns.versionId))
-    .where(eq(testRuns[column], id))
-  // Several runs are saved in one second.
+    .where(eq(testRuns.promptId, promptId))
+    // Several runs are saved in one second.
     .orderBy(desc(testRuns.createdAt), desc(sql`${testRuns}.rowid`))
-    .execute()
+    .execute())
 }
-
-/** The newest one first. */
-export const fetchPromptTestRuns = (promptId: string): Promise<Result<PromptTestRun[]>> => Result.from(() => fetchRuns('promptId', promptId))
-export const fetchPromptTestRunsByVersionId = (versionId: string): Promise<Result<PromptTestRun[]>> => Result.from(() => fetchRuns('versionId', versionId))
 
 export function updatePromptTestRun(id: string, changes: Pick<PromptTestRunRow, 'notes'>): Promise<Result<PromptTestRunRow>> {
   return Result.from(async () => {
