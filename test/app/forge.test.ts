@@ -43,10 +43,18 @@ async function openForge(model: string) {
     db.close()
     return (JSON.parse(content) as { text: string }[])[0]!.text
   }
-  return { ...program, provider, stored }
+  return { ...program, provider, path, stored }
 }
 
 const documentOf = (page: Page) => page.getByRole('textbox', { name: 'Document', exact: true })
+
+/** In the place of the message. */
+async function openReplyInForge(page: Page): Promise<void> {
+  const reply = page.getByRole('article').filter({ hasText: 'Badge' })
+  await reply.hover()
+  await reply.getByRole('button', { name: 'Extra Actions' }).click()
+  await page.getByRole('menuitem', { name: 'Forge Content' }).click()
+}
 
 async function rewriteWord(page: Page, word: string): Promise<void> {
   await documentOf(page).getByText(word, { exact: true }).dblclick()
@@ -72,24 +80,20 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   await document.getByText('Radio', { exact: true }).click()
   await page.keyboard.press('End')
   await page.keyboard.type(' on channel 4')
-  // What is not saved yet outlives the page.
-  await page.waitForTimeout(1000)
+  // What is not saved yet outlives the page, down to the last letter.
   await page.reload()
   await document.getByText('Radio on channel 4').waitFor()
   await page.getByRole('textbox', { name: 'Message' }).fill('Shorter, please')
   await page.keyboard.press('Enter')
   await document.getByText('You said: Shorter, please').waitFor()
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Radio on channel 4')
-  expect(stored().replaceAll(/^\* /gm, '- ')).toBe(REPLY.replace('Radio', 'Radio on channel 4').replace('| --- | --: |', '| ----- | ----: |').replace('| early | 8:30 |', '| early |  8:30 |'))
+  expect(stored()).toBe(REPLY.replace('Radio', 'Radio on channel 4').replace('| --- | --: |', '| ----- | ----: |').replace('| early | 8:30 |', '| early |  8:30 |'))
   expect(pageErrors).toEqual([])
 })
 
 it('leaves the text to whoever writes while a model rewrites it, and as it was when that is stopped', async () => {
   const { page, provider, stored } = await openForge('m-slow')
-  const reply = page.getByRole('article').filter({ hasText: 'Badge' })
-  await reply.hover()
-  await reply.getByRole('button', { name: 'Extra Actions' }).click()
-  await page.getByRole('menuitem', { name: 'Forge Content' }).click()
+  await openReplyInForge(page)
   const document = documentOf(page)
 
   await page.getByRole('button', { name: 'Forge', exact: true }).click()
@@ -108,4 +112,63 @@ it('leaves the text to whoever writes while a model rewrites it, and as it was w
   await document.waitFor({ state: 'detached' })
   await page.getByRole('article').filter({ hasText: '-toe-' }).waitFor()
   expect(stored()).toContain('-toe-')
+})
+
+it('goes on at the keyboard after a rewrite, with the caret where one writes', async () => {
+  const { page, pageErrors } = await openForge('m-ok')
+  await openReplyInForge(page)
+  const document = documentOf(page)
+  await document.getByText('Radio', { exact: true }).click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.press('Enter')
+
+  await page.getByRole('button', { name: 'Forge', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Make Shorter' }).click()
+  await document.getByText('You said: Make the previous').waitFor()
+  await expect.poll(() => document.evaluate(element => element === element.ownerDocument.activeElement)).toBe(true)
+  await page.keyboard.press('Control+z')
+  await document.getByText('Badge').waitFor()
+
+  await page.keyboard.press('Control+End')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('/table')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('abc')
+  expect(await document.getByRole('table').last().getByRole('cell').or(document.getByRole('table').last().getByRole('columnheader')).allTextContents()).toEqual(['abc', '', '', '', '', ''])
+  expect(pageErrors).toEqual([])
+})
+
+it('attaches pasted pictures, colours code by the theme, and is copied as it stands on the page', async () => {
+  const { page, path } = await openForge('m-ok')
+  await page.getByRole('article').filter({ hasText: 'Write a guide' }).waitFor()
+  await page.getByRole('treeitem', { name: 'Guide' }).first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Convert to Forge Canvas' }).click()
+  const document = documentOf(page)
+  await document.getByText('Radio', { exact: true }).click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' on channel 4')
+
+  await document.evaluate(async (element) => {
+    const clipboardData = new DataTransfer()
+    const canvas = new OffscreenCanvas(20, 20)
+    canvas.getContext('2d')
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'photo.png', { type: 'image/png' }))
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  await page.getByRole('button', { name: '1 selected' }).waitFor()
+  expect(await document.locator('img:not(.ProseMirror-separator)').count()).toBe(0)
+
+  const colour = () => document.locator('pre span[style]').first().getAttribute('style')
+  const before = await colour()
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await expect.poll(colour).not.toBe(before)
+
+  await page.getByRole('treeitem', { name: 'Guide' }).first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Clone' }).click()
+  await expect.poll(() => {
+    const db = new DatabaseSync(path, { readOnly: true })
+    const { count } = db.prepare(`SELECT count(*) AS count FROM conversationTextMessages WHERE content LIKE '%Radio on channel 4%'`).get() as { count: number }
+    db.close()
+    return count
+  }).toBe(2)
 })

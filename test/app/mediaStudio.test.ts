@@ -1,17 +1,21 @@
 import type { Page } from 'playwright-core'
+import type { StandIn } from '#test/world/standIn.ts'
 import { expect, it, onTestFinished } from 'vitest'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { pictureModelIds } from '#test/world/pictures.ts'
+import { startVideoQueue } from '#test/world/videoQueue.ts'
 import { makeHome, startProgram } from './startProgram.ts'
 import { fillWorkspace } from './storedWorkspace.ts'
 
-async function openStudio() {
+async function openStudio(films?: StandIn) {
   const provider = await startOpenAICompatible({ models: pictureModelIds })
   onTestFinished(() => provider.stop())
   const { home, remove } = await makeHome()
   onTestFinished(remove)
   await fillWorkspace(home, ({ addProvider, addConversation }) => {
     addProvider(`${provider.address}/v1`, ['m-ok', ...pictureModelIds])
+    if (films)
+      addProvider(films.address, ['bytedance/seedance-2.0/text-to-video'], 'fal')
     addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
   })
   const program = await startProgram({ home })
@@ -108,4 +112,31 @@ it('goes on while one reads something else, ends at a stop, and keeps what had a
   await outputs(again.page).getByRole('button', { name: 'Three boats scene v1' }).waitFor()
   await again.page.getByText('The program ended during this run. 1 output had arrived.').waitFor()
   expect(pictureRequests()).toHaveLength(5)
+})
+
+it('fetches a video that was still being made when the program ended, and orders no second one', async () => {
+  const films = await startVideoQueue()
+  onTestFinished(() => films.stop())
+  const { page, quit, home } = await openStudio(films)
+  await page.getByPlaceholder('Describe a video').fill('Waves at dawn')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => films.requests.length).toBeGreaterThan(1)
+  const address = new URL(page.url()).pathname
+  await quit()
+
+  const again = await startProgram({ home })
+  onTestFinished(again.quit)
+  await again.page.goto(new URL(address, again.page.url()).href)
+  await outputs(again.page).getByRole('button', { name: 'Waves dawn v1' }).waitFor()
+  expect(films.requests.filter(({ method }) => method !== 'GET')).toHaveLength(1)
+  // Nobody should order it again by mistake.
+  expect(await again.page.getByPlaceholder('Describe a video').inputValue()).toBe('')
+
+  // What is chosen elsewhere changes nothing here: a session stays with the model of its outputs.
+  await again.page.goto(new URL('/c/t/new?t=is', again.page.url()).href)
+  await again.page.locator('form').getByRole('button', { name: /seedance/ }).click()
+  await again.page.getByRole('option').filter({ has: again.page.getByText('m-image', { exact: true }) }).click()
+  await box(again.page).waitFor()
+  await again.page.getByRole('treeitem', { name: 'Waves dawn' }).first().click()
+  await again.page.getByPlaceholder('Describe a video').waitFor()
 })

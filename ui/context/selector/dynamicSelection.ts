@@ -49,5 +49,8 @@ export const useDynamicSelection = defineScopedStore((ownerId) => {
       await session.setChatSplitAttributesByKey(ownerId, 'extras', { ...extras, attachmentsStudioDynamicSelection: { ...chosen }, attachmentsStudioDynamicSelectionOverridesProject: true })
   }
 
-  return { selection, isActive: computed(() => hasDynamicSelection(selection.value)), choose }
+  /** Models that draw or film look into no folders. */
+  const isPossible = computed(() => !findSplit() || !session.activeConversation.isImageStudioSession)
+
+  return { selection, isPossible, isActive: computed(() => isPossible.value && hasDynamicSelection(selection.value)), choose }
 })

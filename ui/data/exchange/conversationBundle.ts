@@ -8,11 +8,19 @@ import type { AgentModePlanRow, AttachmentRow, BookmarkedEntityRow, Conversation
 import { eq, getTableColumns, sql } from 'drizzle-orm'
 import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { additions } from '#ui/core/room.ts'
 import { adaptStoredMessageContent } from '#ui/data/branches/messageContent.ts'
 import { inSplitOrder } from '#ui/data/conversations/chatSplits.ts'
 import { collectImageStudioAttachmentIds } from '#ui/data/conversations/splitAttachmentIds.ts'
 import * as schema from '#ui/data/schema/schema.ts'
 import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
+
+declare module '#ui/core/room.ts' {
+  interface Room {
+    /** Stores what a chat shows and its rows don't have yet, before they are copied or exported. */
+    beforeRead?: ((splitId: string) => Promise<unknown>)[]
+  }
+}
 
 /** A conversation with everything that hangs on it, as rows. */
 export interface ConversationBundle {
@@ -55,6 +63,7 @@ export async function readConversationBundle(db: WorkspaceDatabase, conversation
   if (!conversation)
     throw new Error('Failed to fetch the conversation')
   const splits = inSplitOrder(allSplits.filter(({ id }) => !splitId || id === splitId), conversation.chatSplitsOrder)
+  await Promise.all(splits.flatMap(({ id }) => additions('beforeRead').map(store => store(id))))
   const messages = inTreeOrder(await db.select().from(messageTable).where(inList(messageTable.chatSplitId, splits.map(({ id }) => id))).orderBy(messageTable.createdAt, messageTable.id))
 
   const attachmentIds = [...splits, ...messages].flatMap(({ attachments }) => attachments?.map(({ id }) => id) ?? [])

@@ -14,14 +14,19 @@ type Context = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 
 const MOSAIC_COLOR = '#6b7280'
 
+/** Blocks that cover the way without a gap. */
+export function blocksTo({ x, y }: Point, { points, blockSize }: { points: Point[], blockSize: number }): Point[] {
+  const last = points.at(-1)!
+  const count = Math.ceil(Math.hypot(x - last.x, y - last.y) / blockSize)
+  return Array.from({ length: count }, (_, index) => ({ x: last.x + (x - last.x) * (index + 1) / count, y: last.y + (y - last.y) * (index + 1) / count }))
+}
+
+/** Nothing shows through: whoever hides something relies on it. */
 function drawMosaic(context: Context, { blockSize, points }: Extract<MediaAnnotation, { type: 'mosaic' }>): void {
   const block = Math.max(4, Math.round(blockSize))
-  const { globalAlpha, fillStyle } = context
-  context.globalAlpha = 0.55
   context.fillStyle = MOSAIC_COLOR
   for (const { x, y } of points)
     context.fillRect(Math.round(x - block / 2), Math.round(y - block / 2), block, block)
-  Object.assign(context, { globalAlpha, fillStyle })
 }
 
 function drawArrow(context: Context, { from, to, width }: Span & Inked): void {

@@ -6,7 +6,7 @@ import { useDevicePixelRatio, useElementSize } from '@vueuse/core'
 import { computed, reactive, shallowRef, watch } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
-import { drawAnnotation, isWorthKeeping, rectangleOf } from './annotations.ts'
+import { blocksTo, drawAnnotation, isWorthKeeping, rectangleOf } from './annotations.ts'
 import { annotationColors } from './annotationTools.ts'
 import { cropWithin, dragCrop, drawCropOverlay, hitTestCropHandle } from './crop.ts'
 
@@ -14,13 +14,6 @@ import { cropWithin, dragCrop, drawCropOverlay, hitTestCropHandle } from './crop
 const USUAL_SIDE = 1536
 
 interface CropDrag { handle: CropHandle, from: Point, start: Rectangle }
-
-/** Blocks that cover the way without a gap. */
-function blocksTo({ x, y }: Point, { points, blockSize }: { points: Point[], blockSize: number }): Point[] {
-  const last = points.at(-1)!
-  const count = Math.floor(Math.hypot(x - last.x, y - last.y) / blockSize)
-  return Array.from({ length: count }, (_, index) => ({ x: last.x + (x - last.x) * (index + 1) / count, y: last.y + (y - last.y) * (index + 1) / count }))
-}
 
 /**
  * Draws on a canvas that lies over the picture and has the size in which it is shown, however large the file is.

@@ -18,6 +18,8 @@ export const forge: Room = {
   }],
   // The next reply answers the document as it stands on the page.
   beforeSend: [commitOpenDocuments],
+  // A copy or an export has what the page shows.
+  beforeRead: [commitOpenDocuments],
   squadTasks: ['forgeContentGeneration'],
   answers: { forgeEditor: () => import('./message/ForgeMessageEditor.vue') },
 }

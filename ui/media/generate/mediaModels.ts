@@ -20,7 +20,7 @@ export const modelNameOf = ({ modelId, providerId }: Pick<MediaStudioHistoryItem
 
 const drawsOrFilms = ({ metadata: { purpose } }: RegistryModel) => Boolean(purpose?.image || purpose?.video)
 
-/** The models that a session can ask, and the one that it asks. A new session begins with the one that was chosen last. */
+/** The models that a session can ask, and the one that it asks: as chosen there, else the one of its last output. A new session begins with the one that was chosen last. */
 export function useMediaModels(session: MediaSession) {
   const registry = useLanguageModelsRegistryStore()
   const settings = useSettingsStore()
@@ -31,7 +31,14 @@ export function useMediaModels(session: MediaSession) {
 
   const findOption = (key: string | undefined) => options.value.find(({ providerSpecificId }) => providerSpecificId === key)
   const isLoaded = computed(() => registry.loadStatusState === 'success' && !registry.isBuildingProviders && lastKey.value !== undefined)
-  const model = computed(() => findOption(session.state.selectedModelKeys[0]) ?? (isLoaded.value ? findOption(lastKey.value) ?? options.value[0] : undefined))
+  /** The latest first: what was drawn on a picture by hand has no model. */
+  const usedKeys = () => session.state.history.map(({ providerId, modelId }) => `${providerId}::${modelId}`).reverse()
+  const ownModel = computed(() => findOption([...session.state.selectedModelKeys, ...usedKeys()].find(findOption)))
+  const model = computed(() => ownModel.value ?? (isLoaded.value && session.isHydrated ? findOption(lastKey.value) ?? options.value[0] : undefined))
+
+  /** Videos cost many times as much: nobody should get as many of them by mistake. */
+  const askForOne = () => (session.state.imagesPerModel = 1)
+  watch(() => !ownModel.value && model.value?.metadata.purpose?.video, makesVideos => makesVideos && askForOne(), { immediate: true })
 
   // Of several that an earlier version has stored, one stays.
   watch(() => session.state.selectedModelKeys.length, count => count > 1 && session.state.selectedModelKeys.splice(1), { immediate: true })
@@ -43,9 +50,8 @@ export function useMediaModels(session: MediaSession) {
     abilities: computed(() => model.value && abilitiesOf(model.value)),
     choose({ id, providerId }: Pick<ModelInfo, 'id' | 'providerId'>): void {
       const key = `${providerId}::${id}`
-      // Videos cost many times as much: nobody should get as many of them by mistake.
       if (findOption(key)?.metadata.purpose?.video && !model.value?.metadata.purpose?.video)
-        session.state.imagesPerModel = 1
+        askForOne()
       session.state.selectedModelKeys = [key]
       lastKey.value = key
       void settings.setSetting(SETTINGS_KEYS.MEDIA_STUDIO_LAST_MODEL, key)

@@ -1,6 +1,6 @@
 import type { LanguageModelProvider, RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { MediaSession } from '../session/mediaSession.ts'
-import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
+import type { MediaStudioHistoryItem, VideoJob } from '../session/mediaState.ts'
 import type { MediaGenerationInput } from './generationInput.ts'
 
 /** What one press of Generate asks of one model. */
@@ -14,6 +14,8 @@ export interface MediaRequest {
   signal: AbortSignal
   /** Stores files as soon as they are there: they are paid for. Answers why one could not be stored. */
   keep: (files: readonly unknown[], outputType: MediaStudioHistoryItem['outputType']) => Promise<string | undefined>
+  /** Stores where a video that is being made can be fetched, should the page end before. */
+  noteJob: (job: VideoJob | undefined) => Promise<void>
 }
 
 /** How it went beside the files. A failure is an answer: other models go on. */

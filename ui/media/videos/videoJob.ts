@@ -89,6 +89,14 @@ export async function untilRead<T>(body: Promise<T>): Promise<T> {
   }
 }
 
+/** Answers say where to go on, and so do stored jobs: never with the key, nor at all, to somebody else. */
+export function ownAddress(address: string | undefined, baseURL: string, model: string): string {
+  const found = address ? URL.parse(address, baseURL) : null
+  if (found?.origin !== new URL(baseURL).origin)
+    throw new Error(t('mediaStudio.errors.videoFailed', { model }))
+  return found.href
+}
+
 interface JsonRequest { method?: string, headers: Record<string, string>, body?: object, signal?: AbortSignal }
 
 /** A request to a service that the client library does not know. Refusals are thrown in the form that its own have. */

@@ -1,13 +1,14 @@
 import type { VendorId } from '#ui/models/discovery/vendorLooks.ts'
-import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
+import type { VideoJob } from '../session/mediaState.ts'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { startGemini } from '#test/world/gemini.ts'
 import { startOpenRouter } from '#test/world/openRouter.ts'
 import { startVideoQueue } from '#test/world/videoQueue.ts'
 import { startXai } from '#test/world/xai.ts'
+import { PAGE_LEAVES } from '#ui/core/jobs.ts'
 import { createVendorProvider } from '#ui/models/providers/vendorProviders.ts'
-import { generateVideos } from './generateVideos.ts'
+import { fetchVideoOfJob, generateVideos } from './generateVideos.ts'
 import { nextRoles, planPictures, videoAbilities } from './videoAbilities.ts'
 import { videoTimes } from './videoJob.ts'
 
@@ -35,19 +36,23 @@ async function order(vendorId: Vendor, { model, prompt = 'Waves', count = 1, api
   stop = server.stop
   const vendor = await createVendorProvider(vendorId, { credentials: { apiKey }, extras: { inferenceEndpoint: server.address + services[vendorId].path } })
   const kept: File[] = []
-  const outcome = generateVideos({
+  const noted: { job: VideoJob | undefined, requests: number }[] = []
+  const request = {
     session: { frameRoles: {} } as never,
     model: { id: model, name: 'Film', providerId: 'record', providerSpecificId: `record::${model}`, metadata: { label: model, frameImages } },
     provider: { metadata: { providerId: vendorId, coreInferenceProvider: () => vendor } } as never,
     input: { imagePrompt: prompt, historyPrompt: prompt, pictures: hasPicture ? [picture] : [] },
     count,
     signal,
-    async keep(files, _type: MediaStudioHistoryItem['outputType']) {
+    async keep(files: readonly unknown[]) {
       kept.push(...files as File[])
       return undefined
     },
-  })
-  return { server, kept, outcome }
+    async noteJob(job: VideoJob | undefined) {
+      noted.push({ job, requests: server.requests.length })
+    },
+  }
+  return { server, kept, noted, request, outcome: generateVideos(request) }
 }
 
 describe('videos', () => {
@@ -90,6 +95,39 @@ describe('videos', () => {
     const { server, outcome } = await order(vendorId, { ...request, hasPicture: true })
     expect(await outcome).toEqual({})
     expect(server.requests[0]!.body).toMatchObject(body)
+  })
+
+  it.each<[Vendor, string]>([
+    ['xai', 'grok-imagine-video-1.5'],
+    ['openRouter', 'v-ok'],
+    ['fal', 'bytedance/seedance-2.0/text-to-video'],
+  ])('of %s that are still being made when the page goes come to the next one', async (vendorId, model) => {
+    videoTimes.firstPause = 500
+    const leaving = new AbortController()
+    const { server, kept, noted, request, outcome } = await order(vendorId, { model, signal: leaving.signal })
+    await vi.waitFor(() => expect(noted).toHaveLength(1))
+    leaving.abort(PAGE_LEAVES)
+    expect(await outcome).toEqual({ isAborted: true })
+    // Known before the first look at it, as it is after a crash.
+    expect([noted[0]!.requests, kept.length]).toEqual([1, 0])
+
+    videoTimes.firstPause = 10
+    const job = JSON.parse(JSON.stringify(noted[0]!.job)) as VideoJob
+    expect(await fetchVideoOfJob(job, { ...request, signal: new AbortController().signal })).toEqual({})
+    expect(kept.map(({ type }) => type)).toEqual(['video/mp4'])
+    expect(server.requests.filter(({ method }) => method !== 'GET')).toHaveLength(1)
+  })
+
+  it.each<[Vendor, (address: string) => VideoJob]>([
+    ['openRouter', address => ({ statusAddress: address })],
+    ['fal', address => ({ status_url: address, response_url: address })],
+  ])('of %s are not looked for elsewhere, whatever an imported conversation says', async (vendorId, jobAt) => {
+    const stranger = await startVideoQueue()
+    const { request, outcome } = await order(vendorId, { model: 'any' })
+    await outcome
+    expect((await fetchVideoOfJob(jobAt(stranger.address), request)).errorMessage).toContain('Video generation failed')
+    expect(stranger.requests).toEqual([])
+    await stranger.stop()
   })
 
   it('that nobody wants any more are cancelled where they are made', async () => {

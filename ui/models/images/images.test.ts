@@ -2,11 +2,15 @@ import type { Answer, StandIn } from '#test/world/standIn.ts'
 import type { ModelPurposes } from '#ui/data/schema/modelInfo.ts'
 import type { StreamingMessageUpdate } from '../call/streamingMessageUpdate.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
+import type { ImageGenerationOptions } from './useImageGeneration.ts'
+import { setTimeout as wait } from 'node:timers/promises'
 import { createGoogle } from '@ai-sdk/google'
 import { createOpenAI } from '@ai-sdk/openai'
+import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { buildImageRequestPrompt, shouldRouteToImageGeneration } from './imageRouting.ts'
 import { useImageGeneration } from './useImageGeneration.ts'
 
@@ -50,14 +54,13 @@ describe('making pictures', () => {
   let server: StandIn
   afterEach(() => server.stop())
 
-  async function make(answer: Answer, { abortSignal, contextImageDataUrls }: { abortSignal?: AbortSignal, contextImageDataUrls?: string[] } = {}) {
+  async function make(answer: Answer, { model = 'gpt-image-1', count = 2, inferenceEndpoint, ...options }: Partial<ImageGenerationOptions> & { model?: string, count?: number, inferenceEndpoint?: string } = {}) {
     server = await startStandIn(answer)
-    provider = createTestModelProvider({ vendorId: 'openai', vendor: createOpenAI({ baseURL: server.address, apiKey: 'key' }), models: { 'gpt-image-1': { image: true } } })
+    provider = createTestModelProvider({ vendorId: 'openai', vendor: createOpenAI({ baseURL: server.address, apiKey: 'key' }), models: { [model]: { image: true } }, extras: { inferenceEndpoint } })
     const updates: StreamingMessageUpdate[] = []
     await useImageGeneration().start('a cat', {
-      modelInfo: { id: 'gpt-image-1', providerId: 'record', modelParams: { n: 2 }, advancedModelParams: { maxRetries: 0 } },
-      abortSignal,
-      contextImageDataUrls,
+      modelInfo: { id: model, providerId: 'record', modelParams: { n: count }, advancedModelParams: { maxRetries: 0 } },
+      ...options,
       onGenerate: update => updates.push(update),
     })
     return updates.at(-1)!
@@ -82,6 +85,41 @@ describe('making pictures', () => {
     await useImageGeneration().start('a cat', { modelInfo: { id: 'gemini-3-pro-image', providerId: 'record', modelParams: { n: 3 } }, maxImagesPerCall: 3, onGenerate: update => updates.push(update) })
     expect(updates.at(-1)!.error?.message).toContain('Unable to show the generated image.')
     expect(server.requests).toHaveLength(1)
+  })
+
+  it('draws from the text alone where no pictures are taken, and says so', async () => {
+    const add = vi.spyOn(useAppToast(), 'add')
+    const update = await make((request, response) => request.path === '/images/edits' ? sendJson(response, { detail: 'Not Found' }, 404) : draw(request, response), { contextImageDataUrls: [`data:image/png;base64,${picture.b64_json}`] })
+    expect(update).toMatchObject({ status: 'finishedGenerating', files: [{ base64: picture.b64_json }, {}] })
+    expect(server.requests.map(({ path }) => path)).toEqual(['/images/edits', '/images/generations'])
+    expect(add).toHaveBeenCalledOnce()
+  })
+
+  const single: Answer = (_, response) => sendJson(response, { created: 1, data: [picture] })
+
+  it('keeps what has come when a later call fails', async () => {
+    const last = await make((request, response) => server.requests.length < 3 ? single(request, response) : sendJson(response, { error: { message: 'Too much' } }, 400), { model: 'one-a-call', count: 4 })
+    expect(last).toMatchObject({ status: 'error', error: { message: 'Too much' }, files: [{}, {}] })
+    expect(server.requests.map(({ body }) => body.n)).toEqual([1, 1, 1])
+  })
+
+  it.each([
+    ['lets the call under way end at a service, and asks for no further one', undefined, 1],
+    ['cuts the call on this machine off', 'http://127.0.0.1:9', 0],
+  ])('when it is stopped %s', async (_, inferenceEndpoint, lateCount) => {
+    setActivePinia(createPinia())
+    const stopper = new AbortController()
+    const late: Promise<unknown[]>[] = []
+    const last = await make(async (request, response) => {
+      if (server.requests.length === 2) {
+        stopper.abort()
+        await wait(100)
+      }
+      single(request, response)
+    }, { model: 'one-a-call', count: 4, abortSignal: stopper.signal, inferenceEndpoint, takeLate: pictures => late.push(pictures) })
+    expect(last).toMatchObject({ finishReason: 'aborted', files: [{}] })
+    expect((await Promise.all(late)).flat()).toHaveLength(lateCount)
+    await vi.waitFor(() => expect([server.requests.length, server.requests[1]!.wasCutOff === true]).toEqual([2, lateCount === 0]))
   })
 
   it('reports a refusal and an abort', async () => {

@@ -1,23 +1,29 @@
-import type { ImageModel } from 'ai'
+import type { GeneratedFile, ImageModel, ImageModelUsage } from 'ai'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { MessageStreamingExtras, StreamingMessageUpdate } from '../call/streamingMessageUpdate.ts'
-import { generateImage, NoImageGeneratedError } from 'ai'
+import { APICallError, generateImage, NoImageGeneratedError } from 'ai'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { mergeModelParams } from '../call/buildCallParams.ts'
 import { describeModelError } from '../call/describeModelError.ts'
 import { parseProviderOptions, providerOptionsKeyFor } from '../call/modelParams.ts'
 import { normalizeTokenUsage } from '../call/normalizeTokenUsage.ts'
+import { untilAborted } from '../call/untilAborted.ts'
+import { isLocalHost } from '../registry/isLocalHost.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 
 export interface ImageGenerationOptions<Extras extends MessageStreamingExtras = MessageStreamingExtras> {
   modelInfo: ModelInfo
   /** Pictures to start from, for models that take them. */
   contextImageDataUrls?: string[]
-  /** Without it the client library makes as many calls as it thinks best, all at once; if one fails, the pictures of the others are lost. */
+  /** One call for so many, whatever comes. Without it as many calls are made as the model needs, one after the other: if one fails, the pictures of the others are there. */
   maxImagesPerCall?: number
   abortSignal?: AbortSignal
+  /** Gets the pictures of a call that was under way at a stop, if they are paid for all the same. */
+  takeLate?: (late: Promise<GeneratedFile[]>, giveUp: () => void) => void
   onGenerate?: (update: StreamingMessageUpdate<Extras>) => void
   extras?: Extras
 }
@@ -29,6 +35,21 @@ const matching = <T extends string>(value: unknown, pattern: RegExp) => typeof v
 /** Some models say that they take no pictures; the others are simply given them. */
 async function takesImages(model: ImageModel): Promise<boolean> {
   return typeof model === 'string' || !('supportsFileInputs' in model) || await model.supportsFileInputs !== false
+}
+
+async function mostPerCall(model: ImageModel): Promise<number> {
+  if (typeof model === 'string')
+    return 1
+  const { maxImagesPerCall, modelId } = model
+  return (typeof maxImagesPerCall === 'function' ? await maxImagesPerCall({ modelId }) : maxImagesPerCall) ?? 1
+}
+
+/** Many servers draw from text alone, and don't know the address for pictures. Such an answer costs nothing. */
+const hasNoEdits = (error: unknown): boolean => APICallError.isInstance(error) && [404, 405, 501].includes(error.statusCode ?? 0)
+
+function addUsage(sum: ImageModelUsage | undefined, next: ImageModelUsage): ImageModelUsage {
+  const add = (key: keyof ImageModelUsage) => sum?.[key] === undefined ? next[key] : sum[key] + (next[key] ?? 0)
+  return { inputTokens: add('inputTokens'), outputTokens: add('outputTokens'), totalTokens: add('totalTokens') }
 }
 
 /** The client library only says that there is no picture; why stands in the service's answer. */
@@ -45,7 +66,8 @@ function explain(error: unknown): unknown {
 export function useImageGeneration<Extras extends MessageStreamingExtras = MessageStreamingExtras>(requestId: string = generateId()) {
   const isStreaming = useStreamingFlag(requestId)
 
-  async function requestImages(prompt: string, { modelInfo, contextImageDataUrls = [], maxImagesPerCall }: ImageGenerationOptions<Extras>, abortSignal: AbortSignal) {
+  /** Answers as the calls do, one after the other. */
+  async function* requestImages(prompt: string, { modelInfo, contextImageDataUrls = [], maxImagesPerCall, takeLate }: ImageGenerationOptions<Extras>, signal: AbortSignal) {
     const provider = useLanguageModelsRegistryStore().findLanguageModelProvider({ providerId: modelInfo.providerId })
     if (!provider)
       throw new Error(t('modelCall.modelNotFound'))
@@ -53,12 +75,13 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
     const model = provider.metadata.imageGenerationModel(modelInfo.id, params)
     const key = providerOptionsKeyFor(provider.metadata.providerId)
     const saved = parseProviderOptions(modelInfo.providerOptions)
-    const images = contextImageDataUrls.length > 0 && await takesImages(model) ? contextImageDataUrls : []
-    return generateImage({
+    let images = contextImageDataUrls.length > 0 && await takesImages(model) ? contextImageDataUrls : []
+    const isPaidAnyway = () => !isLocalHost(useEnvironmentsStore().substituteEnvVars(String(provider.metadata.extras.inferenceEndpoint ?? '')))
+    const request = (n: number, abortSignal: AbortSignal) => generateImage({
       model,
       prompt: images.length > 0 ? { text: prompt, images } : prompt,
-      n: Math.max(1, Math.round(Number(params.n)) || 1),
-      maxImagesPerCall,
+      n,
+      maxImagesPerCall: n,
       size: matching<`${number}x${number}`>(params.size, /^\d+x\d+$/),
       aspectRatio: matching<`${number}:${number}`>(params.aspectRatio, /^\d+:\d+$/),
       seed: params.seed as number | undefined,
@@ -67,6 +90,35 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
       providerOptions: (saved && (saved[key] ? saved : { [key]: saved })) as never,
       abortSignal,
     })
+
+    async function call(n: number): ReturnType<typeof request> {
+      const own = new AbortController()
+      const answer = request(n, own.signal)
+      try {
+        return await untilAborted(answer, signal)
+      }
+      catch (error) {
+        if (signal.aborted && takeLate && isPaidAnyway())
+          takeLate(answer.then(({ images }) => images), () => own.abort())
+        else
+          own.abort()
+        if (signal.aborted || images.length === 0 || !hasNoEdits(error))
+          throw error
+        images = []
+        const answerToText = await call(n)
+        useAppToast().add({ severity: 'info', summary: t('modelCall.picturesLeftOut.summary'), detail: t('modelCall.picturesLeftOut.detail', { model: modelInfo.id }), life: 8000 })
+        return answerToText
+      }
+    }
+
+    const wanted = Math.max(1, Math.round(Number(params.n)) || 1)
+    const perCall = maxImagesPerCall ?? await mostPerCall(model)
+    for (let made = 0; made < wanted;) {
+      signal.throwIfAborted()
+      const answer = await call(Math.min(perCall, wanted - made))
+      yield answer
+      made = maxImagesPerCall ? wanted : made + answer.images.length
+    }
   }
 
   /** Settles when the pictures are there; failures arrive as a report with the status "error". */
@@ -77,19 +129,28 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
     const report = (update: Partial<StreamingMessageUpdate<Extras>> & Pick<StreamingMessageUpdate, 'status'>) => onGenerate?.({ refId: requestId, parts: [], extras, ...update })
 
     isStreaming.value = true
-    let outcome: Parameters<typeof report>[0]
+    // They are paid for, also when a later call fails or is stopped.
+    const files: GeneratedFile[] = []
+    let usage: ImageModelUsage | undefined
+    let error: Error | undefined
     try {
       report({ status: 'started', stop: () => stopper.abort() })
-      const { images, usage } = await requestImages(prompt, options, signal)
-      outcome = { status: 'finishedGenerating', files: images, usage: normalizeTokenUsage(usage) }
+      for await (const answer of requestImages(prompt, options, signal)) {
+        files.push(...answer.images)
+        usage = addUsage(usage, answer.usage)
+      }
     }
-    catch (error) {
-      outcome = { status: 'error', finishReason: 'error', error: describeModelError(explain(error)) }
+    catch (failure) {
+      error = describeModelError(explain(failure))
     }
     finally {
       isStreaming.value = false
     }
-    report(signal.aborted ? { status: 'finishedGenerating', finishReason: 'aborted' } : outcome)
+    const given = files.length > 0 && { files, usage: normalizeTokenUsage(usage) }
+    if (signal.aborted)
+      report({ status: 'finishedGenerating', finishReason: 'aborted', ...given })
+    else
+      report(error ? { status: 'error', finishReason: 'error', error, ...given } : { status: 'finishedGenerating', ...given })
   }
 
   return { start }

@@ -17,7 +17,29 @@ it.each([
   ['a formula in a line of its own', false, 'So:\n\n$$\na^2\n$$\n\nEnd'],
 ])('gives back %s', async (_, isPrompt, markdown) => {
   const editor = edit(await markdownToDocument(markdown, { isPrompt }))
-  expect((await documentToMarkdown(editor.getHTML(), isPrompt)).replaceAll(/^\* /gm, '- ')).toBe(markdown)
+  expect(await documentToMarkdown(editor.getHTML(), isPrompt)).toBe(markdown)
+})
+
+/** As replies are written: in several scripts, with all that makes a way back hard. */
+const TEXTS = {
+  'notes': 'Water boils at 100 °C[^1], but not **up here**[^high].\n\n[^1]: At sea level.\n\n[^high]: See `[^2]`.',
+  'numbers that leave some out': '1. red\n2. blue\n4. none\n   - inside\n12. yes\n\nThen.',
+  'Japanese': 'これは**重要です。**次に`code**です。**次`を見て、*「例」*を読む。\n\n彼は~~「古い」~~と言った。',
+  'Chinese': '请注意**“安全”**第一。这是**重点：**先备份，再更新（第3版）。',
+  'Korean': '**중요(필수)**입니다. 다음은 *“예시”*를 보세요.',
+  'Russian': 'Это **важно:** сначала копия, потом — обновление. «Да», — сказал он.',
+  'Arabic': 'هذا **مهم جدًا**، ثم اقرأ [الدليل](https://example.org/a_b).\n\n- أولًا\n- ثانيًا',
+  'Hindi': 'यह **ज़रूरी है।** फिर आगे बढ़ें।',
+  'names and signs': 'Dear [Name], set snake_case to 5 * 3 < 20 & save as C:\\temp. It costs $5, then $6. A~B, #1, 50 % + 10 [sic].',
+  'a letter with lines': '## Dear reader\n\n> Quoted *well*.\n\n---\n\nBest,\\\nAnn\n\n- [x] done\n- [ ] open',
+}
+
+it.each(Object.entries(TEXTS))('changes one word and nothing else: %s', async (_, text) => {
+  const markdown = `${text}\n\nThe last word.`
+  const editor = edit(await markdownToDocument(markdown))
+  const end = editor.state.doc.content.size - 2
+  editor.commands.insertContentAt({ from: end - 4, to: end }, 'line')
+  expect(await documentToMarkdown(editor.getHTML())).toBe(markdown.replace('last word', 'last line'))
 })
 
 it('keeps the rows of a table from a word processor', async () => {

@@ -1,5 +1,5 @@
 import type { RenderingTexts } from '#ui/chat/render/renderingTexts.ts'
-import { findCodeRanges } from '#ui/chat/render/codeRanges.ts'
+import { changeOutsideCode } from '#ui/chat/render/codeRanges.ts'
 import { convertHtmlToMarkdown } from '#ui/chat/render/htmlToMarkdown.ts'
 import { plainTextHtml } from '#ui/chat/render/plainText.ts'
 import { renderBesidePage } from '#ui/chat/render/renderBesidePage.ts'
@@ -33,7 +33,8 @@ const withoutHandlers = (html: string): string => html.replace(/<[a-z][^<>]*>/gi
 
 /** Copied from a message or from elsewhere. */
 export function readPastedHtml(html: string): string {
-  const clean = withoutHandlers(html)
+  // A picture within an address makes a text of millions of letters. Files are attached instead.
+  const clean = withoutHandlers(html).replace(/<img\b[^<>]*\ssrc=["']?data:[^<>]*>/gi, '')
   return /shiki-pre-topbar|vorn-code|data-url/.test(clean) ? withoutMessageParts(clean) : clean
 }
 
@@ -56,10 +57,18 @@ async function renderPiece(markdown: string, isPrompt: boolean): Promise<string>
   }
 }
 
+const NOTE = /\[\^[^\]\s]+\]:/
+const NOTE_BEHIND_LINE = /(?<=[^\n]\n)(?= {0,3}\[\^[^\]\s]+\]:)/g
+
+/** An editor knows no footnotes: they stay text, each note a paragraph of its own. */
+function notesAsText(markdown: string): string {
+  return NOTE.test(markdown) ? changeOutsideCode(markdown, text => text.replace(NOTE_BEHIND_LINE, '\n').replace(/(?<!\\)\[(?=\^)/g, '&#91;')) : markdown
+}
+
 /** Markdown as the editor takes it in. The beginning of a long text can be read before the rest is there. */
 export async function markdownToDocument(markdown: string, { isPrompt = false, onBeginning }: { isPrompt?: boolean, onBeginning?: (html: string) => void } = {}): Promise<string> {
   const pieces: string[] = []
-  for (const block of splitStreamingMarkdown(markdown, false).stableBlocks) {
+  for (const block of splitStreamingMarkdown(notesAsText(markdown), false).stableBlocks) {
     const last = pieces.at(-1)
     if (last === undefined || last.length > PIECE_LENGTH)
       pieces.push(block.markdown)
@@ -72,24 +81,18 @@ export async function markdownToDocument(markdown: string, { isPrompt = false, o
   return (await Promise.all(rendered)).join('')
 }
 
-/** Markdown has no signs for raised and lowered text, and 10<sup>6</sup> is not 106. */
-const toMarkdown = (html: string): string => convertHtmlToMarkdown(html).trim().replace(/\uFDD3(\/?su[bp])\uFDD4/g, '<$1>')
-
 function* markdownParts(html: string): Generator<string> {
   const body = parse(html)
-  body.querySelectorAll('sup, sub').forEach(text => text.replaceWith(`\uFDD3${text.localName}\uFDD4`, ...text.childNodes, `\uFDD3/${text.localName}\uFDD4`))
-  // In markdown the lines of a list stand close together.
-  body.querySelectorAll('li > p:first-child, li > div > p:first-child').forEach(line => line.parentElement!.querySelector(':scope > p ~ p') || line.replaceWith(...line.childNodes))
   let part = ''
   for (const block of body.childNodes) {
     // Two lists in a row have to be told apart.
     if (part.length > PIECE_LENGTH && !/^[OU]L$/.test(block.nodeName)) {
-      yield toMarkdown(part)
+      yield convertHtmlToMarkdown(part).trim()
       part = ''
     }
     part += block instanceof Element ? block.outerHTML : block.textContent
   }
-  yield toMarkdown(part)
+  yield convertHtmlToMarkdown(part).trim()
 }
 
 const joinParts = (parts: string[]): string => parts.filter(Boolean).join('\n\n')
@@ -100,14 +103,7 @@ const ESCAPED = /\\((?=\p{ASCII})[^a-z\d\s]|\n)|&#x([\dA-F]+);/giu
 
 /** What a person typed is read sign by sign. */
 function withoutEscapes(markdown: string): string {
-  const read = (from: number, to?: number) => markdown.slice(from, to).replace(ESCAPED, (_, sign?: string, code?: string) => sign ?? String.fromCodePoint(Number.parseInt(code!, 16))).replaceAll('\u00A0', ' ')
-  let text = ''
-  let at = 0
-  for (const { start, end } of findCodeRanges(markdown)) {
-    text += read(at, start) + markdown.slice(start, end)
-    at = end
-  }
-  return text + read(at)
+  return changeOutsideCode(markdown, text => text.replace(ESCAPED, (_, sign?: string, code?: string) => sign ?? String.fromCodePoint(Number.parseInt(code!, 16))).replaceAll('\u00A0', ' '))
 }
 
 /** A document as models and other screens read it. */

@@ -7,7 +7,7 @@ import { editDraftKey } from '#ui/chat/messages/editing/useMessageContentEdit.ts
 import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
-import { useDraft } from '#ui/core/drafts.ts'
+import { useDraft, writeDrafts } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
@@ -70,8 +70,11 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
   // A reply that goes on has taken it along.
   watch(draft, text => text === undefined && (isForgeContentDirty.value = false), { flush: 'sync' })
   const keepDraftSoon = useDebounceFn(keepDraft, DRAFT_DELAY, { maxWait: LONGEST_WAIT })
-  // Before the drafts themselves are written.
-  useEventListener(window, 'pagehide', keepDraft, { capture: true })
+  useEventListener(window, 'pagehide', () => {
+    keepDraft()
+    // The drafts themselves may have been written before.
+    writeDrafts()
+  })
 
   async function store(html: string): Promise<string | undefined> {
     const { id, content } = node()

@@ -5,6 +5,7 @@ import { Extension } from '@tiptap/core'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { toString } from 'hast-util-to-string'
+import { watch } from 'vue'
 import { lazyHighlightDefaults } from '#ui/chat/render/lazyHighlightDefaults.ts'
 import { highlightCode } from '#ui/chat/render/renderBesidePage.ts'
 
@@ -31,7 +32,7 @@ export function coloursOf(lines: readonly ElementContent[]): Colour[] {
 
 /** Colours code while it is written, in the theme of the messages. */
 export function codeColours(theme: () => string): Extension {
-  const known = new WeakMap<Node, Colour[] | null>()
+  let known = new WeakMap<Node, Colour[] | null>()
 
   function decorationsOf(doc: Node): DecorationSet {
     const decorations: Decoration[] = []
@@ -44,6 +45,7 @@ export function codeColours(theme: () => string): Extension {
   }
 
   async function colour(view: EditorView): Promise<void> {
+    const colours = known
     const blocks: Node[] = []
     view.state.doc.descendants((node) => {
       if (node.type.name === 'codeBlock' && node.attrs.language && !known.has(node) && node.textContent.length <= lazyHighlightDefaults.maxBlockCharsHighlight)
@@ -53,11 +55,12 @@ export function codeColours(theme: () => string): Extension {
     if (blocks.length === 0)
       return
     await Promise.all(blocks.map(async (node) => {
-      known.set(node, null)
+      colours.set(node, null)
       const { lines } = await highlightCode({ code: node.textContent, language: String(node.attrs.language), theme: theme() })
-      known.set(node, coloursOf(lines))
+      colours.set(node, coloursOf(lines))
     }))
-    if (!view.isDestroyed)
+    // Another theme may have been chosen meanwhile.
+    if (!view.isDestroyed && colours === known)
       view.dispatch(view.state.tr.setMeta(key, true))
   }
 
@@ -71,15 +74,22 @@ export function codeColours(theme: () => string): Extension {
       },
       props: { decorations: state => key.getState(state) },
       view(view) {
-        let timer = setTimeout(() => void colour(view).catch(() => {}))
+        let timer: ReturnType<typeof setTimeout> | undefined
+        function colourIn(ms: number): void {
+          clearTimeout(timer)
+          timer = setTimeout(() => void colour(view).catch(() => {}), ms)
+        }
+        colourIn(0)
+        const stopWatching = watch(theme, () => {
+          known = new WeakMap()
+          colourIn(0)
+        })
         return {
-          update(_, { doc }) {
-            if (doc.eq(view.state.doc))
-              return
+          update: (_, { doc }) => doc.eq(view.state.doc) || colourIn(200),
+          destroy() {
+            stopWatching()
             clearTimeout(timer)
-            timer = setTimeout(() => void colour(view).catch(() => {}), 200)
           },
-          destroy: () => clearTimeout(timer),
         }
       },
     })],

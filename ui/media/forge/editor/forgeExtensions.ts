@@ -1,18 +1,16 @@
 import type { AnyExtension } from '@tiptap/core'
 import { Extension } from '@tiptap/core'
 import { Details, DetailsContent, DetailsSummary } from '@tiptap/extension-details'
-import { Placeholder } from '@tiptap/extensions'
 import { StarterKit } from '@tiptap/starter-kit'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { forgeWriter } from '../rewrite/forgeWriter.ts'
 import { codeColours } from './codeColours.ts'
 import { formula, picture, shifted } from './inlineParts.ts'
 import { listItem } from './listItem.ts'
+import { placeholders } from './placeholders.ts'
 import { rewrittenRangePlugin } from './rewrittenRange.ts'
 import { forgeSlashCommands } from './slashCommandsExtension.ts'
 import { tables } from './tables.ts'
-
-const PLACEHOLDERS: Record<string, string> = { detailsSummary: 'forge.placeholders.detailsSummary', paragraph: 'forge.placeholders.writeSomething' }
 
 /** All that a document can hold: what markdown can say, folded sections, and the writer. */
 export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
@@ -38,15 +36,6 @@ export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
     Extension.create({ name: 'rewriting', addProseMirrorPlugins: () => [rewrittenRangePlugin()] }),
     forgeSlashCommands,
     codeColours(codeTheme),
-    Placeholder.configure({
-      includeChildren: true,
-      placeholder({ editor, node, pos }) {
-        const parent = editor.state.doc.resolve(pos).parent.type.name
-        if (parent === 'detailsContent')
-          return t('forge.placeholders.detailsContent')
-        const text = parent === 'listItem' ? undefined : PLACEHOLDERS[node.type.name]
-        return text ? t(text) : ''
-      },
-    }),
+    placeholders,
   ]
 }

@@ -9,6 +9,8 @@ export const listItem = Node.create({
   content: 'paragraph block*',
   defining: true,
   addAttributes: () => ({
+    /** Where the numbers of a list leave some out. */
+    value: { default: null, keepOnSplit: false },
     isTask: { default: false, rendered: false, parseHTML: element => findBox(element) !== null },
     // The next task is still to be done.
     isDone: { default: false, rendered: false, keepOnSplit: false, parseHTML: element => findBox(element)?.hasAttribute('checked') ?? false },

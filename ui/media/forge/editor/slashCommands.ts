@@ -5,6 +5,12 @@ import { EMPTY_TABLE } from './tables.ts'
 export interface ForgeSlashCommand { name: string, label: string, icon: string, aliases?: string[], action: (editor: Editor) => unknown }
 export interface ForgeSlashCommandGroup { title: string, commands: ForgeSlashCommand[] }
 
+/** In the place of the line with the command, with the caret in the first cell. */
+function insertTable(editor: Editor): boolean {
+  const { from } = editor.state.selection
+  return editor.chain().insertContent(EMPTY_TABLE).setTextSelection(from + 2).run()
+}
+
 const heading = (level: 1 | 2 | 3) => ({ name: `heading${level}`, icon: `tabler:h-${level}`, aliases: [`h${level}`], action: (editor: Editor) => editor.commands.setHeading({ level }) })
 
 const GROUPS: { title: string, commands: Omit<ForgeSlashCommand, 'label'>[] }[] = [
@@ -19,7 +25,7 @@ const GROUPS: { title: string, commands: Omit<ForgeSlashCommand, 'label'>[] }[] 
       { name: 'blockQuote', icon: 'tabler:blockquote', aliases: ['quote'], action: editor => editor.commands.setBlockquote() },
       { name: 'codeBlock', icon: 'tabler:code', action: editor => editor.commands.setCodeBlock() },
       { name: 'details', icon: 'tabler:fold', aliases: ['toggle'], action: editor => editor.chain().setDetails().updateAttributes('details', { open: true }).run() },
-      { name: 'table', icon: 'tabler:table', action: editor => editor.commands.insertContent(EMPTY_TABLE) },
+      { name: 'table', icon: 'tabler:table', action: insertTable },
       { name: 'divider', icon: 'tabler:separator-horizontal', aliases: ['hr'], action: editor => editor.commands.setHorizontalRule() },
     ],
   },

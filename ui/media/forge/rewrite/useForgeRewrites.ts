@@ -53,6 +53,13 @@ export function useForgeRewrites(editor: () => Editor | undefined, ask: AskForge
     return text.trim() ? markdownToDocument(text) : undefined
   }
 
+  /** Buttons give way to Stop and back, and take the keyboard with them. */
+  function takeKeyboardBack(): void {
+    const current = editor()
+    if (document.activeElement === document.body && current && !current.isDestroyed)
+      current.commands.focus(null, { scrollIntoView: false })
+  }
+
   async function whileBusy(work: (own: AbortController) => Promise<boolean>): Promise<boolean> {
     stop()
     const own = running.value = new AbortController()
@@ -68,6 +75,7 @@ export function useForgeRewrites(editor: () => Editor | undefined, ask: AskForge
     finally {
       if (running.value === own)
         stop()
+      setTimeout(takeKeyboardBack)
     }
   }
 

@@ -1,0 +1,146 @@
+import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+import type { MediaRun, MediaSession } from '../session/mediaSession.ts'
+import type { MediaStudioPromptEntry, NewOutput } from '../session/mediaState.ts'
+import type { MediaOutcome } from './mediaRequest.ts'
+import { useEventBus } from '@vueuse/core'
+import { promptDraftKey } from '#ui/chat/composer/useStoredPrompt.ts'
+import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
+import { setSplitStreamingFlag } from '#ui/chat/send/streamingSplits.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { useDraft } from '#ui/core/drafts.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { PAGE_LEAVES, runJob } from '#ui/core/jobs.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { applyNewOutputsToContext } from '../context/contextOutputs.ts'
+import { deriveOutputTitle } from '../outputs/outputTitle.ts'
+import { hydrateMediaStudioState, keepExisting, persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
+import { addGeneration, lastOutputs } from '../session/mediaState.ts'
+import { refreshSessionTitle } from '../session/nameSession.ts'
+import { storeSession } from '../session/storeSession.ts'
+
+export interface ModelResult extends MediaOutcome { model: RegistryModel, items: NewOutput[] }
+
+/** Without a time it stays until it is closed. */
+export const warn = (detail: string, life?: number): void => useAppToast().add({ severity: 'warn', summary: t('warning'), detail, life })
+
+/** The prompt has been answered: nobody should pay for it again by mistake. What was written since stays. */
+function clearPrompt({ splitId }: MediaSession, answered: string): void {
+  const written = useSplitPrompt(splitId)
+  if (written.value.trim() === answered)
+    written.value = ''
+  // Nobody keeps it in step while another conversation shows.
+  const draft = useDraft(() => promptDraftKey(splitId))
+  if (draft.value?.trim() === answered)
+    draft.value = undefined
+}
+
+/** Says why something is missing, beside what the run has given, or else beside the outputs before it. */
+function showFailure(session: MediaSession, message: string, outputIds: string[] = []): void {
+  session.failure = { message, outputIds: outputIds.length > 0 ? outputIds : lastOutputs(session.state.history) }
+  // Who looks at an earlier output has nothing else that tells of it.
+  warn(message, session.isRunShown ? 3500 : undefined)
+  if (session.isRunShown)
+    showOutputs(session, session.failure.outputIds)
+}
+
+/** Outputs enter the session all at once, those of models that were done before a stop as well. */
+async function takeIn(session: MediaSession, entry: MediaStudioPromptEntry, results: readonly ModelResult[], isStopped: boolean): Promise<void> {
+  const { state } = session
+  // A file that came early may have been deleted meanwhile, and a drawing may have become an output of its own.
+  const items = addGeneration(state, await keepExisting(results.flatMap(({ items }) => items)))
+  const ids = items.map(({ attachmentId }) => attachmentId)
+  const responseText = [...new Set(results.flatMap(({ responseText }) => responseText ?? []))].join('\n\n')
+  const errors = results.flatMap(({ errorMessage, isAborted }) => errorMessage && !isAborted ? errorMessage : [])
+  const stored = state.promptHistory.find(({ id }) => id === entry.id)
+  if (stored)
+    Object.assign(stored, ids.length > 0 && { historyAttachmentId: ids.at(-1) }, responseText && { responseText })
+
+  if (items.length > 0) {
+    clearPrompt(session, entry.prompt)
+    await applyNewOutputsToContext(session, items)
+    await refreshSessionTitle(session)
+  }
+  else if (responseText && !isStopped) {
+    session.answer = { text: responseText, modelName: results.find(result => result.responseText)!.model.name }
+  }
+  if (errors.length > 0)
+    showFailure(session, errors.join('\n'), ids)
+  // Who looks at an earlier output meanwhile goes on doing so.
+  else if (session.isRunShown && items.length > 0)
+    showOutputs(session, ids)
+}
+
+interface RunOptions {
+  /** The first one is named while they work. */
+  models: readonly Pick<RegistryModel, 'name' | 'metadata'>[]
+  /** How many outputs are to come. */
+  count: number
+}
+
+/** Runs what one prompt has ordered, as a job that outlives the screen. Everything shows in the session. */
+export async function runMedia(session: MediaSession, entry: MediaStudioPromptEntry, { models: [model], count }: RunOptions, work: (signal: AbortSignal) => Promise<ModelResult[]>): Promise<void> {
+  const { splitId, state } = session
+  if (session.isGenerating)
+    return
+  // At once: the second of two quick presses must find it.
+  session.isGenerating = true
+  const title = deriveOutputTitle(entry.prompt)
+  const stopper = new AbortController()
+  const release = useSplitTurn(splitId).hold()
+  const stopListening = useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => (!splitIds || splitIds.includes(splitId)) && stopper.abort())
+  const findStored = () => state.promptHistory.find(({ id }) => id === entry.id)
+  try {
+    await hydrateMediaStudioState(session)
+    if (!await storeSession(session, title))
+      return warn(t('mediaStudio.errors.notStored'), 2500)
+    const { conversationId } = session
+    await runJob({ name: t('mediaStudio.run.job', { title }), writesInto: [conversationId, splitId] }, async ({ signal: leaving }) => {
+      const signal = AbortSignal.any([leaving, stopper.signal])
+      session.failure = undefined
+      const run: MediaRun = { prompt: entry.prompt, modelName: model!.name, makesVideos: model!.metadata.purpose?.video === true, count, startedAt: Date.now(), arrived: [], frames: {}, stop: () => stopper.abort() }
+      Object.assign(session, { run, isRunShown: true, isComparing: false })
+      if (!findStored())
+        state.promptHistory.push(entry)
+      void setSplitStreamingFlag({ chatSplitId: splitId, conversationId, isStreaming: true })
+      // Who finds the entry like this later knows that the run was cut.
+      await persistMediaStudioState(session)
+      try {
+        await takeIn(session, entry, await work(signal), signal.aborted)
+      }
+      finally {
+        const stored = findStored()
+        // The next page goes on with a video that is still being made.
+        if (stored && !(signal.reason === PAGE_LEAVES && stored.run?.job))
+          delete stored.run
+        await persistMediaStudioState(session)
+      }
+    })
+  }
+  catch (error) {
+    if ((error as Error).name === 'AbortError')
+      return
+    logError('A media run has failed', error)
+    showFailure(session, (error as Error).message || t('mediaStudio.errors.failed'))
+  }
+  finally {
+    stopListening()
+    const arrived = session.run?.arrived ?? []
+    session.run = undefined
+    session.isRunShown = false
+    session.isGenerating = false
+    arrived.forEach(({ url }) => URL.revokeObjectURL(url))
+    void setSplitStreamingFlag({ chatSplitId: splitId, conversationId: session.conversationId, isStreaming: false })
+    release()
+  }
+}
+
+/** Notes in the stored session where a video that is being made can be fetched. */
+export async function noteJob(session: MediaSession, { id }: MediaStudioPromptEntry, job: NonNullable<MediaStudioPromptEntry['run']>['job']): Promise<void> {
+  const run = session.state.promptHistory.find(entry => entry.id === id)?.run
+  if (!run || run.job === job)
+    return
+  run.job = job
+  await persistMediaStudioState(session)
+}

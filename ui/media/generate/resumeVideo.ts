@@ -1,0 +1,35 @@
+import type { MediaSession } from '../session/mediaSession.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { createOutputKeeper } from '../outputs/outputKeeper.ts'
+import { deriveOutputTitle } from '../outputs/outputTitle.ts'
+import { persistMediaStudioState } from '../session/mediaSession.ts'
+import { runMedia } from './mediaRun.ts'
+
+/** Goes on waiting for a video that was being made when an earlier page ended: it is paid for. */
+export async function resumeVideo(session: MediaSession): Promise<void> {
+  const entry = session.state.promptHistory.find(({ run }) => run?.job)
+  if (!entry || session.isGenerating)
+    return
+  const registry = useLanguageModelsRegistryStore()
+  await registry.ensureInferenceProvidersReady(entry.run?.providerId)
+  // Another screen of the session may have fetched it meanwhile.
+  if (!entry.run?.job)
+    return
+  const { modelId, providerId, job, startedAt, count = 1 } = entry.run
+  const { model, provider } = registry.findModelAndProvider({ modelId, providerId })
+  if (!model || !provider) {
+    delete entry.run
+    session.failure = { message: t('mediaStudio.run.cut', {}, 0), outputIds: session.state.spotlightImageIds }
+    return persistMediaStudioState(session)
+  }
+  const keeper = createOutputKeeper({ session, title: deriveOutputTitle(entry.prompt), prompt: entry.prompt, source: 'generation' })
+  const { items, keep } = keeper.ofModel(model)
+  await runMedia(session, entry, { models: [model], count: 1 }, async (signal) => {
+    const { fetchVideoOfJob } = await import('../videos/generateVideos.ts')
+    const outcome = await fetchVideoOfJob(job, { model, provider, signal, keep })
+    // Of several, the rest was never ordered.
+    const arrived = session.state.history.filter(({ createdAt }) => createdAt >= startedAt).length + items.length
+    return [{ ...outcome, errorMessage: outcome.errorMessage ?? (arrived < count ? t('mediaStudio.run.cut', {}, arrived) : undefined), model, items }]
+  })
+}
