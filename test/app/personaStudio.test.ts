@@ -154,7 +154,7 @@ it('writes a persona with a model, tries it beside its first version, and keeps 
   await page.getByPlaceholder('Search assistant personas').fill('be')
   for (const hit of ['Bea', 'Ben'])
     await page.getByRole('treeitem', { name: hit }).click({ modifiers: ['Control'] })
-  await press('Delete Items')
+  await press('Delete Selected')
   await press('Delete')
   await page.getByRole('treeitem', { name: 'Bea' }).waitFor({ state: 'detached' })
   await page.getByPlaceholder('Search assistant personas').fill('')
