@@ -87,7 +87,7 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   await page.keyboard.press('Enter')
   await document.getByText('You said: Shorter, please').waitFor()
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Radio on channel 4')
-  expect(stored()).toBe(REPLY.replace('Radio', 'Radio on channel 4').replace('| --- | --: |', '| ----- | ----: |').replace('| early | 8:30 |', '| early |  8:30 |'))
+  expect(stored()).toBe(REPLY.replace('Radio', 'Radio on channel 4').replace('| --: |', '| ---: |'))
   expect(pageErrors).toEqual([])
 })
 
@@ -148,13 +148,19 @@ it('attaches pasted pictures, colours code by the theme, and is copied as it sta
   await page.keyboard.press('End')
   await page.keyboard.type(' on channel 4')
 
-  await document.evaluate(async (element) => {
+  const paste = (html: string) => document.evaluate(async (element, html) => {
     const clipboardData = new DataTransfer()
+    if (html)
+      clipboardData.setData('text/html', html)
     const canvas = new OffscreenCanvas(20, 20)
     canvas.getContext('2d')
     clipboardData.items.add(new File([await canvas.convertToBlob()], 'photo.png', { type: 'image/png' }))
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-  })
+  }, html)
+  // Spreadsheets add a picture of what was copied.
+  await paste('<table><tr><td>Copied cell</td></tr></table>')
+  await document.getByText('Copied cell').waitFor()
+  await paste('')
   await page.getByRole('button', { name: '1 selected' }).waitFor()
   expect(await document.locator('img:not(.ProseMirror-separator)').count()).toBe(0)
 

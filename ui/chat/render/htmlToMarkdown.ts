@@ -1,7 +1,8 @@
-import type { Element, ElementContent, Root } from 'hast'
+import type { Element, ElementContent, Root, Text } from 'hast'
 import type { List, ListItem, Root as MarkdownRoot } from 'mdast'
 import type { Options } from 'rehype-remark'
 import type { Options as WritingOptions } from 'remark-stringify'
+import { toHtml } from 'hast-util-to-html'
 import { toString } from 'hast-util-to-string'
 import rehypeParse from 'rehype-parse'
 import rehypeRemark from 'rehype-remark'
@@ -42,9 +43,44 @@ function formulaOf(node: Element): string {
 type Handle = NonNullable<Options['handlers']>[string]
 
 const span: Handle = (state, node: Element) => {
-  if (hasClass(node, 'katex-display'))
-    return { type: 'math', value: formulaOf(node) } as never
-  return hasClass(node, 'katex') ? { type: 'inlineMath', value: formulaOf(node) } as never : state.all(node)
+  const { formula: value } = node.properties
+  return value === undefined ? state.all(node) : { type: hasClass(node, 'katex-display') ? 'math' : 'inlineMath', value } as never
+}
+
+/** Before blanks and lines are drawn together, which a comment in a formula would not survive. */
+function readFormulas() {
+  return (tree: Root): void => visit(tree, 'element', (node) => {
+    if (node.tagName !== 'span' || !['katex', 'katex-display'].some(name => hasClass(node, name)))
+      return
+    node.properties.formula = formulaOf(node)
+    return SKIP
+  })
+}
+
+const EMPHASIS = ['strong', 'b', 'em', 'i', 'del', 's']
+
+/** Takes what matches away from a text. */
+function takeOff(node: ElementContent | undefined, pattern: RegExp): Text[] {
+  const value = node?.type === 'text' && pattern.exec(node.value)?.[0]
+  if (!value)
+    return []
+  node.value = node.value.replace(pattern, '')
+  return [{ type: 'text', value }]
+}
+
+/** Bold text that begins or ends with a blank, as people mark it, could only be written with a code in its place. */
+function blanksOutside() {
+  return (tree: Root): void => {
+    const found: [Element, Root | Element][] = []
+    visit(tree, 'element', (node, _, parent) => void (parent && EMPHASIS.includes(node.tagName) && found.push([node, parent])))
+    // The inner ones first: their blanks may have to go on.
+    for (const [node, { children }] of found.reverse()) {
+      const after = takeOff(node.children.at(-1), /[ \n]+$/)
+      const before = takeOff(node.children[0], /^[ \n]+/)
+      const isBlank = node.children.every(child => child.type === 'text' && !child.value)
+      children.splice(children.indexOf(node), 1, ...before, ...isBlank ? [] : [node], ...after)
+    }
+  }
 }
 
 /** A picture that was not asked for yet. */
@@ -54,6 +90,17 @@ const button: Handle = (state, node: Element) => hasClass(node, 'remote-picture'
 
 /** Markdown has no sign for them. */
 const asMarkup: Handle = (state, node: Element) => [{ type: 'html', value: `<${node.tagName}>` }, ...state.all(node), { type: 'html', value: `</${node.tagName}>` }] as never
+
+/** A folded section is markup around markdown. */
+const details: Handle = (state, node: Element) => {
+  const summary = node.children.find((child): child is Element => child.type === 'element' && child.tagName === 'summary')
+  // What a model thought or did is shown like this, too, but was not written so.
+  if (!summary || hasClass(node, 'collapsing-tag-details'))
+    return state.toFlow(state.all(node))
+  const title = toHtml(summary.children).replace(/\s+/g, ' ').trim()
+  const content = state.toFlow(state.all({ ...node, children: node.children.filter(child => child !== summary) }))
+  return [{ type: 'html', value: `<details>\n<summary>${title}</summary>` }, ...content, { type: 'html', value: '</details>' }] as never
+}
 
 /** In markdown the lines of a list stand close together: an item has paragraphs only where it has several. */
 function tightItems() {
@@ -72,7 +119,9 @@ function tightItems() {
 /** Written as a definition is, which is an item as well. */
 const li: Handle = (state, node: Element, parent) => {
   const item = state.handlers.dd!(state, node, parent) as ListItem
-  return { ...item, data: { number: Number(node.properties.value) || undefined } as ListItem['data'] }
+  // Lists within it stand as close as its lines.
+  const isShort = item.children.every(({ type }, index) => type === (index === 0 ? 'paragraph' : 'list'))
+  return { ...item, spread: item.spread && !isShort, data: { number: Number(node.properties.value) || undefined } as ListItem['data'] }
 }
 
 /** Lists may leave out numbers, while the writer counts on from the first. */
@@ -87,6 +136,11 @@ function numbersStep() {
   })
 }
 
+/** A row of a table is one line of the text. */
+function cellLinesStep() {
+  return (tree: MarkdownRoot): void => visit(tree, 'tableCell', cell => visit(cell, 'break', node => void Object.assign(node, { type: 'html', value: '<br>' })))
+}
+
 type Write = NonNullable<NonNullable<WritingOptions['handlers']>['listItem']>
 
 /** The writer adds an item's place to the first number; a copy has the place -1. */
@@ -96,10 +150,14 @@ const numberedItem: Write = (node: ListItem & { number: number }, parent, state,
 const converter = unified()
   .use(rehypeParse, { fragment: true })
   .use(withoutAdditions)
+  .use(readFormulas)
+  .use(blanksOutside)
   .use(tightItems)
-  .use(rehypeRemark, { handlers: { span, button, li, sub: asMarkup, sup: asMarkup } })
+  .use(rehypeRemark, { handlers: { span, button, li, details, sub: asMarkup, sup: asMarkup } })
   .use(numbersStep)
-  .use(remarkGfm)
+  .use(cellLinesStep)
+  // One changed word must not move all the other rows.
+  .use(remarkGfm, { tablePipeAlign: false })
   .use(remarkMath)
   // The signs that models use themselves.
   .use(remarkStringify, { bullet: '-', rule: '-', handlers: { numberedItem } as WritingOptions['handlers'] })
@@ -113,10 +171,14 @@ const NEEDLESS_MARKS = [
   /(?<!!)\\(?=\[(?![ x]?\])[^\][\n]*\](?![([:]))/gi,
   /(?<=[\p{L}\p{N}] )\\(?=\* )/gu,
   /(?<![~\\])\\(?=~(?!\\?~))/g,
+  // "Q&A", but not what would be read as a code.
+  /\\(?=&(?!#?\w+;))/g,
   // Prices: a formula does not end before a digit.
   /\\(?=\$\d[^$]*(?:\$\d|$))/g,
 ]
 
+const TABLE_LINE = /^[> ]*\|(?: :?-:? \|)+$/gm
+
 export function convertHtmlToMarkdown(html: string): string {
-  return changeOutsideCode(String(converter.processSync(html)), text => NEEDLESS_MARKS.reduce((written, mark) => written.replace(mark, ''), writeLetters(text)))
+  return changeOutsideCode(String(converter.processSync(html)), text => NEEDLESS_MARKS.reduce((written, mark) => written.replace(mark, ''), writeLetters(text)).replace(TABLE_LINE, line => line.replaceAll('-', '---')))
 }

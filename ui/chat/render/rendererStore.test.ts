@@ -160,7 +160,7 @@ describe('tags that fold', () => {
 
 describe('edited messages', () => {
   it('go back to markdown with their tables and code', async () => {
-    const markdown = '| a | b     |\n| - | ----- |\n| 1 | ~~2~~ |\n\n```js\na\n\n\nb\n```\n'
+    const markdown = '| a | b |\n| --- | --- |\n| 1 | ~~2~~ |\n\n```js\na\n\n\nb\n```\n'
     useSettingsStore().renderingModules = ['markdown', 'gfm']
     const table = await renderer.renderMarkdownAsHtml(markdown.split('```')[0]!)
     expect(await renderer.renderHtmlAsMarkdown(`${table}<pre><code class="language-js">a\n\n\nb\n</code></pre>`)).toBe(markdown)

@@ -22,5 +22,7 @@ export interface MediaRequest {
 export interface MediaOutcome {
   errorMessage?: string
   isAborted?: boolean
+  /** The service did not answer. What it was making can still be fetched. */
+  isUnreached?: boolean
   responseText?: string
 }

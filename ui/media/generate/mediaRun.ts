@@ -72,6 +72,12 @@ async function takeIn(session: MediaSession, entry: MediaStudioPromptEntry, resu
     showOutputs(session, ids)
 }
 
+/** No service keeps a video for longer. */
+const LONGEST_KEPT_MS = 7 * 24 * 3_600_000
+
+/** Whether it is worth asking for its video another time, after a try that failed for want of a connection. */
+export const canStillCome = ({ run }: MediaStudioPromptEntry): boolean => run?.job !== undefined && Date.now() - run.startedAt < LONGEST_KEPT_MS
+
 interface RunOptions {
   /** The first one is named while they work. */
   models: readonly Pick<RegistryModel, 'name' | 'metadata'>[]
@@ -106,13 +112,16 @@ export async function runMedia(session: MediaSession, entry: MediaStudioPromptEn
       void setSplitStreamingFlag({ chatSplitId: splitId, conversationId, isStreaming: true })
       // Who finds the entry like this later knows that the run was cut.
       await persistMediaStudioState(session)
+      let isUnreached = false
       try {
-        await takeIn(session, entry, await work(signal), signal.aborted)
+        const results = await work(signal)
+        isUnreached = results.some(result => result.isUnreached)
+        await takeIn(session, entry, results, signal.aborted)
       }
       finally {
         const stored = findStored()
-        // The next page goes on with a video that is still being made.
-        if (stored && !(signal.reason === PAGE_LEAVES && stored.run?.job))
+        // Whoever opens the session next goes on with a video that is still being made.
+        if (stored && !(signal.reason === PAGE_LEAVES ? stored.run?.job : isUnreached && canStillCome(stored)))
           delete stored.run
         await persistMediaStudioState(session)
       }

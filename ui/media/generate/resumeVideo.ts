@@ -4,7 +4,7 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { createOutputKeeper } from '../outputs/outputKeeper.ts'
 import { deriveOutputTitle } from '../outputs/outputTitle.ts'
 import { persistMediaStudioState } from '../session/mediaSession.ts'
-import { runMedia } from './mediaRun.ts'
+import { canStillCome, runMedia } from './mediaRun.ts'
 
 /** Goes on waiting for a video that was being made when an earlier page ended: it is paid for. */
 export async function resumeVideo(session: MediaSession): Promise<void> {
@@ -19,7 +19,9 @@ export async function resumeVideo(session: MediaSession): Promise<void> {
   const { modelId, providerId, job, startedAt, count = 1 } = entry.run
   const { model, provider } = registry.findModelAndProvider({ modelId, providerId })
   if (!model || !provider) {
-    delete entry.run
+    // Offline, or while the keys are locked, a provider may not know its models.
+    if (!canStillCome(entry))
+      delete entry.run
     session.failure = { message: t('mediaStudio.run.cut', {}, 0), outputIds: session.state.spotlightImageIds }
     return persistMediaStudioState(session)
   }

@@ -8,6 +8,7 @@ import { parseProviderOptions, providerOptionsKeyFor } from '#ui/models/call/mod
 import { encodeFrame } from './encodeFrame.ts'
 import { fetchOrdered, orderAndFetch } from './orderedVideo.ts'
 import { planPictures, videoAbilities } from './videoAbilities.ts'
+import { isPassing } from './videoJob.ts'
 
 const services: Record<string, () => Promise<VideoService | MakeVideo>> = {
   xai: async () => (await import('./xaiVideos.ts')).xaiVideos,
@@ -36,7 +37,7 @@ async function withService({ model, provider, signal }: Asked, work: (service: V
     return await work(await loadService(), access)
   }
   catch (error) {
-    return signal.aborted ? { isAborted: true } : { errorMessage: describeModelError(error).message }
+    return signal.aborted ? { isAborted: true } : { errorMessage: describeModelError(error).message, ...isPassing(error) && { isUnreached: true } }
   }
 }
 

@@ -19,7 +19,8 @@ const waitOf = (error: unknown) => APICallError.isInstance(error) ? secondsToWai
 const isBusy = (error: unknown) => APICallError.isInstance(error) && error.statusCode === 429
 /** Also an answer that began well and broke off. */
 const hasFailedByItself = ({ statusCode = 500 }: APICallError) => statusCode >= 500 || statusCode < 300
-const isPassing = (error: unknown) => isBusy(error) || error instanceof TypeError || (APICallError.isInstance(error) && hasFailedByItself(error))
+/** Such a failure says nothing about the video. */
+export const isPassing = (error: unknown) => isBusy(error) || error instanceof TypeError || (APICallError.isInstance(error) && hasFailedByItself(error))
 
 /** Asks for a video. Only a service that was too busy to take the request is asked again: all else may cost a second time. */
 export async function orderVideo<T>(create: () => Promise<T>, { vendor, model, signal }: { vendor: string, model: string, signal: AbortSignal }): Promise<T> {

@@ -118,6 +118,14 @@ describe('videos', () => {
     expect(server.requests.filter(({ method }) => method !== 'GET')).toHaveLength(1)
   })
 
+  it('whose service is out of reach for long can be fetched later', async () => {
+    const { server, kept, noted, request, outcome } = await order('fal', { model: 'bytedance/seedance-2.0/text-to-video', prompt: 'forever' })
+    await vi.waitFor(() => expect(noted).toHaveLength(1))
+    await server.stop()
+    expect(await outcome).toMatchObject({ isUnreached: true, errorMessage: expect.any(String) })
+    expect([await fetchVideoOfJob(noted[0]!.job!, request), kept]).toMatchObject([{ isUnreached: true }, []])
+  })
+
   it.each<[Vendor, (address: string) => VideoJob]>([
     ['openRouter', address => ({ statusAddress: address })],
     ['fal', address => ({ status_url: address, response_url: address })],

@@ -31,6 +31,10 @@ const TEXTS = {
   'Arabic': 'هذا **مهم جدًا**، ثم اقرأ [الدليل](https://example.org/a_b).\n\n- أولًا\n- ثانيًا',
   'Hindi': 'यह **ज़रूरी है।** फिर आगे बढ़ें।',
   'names and signs': 'Dear [Name], set snake_case to 5 * 3 < 20 & save as C:\\temp. It costs $5, then $6. A~B, #1, 50 % + 10 [sic].',
+  'a table': '| Name | Wert |\n| --- | :---: |\n| R&D, Q&A | eins<br>zwei |\n| `a \\| b` | ein langer **Text** |',
+  'lists in lists': '- a\n  - b\n  - c\n- d\n\n1. [ ] e\n   - f\n   - g',
+  'a formula with a comment': '$$\n\\begin{aligned}\na &= b % first\\\\\nc &= d\n\\end{aligned}\n$$',
+  'a folded section': '<details>\n<summary>More <strong>here</strong></summary>\n\nHidden *text*\n\n- one\n\n</details>',
   'a letter with lines': '## Dear reader\n\n> Quoted *well*.\n\n---\n\nBest,\\\nAnn\n\n- [x] done\n- [ ] open',
 }
 
@@ -42,7 +46,12 @@ it.each(Object.entries(TEXTS))('changes one word and nothing else: %s', async (_
   expect(await documentToMarkdown(editor.getHTML())).toBe(markdown.replace('last word', 'last line'))
 })
 
+it('writes bold text with a blank at its end as people read it', async () => {
+  const editor = edit('<p><strong>See </strong><a href="https://a.example"><strong>this</strong></a>, <em><strong>or </strong></em>that<strong> </strong>one.</p>')
+  expect(await documentToMarkdown(editor.getHTML())).toBe('**See** [**this**](https://a.example), **_or_** that one.')
+})
+
 it('keeps the rows of a table from a word processor', async () => {
   const editor = edit(readPastedHtml('<table><tr><th><p>Shift</p></th><th><p>Start</p></th></tr><tr><td><p>early</p><p>late</p></td><td><ul><li>8:30</li></ul></td></tr></table>'))
-  expect(await documentToMarkdown(editor.getHTML())).toBe('| Shift      | Start |\n| ---------- | ----- |\n| early late | 8:30  |')
+  expect(await documentToMarkdown(editor.getHTML())).toBe('| Shift | Start |\n| --- | --- |\n| early late | 8:30 |')
 })
