@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, onTestFinished } from 'vitest'
 import { makeHome, startProgram } from './startProgram.ts'
 
@@ -58,7 +59,11 @@ it('shows what a link holds and keeps the address up to date', async () => {
   await page.getByText('Comfortable').waitFor()
   await page.waitForURL(/ctx=4096.*users=16/)
 
-  // A page that opens right after a change keeps its own address.
+  // A page that opens right after a change keeps its own address, also when its script comes late.
+  await page.route('**/assets/*.js', async (route) => {
+    await wait(1000)
+    await route.continue()
+  })
   await button('32K')(page)
   await page.getByRole('combobox', { name: 'Page' }).click()
   await page.getByRole('option', { name: 'Model Matchmaker' }).click()

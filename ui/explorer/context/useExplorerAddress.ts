@@ -1,7 +1,7 @@
 import type { ContextExplorerGuide } from './modes/explorerModes.ts'
 import type { ContextExplorerSimulator } from './useContextExplorerSimulator.ts'
 import { onScopeDispose, watch } from 'vue'
-import { useRoute } from 'vue-router'
+import { onBeforeRouteLeave, useRoute } from 'vue-router'
 import { toExplorerQuery } from './explorerAddress.ts'
 
 /** A slider changes faster than browsers let a page change its address. */
@@ -39,5 +39,7 @@ export function useExplorerAddress(simulator: ContextExplorerSimulator, guide: C
     clearTimeout(timer)
     open()
   })
+  // While the next page is still being loaded, a new address would call it off.
+  onBeforeRouteLeave(() => clearTimeout(timer))
   onScopeDispose(() => clearTimeout(timer))
 }

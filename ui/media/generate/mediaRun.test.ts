@@ -23,7 +23,7 @@ it('keeps where a video can be fetched as long as only its service did not answe
       return [{ ...outcome, model, items: [] }]
     })
     const { extras } = (await fetchConversationTextChatSplitById(splitId)).unwrap()!
-    return (extras!.imageStudioState as typeof session.state).promptHistory.find(entry => entry.id === id)?.run?.job
+    return (extras!.imageStudioState as unknown as typeof session.state).promptHistory.find(entry => entry.id === id)?.run?.job
   }
   expect(await leftAfter('away', { errorMessage: 'Failed to fetch', isUnreached: true })).toEqual({ operation: 'away' })
   expect(await leftAfter('refused', { errorMessage: 'Refused' })).toBeUndefined()
