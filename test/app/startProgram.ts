@@ -40,8 +40,9 @@ interface ProcessOptions {
 /** Each start looks which runtimes there are; the real ones take seconds to say so. Who needs them gives a `PATH` of their own. */
 function layOutCommands(home: string): string {
   const folder = join(home, '.commands')
-  mkdirSync(folder, { recursive: true })
-  for (const name of ['npx', 'npm', 'python3', 'docker', 'uv', 'uvx'])
+  const isNew = mkdirSync(folder, { recursive: true }) !== undefined
+  // Those of an earlier start may be running.
+  for (const name of isNew ? ['npx', 'npm', 'python3', 'docker', 'uv', 'uvx'] : [])
     writeFileSync(join(folder, name), '#!/bin/sh\necho 1.0.0\n', { mode: 0o755 })
   return folder
 }
