@@ -12,6 +12,8 @@ it('an add-on that is dragged out of the hidden well stays where it was put', as
   const shown = async () => (await form.getByRole('button').evaluateAll(buttons => buttons.map(button => button.getAttribute('aria-label')!))).filter(name => order.includes(name))
 
   await form.getByRole('button', { name: 'Show extra add-ons' }).click()
+  // Once it has its words, it moves the others no more.
+  await form.getByText('Select Model').waitFor()
   const from = (await form.getByRole('button', { name: 'Sticky Prompt' }).boundingBox())!
   const to = (await form.getByRole('button', { name: 'Model Parameters' }).boundingBox())!
   await page.mouse.move(from.x + 10, from.y + 10)
