@@ -7,6 +7,7 @@ import { tryParseJson } from '#ui/core/json.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { describeModelError, findExplanation } from '#ui/models/call/describeModelError.ts'
+import { askSettledServer } from '#ui/models/call/modelServer.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { localEngines } from '#ui/models/discovery/localEngines.ts'
 import { VENDOR_LOOKS } from '#ui/models/discovery/vendorLooks.ts'
@@ -45,16 +46,7 @@ async function findProvider(providerId: string) {
 /** An engine of this machine is waited for while it starts. Where a restart has cut off an answer, the next server gives it. */
 async function askServerOf<T>(provider: LanguageModelProvider | undefined, signal: AbortSignal | undefined, ask: () => Promise<T>): Promise<T> {
   const server = provider && await localEngines()?.findModelServer(provider)
-  const untilSettled = async () => server !== undefined && (signal ? untilAborted(server.untilSettled(), signal) : server.untilSettled())
-  await untilSettled()
-  try {
-    return await ask()
-  }
-  catch (error) {
-    if (signal?.aborted || !await untilSettled())
-      throw error
-    return ask()
-  }
+  return server ? askSettledServer(server.untilSettled, ask, signal) : ask()
 }
 
 /** Texts of all requests under way: a local model reads them one after the other. */

@@ -6,6 +6,20 @@ import { tryParseJson } from '#ui/core/json.ts'
 import { findExplanation } from './describeModelError.ts'
 import { untilAborted } from './untilAborted.ts'
 
+/** Waits while the engine starts. Where a restart cuts the call off, the next server answers. */
+export async function askSettledServer<T>(untilSettled: ModelServer['untilSettled'], ask: () => PromiseLike<T>, signal?: AbortSignal): Promise<T> {
+  const untilReady = () => signal ? untilAborted(untilSettled(), signal) : untilSettled()
+  await untilReady()
+  try {
+    return await ask()
+  }
+  catch (error) {
+    if (signal?.aborted || !await untilReady())
+      throw error
+    return ask()
+  }
+}
+
 /**
  * For models that an engine of this machine runs: a call waits while it starts. What it fails with is told in
  * names that users know, and the same call is not tried again, since only they can mend it.
@@ -23,20 +37,10 @@ export function modelServerMiddleware({ name, section, untilSettled, isRunning }
     return new Error(reason ? t(`modelCall.${reason}`, { engine: name, model: model.label }) : said.replaceAll(model.id, model.label), { cause: error })
   }
 
-  async function call<T>(ask: () => PromiseLike<T>, signal: AbortSignal | undefined, isRepeated = false): Promise<T> {
-    const untilReady = () => signal ? untilAborted(untilSettled(), signal) : untilSettled()
-    if (!isRepeated)
-      await untilReady()
-    try {
-      return await ask()
-    }
-    catch (error) {
-      // Where a restart has cut it off, the next server answers.
-      if (!isRepeated && await untilReady())
-        return call(ask, signal, true)
+  const call = <T>(ask: () => PromiseLike<T>, signal: AbortSignal | undefined): Promise<T> =>
+    askSettledServer(untilSettled, ask, signal).catch(async (error) => {
       throw await explain(error)
-    }
-  }
+    })
 
   return {
     specificationVersion: 'v4',
