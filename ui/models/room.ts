@@ -2,11 +2,11 @@ import type { Room } from '#ui/core/room.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
-import { useModelPrices } from './assets/useModelPrices.ts'
 import { remoteInstallProgress } from './discovery/installActivity.ts'
 import { findWayPastWelcome } from './firstRun/findWayPastWelcome.ts'
 import { useProjectModel } from './parameters/projectModel.ts'
 import { useLanguageModelsRegistryStore } from './registry/languageModelsRegistryStore.ts'
+import { useModelPrices } from './usage/useModelPrices.ts'
 
 /** Model providers, their models, and which model does which task. */
 export const models: Room = {

@@ -9,6 +9,7 @@ import { pathExists } from '../../shell/system/files.ts'
 import { deviceNetworkIp } from '../../shell/whoAmI.ts'
 import { tidyEngine } from '../install/installEngine.ts'
 import { removePatiently } from '../install/replaceFolder.ts'
+import { answersWell } from '../process/answersWell.ts'
 import { createEngineProcess } from '../process/engineProcess.ts'
 import { createEngineQueue } from '../process/engineQueue.ts'
 import { changeConfig, createCLIProxySettings } from './cliProxySettings.ts'
@@ -50,7 +51,7 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
   const settings = createCLIProxySettings({ store, folder })
   const files = createProxyFiles(folder)
   const queue = createEngineQueue()
-  const engine = createEngineProcess({ name: 'Zivu CLI Proxy', hasPortSetting: true, guard, log })
+  const engine = createEngineProcess({ name: 'Zivu CLI Proxy', hasPortSetting: true, startsWithProgram: settings.startsWithProgram(), guard, log })
   const signedIn = createSignedInServices({ folder: () => settings.read().authDir, onChange: onAuthChange, log })
   const signIns = createSignIns({
     program,
@@ -65,8 +66,6 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
   const beginning = new Map<CodingService, Promise<void>>()
   /** Asked for once, until there is another program. */
   let facts: ReturnType<typeof describeProgram> | undefined
-  /** From the beginning of the program on, when it starts with it. */
-  let isStarting = settings.startsWithProgram()
 
   const isInstalled = () => pathExists(program)
 
@@ -85,21 +84,9 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
       throw new Error('Zivu CLI Proxy is not installed')
   }
 
-  async function isHealthy(port: number): Promise<boolean> {
-    try {
-      const response = await fetch(`http://127.0.0.1:${port}/healthz`, { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) })
-      await response.body?.cancel()
-      return response.ok
-    }
-    catch {
-      return false
-    }
-  }
-
   /** Settings are stored once the proxy runs with them. */
   async function launch(config: ZivuCLIProxyConfig, signal: AbortSignal): Promise<void> {
-    isStarting = true
-    try {
+    await engine.whileStarting(async () => {
       await engine.stop()
       await files.prepare(config)
       await engine.start({
@@ -107,15 +94,12 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
         args: ['--config', files.configPath],
         env: proxyEnvironment(),
         port: config.port,
-        isHealthy: () => isHealthy(config.port),
+        isHealthy: () => answersWell(`http://127.0.0.1:${config.port}/healthz`, HEALTH_TIMEOUT_MS),
         captureLogs: config.captureServiceLogs,
         signal,
       })
       settings.update({ ...config, autoRun: true })
-    }
-    finally {
-      isStarting = false
-    }
+    })
     await signedIn.watch()
   }
 
@@ -129,8 +113,8 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
     const deviceNetworkHost = enableNetworkAccess ? deviceNetworkIp() : undefined
     return {
       isInstalled: isHere,
-      isRunning: engine.isRunning && !isStarting,
-      ...isStarting && { isStarting },
+      isRunning: engine.isRunning && !engine.isStarting,
+      ...engine.isStarting && { isStarting: true },
       serviceVersion: version,
       supportedAuthServices: services,
       port,
@@ -166,16 +150,11 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
     readKey: files.readKey,
     listSignedIn: signedIn.list,
 
-    init: () => queue.run(async (signal) => {
-      try {
-        await tidyEngine(programFolder, log)
-        if (settings.startsWithProgram() && await isInstalled())
-          await start(signal)
-      }
-      finally {
-        isStarting = false
-      }
-    }),
+    init: () => queue.run(signal => engine.atProgramStart(async () => {
+      await tidyEngine(programFolder, log)
+      if (settings.startsWithProgram() && await isInstalled())
+        await start(signal)
+    })),
 
     installAndStart: ({ archivePath, forceInstall }: CLIProxyInstallRequest = {}) => queue.run(async (signal) => {
       if (forceInstall || archivePath || !await isInstalled()) {

@@ -11,6 +11,7 @@ import { join } from 'node:path'
 import { pathExists } from '../../shell/system/files.ts'
 import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
 import { deviceNetworkIp } from '../../shell/whoAmI.ts'
+import { createInstalledVersion } from '../install/installedVersion.ts'
 import { removeEngine, tidyEngine } from '../install/installEngine.ts'
 import { removePatiently } from '../install/replaceFolder.ts'
 import { createEngineProcess, PortTakenError } from '../process/engineProcess.ts'
@@ -53,25 +54,15 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
   const program = llamaCppProgram(folder)
   const variantNote = join(folder, 'variant.txt')
   const queue = createEngineQueue()
-  const engine = createEngineProcess({ name: 'LLaMA.cpp', guard, log })
+  const engine = createEngineProcess({ name: 'LLaMA.cpp', startsWithProgram: settings.read().autoRun === true, guard, log })
+  const version = createInstalledVersion(() => installedLlamaCppVersion(folder))
   const served = createServedModels({ engineFolder: folder, log })
   const readMetadata = createGGUFMetadataReader({ log })
-  /** Asked for once, until there is another program. */
-  let version: Promise<string | undefined> | undefined
   /** Where the server listens, also after another port was stored. */
   let port = settings.read().port
   let renewal: NodeJS.Timeout | undefined
-  /** From the beginning of the program on, when it starts with it. */
-  let isStarting = settings.read().autoRun === true
 
   const isInstalled = () => pathExists(program)
-  async function readVersion(): Promise<string | undefined> {
-    version ??= installedLlamaCppVersion(folder)
-    const found = await version
-    if (found === undefined)
-      version = undefined
-    return found
-  }
   const isRunning = async () => engine.isRunning && await llamaServer(port).isThere()
 
   async function findServedModels(): Promise<ServedModel[]> {
@@ -89,17 +80,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
     return models
   }
 
-  async function launch(signal: AbortSignal): Promise<LlamaCppStarted> {
-    isStarting = true
-    try {
-      return await startServer(signal)
-    }
-    finally {
-      isStarting = false
-    }
-  }
-
-  async function startServer(signal: AbortSignal): Promise<LlamaCppStarted> {
+  const launch = (signal: AbortSignal): Promise<LlamaCppStarted> => engine.whileStarting(async () => {
     await stopServer()
     const config = settings.read()
     port = config.port
@@ -120,17 +101,11 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
     })
     settings.update({ port, host: config.host, autoRun: true })
     return { host: config.host, port, modelsPath: config.modelsPath, modelCount: models.length }
-  }
+  })
 
   async function stopServer(): Promise<void> {
     clearTimeout(renewal)
     await engine.stop()
-  }
-
-  /** For a newer program. Whoever has a prompt for this one waits for that. */
-  async function makeWay(): Promise<void> {
-    isStarting ||= engine.isRunning
-    await stopServer()
   }
 
   async function installIfNeeded({ variant: wish, forceInstall, localArchivePaths, onProgress }: LlamaCppStart, signal: AbortSignal): Promise<void> {
@@ -138,9 +113,9 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
     const installed = await isInstalled() ? await readFile(variantNote, 'utf8').catch(() => stored) : undefined
     const variant = chooseVariant([wish, installed, stored], machine, log)
     if (forceInstall || localArchivePaths || !await isInstalled() || (wish !== undefined && variant !== installed)) {
-      await installLlamaCpp({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: makeWay, signal, log })
+      await installLlamaCpp({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: engine.makeWay, signal, log })
       await writeFile(variantNote, variant)
-      version = undefined
+      version.forget()
     }
     settings.update({ variant })
   }
@@ -168,8 +143,8 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
   }
 
   async function getInfo(): Promise<IpcStatusResult<LlamaCppServiceInfo>> {
-    const wasStarting = isStarting
-    const [isHealthy, serviceVersion] = await Promise.all([isRunning(), readVersion()])
+    const wasStarting = engine.isStarting
+    const [isHealthy, serviceVersion] = await Promise.all([isRunning(), version.read()])
     const { variant, ...config } = settings.read()
     return {
       status: 200,
@@ -179,7 +154,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
         serviceVersion,
         serviceStatus: isHealthy ? 'running' : 'stopped',
         // It may have started since it was asked for its health.
-        ...(isStarting || (wasStarting && !isHealthy)) && { isStarting: true },
+        ...(engine.isStarting || (wasStarting && !isHealthy)) && { isStarting: true },
         port: engine.isRunning ? port : config.port,
         deviceNetworkHost: config.enableNetworkAccess ? deviceNetworkIp() : undefined,
         modelConfigs: { keepAliveTimeout: config.keepAliveTimeoutMinutes },
@@ -214,16 +189,11 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
     refreshModels,
     readMetadata,
 
-    init: () => queue.run(async (signal) => {
-      try {
-        await tidyUp()
-        if (settings.read().autoRun === true && await isInstalled())
-          await installAndStart({}, signal)
-      }
-      finally {
-        isStarting = false
-      }
-    }),
+    init: () => queue.run(signal => engine.atProgramStart(async () => {
+      await tidyUp()
+      if (settings.read().autoRun === true && await isInstalled())
+        await installAndStart({}, signal)
+    })),
 
     async listModels() {
       const models = await findServedModels()
@@ -295,7 +265,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
           throw new Error(`Failed to remove LLaMA.cpp service files at ${folder}`, { cause: error })
         })
         settings.remove()
-        version = undefined
+        version.forget()
         return { status: 200, message: 'LLaMA.cpp Service removed successfully' }
       }
       catch (error) {

@@ -10,6 +10,7 @@ import { release } from 'node:os'
 import { join } from 'node:path'
 import { pathExists } from '../../shell/system/files.ts'
 import { deviceNetworkIp } from '../../shell/whoAmI.ts'
+import { createInstalledVersion } from '../install/installedVersion.ts'
 import { removeEngine, tidyEngine } from '../install/installEngine.ts'
 import { createEngineProcess } from '../process/engineProcess.ts'
 import { createEngineQueue } from '../process/engineQueue.ts'
@@ -48,60 +49,35 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
   const folder = join(userDataPath, 'localai')
   const program = localAIProgram(folder)
   const queue = createEngineQueue()
-  const engine = createEngineProcess({ name: 'Local AI', guard, log })
-  /** Asked for once, until there is another program. */
-  let version: Promise<string | undefined> | undefined
+  const engine = createEngineProcess({ name: 'Local AI', startsWithProgram: settings.read().autoRun === true, guard, log })
   let running: LocalAIStarted | undefined
-  /** From the beginning of the program on, when it starts with it. */
-  let isStarting = settings.read().autoRun === true
 
   const isInstalled = () => pathExists(program)
-  const isRunning = () => engine.isRunning && !isStarting
+  const version = createInstalledVersion(async () => await isInstalled() ? installedLocalAIVersion(program) : undefined)
+  const isRunning = () => engine.isRunning && !engine.isStarting
 
-  async function readVersion(): Promise<string | undefined> {
-    if (!await isInstalled())
-      return undefined
-    version ??= installedLocalAIVersion(program)
-    const found = await version
-    if (found === undefined)
-      version = undefined
-    return found
-  }
-
-  async function launch(signal: AbortSignal): Promise<LocalAIStarted> {
-    isStarting = true
-    try {
-      await engine.stop()
-      const config = settings.read()
-      const { modelsPath } = config
-      await mkdir(modelsPath, { recursive: true })
-      // Looked for last, when nothing of the engine itself holds it any more.
-      const port = await findFreePort(config.port)
-      running = { host: `${config.makeServiceAvailableOnNetwork ? '0.0.0.0' : '127.0.0.1'}:${port}`, port, modelsPath }
-      log.info(`Starting Local AI on ${running.host} with the models in ${modelsPath}`)
-      await engine.start({
-        program,
-        args: ['serve'],
-        env: localAIEnvironment(config, { port, modelsPath, isShared: modelsPath !== settings.defaultModelsPath }),
-        port,
-        isHealthy: ollamaServer({ baseURL: `http://127.0.0.1:${port}` }).isHealthy,
-        patienceMs: START_PATIENCE_MS,
-        captureLogs: config.captureServiceLogs,
-        signal,
-      })
-      settings.update({ host: running.host, modelsPath })
-      return running
-    }
-    finally {
-      isStarting = false
-    }
-  }
-
-  /** For a newer program. Whoever has a prompt for this one waits for that. */
-  async function makeWay(): Promise<void> {
-    isStarting ||= engine.isRunning
+  const launch = (signal: AbortSignal): Promise<LocalAIStarted> => engine.whileStarting(async () => {
     await engine.stop()
-  }
+    const config = settings.read()
+    const { modelsPath } = config
+    await mkdir(modelsPath, { recursive: true })
+    // Looked for last, when nothing of the engine itself holds it any more.
+    const port = await findFreePort(config.port)
+    running = { host: `${config.makeServiceAvailableOnNetwork ? '0.0.0.0' : '127.0.0.1'}:${port}`, port, modelsPath }
+    log.info(`Starting Local AI on ${running.host} with the models in ${modelsPath}`)
+    await engine.start({
+      program,
+      args: ['serve'],
+      env: localAIEnvironment(config, { port, modelsPath, isShared: modelsPath !== settings.defaultModelsPath }),
+      port,
+      isHealthy: ollamaServer({ baseURL: `http://127.0.0.1:${port}` }).isHealthy,
+      patienceMs: START_PATIENCE_MS,
+      captureLogs: config.captureServiceLogs,
+      signal,
+    })
+    settings.update({ host: running.host, modelsPath })
+    return running
+  })
 
   async function installIfNeeded({ archType, forceInstall, localArchivePaths, onProgress }: LocalAIStart, signal: AbortSignal): Promise<void> {
     const installed = settings.read().variant
@@ -109,8 +85,8 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
     // All others have the same files.
     const needsOtherFiles = archType !== undefined && (variant === 'rocm') !== (installed === 'rocm')
     if (forceInstall || localArchivePaths || needsOtherFiles || !await isInstalled()) {
-      await installLocalAI({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: makeWay, signal, log })
-      version = undefined
+      await installLocalAI({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: engine.makeWay, signal, log })
+      version.forget()
     }
     if (variant)
       settings.update({ variant })
@@ -143,7 +119,7 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
   }
 
   async function getInfo(): Promise<IpcStatusResult<LocalAIServiceInfo>> {
-    const [isHere, serviceVersion] = await Promise.all([isInstalled(), readVersion()])
+    const [isHere, serviceVersion] = await Promise.all([isInstalled(), version.read()])
     const { variant, ...config } = settings.read()
     const { host, port } = engine.isRunning && running ? running : { host: config.host ?? `127.0.0.1:${config.port}`, port: config.port }
     return {
@@ -156,7 +132,7 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
         isInstalled: isHere,
         serviceVersion,
         serviceStatus: isRunning() ? 'running' : 'stopped',
-        ...isStarting && { isStarting },
+        ...engine.isStarting && { isStarting: true },
         deviceNetworkHost: config.enableNetworkAccess ? deviceNetworkIp() : undefined,
       },
     }
@@ -176,16 +152,11 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
     /** For this program's own requests; nothing while the engine does not run. */
     address: () => isRunning() && running ? `http://127.0.0.1:${running.port}` : undefined,
 
-    init: () => queue.run(async (signal) => {
-      try {
-        await tidyUp()
-        if (settings.read().autoRun === true)
-          await installAndStart({}, signal)
-      }
-      finally {
-        isStarting = false
-      }
-    }),
+    init: () => queue.run(signal => engine.atProgramStart(async () => {
+      await tidyUp()
+      if (settings.read().autoRun === true)
+        await installAndStart({}, signal)
+    })),
 
     updateModelsPath: ({ path }: { path: string }): Promise<IpcStatusResult & { modelsPath?: string }> => queue.run(async (signal) => {
       settings.update({ modelsPath: path })
@@ -230,7 +201,7 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
         await tidyUp()
         await removeEngine(folder, log)
         settings.remove()
-        version = undefined
+        version.forget()
         return { status: 200, message: 'Local AI Service removed successfully' }
       }
       catch (error) {

@@ -2,6 +2,7 @@ import type { Blob } from 'node:buffer'
 import type { OllamaPullProgress } from '#shared/engines/localAI.ts'
 import { openAsBlob } from 'node:fs'
 import { outsideFetch } from '../../shell/outsideFetch.ts'
+import { answersWell } from '../process/answersWell.ts'
 import { whenOffline } from '../whenOffline.ts'
 
 const HEALTH_TIMEOUT_MS = 2000
@@ -44,16 +45,7 @@ export function ollamaServer({ baseURL, token }: OllamaAddress) {
   }
 
   return {
-    async isHealthy(): Promise<boolean> {
-      try {
-        const response = await fetch(`${baseURL}/api/version`, { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) })
-        await response.body?.cancel()
-        return response.ok
-      }
-      catch {
-        return false
-      }
-    },
+    isHealthy: () => answersWell(`${baseURL}/api/version`, HEALTH_TIMEOUT_MS),
 
     /** Fetches a model from Ollama's library. Ends only when the whole model is there, and fails otherwise. */
     async pull(model: string, options: FollowOptions): Promise<void> {

@@ -9,7 +9,9 @@ import { join } from 'node:path'
 import { isMLXOffered } from '#shared/engines/mlx.ts'
 import { pathExists } from '../../shell/system/files.ts'
 import { deviceNetworkIp } from '../../shell/whoAmI.ts'
+import { createInstalledVersion } from '../install/installedVersion.ts'
 import { removeEngine, tidyEngine } from '../install/installEngine.ts'
+import { answersWell } from '../process/answersWell.ts'
 import { createEngineProcess, PortTakenError } from '../process/engineProcess.ts'
 import { createEngineQueue } from '../process/engineQueue.ts'
 import { installedMLXVersion, installMLX, mlxProgram } from './installMLX.ts'
@@ -38,74 +40,38 @@ interface MLXServiceOptions {
 
 const messageOf = (error: unknown) => (error as Error).message
 
-async function isHealthy(port: number): Promise<boolean> {
-  try {
-    const response = await fetch(`http://127.0.0.1:${port}/health`, { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) })
-    await response.body?.cancel()
-    return response.ok
-  }
-  catch {
-    return false
-  }
-}
-
 /** The one MLX server: its program, its settings, and what it does at the moment. */
 export function createMLXService({ userDataPath, settings, guard, log, machine = process }: MLXServiceOptions) {
   const folder = join(userDataPath, 'vorn-mlx-studio')
   const isOffered = isMLXOffered(machine)
   const queue = createEngineQueue()
-  const engine = createEngineProcess({ name: 'MLX', guard, log })
-  /** Asked for once, until there is another program. */
-  let version: Promise<string | undefined> | undefined
+  const engine = createEngineProcess({ name: 'MLX', startsWithProgram: isOffered && settings.read().autoRun === true, guard, log })
   /** Where the server listens, also after another port was stored. */
   let port = settings.read().port
-  /** From the beginning of the program on, when it starts with it. */
-  let isStarting = isOffered && settings.read().autoRun === true
 
   const isInstalled = () => pathExists(mlxProgram(folder))
+  const version = createInstalledVersion(async () => await isInstalled() ? installedMLXVersion(folder) : undefined)
 
-  async function readVersion(): Promise<string | undefined> {
-    if (!await isInstalled())
-      return undefined
-    version ??= installedMLXVersion(folder)
-    const found = await version
-    if (found === undefined)
-      version = undefined
-    return found
-  }
-
-  async function launch(signal: AbortSignal): Promise<MLXStarted> {
-    isStarting = true
-    try {
-      await engine.stop()
-      const config = settings.read()
-      const { host, modelsPath } = config
-      port = config.port
-      const hubFolder = await findHubFolder(modelsPath)
-      await mkdir(hubFolder, { recursive: true })
-      log.info(`Starting MLX on port ${port} with the models in ${modelsPath}`)
-      await engine.start({
-        program: mlxProgram(folder),
-        ...mlxCommand(config, { folder, hubFolder }),
-        port,
-        isHealthy: () => isHealthy(port),
-        patienceMs: START_PATIENCE_MS,
-        captureLogs: config.captureServiceLogs,
-        signal,
-      })
-      settings.update({ host, autoRun: true })
-      return { host, port, modelsPath }
-    }
-    finally {
-      isStarting = false
-    }
-  }
-
-  /** For a newer program. Whoever has a prompt for this one waits for that. */
-  async function makeWay(): Promise<void> {
-    isStarting ||= engine.isRunning
+  const launch = (signal: AbortSignal): Promise<MLXStarted> => engine.whileStarting(async () => {
     await engine.stop()
-  }
+    const config = settings.read()
+    const { host, modelsPath } = config
+    port = config.port
+    const hubFolder = await findHubFolder(modelsPath)
+    await mkdir(hubFolder, { recursive: true })
+    log.info(`Starting MLX on port ${port} with the models in ${modelsPath}`)
+    await engine.start({
+      program: mlxProgram(folder),
+      ...mlxCommand(config, { folder, hubFolder }),
+      port,
+      isHealthy: () => answersWell(`http://127.0.0.1:${port}/health`, HEALTH_TIMEOUT_MS),
+      patienceMs: START_PATIENCE_MS,
+      captureLogs: config.captureServiceLogs,
+      signal,
+    })
+    settings.update({ host, autoRun: true })
+    return { host, port, modelsPath }
+  })
 
   async function installAndStart({ forceInstall, localArchivePaths, onProgress }: MLXStart, signal: AbortSignal): Promise<IpcStatusResult<MLXStarted>> {
     if (!isOffered)
@@ -113,8 +79,8 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
     const wasRunning = engine.isRunning
     try {
       if (forceInstall || localArchivePaths || !await isInstalled()) {
-        await installMLX({ folder, localArchivePaths, onProgress, beforeReplace: makeWay, signal, log })
-        version = undefined
+        await installMLX({ folder, localArchivePaths, onProgress, beforeReplace: engine.makeWay, signal, log })
+        version.forget()
       }
     }
     catch (error) {
@@ -139,7 +105,7 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
   }
 
   async function getInfo(): Promise<IpcStatusResult<MLXServiceInfo>> {
-    const [isHere, serviceVersion] = await Promise.all([isInstalled(), readVersion()])
+    const [isHere, serviceVersion] = await Promise.all([isInstalled(), version.read()])
     const config = settings.read()
     return {
       status: 200,
@@ -149,8 +115,8 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
         isInstalled: isHere,
         serviceVersion,
         // Its process tells it: while it reads a long prompt it may not answer.
-        serviceStatus: engine.isRunning && !isStarting ? 'running' : 'stopped',
-        ...isStarting && { isStarting },
+        serviceStatus: engine.isRunning && !engine.isStarting ? 'running' : 'stopped',
+        ...engine.isStarting && { isStarting: true },
         deviceNetworkHost: config.enableNetworkAccess ? deviceNetworkIp() : undefined,
       },
     }
@@ -164,16 +130,11 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
     async init() {
       if (!isOffered)
         return
-      await queue.run(async (signal) => {
-        try {
-          await tidyEngine(folder, log)
-          if (settings.read().autoRun === true)
-            await installAndStart({}, signal)
-        }
-        finally {
-          isStarting = false
-        }
-      })
+      await queue.run(signal => engine.atProgramStart(async () => {
+        await tidyEngine(folder, log)
+        if (settings.read().autoRun === true)
+          await installAndStart({}, signal)
+      }))
     },
 
     updateModelsPath: ({ path }: { path: string }): Promise<IpcStatusResult & { modelsPath?: string }> => queue.run(async (signal) => {
@@ -213,7 +174,7 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
         await tidyEngine(folder, log)
         await removeEngine(folder, log)
         settings.remove()
-        version = undefined
+        version.forget()
         return { status: 200, message: 'MLX Service removed successfully' }
       }
       catch (error) {

@@ -34,13 +34,16 @@ interface EngineProcessOptions {
   name: string
   /** Whether users can give it another port. */
   hasPortSetting?: boolean
+  startsWithProgram?: boolean
   guard: ProcessGuard
   log: DesktopLogger
 }
 
 /** The one process of an engine, which may start others; they all end together. */
-export function createEngineProcess({ name, hasPortSetting, guard, log }: EngineProcessOptions) {
+export function createEngineProcess({ name, hasPortSetting, startsWithProgram = false, guard, log }: EngineProcessOptions) {
   let running: ChildProcess | undefined
+  /** Who has a prompt for the engine waits meanwhile. */
+  let isStarting = startsWithProgram
 
   async function start({ program, args, env, port, isHealthy, patienceMs = HEALTH_PATIENCE_MS, captureLogs, signal }: EngineStart): Promise<void> {
     await stop()
@@ -108,9 +111,32 @@ export function createEngineProcess({ name, hasPortSetting, guard, log }: Engine
     await untilGroupEnds(child.pid)
   }
 
+  async function endStarting<T>(work: () => Promise<T>): Promise<T> {
+    try {
+      return await work()
+    }
+    finally {
+      isStarting = false
+    }
+  }
+
   return {
     start,
     stop,
+    /** All that is done with the engine when the program starts. */
+    atProgramStart: endStarting,
+    whileStarting<T>(work: () => Promise<T>): Promise<T> {
+      isStarting = true
+      return endStarting(work)
+    },
+    /** For a newer program. Whoever has a prompt for this one waits for that. */
+    async makeWay(): Promise<void> {
+      isStarting ||= running !== undefined
+      await stop()
+    },
+    get isStarting() {
+      return isStarting
+    },
     get isRunning() {
       return running !== undefined
     },

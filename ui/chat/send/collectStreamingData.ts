@@ -22,7 +22,7 @@ import { hasDynamicSelection, mergeDynamicSelections } from '#ui/data/projects/d
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
-import { createUserPersonaMemoryTool } from './userPersonaMemory.ts'
+import { createUserPersonaMemoryTool } from './personas/userPersonaMemory.ts'
 
 const missing = () => Result.err(new Error('Missing required streaming data'))
 

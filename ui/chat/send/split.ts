@@ -1,11 +1,11 @@
-import type { PersonaAnswers } from './personaAnswers.ts'
+import type { PersonaAnswers } from './personas/personaAnswers.ts'
 import { reactive } from 'vue'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { useContextShield } from './contextShield.ts'
 import { useEditedBranches } from './editedBranches.ts'
+import { usePersonaSends } from './personas/usePersonaSends.ts'
 import { createSplitSending } from './splitSending.ts'
 import { useTurnstileSteps } from './turnstileSteps.ts'
-import { usePersonaSends } from './usePersonaSends.ts'
 
 /** All that a chat can do, put together once for each split. Screens only use it. */
 export const useSplit = defineScopedStore((splitId) => {

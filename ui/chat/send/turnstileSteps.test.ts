@@ -1,5 +1,5 @@
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
-import type { Crew, SplitPersona } from './personaAnswers.ts'
+import type { Crew, SplitPersona } from './personas/personaAnswers.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'

@@ -5,10 +5,10 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { useSystemInfoStore } from '#ui/core/systemInfoStore.ts'
 import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
-import { flyToDownloadTarget } from '#ui/models/downloads/flyToDownloadTarget.ts'
 import { engineLooks } from '../engineLooks.ts'
 import { useInstallJobsStore } from '../jobs/installJobsStore.ts'
 import { getModelFitBadge } from './fit/modelFit.ts'
+import { flyToDownloadTarget } from './flyToDownloadTarget.ts'
 
 const TEXTS = 'modelHub.localModels'
 

@@ -1,5 +1,5 @@
 import type { ModelStrengths } from '#registries/modelStrengths.ts'
-import type { ModelPrices } from '#ui/models/assets/useModelPrices.ts'
+import type { ModelPrices } from '#ui/models/usage/useModelPrices.ts'
 import type { MatchmakerModel } from './matchmakerModels.ts'
 import type { StrengthWeight } from './strengths.ts'
 import { sql } from 'drizzle-orm'

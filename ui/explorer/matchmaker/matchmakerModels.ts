@@ -1,5 +1,5 @@
 import type { ModelStrengths } from '#registries/modelStrengths.ts'
-import type { ModelPrice, ModelPrices } from '#ui/models/assets/useModelPrices.ts'
+import type { ModelPrice, ModelPrices } from '#ui/models/usage/useModelPrices.ts'
 import type { Measure } from './strengths.ts'
 import { modelStrengths, STRENGTHS } from '#registries/modelStrengths.ts'
 import { logWarn } from '#ui/core/log/log.ts'

@@ -1,9 +1,9 @@
 import type { RemoteModel } from '#registries/modelStrengths.ts'
-import type { ModelPrice, ModelPrices } from '#ui/models/assets/useModelPrices.ts'
+import type { ModelPrice, ModelPrices } from '#ui/models/usage/useModelPrices.ts'
 import { modelStrengths } from '#registries/modelStrengths.ts'
-import { useModelPrices } from '#ui/models/assets/useModelPrices.ts'
 import { findCatalogueModel } from '#ui/models/discovery/modelCatalogue.ts'
 import { arePriceListsLoaded, findListPrice } from '#ui/models/usage/priceLists.ts'
+import { useModelPrices } from '#ui/models/usage/useModelPrices.ts'
 import { priceKeyOf } from '#ui/models/usage/useTokenCost.ts'
 
 /** What the program brought along about a model, told as the prices data tell it. */

@@ -1,4 +1,4 @@
-import type { ModelPrice, ModelPrices } from '../assets/useModelPrices.ts'
+import type { ModelPrice, ModelPrices } from '../usage/useModelPrices.ts'
 
 interface IndexedPrice { entry: ModelPrice, position: number }
 export type ModelPriceIndex = Map<string, IndexedPrice>

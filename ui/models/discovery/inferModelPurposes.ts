@@ -1,7 +1,7 @@
 import type { ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
-import type { ModelPrice, ModelPrices } from '../assets/useModelPrices.ts'
+import type { ModelPrice, ModelPrices } from '../usage/useModelPrices.ts'
 import type { ModelPriceIndex } from './findModelPriceEntry.ts'
-import { useModelPrices } from '../assets/useModelPrices.ts'
+import { useModelPrices } from '../usage/useModelPrices.ts'
 import { findModelPriceEntry, indexModelPrices } from './findModelPriceEntry.ts'
 import { effortsOf, findCataloguePurpose } from './modelCatalogue.ts'
 

@@ -1,4 +1,4 @@
-import type { ModelPrice } from '../assets/useModelPrices.ts'
+import type { ModelPrice } from '../usage/useModelPrices.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
 import { maxOutputTokensForClaudeModel } from './outputTokenLimits.ts'

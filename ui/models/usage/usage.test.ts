@@ -3,8 +3,8 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, 
 import { overrideAddresses } from '#shared/addresses.ts'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
-import { useModelPrices } from '../assets/useModelPrices.ts'
 import { useInsightsLanguageModelUsageStore } from './insightsLanguageModelUsageStore.ts'
+import { useModelPrices } from './useModelPrices.ts'
 import { useTokenCost } from './useTokenCost.ts'
 
 const call = { providerId: 'p', modelId: 'm', providerType: 'openai', promptTokens: 10, completionTokens: 5, totalTokens: 15, totalCostInUSD: 0.5, tokensPerSec: 10 }

@@ -1,8 +1,8 @@
 import type { TokenPrice } from './priceLists.ts'
 import { logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
-import { useModelPrices } from '../assets/useModelPrices.ts'
 import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
 import { arePriceListsLoaded, findListPrice } from './priceLists.ts'
+import { useModelPrices } from './useModelPrices.ts'
 
 /** What stands before a vendor's models in the prices. */
 const PRICE_KEY_PREFIXES: Record<string, string> = {

@@ -1,4 +1,4 @@
-import type { Crew, CrewMember } from '#ui/chat/send/personaAnswers.ts'
+import type { Crew, CrewMember } from '#ui/chat/send/personas/personaAnswers.ts'
 import { computed, onScopeDispose } from 'vue'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'

@@ -1,4 +1,4 @@
-import type { SplitPersona } from '#ui/chat/send/personaAnswers.ts'
+import type { SplitPersona } from '#ui/chat/send/personas/personaAnswers.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { PersonaInfo } from '#ui/data/schema/selections.ts'

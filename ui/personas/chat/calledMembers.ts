@@ -1,4 +1,4 @@
-import type { CrewMember } from '#ui/chat/send/personaAnswers.ts'
+import type { CrewMember } from '#ui/chat/send/personas/personaAnswers.ts'
 import { parseCrewMentions } from '#ui/data/personas/crewMentions.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
 

@@ -6,7 +6,7 @@ import { z } from 'zod'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { Result } from '#ui/core/result.ts'
-import { createRegistry } from '#ui/models/assets/registry.ts'
+import { createRegistry } from '#ui/data/readyMade/registry.ts'
 import { useCrewsStore } from './crewsStore.ts'
 import { usePersonasStore } from './personasStore.ts'
 

@@ -9,7 +9,7 @@ import type { StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpd
 import type { SplitTalk } from './shadowContext.ts'
 import { promiseTimeout } from '@vueuse/core'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
-import { applyPersonaSendSettings, dynamicSelectionOf } from '#ui/chat/send/personaSettings.ts'
+import { applyPersonaSendSettings, dynamicSelectionOf } from '#ui/chat/send/personas/personaSettings.ts'
 import { toolCallRecords } from '#ui/chat/send/replyWriter.ts'
 import { completeModelInfo } from '#ui/chat/split/callSettings.ts'
 import { buildMessageTree } from '#ui/chat/tree/buildMessageTree.ts'

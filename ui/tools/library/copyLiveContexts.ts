@@ -4,8 +4,8 @@ import { Result } from '#ui/core/result.ts'
 import { fetchLiveContexts, findLiveContextsByIds, insertLiveContexts } from '#ui/data/tools/liveContexts.ts'
 import { liveContextFolders } from '#ui/data/tools/toolboxFolders.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
-import { fetchLiveContextsRegistry } from '#ui/models/assets/liveContextsRegistry.ts'
-import { guessToolCategory, toolCategoryIcon } from '#ui/models/assets/toolCategories.ts'
+import { fetchLiveContextsRegistry } from './liveContextsRegistry.ts'
+import { guessToolCategory, toolCategoryIcon } from './toolCategories.ts'
 
 /** Under a name of its own, and no longer marked as built in. */
 export function cloneLiveContext(id: string): Promise<Result<LiveContextRow>> {

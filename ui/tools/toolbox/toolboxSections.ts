@@ -2,8 +2,8 @@ import type { Result } from '#ui/core/result.ts'
 import type { LiveContextRow, ToolRow, ToolsetRow } from '#ui/data/schema/schema.ts'
 import type { ToolboxFolderRow, ToolboxFolderValues } from '#ui/data/tools/toolboxFolders.ts'
 import { DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID, DEFAULT_LIVE_CONTEXT_ORPHANAGE_FOLDER_ID, DEFAULT_TOOL_OOTB_FOLDER_ID, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID, DEFAULT_TOOLSET_OOTB_FOLDER_ID, DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
-import { guessToolCategory, toolCategoryIcon } from '#ui/models/assets/toolCategories.ts'
 import { useLiveContextsStore } from '../library/liveContextsStore.ts'
+import { guessToolCategory, toolCategoryIcon } from '../library/toolCategories.ts'
 import { useToolsStore } from '../library/toolsStore.ts'
 
 export const TOOLBOX_SECTIONS = ['tools', 'toolsets', 'live-contexts'] as const

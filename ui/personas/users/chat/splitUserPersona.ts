@@ -1,7 +1,7 @@
 import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
 import type { UserPersonaRow } from '#ui/data/schema/schema.ts'
 import type { UserPersonaInfo } from '#ui/data/schema/selections.ts'
-import { buildUserPersonaMemoryDetails, toUserPersonaContext } from '#ui/chat/send/userPersonaMemory.ts'
+import { buildUserPersonaMemoryDetails, toUserPersonaContext } from '#ui/chat/send/personas/userPersonaMemory.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useUserPersonasStore } from '../userPersonasStore.ts'

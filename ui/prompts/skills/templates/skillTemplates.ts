@@ -1,6 +1,6 @@
 import type { SkillTemplate } from '#registries/skillTemplates.ts'
 import { z } from 'zod'
-import { createRegistry } from '#ui/models/assets/registry.ts'
+import { createRegistry } from '#ui/data/readyMade/registry.ts'
 
 const template: z.ZodType<SkillTemplate> = z.object({
   id: z.string(),

@@ -1,7 +1,7 @@
 import type { RegistryTurnstile } from '#registries/turnstiles.ts'
 import type { NewTurnstile } from '#ui/data/turnstiles/turnstiles.ts'
 import { z } from 'zod'
-import { createRegistry } from '#ui/models/assets/registry.ts'
+import { createRegistry } from '#ui/data/readyMade/registry.ts'
 import { getPromptCategoryColor } from '../../library/promptCategories.ts'
 
 const registryTurnstile = z.object({

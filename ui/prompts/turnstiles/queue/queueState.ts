@@ -1,4 +1,4 @@
-import type { SplitPersona } from '#ui/chat/send/personaAnswers.ts'
+import type { SplitPersona } from '#ui/chat/send/personas/personaAnswers.ts'
 import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'

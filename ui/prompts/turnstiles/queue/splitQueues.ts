@@ -1,4 +1,4 @@
-import type { SplitPersona } from '#ui/chat/send/personaAnswers.ts'
+import type { SplitPersona } from '#ui/chat/send/personas/personaAnswers.ts'
 import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileQueue, TurnstileSyncState } from './turnstileQueue.ts'

@@ -1,11 +1,11 @@
-import type { CrewContext, ExtraContext } from '#ui/chat/request/requestContext.ts'
-import type { PersonaContext } from '#ui/chat/tree/messageNode.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { DynamicAttachmentSelection, SystemPrompt } from '#ui/data/schema/selections.ts'
+import type { CrewContext, ExtraContext } from '../../request/requestContext.ts'
+import type { PersonaContext } from '../../tree/messageNode.ts'
 import type { SplitPersona } from './personaAnswers.ts'
 import { mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
 import { buildCrewModeBackgroundPrompt } from '#ui/models/prompts/promptBuilders.ts'
-import { mergeAttachments } from './mergeAttachments.ts'
+import { mergeAttachments } from '../mergeAttachments.ts'
 
 const BLANK_LINE = '\n\n'
 

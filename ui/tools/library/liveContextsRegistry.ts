@@ -1,6 +1,6 @@
 import type { RegistryLiveContext } from '#registries/liveContexts.ts'
 import { z } from 'zod'
-import { createRegistry } from './registry.ts'
+import { createRegistry } from '#ui/data/readyMade/registry.ts'
 
 const payload = z.looseObject({
   url: z.string(),

@@ -2,9 +2,9 @@ import { reactive, readonly } from 'vue'
 import { z } from 'zod'
 import { hasAddress } from '#shared/addresses.ts'
 import { logInfo, logWarn } from '#ui/core/log/log.ts'
+import { loadRemoteAsset, refreshRemoteAsset } from '#ui/data/readyMade/remoteAssets.ts'
 import { PRICES_ASSET } from '../modelConstants.ts'
-import { loadPriceLists } from '../usage/priceLists.ts'
-import { loadRemoteAsset, refreshRemoteAsset } from './remoteAssets.ts'
+import { loadPriceLists } from './priceLists.ts'
 
 const modelPrice = z.looseObject({
   input_cost_per_token: z.number().optional(),

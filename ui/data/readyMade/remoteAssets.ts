@@ -3,7 +3,7 @@ import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logInfo, logWarn } from '#ui/core/log/log.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
-import { readOpfsFile, writeOpfsFile } from '#ui/data/files/opfsFiles.ts'
+import { readOpfsFile, writeOpfsFile } from '../files/opfsFiles.ts'
 
 export interface RemoteAsset { data: unknown, etag: string | null, notModified: boolean }
 

@@ -1,6 +1,6 @@
 import type { Tool } from 'ai'
-import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
 import type { UserPersonaRow } from '#ui/data/schema/schema.ts'
+import type { UserPersonaContext } from '../../request/requestContext.ts'
 import { z } from 'zod'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
 

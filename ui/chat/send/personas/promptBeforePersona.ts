@@ -1,9 +1,9 @@
 import type { SystemPrompt } from '#ui/data/schema/selections.ts'
 import { watch } from 'vue'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
-import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
-import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
+import { useChatSplitOptions } from '../../split/chatSplitOptions.ts'
+import { defineScopedStore } from '../../split/scopedStore.ts'
+import { useSplitChoices } from '../../split/splitChoices.ts'
 import { mergeSystemPrompts } from './personaSettings.ts'
 
 /** A persona joins its text to the split's system prompt. The split's own comes back when another persona, or none, is chosen, or when it only comments from now on. */

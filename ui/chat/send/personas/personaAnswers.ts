@@ -1,10 +1,10 @@
-import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { CrewPersonaRow, CrewRow, PersonaRow } from '#ui/data/schema/schema.ts'
-import type { SubmissionRequest } from './splitSending.ts'
-import type { Reply, SendContext } from './useSplitReplies.ts'
+import type { ExtraContext } from '../../request/requestContext.ts'
+import type { MessageNode } from '../../tree/messageNode.ts'
+import type { SubmissionRequest } from '../splitSending.ts'
+import type { Reply, SendContext } from '../useSplitReplies.ts'
 
 /** A persona in its version in force, with what a split has changed about it. */
 export interface SplitPersona extends PersonaRow {
