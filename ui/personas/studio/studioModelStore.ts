@@ -18,8 +18,11 @@ export const useStudioModelStore = defineStore('personaStudioModel', () => {
     const isHeldBack = registry.findUnansweredProviders().some(({ id }) => id === model.value?.providerId)
     if (model.value && (isHeldBack || isModelAndProviderValid(model.value)))
       return
+    const gone = model.value
     const assignment = await findValidModelSquadAssignmentByTask('personaStudio') ?? await findValidModelSquadAssignmentByTask('promptsStudio')
-    model.value = assignment?.modelInfo ?? null
+    // Its user may have chosen one meanwhile.
+    if (model.value === gone)
+      model.value = assignment?.modelInfo ?? null
   }
   void chooseAssigned()
 

@@ -47,7 +47,9 @@ export function useSkillAssistant() {
     /** Begins with the one that the user has assigned to the studio. */
     async findModel(): Promise<void> {
       await useLanguageModelsRegistryStore().ensureInferenceProvidersReady()
-      model.value ??= (await useModelSquadStore().findValidModelSquadAssignmentByTask('skillsStudio'))?.modelInfo ?? null
+      const assignment = await useModelSquadStore().findValidModelSquadAssignmentByTask('skillsStudio')
+      // Its user may have chosen one meanwhile.
+      model.value ??= assignment?.modelInfo ?? null
     },
     async run(tool: ToolName, draft: SkillDraft): Promise<void> {
       if (!canRun(tool, draft))
