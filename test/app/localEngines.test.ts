@@ -63,5 +63,5 @@ it.runIf(process.platform === 'linux')('llama.cpp is installed with a click, bri
   await page.getByText('LLaMA.cpp Setup Complete!', { exact: true }).waitFor({ timeout: 60_000 })
   await open('/settings/model-providers')
   await page.getByRole('button', { name: 'Add Provider' }).first().waitFor()
-  expect(await page.getByText('LLaMA.cpp', { exact: true }).count()).toBe(1)
+  await expect.poll(() => page.getByText('LLaMA.cpp', { exact: true }).count()).toBe(1)
 }, 180_000)

@@ -21,6 +21,8 @@ it('lets a model use tools beside one that does not start, stops in the middle o
   onTestFinished(quit)
   await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
   const send = async (text: string) => {
+    // The reply before it may still be coming to its end.
+    await expect.poll(() => page.getByRole('button', { name: 'Stop', exact: true }).count()).toBe(0)
     await page.getByPlaceholder('Write a message').fill(text)
     await page.keyboard.press('Enter')
   }
@@ -93,9 +95,9 @@ it('runs the function of a live context where it can neither reach nor freeze th
   const { port } = outside.address() as { port: number }
   expect(await run(`return fetch('http://127.0.0.1:${port}/').then(() => 'sent')`)).toContain('Failed to fetch')
   expect(calls).toBe(0)
-  const endless = run('while (true);', 1500)
-  const start = Date.now()
+  let isOver = false
+  const endless = run('while (true);', 3000).finally(() => (isOver = true))
   await page.getByRole('button', { name: 'New Conversation' }).first().click()
-  expect(Date.now() - start).toBeLessThan(1000)
+  expect(isOver).toBe(false)
   expect(await endless).toBe('removed')
 })

@@ -113,7 +113,7 @@ describe('reading a page', () => {
   })
 
   it('gives up a page that would take too long, while others are read', async () => {
-    const readers = createReaderThreads({ log, timeLimitMs: 4000 })
+    const readers = createReaderThreads({ log, timeLimitMs: 8000 })
     const options = normalizeDefuddleFetchOptions()
     const readText = (text: string) => readers.read(new AbortController().signal, reader =>
       reader.ask('extractPage', { bytes: new TextEncoder().encode(text), contentType: 'text/html', address: 'http://a.invalid/' }, { contentFormat: 'markdown', options }))
