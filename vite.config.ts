@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import ui from '@nuxt/ui/vite'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
+import { textsWithFiles } from './scripts/textsWithFiles.ts'
 import { kit } from './ui/kit/theme/kit.ts'
 
 /** The page's own database needs shared memory, which browsers give only to isolated pages. */
@@ -26,6 +27,7 @@ export default defineConfig({
   plugins: [
     zodInEnglish,
     vue(),
+    textsWithFiles(`${projectRoot}locales/en-US`),
     ui({
       root: projectRoot,
       // Its type knows none of our own colors.

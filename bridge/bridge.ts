@@ -11,7 +11,7 @@ import { createPageKey } from './pageKey.ts'
 import { createPairing } from './pairing.ts'
 
 /** Puts `desktopApi` into the page, before the page's own scripts run. */
-export function startBridge({ flags, origin, key, hasSpellCheck, isOwnWindow }: BridgeSettings) {
+export function startBridge({ flags, origin, key, isOwnWindow }: BridgeSettings) {
   // The window may wander to other sites, and frames may hold anything: neither gets the desktop.
   if (window.top !== window || (origin && location.origin !== origin) || globalThis.desktopApi)
     return
@@ -50,9 +50,6 @@ export function startBridge({ flags, origin, key, hasSpellCheck, isOwnWindow }: 
   // At once, so that a page that brings a new key is ahead of those that waited for one. The UI asks again.
   api.sendAndReceive(ACTIVE_PAGE_CHANNELS.TAKE, { takesOver: false }).catch(() => {})
 
-  api.on('spellcheckSettingChanged', (_, { enabled }) => setSpellCheck(enabled))
-  if (!hasSpellCheck)
-    document.addEventListener('DOMContentLoaded', () => setSpellCheck(false))
   sendLinksOutside({ isOwnWindow, openLink: isOwnWindow ? openWithSystem : address => window.open(address, '_blank', 'noopener') })
   if (isOwnWindow && flags.isPackaged)
     silenceBrowserKeys(flags)
@@ -61,11 +58,4 @@ export function startBridge({ flags, origin, key, hasSpellCheck, isOwnWindow }: 
     // Without the desktop process the user still gets the address.
     api.sendAndReceive('window:openLink', address).catch(() => events.emit('linkNotOpened', { address }))
   }
-}
-
-function setSpellCheck(enabled: boolean) {
-  if (enabled)
-    document.documentElement.removeAttribute('spellcheck')
-  else
-    document.documentElement.spellcheck = false
 }

@@ -13,6 +13,7 @@ it.each([
   ['closes the page from a Hebrew keyboard', { key: '\'', code: 'KeyW', ctrlKey: true }, false, true],
   ['undoes on a French keyboard', { key: 'z', code: 'KeyW', ctrlKey: true }, false, false],
   ['makes the page smaller, which the program could not take back', { key: '_', code: 'Minus', ctrlKey: true, shiftKey: true }, false, true],
+  ['takes back what Ctrl and the wheel have enlarged', { key: '0', code: 'Digit0', ctrlKey: true }, false, false],
   ['closes the page on macOS', { key: 'w', code: 'KeyW', metaKey: true }, true, true],
   ['deletes a character on macOS', { key: 'h', code: 'KeyH', ctrlKey: true }, true, false],
 ])('a key that %s', (_, press, isMac, isSilenced) => {

@@ -1,5 +1,5 @@
-/** Keys with which a browser closes, reloads or enlarges a page, or opens pages of its own. Shift changes none of them, but for closing. */
-const KEYS = new Set(['F1', 'F5', ...['F4', 'd', 'h', 'j', 'n', 'o', 'r', 's', 't', 'u', 'w', '+', '=', '-', '_', '0'].map(key => `Ctrl+${key}`)])
+/** Keys with which a browser closes, reloads or enlarges a page, or opens pages of its own. Shift changes none of them, but for closing. With 0 it takes back what Ctrl and the wheel have enlarged. */
+const KEYS = new Set(['F1', 'F5', ...['F4', 'd', 'h', 'j', 'n', 'o', 'r', 's', 't', 'u', 'w', '+', '=', '-', '_'].map(key => `Ctrl+${key}`)])
 
 /** The program's window is no browser: such keys mean only what the page makes of them. */
 export function silenceBrowserKeys({ isMac }: { isMac: boolean }) {

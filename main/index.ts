@@ -65,7 +65,7 @@ async function start() {
   const store = configsStore
   const channels = createChannelRegistry()
   const uploads = createUploads()
-  const pages = await startPageServer({ channels, uploads, store, log })
+  const pages = await startPageServer({ channels, uploads, log })
   const { notifyToWindow, addressWithKey } = pages
   const host = await createHost({ name: shellName, userDataPath, uiOrigin: WINDOW_ORIGIN, uiPort: pages.port, log })
 

@@ -80,7 +80,7 @@ async function renewPackages(folder) {
   }
 }
 
-const SOURCES_OF_PAGES = ['ui', 'shared', 'workers', 'locales', 'registries', 'vite.config.ts', 'package.json']
+const SOURCES_OF_PAGES = ['ui', 'shared', 'workers', 'locales', 'registries', 'vite.config.ts', 'scripts/textsWithFiles.ts', 'package.json']
 
 /** Written anew by every tool that reads the pages; no change of theirs. */
 const GENERATED = ['components.d.ts', 'auto-imports.d.ts']

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { compareTranslation } from './translationsRule.ts'
+import { compareTranslation, findLooseSigns } from './translationsRule.ts'
 
 const english = { save: 'Save', steps: '{count} step | {count} steps', file: 'As @:markdown file' }
 
@@ -10,4 +10,8 @@ it.each([
   ['a value, a form and a link', { save: 'Sichern', steps: 'Schritte', file: 'Als Datei' }, 3],
 ])('finds what is wrong with %s', (_, translation, problems) => {
   expect(compareTranslation(english, translation)).toHaveLength(problems)
+})
+
+it('finds French signs that may begin a line alone', () => {
+  expect(findLooseSigns({ loose: 'Supprimer « a » ?', colon: 'Erreur : non', kept: 'Supprimer «\u00A0a\u00A0»\u00A0?', parted: 'Un :: Deux' })).toHaveLength(2)
 })

@@ -20,12 +20,21 @@ export function compareTranslation(english: Texts, translation: Texts): string[]
   return [...missing, ...surplus, ...different]
 }
 
+/** French signs stand behind a no-break blank; behind a plain one they may begin a line alone. */
+export function findLooseSigns(french: Texts): string[] {
+  return Object.entries(french)
+    .filter(([, text]) => / [?!;»%]| :(?!:)|« /.test(text))
+    .map(([key]) => `"${key}" needs no-break blanks beside its signs.`)
+}
+
 /** Reports where a translation has fallen behind the English texts, which come as an option. */
 export const translationsRule: Rule.RuleModule = {
   meta: { type: 'problem', schema: [{ type: 'object' }] },
   create: context => ({
     Program(node) {
-      for (const message of compareTranslation(context.options[0] as Texts, flattenTexts(JSON.parse(context.sourceCode.text) as object)))
+      const translation = flattenTexts(JSON.parse(context.sourceCode.text) as object)
+      const looseSigns = context.filename.endsWith('fr_FR.json') ? findLooseSigns(translation) : []
+      for (const message of [...compareTranslation(context.options[0] as Texts, translation), ...looseSigns])
         context.report({ node, message })
     },
   }),

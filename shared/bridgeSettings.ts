@@ -3,7 +3,6 @@ import type { DesktopFlags } from './desktopApi.ts'
 /** What the desktop process writes into the bridge script that it gives to a page. */
 export interface BridgeSettings {
   flags: DesktopFlags
-  hasSpellCheck: boolean
   /** The program's own window, not a browser that the user opened. */
   isOwnWindow: boolean
   /** The only origin whose pages get the bridge; absent when only our own pages load the script. */

@@ -12,7 +12,7 @@ interface MainWindowOptions {
   log: Pick<DesktopLogger, 'warn' | 'error'>
   address: string
   openLink: (address: string) => Promise<void>
-  bridgeScript: (options: { hasSpellCheck: boolean }) => Promise<string>
+  bridgeScript: () => Promise<string>
   onClosed: () => void
 }
 
@@ -25,8 +25,7 @@ export function createMainWindow({ host, store, log, address, openLink, bridgeSc
     const isWebSecurityDisabled = store.get('webSecurityDisabled', false)
     if (isWebSecurityDisabled)
       log.warn('Web security is disabled. Only disable this if you understand the risks!')
-    const hasSpellCheck = !store.get('spellcheckDisabled', false)
-    const [displays, script] = await Promise.all([host.displays(), bridgeScript({ hasSpellCheck })])
+    const [displays, script] = await Promise.all([host.displays(), bridgeScript()])
 
     const window = await host.openWindow({
       address,
@@ -34,7 +33,7 @@ export function createMainWindow({ host, store, log, address, openLink, bridgeSc
       ...getInitialMainWindowState(store, displays),
       isAlwaysOnTop: store.get('windowAlwaysOnTop', false),
       hasWebSecurity: !isWebSecurityDisabled,
-      hasSpellCheck,
+      hasSpellCheck: !store.get('spellcheckDisabled', false),
       icon: findIcon(),
       openLink: address => void openLink(address),
       rewriteResponseHeaders: openResponseToPage,

@@ -1,6 +1,5 @@
 import type { BridgeSettings } from '#shared/bridgeSettings.ts'
 import type { ChannelRouter } from './channelRegistry.ts'
-import type { ConfigStore } from './configStore.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
 import type { Uploads } from './uploads.ts'
 import { randomBytes } from 'node:crypto'
@@ -23,12 +22,11 @@ export const WINDOW_ORIGIN = `http://localhost:${USUAL_PORT}`
 interface PageServerOptions {
   channels: ChannelRouter
   uploads: Uploads
-  store: ConfigStore
   log: DesktopLogger
 }
 
 /** Serves the UI and connects its pages with the channels, for those who hold this start's key. */
-export async function startPageServer({ channels, uploads, store, log }: PageServerOptions) {
+export async function startPageServer({ channels, uploads, log }: PageServerOptions) {
   // After a restart that the program made itself, its pages find it again.
   const { ZIDEZAREZI_KEY: key = randomBytes(32).toString('base64url'), ZIDEZAREZI_PORT: lastPort } = process.env
   delete process.env.ZIDEZAREZI_KEY
@@ -38,7 +36,7 @@ export async function startPageServer({ channels, uploads, store, log }: PageSer
   const uiFolder = join(applicationFolder, 'dist', 'ui')
 
   function makeScript(settings: Pick<BridgeSettings, 'isOwnWindow' | 'origin' | 'key'>) {
-    return makeBridgeScript({ ...settings, flags: { ...desktopFlags, offersUpdates: offersUpdates() }, hasSpellCheck: !store.get('spellcheckDisabled', false) })
+    return makeBridgeScript({ ...settings, flags: { ...desktopFlags, offersUpdates: offersUpdates() } })
   }
 
   // In development PORT names the development server.

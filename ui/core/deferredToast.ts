@@ -1,5 +1,5 @@
 import type { ToastMessage } from './toast.ts'
-import { t } from './i18n/i18n.ts'
+import { loadAllTexts, t } from './i18n/i18n.ts'
 import { tryParseJson } from './json.ts'
 import { useAppToast } from './toast.ts'
 
@@ -20,13 +20,15 @@ export function deferToast(toast: DeferredToast): void {
   window.dispatchEvent(new Event(ADDED_EVENT))
 }
 
-function show(): void {
+async function show(): Promise<void> {
   pending = undefined
   const toast = tryParseJson(sessionStorage.getItem(STORAGE_KEY)) as DeferredToast | null
   sessionStorage.removeItem(STORAGE_KEY)
   if (!toast)
     return
   const { localize, ...message } = toast
+  if (localize)
+    await loadAllTexts()
   useAppToast().add(localize
     ? { ...message, summary: t(message.summary), detail: message.detail && t(message.detail), life: message.life ?? 5000 }
     : message)

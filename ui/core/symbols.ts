@@ -1,8 +1,5 @@
 import type { EventBusKey } from '@vueuse/core'
-import type { InjectionKey } from 'vue'
 import type { SendModifier } from './sendOnEnter.ts'
-
-type Awaitable<T> = T | Promise<T>
 
 /** What splits that are kept in sync tell each other. A split ignores what it sent itself. */
 export interface SyncMessage { originId: string }
@@ -19,15 +16,10 @@ export interface SyncPromptMessage extends SyncMessage {
 
 export interface MessageSwitchMessage extends ScopedSyncMessage { messageId: string, isEnabled: boolean }
 
-const injection = <T>(name: string) => Symbol(name) as InjectionKey<T>
 const bus = <T = void>(name: string) => Symbol(name) as EventBusKey<T>
 
 /** Keys under which screens provide services to what they contain, and on which parts of the program meet. */
 export const SYMBOLS = {
-  RENDER_MARKDOWN_TO_HTML: injection<(markdown: string, isSystemPrompt?: boolean) => Awaitable<string>>('RENDER_MARKDOWN_TO_HTML'),
-  RENDER_HTML_TO_MARKDOWN: injection<(html: string) => Awaitable<string>>('RENDER_HTML_TO_MARKDOWN'),
-  RENDER_MARKDOWN_TO_HTML_WITH_SOURCES: injection<(markdown: string, sources: unknown[]) => Awaitable<string>>('RENDER_MARKDOWN_TO_HTML_WITH_SOURCES'),
-
   /** Typed where the services are made: `ui/chat`. */
   TEXT_CHAT_SPLIT: {
     RESEND_MESSAGE: Symbol('RESEND_MESSAGE'),

@@ -1,4 +1,5 @@
 import colors from 'tailwindcss/colors'
+import { COLOR_NAMES } from '#ui/core/appearance/colorNames.ts'
 
 const CHART_SCALES = ['gray', 'sky', 'rose', 'yellow', 'emerald', 'lime', 'fuchsia', 'orange', 'purple', 'teal', 'violet', 'amber', 'pink', 'indigo', 'cyan', 'blue'] as const
 
@@ -13,8 +14,8 @@ export interface PaletteColor {
   color: string
 }
 
-function palette(entries: Record<string, string>): PaletteColor[] {
-  return Object.entries(entries).map(([code, color]) => ({ label: `settings.${code}`, code, color }))
+function palette(entries: Partial<Record<keyof typeof COLOR_NAMES, string>>): PaletteColor[] {
+  return Object.entries(entries).map(([code, color]) => ({ label: COLOR_NAMES[code as keyof typeof COLOR_NAMES], code, color }))
 }
 
 export const BRIGHT_COLOR_TEMPLATES = palette({

@@ -27,7 +27,7 @@ export const RTD_SEARCH_PROVIDERS: SearchProvider[] = [
     label: 'rtd.settings.google',
     icon: 'tabler:brand-google',
     supportedAdvancedOptions: ['limitByDomain', 'extraOperators', 'dateRange'],
-    extraOperatorsPlaceholder: 'e.g. -site:example.com intitle:"vorn ai"',
+    extraOperatorsPlaceholder: '-site:example.com intitle:"vorn ai"',
   },
   {
     id: 'brave',
@@ -36,7 +36,7 @@ export const RTD_SEARCH_PROVIDERS: SearchProvider[] = [
     label: 'rtd.settings.brave',
     icon: 'IconBrave',
     supportedAdvancedOptions: ['limitByDomain', 'extraOperators'],
-    extraOperatorsPlaceholder: 'e.g. office -microsoft intitle:"vorn ai"',
+    extraOperatorsPlaceholder: 'office -microsoft intitle:"vorn ai"',
   },
   { ...api, id: 'jina', provider: 'jina', label: 'rtd.jina', icon: 'IconJina' },
   { ...api, id: 'searXng', provider: 'searXng', label: 'rtd.searXng.title', icon: 'IconSearXng' },

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { downloadTextAsFile } from '#ui/core/downloads.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
@@ -35,7 +36,7 @@ export function loadEnvironmentConfig(): Promise<Result<EnvironmentConfig>> {
     const row = await fetchSettingRow(SETTINGS_KEYS.ENVIRONMENTS)
     // Answering the default here would let the next change replace what cannot be read now.
     if (row && row.value === null)
-      throw new Error('Workspace locked. Unlock to use its environments.')
+      throw new Error(t('settings.workspaceLock.lockedEnvironments'))
     return environmentConfig.safeParse(tryParseJson(row?.value)).data ?? defaultEnvironmentConfig()
   })
 }

@@ -1,10 +1,16 @@
+import words from '#locales/en-US/words.json'
+
 /** Texts by dotted key: a tree whose leaves are texts, or lists of them. */
 export interface MessageTree { [key: string]: string | string[] | MessageTree }
 
-const files = import.meta.glob<MessageTree>('../../../locales/en-US/*.json', { import: 'default', eager: true })
+/** The English texts that the loaded files name: the build lets each bring its own (`scripts/textsWithFiles.ts`). */
+export const baseCatalogue: MessageTree = { ...words }
 
-/** Every file is a section of its own, except `words.json`, whose texts stand at the top level. */
-export const baseCatalogue: MessageTree = Object.fromEntries(Object.entries(files).flatMap(([path, messages]) => {
-  const name = path.slice(path.lastIndexOf('/') + 1, -'.json'.length)
-  return name === 'words' ? Object.entries(messages) : [[name, messages]]
-}))
+export function addTexts(texts: MessageTree, section = baseCatalogue): void {
+  for (const [name, text] of Object.entries(texts)) {
+    if (typeof text === 'object' && !Array.isArray(text))
+      addTexts(text, (section[name] ??= {}) as MessageTree)
+    else
+      section[name] = text
+  }
+}

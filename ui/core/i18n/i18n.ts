@@ -1,5 +1,7 @@
+import type { MessageTree } from './baseCatalogue.ts'
+import { toRaw } from 'vue'
 import { createI18n } from 'vue-i18n'
-import { baseCatalogue } from './baseCatalogue.ts'
+import { addTexts, baseCatalogue } from './baseCatalogue.ts'
 import { BASE_LOCALE } from './localeCodes.ts'
 
 /** The program's texts in the current language. Components use `$t`, scripts use `t`. */
@@ -11,7 +13,37 @@ export const i18n = createI18n({
   missingWarn: false,
   fallbackWarn: false,
   messages: { [BASE_LOCALE]: baseCatalogue as never },
+  messageResolver: (messages, key) => findText(messages as MessageTree, key) ?? awaitText(messages, key),
 })
+
+let loading: Promise<void> | undefined
+let isWhole = false
+
+function findText(messages: MessageTree, key: string): string | null {
+  let found: MessageTree[string] | undefined = messages
+  for (const name of key.split('.'))
+    found = typeof found === 'object' && Object.hasOwn(found, name) ? (found as MessageTree)[name] : undefined
+  return typeof found === 'string' ? found : null
+}
+
+/** Nobody sees a key while its text is on the way. One that has no text shows as it is. */
+function awaitText(messages: unknown, key: string): string | null {
+  if (isWhole || toRaw(messages) !== baseCatalogue || !/^[\w-]+(?:\.[\w-]+)+$/.test(key))
+    return null
+  void loadAllTexts()
+  return ''
+}
+
+/** For keys that were stored, or put together of parts: no loaded file may name them. */
+export function loadAllTexts(): Promise<void> {
+  loading ??= import('./wholeCatalogue.ts').then(({ wholeCatalogue }) => {
+    addTexts(wholeCatalogue)
+    isWhole = true
+    // Screens that wait for a text are drawn anew.
+    i18n.global.setLocaleMessage(BASE_LOCALE, { ...baseCatalogue } as never)
+  })
+  return loading
+}
 
 type Values = Record<string, unknown>
 

@@ -26,11 +26,26 @@ export const formatNumber = (value: number, options?: Intl.NumberFormatOptions):
 /** "75%" of a number from 0 to 100, with the blank that the language wants before the sign. */
 export const formatPercent = (percent: number): string => formatNumber(percent / 100, { style: 'percent' })
 
+const BYTE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
+
+/** "1.5 KB": steps of 1000, always with the given number of decimals. */
+export function formatByteSize(count: number | null | undefined, decimals = 1): string {
+  if (!count || !Number.isFinite(count))
+    return t('kit.byteSize.B', { amount: 0 })
+  // log10 is exact for powers of ten, the quotient of two natural logarithms is not.
+  const step = Math.min(Math.max(Math.floor(Math.log10(count) / 3), 0), BYTE_UNITS.length - 1)
+  const amount = formatNumber(count / 1000 ** step, { minimumFractionDigits: decimals, maximumFractionDigits: decimals, useGrouping: false })
+  return t(`kit.byteSize.${BYTE_UNITS[step]}`, { amount })
+}
+
 /** "Jan 5, 2025"; nothing for what is no date. */
 export function formatDate(date: Date | number | string, options: Intl.DateTimeFormatOptions = { dateStyle: 'medium' }): string {
   const parsed = new Date(date)
   return Number.isNaN(parsed.getTime()) ? '' : formatOf(Intl.DateTimeFormat, options).format(parsed)
 }
+
+/** "3 minutes ago"; one day back is "yesterday". */
+export const formatAge = (count: number, unit: Intl.RelativeTimeFormatUnit): string => formatOf(Intl.RelativeTimeFormat, { numeric: unit === 'day' && count === 1 ? 'auto' : 'always' }).format(-count, unit)
 
 /** "Notes, Plans, Drafts" */
 export const formatList = (texts: Iterable<string>): string => formatOf(Intl.ListFormat, { style: 'narrow' }).format(texts)

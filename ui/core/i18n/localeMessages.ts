@@ -3,22 +3,13 @@ import { addressOf } from '#shared/addresses.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logNotice, logWarn } from '#ui/core/log/log.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
-import { baseCatalogue } from './baseCatalogue.ts'
 import { readCachedLocale, writeCachedLocale } from './localeCache.ts'
 import { DEVELOPER_LOCALE, isBaseLocale, localeFileName } from './localeCodes.ts'
 import { applyBundledLocaleOverrides, findBundledLocaleFile } from './localeFiles.ts'
 
 export type LocaleSource = 'bundled' | 'opfs' | 'remote'
 
-export const loadBaseLocaleMessages = async (): Promise<MessageTree> => structuredClone(baseCatalogue)
-
-/** The same tree with every text replaced by its key. */
-export function toKeyDisplayMessages(messages: MessageTree, path = ''): MessageTree {
-  return Object.fromEntries(Object.entries(messages).map(([key, value]) => {
-    const isSection = typeof value === 'object' && !Array.isArray(value)
-    return [key, isSection ? toKeyDisplayMessages(value, `${path}${key}.`) : path + key]
-  }))
-}
+export const loadBaseLocaleMessages = async (): Promise<MessageTree> => (await import('./wholeCatalogue.ts')).wholeCatalogue
 
 /** The translation from the server; an empty one when ours is still the newest. */
 export async function fetchRemoteLocale({ code, cachedEtag }: { code: string, cachedEtag?: string | null }) {
@@ -36,8 +27,9 @@ interface LoadedLocale { messages: MessageTree, source: LocaleSource }
 export async function findLocaleAtHand(code: string): Promise<LoadedLocale | undefined> {
   if (isBaseLocale(code))
     return { messages: await loadBaseLocaleMessages(), source: 'bundled' }
+  // A text that no language has shows as its key.
   if (code === DEVELOPER_LOCALE)
-    return { messages: toKeyDisplayMessages(baseCatalogue), source: 'bundled' }
+    return { messages: {}, source: 'bundled' }
 
   const bundled = tryParseJson((await findBundledLocaleFile({ code }))?.raw) as MessageTree | null
   if (bundled)

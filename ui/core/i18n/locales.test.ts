@@ -89,6 +89,13 @@ describe('languages', () => {
     expect([t('kit.dialog.resize'), t('no.such.text')]).toEqual(['kit.dialog.resize', 'no.such.text'])
   })
 
+  it('shows no key while a text is on its way that no loaded file names', async () => {
+    const key = ['calculator', 'pages'].join('.')
+    expect(t(key)).toBe('')
+    await vi.waitFor(() => expect(t(key)).toBe('Page'))
+    expect(t('no.such.text')).toBe('no.such.text')
+  })
+
   it('reads the code and name of a chosen file', () => {
     expect(parseLocaleFile({ __localeCode: 'pt_br', __meta: { name: 'Português' }, save: 'x' }, 'any.json')).toEqual({ code: 'pt-BR', label: 'Português', messages: { save: 'x' } })
     expect(parseLocaleFile({}, 'en-US.json')).toMatchObject({ code: 'en-US', label: 'en-US' })

@@ -2,7 +2,7 @@ import type { MessageTree } from './baseCatalogue.ts'
 import { reactive, readonly } from 'vue'
 import { logError, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
-import { i18n } from './i18n.ts'
+import { i18n, t } from './i18n.ts'
 import { currentLanguage } from './languageFormats.ts'
 import { languageOfSystem } from './languageOfSystem.ts'
 import { listCachedLocales } from './localeCache.ts'
@@ -59,8 +59,8 @@ async function switchToLocale(code: string): Promise<boolean> {
     logError('Failed to load locale', code, error)
     useAppToast().add({
       severity: 'error',
-      summary: 'Language Load Error',
-      detail: 'Failed to load language pack. Please check your connection and try again.',
+      summary: t('settings.language.notLoaded.summary'),
+      detail: t('settings.language.notLoaded.detail'),
       life: 5000,
     })
     return false

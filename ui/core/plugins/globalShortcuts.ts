@@ -3,6 +3,7 @@ import type { Result } from '#ui/core/result.ts'
 import { useEventBus } from '@vueuse/core'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { codeThemeList } from '#ui/core/appearance/codeThemes.ts'
+import { COLOR_NAMES } from '#ui/core/appearance/colorNames.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { additionsByName } from '#ui/core/room.ts'
@@ -45,7 +46,7 @@ export function installGlobalShortcuts(router: Router): void {
   const fontSize = () => `${store.appearance.fontSize} px`
   const appearanceActions: Record<string, [change: () => Promise<Result<unknown>>, value: () => string]> = {
     'toggle-theme': [store.cycleTheme, () => choice(`themes.${store.appearance.appTheme}`)],
-    'cycle-accent-color': [store.cycleAccentColor, () => t(`settings.${store.appearance.accent}`)],
+    'cycle-accent-color': [store.cycleAccentColor, () => t(COLOR_NAMES[store.appearance.accent])],
     'cycle-mode': [store.cycleMode, () => choice(`modes.${store.appearance.mode}`)],
     'toggle-zen-mode': [() => store.setPreferredMode(isZen() ? 'normal' : 'zen'), () => t(`keyboardShortcuts.changed.${isZen() ? 'on' : 'off'}`)],
     'cycle-font-style': [store.cycleFontStyle, () => choice(`fontStyles.${store.appearance.fontStyle}`)],

@@ -56,6 +56,11 @@ it('finds the keys of other keyboards, after those that the user recorded on the
     document.dispatchEvent(new KeyboardEvent('keydown', { key, code, ctrlKey: true, shiftKey }))
   const larger = 'appearance.increase-font-size'
   expect(fired).toEqual(['general.command-palette', 'general.toggle-workspace', larger, larger, larger, 'general.show-keyboard-shortcuts-help'])
+
+  // The browser takes back its own zoom by the same keys.
+  const reset = new KeyboardEvent('keydown', { key: '0', code: 'Digit0', ctrlKey: true, cancelable: true })
+  document.dispatchEvent(reset)
+  expect([fired.at(-1), reset.defaultPrevented]).toEqual(['appearance.reset-font-size', false])
 })
 
 it('gives a shortcut its keys back when new ones cannot be stored', async () => {

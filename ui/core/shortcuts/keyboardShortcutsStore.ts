@@ -80,7 +80,9 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
     if (isOutsideDiffPanel || (!shortcut.isGlobal && isEditable(event.target)) || !areShortcutsEnabled.value)
       return
     if (registry.trigger(binding, activeContext.value, appearance.isZenMode)) {
-      event.preventDefault()
+      // With 0 the browser takes back what Ctrl and the wheel have enlarged.
+      if (!/^(?:Digit|Numpad)0$/.test(event.code))
+        event.preventDefault()
       event.stopPropagation()
     }
   }

@@ -11,7 +11,7 @@ import { useUiFlags } from '#ui/core/uiFlags.ts'
 export interface QuickAction {
   id: string
   type: 'action'
-  /** Message key, or the text itself where there is none. */
+  /** Message key. */
   label: string
   icon: string
   actionId: string
@@ -37,7 +37,7 @@ const QUICK_ACTIONS = [
   action('newAgentSession', 'agentMode.newAgentSession', 'IconAgentMode', 'cd'),
   action('newCrewConversation', 'crew.newCrewConversation', 'tabler:users-group', 'crew'),
   action('newPersonaConversation', 'persona.newPersonaConversation', 'tabler:user-scan', 'pm'),
-  action('newMediaSession', 'New Media Session', 'tabler:photo-video', 'is'),
+  action('newMediaSession', 'mediaStudio.newSession', 'tabler:photo-video', 'is'),
   action('newForgeCanvas', 'forge.newForgeCanvas', 'tabler:writing', 'fc'),
   action('createRootProject', 'project.createRootProject', 'tabler:folder-plus'),
 ]

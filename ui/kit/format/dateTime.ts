@@ -1,4 +1,4 @@
-import { formatDate } from '#ui/core/i18n/languageFormats.ts'
+import { formatDate, formatNumber } from '#ui/core/i18n/languageFormats.ts'
 
 const TIMESTAMP = /^\d{4}-\d{2}-\d{2}[ T]\d{2}:\d{2}:\d{2}(?:\.\d+)?/
 const two = (value: number): string => String(value).padStart(2, '0')
@@ -66,7 +66,8 @@ export function formatLongDateTime({ date, locale }: { date: Date, locale?: stri
 export function formatDurationSeconds(seconds: number): string {
   if (!Number.isFinite(seconds) || seconds < 0)
     return ''
-  return seconds < 1 ? `${Math.round(seconds * 1000)}ms` : `${Number(seconds.toFixed(1))}s`
+  const inUnit = (value: number, unit: string) => formatNumber(value, { style: 'unit', unit, unitDisplay: 'narrow', useGrouping: false, maximumFractionDigits: 1 })
+  return seconds < 1 ? inUnit(Math.round(seconds * 1000), 'millisecond') : inUnit(seconds, 'second')
 }
 
 export function useDateFormats() {

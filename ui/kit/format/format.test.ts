@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { i18n } from '#ui/core/i18n/i18n.ts'
+import { BASE_LOCALE } from '#ui/core/i18n/localeCodes.ts'
 import { convertUtcTimestampToLocal, formatChatTimestamp, formatDurationSeconds, formatLogTimestamp } from './dateTime.ts'
+import { formatDecimal, formatDollars, useNumberFormats } from './numbers.ts'
 import { formatRelativeTime, formatShortRelativeTime } from './relativeTime.ts'
 
 const now = new Date(2025, 5, 15, 12, 0, 0)
@@ -25,6 +28,13 @@ describe('ages', () => {
     [365 * day, '1 year ago'],
   ])('writes the age of %i ms as %s', (age, text) => {
     expect(formatRelativeTime(new Date(now.getTime() - age))).toBe(text)
+  })
+
+  it('are told in the program\'s language', () => {
+    i18n.global.locale.value = 'ja-JP' as typeof BASE_LOCALE
+    const texts = [3 * minute, day, 2 * day].map(age => formatRelativeTime(new Date(now.getTime() - age)))
+    i18n.global.locale.value = BASE_LOCALE
+    expect(texts.map(text => text.replaceAll(/\s/g, ''))).toEqual(['3分前', '昨日', '2日前'])
   })
 
   it.each([
@@ -82,4 +92,11 @@ describe('message times', () => {
 
 it.each([[0.25, '250ms'], [0.9996, '1000ms'], [1, '1s'], [12.34, '12.3s'], [-1, ''], [Number.NaN, '']])('writes %s seconds as %j', (seconds, text) => {
   expect(formatDurationSeconds(seconds)).toBe(text)
+})
+
+it('writes amounts in the program\'s language', () => {
+  i18n.global.locale.value = 'es-ES' as typeof BASE_LOCALE
+  const texts = [formatDecimal(3), formatDollars(4.94), useNumberFormats().getCompactNotation(15_000), formatDurationSeconds(2.5)]
+  i18n.global.locale.value = BASE_LOCALE
+  expect(texts.map(text => text.replaceAll(/\s/g, ' '))).toEqual(['3,00', '4,94 $', '15 mil', '2,5s'])
 })

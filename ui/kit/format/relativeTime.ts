@@ -1,26 +1,25 @@
-const plural = (count: number, unit: string): string => `${count} ${unit}${count === 1 ? '' : 's'} ago`
+import { t } from '#ui/core/i18n/i18n.ts'
+import { formatAge } from '#ui/core/i18n/languageFormats.ts'
 
-/** "3 minutes ago", "yesterday", "2 weeks ago"; a date to come reads "just now". */
+/** "3 minutes ago", "yesterday", "2 weeks ago" in the program's language; a date to come reads "just now". */
 export function formatRelativeTime(date: Date): string {
   const seconds = Math.floor((Date.now() - date.getTime()) / 1000)
   const minutes = Math.floor(seconds / 60)
   const hours = Math.floor(minutes / 60)
   const days = Math.floor(hours / 24)
   if (seconds < 60)
-    return 'just now'
+    return t('kit.justNow')
   if (minutes < 60)
-    return plural(minutes, 'minute')
+    return formatAge(minutes, 'minute')
   if (hours < 24)
-    return plural(hours, 'hour')
-  if (days === 1)
-    return 'yesterday'
+    return formatAge(hours, 'hour')
   if (days < 7)
-    return plural(days, 'day')
+    return formatAge(days, 'day')
   if (days < 30)
-    return plural(Math.floor(days / 7), 'week')
+    return formatAge(Math.floor(days / 7), 'week')
   if (days < 365)
-    return plural(Math.floor(days / 30), 'month')
-  return plural(Math.floor(days / 365), 'year')
+    return formatAge(Math.floor(days / 30), 'month')
+  return formatAge(Math.floor(days / 365), 'year')
 }
 
 const shortUnits = [['d', 86_400_000], ['h', 3_600_000], ['m', 60_000]] as const

@@ -16,7 +16,7 @@ import { fetchConversationTextMessageById, updateConversationTextMessage } from 
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 
 /** What a bookmark of a chat or message remembers of where that stands. */
-export interface BookmarkPlace { conversationId?: string, conversationTitle?: string, chatSplitId?: string, role?: string }
+export interface BookmarkPlace { conversationId?: string, conversationTitle?: string, chatSplitId?: string }
 
 export const placeOf = ({ extras }: BookmarkedEntityRow): BookmarkPlace => extras ?? {}
 

@@ -34,7 +34,7 @@ export function useDataOperations() {
     // The person has stopped it.
     if (error.name === 'AbortError')
       return
-    void notifications.exposeError({ message, metadata: { ...metadata, reason: error.message || 'Unknown reason' } })
+    void notifications.exposeError({ message, metadata: { ...metadata, reason: error.message } })
     toast.add({ severity: 'error', summary: t('error'), detail: error.message ? t('labelled', { label: message, value: error.message }) : message, life: 15_000 })
   }
 

@@ -2,7 +2,7 @@ import type { FoundFile, LostWorkspaceEntry } from './lostWorkspaces.ts'
 import { useFileDialog } from '@vueuse/core'
 import { ref, shallowRef } from 'vue'
 import { deferToast } from '#ui/core/deferredToast.ts'
-import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { mayLeavePage, runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -11,6 +11,7 @@ import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { choosePath } from '#ui/kit/overlays/choosePaths.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { scanOnDesktop, scanPickedFiles } from './findWorkspaceFiles.ts'
 import { listLostWorkspaces } from './lostWorkspaces.ts'
@@ -55,11 +56,9 @@ export function useLostWorkspaces() {
   async function scanFolder(): Promise<void> {
     if (!isRunningAsApp)
       return folderInput.open()
-    const answer = await Result.from(() => requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { title: t('setting.lostAndFound.chooseFolder'), properties: ['openDirectory'] }))
-    if (answer.isErr)
-      error.value = answer.error.message
-    else if (answer.value.filePaths[0])
-      await scan(() => scanOnDesktop(slugs(), answer.value.filePaths[0]))
+    const folder = await choosePath({ title: t('setting.lostAndFound.chooseFolder'), properties: ['openDirectory'] })
+    if (folder)
+      await scan(() => scanOnDesktop(slugs(), folder))
   }
 
   /** Stops as long as nothing has changed yet. */

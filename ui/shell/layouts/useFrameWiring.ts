@@ -1,7 +1,9 @@
+import { storeToRefs } from 'pinia'
 import { watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { conversationIdOfPath } from '#ui/core/conversationRoute.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { useKeySequenceEasterEgg } from '#ui/kit/celebrations/useKeySequenceEasterEgg.ts'
@@ -25,6 +27,9 @@ export function useFrameWiring(): void {
     if (id)
       void sidebar.noteOpened(id)
   }, { immediate: true, flush: 'sync' })
+
+  // For every field that has no say of its own.
+  watch(storeToRefs(useSettingsStore()).isSpellcheckEnabled, isOn => document.documentElement.spellcheck = isOn, { immediate: true })
 
   useKeySequenceEasterEgg().enable()
   useKeyboardShortcuts().onTrigger('general.new-conversation', () => {

@@ -7,8 +7,6 @@ import { getModelFitBadge, readStorage } from '#ui/engines/localModels/fit/model
 
 export interface OfferedModel extends ModelToInstall {
   size: number
-  /** The same as text. */
-  storage?: string
   summary: string
   icon?: string
   /** Unknown while the machine is. */

@@ -1,18 +1,22 @@
 import type { AppearancePreview } from '#ui/core/appearance/appearanceStore.ts'
 import type { CommandPaletteCommand } from '#ui/core/commands.ts'
 import { APP_THEMES, useAppearanceStore, WORKSPACE_MODES } from '#ui/core/appearance/appearanceStore.ts'
+import { COLOR_NAMES } from '#ui/core/appearance/colorNames.ts'
 import { ACCENT_IDS, accentScale, BASE_IDS, baseScale } from '#ui/core/appearance/palettes.ts'
 import { SPLIT_CHAT_WIDTHS } from '#ui/core/constants/splitOptions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 
+/** Where a command's texts stand in the catalogue. */
+export const textsOfCommand = (name: string): string => `commandPalette.commands.${name}`
+
 interface Choice<T extends string> {
   name: string
   icon: string
   keywords: string[]
   options: readonly T[]
-  /** Without one the texts of an option are `commandPalette.commands.<name>.<option>`. */
+  /** Without one the texts of an option stand among those of the command, under its name. */
   labelOf?: (option: T) => string
   colorOf?: (option: T) => string
   preview: (option: T) => AppearancePreview
@@ -21,7 +25,7 @@ interface Choice<T extends string> {
 
 function choiceCommand<T extends string>({ name, icon, keywords, options, labelOf, colorOf, preview, choose }: Choice<T>): CommandPaletteCommand {
   const { showPreview, endPreview } = useAppearanceStore()
-  const text = `commandPalette.commands.${name}`
+  const text = textsOfCommand(name)
   const id = `command-palette.${name}`
   return {
     id,
@@ -66,7 +70,7 @@ export function appearanceCommands(): CommandPaletteCommand[] {
       preview: splitWidth => ({ splitWidth }),
       choose: width => settings.setSetting(SETTINGS_KEYS.SPLIT_WIDTH_TYPE, width),
     }),
-    choiceCommand({ name: 'setAccentColor', icon: 'tabler:palette', keywords: ['accent', 'color'], options: ACCENT_IDS, labelOf: id => t(`settings.${id}`), colorOf: id => accentScale(id)[500]!, preview: accent => ({ accent }), choose: setVisibleAccent }),
-    choiceCommand({ name: 'setBaseColor', icon: 'tabler:color-swatch', keywords: ['base', 'color', 'surface'], options: BASE_IDS, labelOf: id => t(`settings.${id}`), colorOf: id => baseScale(id)[500]!, preview: base => ({ base }), choose: setVisibleBase }),
+    choiceCommand({ name: 'setAccentColor', icon: 'tabler:palette', keywords: ['accent', 'color'], options: ACCENT_IDS, labelOf: id => t(COLOR_NAMES[id]), colorOf: id => accentScale(id)[500]!, preview: accent => ({ accent }), choose: setVisibleAccent }),
+    choiceCommand({ name: 'setBaseColor', icon: 'tabler:color-swatch', keywords: ['base', 'color', 'surface'], options: BASE_IDS, labelOf: id => t(`settings.interfaceMoodNames.${id}`), colorOf: id => baseScale(id)[500]!, preview: base => ({ base }), choose: setVisibleBase }),
   ]
 }

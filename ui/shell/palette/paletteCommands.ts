@@ -11,7 +11,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { settingsSearchItems } from '../settings/settingsSections.ts'
 import { useNewItemMenu } from '../sidebar/useNewItemMenu.ts'
 import { useWorkspaceSwitch } from '../sidebar/useWorkspaceSwitch.ts'
-import { appearanceCommands } from './appearanceCommands.ts'
+import { appearanceCommands, textsOfCommand } from './appearanceCommands.ts'
 import { isPageFree } from './commandContext.ts'
 
 /** The names of the texts for each kind of conversation. */
@@ -42,7 +42,7 @@ export function usePaletteCommands() {
     const children = choices?.().map((choice): CommandPaletteCommand => ({ ...choice, id: `command-palette.${name}.${choice.id}`, description: '', icon: command.icon, section, keywords: [] }))
     if ((isDesktopOnly && !isRunningAsApp) || (path && !hasPage(router, path)) || children?.length === 0)
       return []
-    const text = `commandPalette.commands.${name}`
+    const text = textsOfCommand(name)
     return [{
       ...command,
       isVisible: context => (!to || isPageFree(context)) && command.isVisible?.(context) !== false,
@@ -58,10 +58,10 @@ export function usePaletteCommands() {
   const newConversations = () => kinds.map(({ id, icon, label }): CommandPaletteCommand => ({
     id: `command-palette.${KIND_TEXTS[id] ?? id}`,
     label: t(label),
-    description: t(`commandPalette.commands.${KIND_TEXTS[id] ?? id}.description`),
+    description: t(`${textsOfCommand(KIND_TEXTS[id] ?? id)}.description`),
     icon,
     section: 'create',
-    keywords: t(`commandPalette.commands.${KIND_TEXTS[id] ?? id}.keywords`).split(', '),
+    keywords: t(`${textsOfCommand(KIND_TEXTS[id] ?? id)}.keywords`).split(', '),
     shortcutId: id === 'conversation' ? 'general.new-conversation' : undefined,
     isVisible: isPageFree,
     execute() {

@@ -2,6 +2,7 @@ import type { SettingsSearchEntry } from '#ui/core/room.ts'
 import { hasAddress } from '#shared/addresses.ts'
 import { APP_THEMES, FONT_STYLES, WORKSPACE_MODES } from '#ui/core/appearance/appearanceStore.ts'
 import { codeThemeList } from '#ui/core/appearance/codeThemes.ts'
+import { COLOR_NAMES } from '#ui/core/appearance/colorNames.ts'
 import { ACCENT_IDS, BASE_IDS } from '#ui/core/appearance/palettes.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { DEFAULT_RENDERING_MODULES } from '#ui/core/settings/mirroredSettings.ts'
@@ -45,7 +46,7 @@ export const appearanceSearchEntries: (string | SettingsSearchEntry)[] = [
   'fontSize',
   appearance('code-theme', 'codeTheme', () => codeThemeList.map(({ label }) => label)),
   { id: 'interface-mood', title: 'settings.interfaceMood', description: 'studio3.settings.search.entries.interfaceMood.description', words: choices(BASE_IDS, 'settings.interfaceMoodNames') },
-  { id: 'interface-accent', title: 'settings.accentColor', description: 'studio3.settings.search.entries.interfaceAccent.description', words: choices(ACCENT_IDS, 'settings') },
+  { id: 'interface-accent', title: 'settings.accentColor', description: 'studio3.settings.search.entries.interfaceAccent.description', words: () => ACCENT_IDS.map(id => t(COLOR_NAMES[id])) },
 ]
 
 export const dataSearchEntries: SettingsSearchEntry[] = [

@@ -1,9 +1,10 @@
 import type { AppearanceChoice } from './AppearanceOptionPicker.vue'
+import { COLOR_NAMES } from '#ui/core/appearance/colorNames.ts'
 import { ACCENT_IDS, accentScale, BASE_IDS, baseScale } from '#ui/core/appearance/palettes.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 
 export function accentChoices(): AppearanceChoice[] {
-  return ACCENT_IDS.map(id => ({ value: id, label: t(`settings.${id}`), preview: { type: 'accent', color: accentScale(id)['500']! } }))
+  return ACCENT_IDS.map(id => ({ value: id, label: t(COLOR_NAMES[id]), preview: { type: 'accent', color: accentScale(id)['500']! } }))
 }
 
 /** Each mood in small: the surfaces that it gives the program in either theme. */

@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest'
+import { findNamedTexts } from './textsWithFiles.ts'
+
+const texts = {
+  hub: { title: 'Hub', titles: 'Hubs', job: { done: 'Done in @:hub.title', failed: { text: 'Failed' } } },
+  modes: { mode: 'Mode', exit: 'Leave the @:modes.mode' },
+}
+
+it.each([
+  ['a whole key', '$t("hub.titles")', { hub: { titles: 'Hubs' } }],
+  ['a key with what its text holds', `t('modes.exit')`, { modes: texts.modes }],
+  ['a section to which the code adds a name', `const TEXTS = 'hub.job.failed'`, { hub: { job: { failed: texts.hub.job.failed } } }],
+  ['the beginning of a key', `\`hub.job.\${state}\``, { hub: { title: 'Hub', job: texts.hub.job } }],
+  ['the beginning of a name', `\`hub.title\${count === 1 ? '' : 's'}\``, { hub: { title: 'Hub', titles: 'Hubs' } }],
+  ['what only looks like a key', `open('hub.example.com', "modes")`, { hub: {} }],
+])('finds the texts of %s', (_, code, found) => expect(findNamedTexts(code, texts)).toEqual(found))
