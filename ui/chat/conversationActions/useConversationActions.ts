@@ -1,7 +1,7 @@
 import { computed, reactive } from 'vue'
-import { formatByteSize } from '#shared/format/byteSize.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
 import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
@@ -70,7 +70,8 @@ export function useConversationActions() {
       : await bookmarks.deleteBookmarkedEntityByEntityIds('conversation', [id])
     if (saved.isErr)
       return fail(t(willBe ? 'bookmarkItem.errorMessage.detail' : 'removeBookmarkedItem.errorMessage.detail', { item }))
-    session.activeConversation.extras = { ...session.activeConversation.extras, isBookmarked: willBe }
+    if (session.activeConversation.id === id)
+      session.activeConversation.extras = { ...session.activeConversation.extras, isBookmarked: willBe }
     projects.updateConversationNodeBookmarkedStatus(id, willBe)
     done(t(willBe ? 'bookmarkItem.successMessage.detail' : 'removeBookmarkedItem.successMessage.detail', { item }))
   }

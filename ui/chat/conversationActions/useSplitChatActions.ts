@@ -1,4 +1,5 @@
 import { useRouter } from 'vue-router'
+import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { isHiddenMessage } from '#ui/chat/messages/useShownMessages.ts'
 import { moveStreamingMark } from '#ui/chat/send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -21,7 +22,7 @@ import { conversationToMarkdown, exportSplitAsJson } from '#ui/data/exchange/spl
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { withoutCrewPrompts } from './withoutCrewPrompts.ts'
 
-export type ChatFormat = 'json' | 'md'
+type ChatFormat = 'json' | 'md'
 
 const MEDIA_TYPES: Record<ChatFormat, string> = { json: 'application/json', md: 'text/markdown' }
 
@@ -32,22 +33,25 @@ export function useSplitChatActions(splitId: string) {
   const session = useActiveTextConversationSession()
   const tree = useMessageTree(splitId)
   const findSplit = () => session.availableSplits.find(({ id }) => id === splitId)
+  const titleOfConversation = () => session.activeConversation.title || t('conversation.untitled')
   const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
 
   /** The chat as text: all branches, or those of its messages that are asked for. */
   async function write(format: ChatFormat, messageIds?: readonly string[]): Promise<string> {
-    const { activeConversation } = session
-    const bundle = await readConversationBundle(getWorkspaceDb(), activeConversation.id, splitId)
+    // Another conversation may be open by the time this one is read.
+    const options = {
+      conversationTitle: titleOfConversation(),
+      splitCreatedAt: findSplit()?.createdAt,
+      systemPrompt: useChatSplitOptions(splitId).currentSystemPrompt?.text,
+    }
+    const bundle = await readConversationBundle(getWorkspaceDb(), session.activeConversation.id, splitId)
     const messages = withoutCrewPrompts(bundle.messages)
     const records = messageIds
       ? messages.filter(({ id }) => messageIds.includes(id)).map(message => toExportMessageRecord(message, bundle))
       : toExportedBranches(messages, bundle)
-    const options = {
-      conversationTitle: activeConversation.title || t('conversation.untitled'),
-      splitCreatedAt: findSplit()?.createdAt,
-      systemPrompt: useChatSplitOptions(splitId).currentSystemPrompt?.text,
-    }
-    return format === 'json' ? exportSplitAsJson(records, options) : conversationToMarkdown(records, options)
+    return format === 'json'
+      ? exportSplitAsJson(records, options)
+      : conversationToMarkdown(records.map(record => ({ ...record, content: [{ type: 'text', text: readableMarkdown(record) }] })), options)
   }
 
   const activeBranchIds = () => {
@@ -56,12 +60,13 @@ export function useSplitChatActions(splitId: string) {
   }
 
   async function take(action: 'export' | 'copy', format: ChatFormat, { name = '', messageIds, successKey = 'chatSplitActions.exportOrCopyChat.successMessage' }: { name?: string, messageIds?: readonly string[], successKey?: string }): Promise<void> {
+    const fileName = `${titleAsFileName(titleOfConversation())}${name}.${format}`
     try {
       const text = await write(format, messageIds)
       if (action === 'copy')
         await navigator.clipboard.writeText(text)
       else
-        downloadBlobAsFile(new Blob([text], { type: MEDIA_TYPES[format] }), `${titleAsFileName(session.activeConversation.title || t('conversation.untitled'))}${name}.${format}`)
+        downloadBlobAsFile(new Blob([text], { type: MEDIA_TYPES[format] }), fileName)
       toast.add({ severity: 'success', summary: t('success'), detail: t(successKey, { action: t(`chatSplitActions.exportOrCopyChat.action.${action}`), format: t(format === 'json' ? 'json' : 'markdown') }), life: 3000 })
     }
     catch (error) {

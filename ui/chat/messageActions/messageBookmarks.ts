@@ -33,12 +33,12 @@ async function markNodes(nodes: MessageNode[], isBookmarked: boolean): Promise<v
   }
 }
 
-export async function saveMessageBookmarks(rows: NewBookmark[]): Promise<Result<string>> {
+async function saveMessageBookmarks(rows: NewBookmark[]): Promise<Result<string>> {
   const saved = await useBookmarkedEntitiesStore().saveBookmarkedEntities(ENTITY, rows)
   return settle(saved, rows.length, { success: 'bookmarkItem.successMessage.detail', failure: 'bookmarkItem.errorMessage.detail', action: 'save' })
 }
 
-export async function removeMessageBookmarks(rows: Pick<NewBookmark, 'entityId'>[]): Promise<Result<string>> {
+async function removeMessageBookmarks(rows: Pick<NewBookmark, 'entityId'>[]): Promise<Result<string>> {
   const removed = await useBookmarkedEntitiesStore().deleteBookmarkedEntityByEntityIds(ENTITY, rows.map(({ entityId }) => entityId))
   return settle(removed, rows.length, { success: 'removeBookmarkedItem.successMessage.detail', failure: 'removeBookmarkedItem.errorMessage.detail', action: 'remove' })
 }

@@ -41,8 +41,16 @@ export function useMessageActions(chatSplitId: string) {
   const succeed = (detail: string) => toast.add({ severity: 'success', summary: t('success'), detail, life: 3000 })
 
   async function changeVisibility(nodes: MessageNode[], shown: MessageVisibility, stored = shown): Promise<void> {
-    nodes.forEach(node => node.visibility = shown)
-    await Promise.all(nodes.map(({ id }) => updateConversationTextMessageVisibility(id, stored)))
+    const saved = await Promise.all(nodes.map(async (node) => {
+      const before = node.visibility
+      node.visibility = shown
+      const { isOk } = await updateConversationTextMessageVisibility(node.id, stored)
+      if (!isOk)
+        node.visibility = before
+      return isOk
+    }))
+    if (saved.includes(false))
+      fail(t('updateItem.errorMessage.detail', { item: t('message.title', {}, nodes.length) }))
   }
 
   /** What other replies do not draw on must not reach them because nobody sees it. */

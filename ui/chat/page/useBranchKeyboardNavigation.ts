@@ -7,7 +7,7 @@ import { attendedSplit } from './useSplitShortcuts.ts'
 const isField = (target: EventTarget | null) => target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
 
 /** "[" and "]" go to the previous and the next branch at the last fork on the way to the end. */
-export function useBranchKeyboardNavigation(splitId: string) {
+export function useBranchKeyboardNavigation(splitId: string): void {
   const { messageTree, activeLineagePath, setActiveLineagePathIndexForNode } = useMessageTree(splitId)
 
   function move(step: number): void {
@@ -29,6 +29,4 @@ export function useBranchKeyboardNavigation(splitId: string) {
     event.preventDefault()
     move(step)
   })
-
-  return { navigateToPreviousBranch: () => move(-1), navigateToNextBranch: () => move(1) }
 }

@@ -30,6 +30,4 @@ export const quickCommandExecutor = {
     const command = quickCommandRegistry.findCommand(name)
     return command ? execute(command, context) : { success: false, error: `Command not found: ${name}` }
   },
-  getAvailableCommands: (context: QuickCommandContext): QuickCommand[] => quickCommandRegistry.getAll(context).filter(command => isAvailable(command, context)),
-  searchCommands: (text: string, context: QuickCommandContext): QuickCommand[] => quickCommandRegistry.search(text, context).filter(command => isAvailable(command, context)),
 }

@@ -40,18 +40,9 @@ export class QuickCommandRegistry {
       this.#byAlias.set(name.toLowerCase(), command)
   }
 
-  unregister(id: string): void {
-    this.#commands.delete(id)
-    for (const [name, command] of this.#byAlias) {
-      if (command.id === id)
-        this.#byAlias.delete(name)
-    }
-  }
-
   get = (id: string): QuickCommand | undefined => this.#commands.get(id)
   getByAlias = (text: string): QuickCommand | undefined => this.#byAlias.get(text.toLowerCase())
   getAll = (context?: QuickCommandContext): QuickCommand[] => [...this.#commands.values()].filter(command => isVisibleIn(command, context))
-  getByGroup = (group: string, context?: QuickCommandContext): QuickCommand[] => this.getAll(context).filter(command => command.group === group)
 
   /** The command that a typed text means: its name, else the first name that begins with it. */
   findCommand(text: string): QuickCommand | undefined {
@@ -70,11 +61,6 @@ export class QuickCommandRegistry {
       .filter(found => found.score > 0)
       .sort((a, b) => b.score - a.score)
       .map(({ command }) => command)
-  }
-
-  clear(): void {
-    this.#commands.clear()
-    this.#byAlias.clear()
   }
 }
 

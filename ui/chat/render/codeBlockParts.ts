@@ -29,12 +29,12 @@ const BRACKETS = 'M8 7l-5 5 5 5M16 7l5 5-5 5'
 const CHECK = 'M5 12l5 5L20 7'
 const SHEETS = 'M9 9h11v11H9zM15 5V4H4v11h1'
 
-export function buildCodeCopyButton(): Element {
+function buildCodeCopyButton(): Element {
   const label = renderingText('copyCode')
   return element('button', { type: 'button', className: ['copy-code-button'], ariaLabel: label, title: label, dataHint: label }, icon('copied', CHECK), icon('copy', SHEETS))
 }
 
-export function buildCodeCollapseToggle(): Element {
+function buildCodeCollapseToggle(): Element {
   const label = renderingText('toggleCode')
   return element('button', { type: 'button', className: ['toggle-code-button'], ariaLabel: label, title: label, dataHint: label }, icon('chevron', CHEVRON))
 }

@@ -16,7 +16,7 @@ export function codeOfPre(pre: Element): Element | undefined {
 }
 
 /** The language as the text named it, or "". */
-export function languageOfCode(code: Element): string {
+function languageOfCode(code: Element): string {
   return classesOf(code).find(name => name.startsWith(LANGUAGE) && name.length > LANGUAGE.length)?.slice(LANGUAGE.length) ?? ''
 }
 
@@ -31,7 +31,7 @@ async function tryHighlight(code: string, language: string, theme: string): Prom
   }
 }
 
-export interface CodeBlock { code: string, language: string, highlighted?: HighlightedCode, isCollapsed?: boolean }
+interface CodeBlock { code: string, language: string, highlighted?: HighlightedCode, isCollapsed?: boolean }
 
 /** The `pre` of a block: its bar, then the code in one element of its own. */
 export function buildPre({ code, language, highlighted, isCollapsed }: CodeBlock): Element {

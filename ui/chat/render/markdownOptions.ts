@@ -1,7 +1,7 @@
 import type { RenderingTexts } from './renderingTexts.ts'
 
 /** How links to files are told apart in one render, by a view that opens them. */
-export interface FileLinkContext {
+interface FileLinkContext {
   isDirectory?: (target: { filePath: string }) => Promise<boolean>
   /** Whether the address is a page of the program itself. */
   isApplicationRoute?: (target: { href: string }) => boolean

@@ -1,7 +1,7 @@
 import { isSourceMarkerLine } from './sourceMarkers.ts'
 
 /** What a reply says it was written from, each id once and in the order of the text. */
-export interface MessageSourceIds {
+interface MessageSourceIds {
   /** All of them. */
   sourceIds: string[]
   mediaIds: string[]

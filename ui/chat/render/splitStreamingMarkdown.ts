@@ -1,6 +1,6 @@
 import { isMarkupTag } from './htmlTags.ts'
 
-export interface StreamingMarkdownBlock {
+interface StreamingMarkdownBlock {
   id: string
   markdown: string
   /** Offsets in the text, the end exclusive. */
@@ -8,7 +8,7 @@ export interface StreamingMarkdownBlock {
   end: number
 }
 
-export interface SplitMarkdown {
+interface SplitMarkdown {
   /** What follows cannot change these any more. */
   stableBlocks: StreamingMarkdownBlock[]
   /** Still growing; none once the stream has ended. */

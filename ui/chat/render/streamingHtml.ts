@@ -1,6 +1,6 @@
 import type { Directive } from 'vue'
 
-export interface StreamingHtml {
+interface StreamingHtml {
   /** What the renderer made, whole or block by block. */
   html?: string | readonly string[]
   isStreaming: boolean

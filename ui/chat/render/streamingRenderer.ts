@@ -5,12 +5,12 @@ import { drawFrame, fitsIntoFrame } from './drawFrame.ts'
 import { countElements, plainTextHtml } from './plainText.ts'
 import { createGrowingSplitter, splitStreamingMarkdown } from './splitStreamingMarkdown.ts'
 
-export interface StreamingRendererOptions {
+interface StreamingRendererOptions {
   /** Renders one finished or growing piece of the text. `isStreaming` belongs into the renderer's options. */
   renderFunction: (markdown: string, isStreaming: boolean) => Promise<string>
 }
 
-export interface StreamingRenderer {
+interface StreamingRenderer {
   /** Takes the whole text so far, as often as text comes. */
   processIncrementalUpdate: (markdown: string) => void
   /** Renders the finished text and answers its HTML. */

@@ -12,7 +12,7 @@ import { makeKnowledgeStackChunksPayload, makeRTDSourcesPayload } from './contex
 import { limitScopedMessageNodes, selectScopedNodes } from './scopedMessages.ts'
 import { composeSystemPromptText } from './systemPromptText.ts'
 
-interface LineageMessages extends Pick<ExtraContext, 'nodeIdsToIgnore' | 'promptContext' | 'crewContext' | 'personaContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'> {
+interface LineageMessages extends Pick<ExtraContext, 'promptContext' | 'crewContext' | 'personaContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'> {
   lineageMessageNodes: readonly MessageNode[]
   /** System texts that the collectors gathered. */
   messages?: ModelMessage[]

@@ -67,9 +67,6 @@ export interface ExtraContext {
   crewContext?: CrewContext
   /** The model that names a new conversation. */
   titleGenerationContext?: { modelInfo?: ModelInfo }
-  skipParams?: boolean
-  nodeIdsToIgnore?: string[]
-  generatedFrom?: string
 
   /** For messages that are written without a model call. */
   messageExtras?: Record<string, unknown>

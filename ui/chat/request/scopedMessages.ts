@@ -13,7 +13,7 @@ function findInflectionNode(lineage: readonly MessageNode[], turn: readonly Mess
 }
 
 /** Isolated replies stay with the persona that wrote them, and a prompt that a crew wrote to itself counts for its own reply only. `leastCount` reaches back to what the user has asked. */
-export function selectScopedNodes({ lineageMessageNodes, nodeIdsToIgnore = [], crewContext, personaContext }: { lineageMessageNodes: readonly MessageNode[] } & Pick<ExtraContext, 'nodeIdsToIgnore' | 'crewContext' | 'personaContext'>) {
+export function selectScopedNodes({ lineageMessageNodes, crewContext, personaContext }: { lineageMessageNodes: readonly MessageNode[] } & Pick<ExtraContext, 'crewContext' | 'personaContext'>) {
   const lineage = lineageMessageNodes.filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE)
   // The question that is answered, and the reply to it when that goes on.
   const turn = lineage.slice(lineage.at(-1)?.role === ASSISTANT_ROLE && lineage.at(-2)?.role === USER_ROLE ? -2 : -1)
@@ -26,7 +26,7 @@ export function selectScopedNodes({ lineageMessageNodes, nodeIdsToIgnore = [], c
   }
 
   const nodes = lineage.filter((node, index) => {
-    if (index < start || nodeIdsToIgnore.includes(node.id))
+    if (index < start)
       return false
     if (turn.includes(node))
       return true

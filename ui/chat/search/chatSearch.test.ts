@@ -19,16 +19,20 @@ it.each([
   expect(findMatches(readableText(text), createSearchPattern(query, { ...literal, ...options })!)).toHaveLength(count)
 })
 
-it('marks a match across formatting and leaves the message as it was', () => {
+it.each([
+  ['formatting and a link', 'word one', '<p>word one</p></div><div class="prose"><p>a <b>wo</b>rd <a href="#">on</a>e</p>', 1, ['wo', 'rd ', 'on', 'e']],
+  ['a formula, by what was written', 'x', '<p><span class="katex"><span class="katex-mathml"><math><semantics><mrow><mi>x</mi></mrow><annotation>x+1</annotation></semantics></math></span><span class="katex-html">x</span></span> and x</p>', 1, ['x']],
+])('marks %s, and leaves the message as it was', (_, query, content, occurrence, marked) => {
   const message = document.createElement('div')
-  const html = '<div class="prose"><p>word one</p></div><div class="prose"><p>a <b>wo</b>rd <i>on</i>e</p></div>'
+  const html = `<div class="prose">${content}</div>`
   message.innerHTML = html
-  expect(highlightMatch(message, createSearchPattern('word one', literal)!, 1)?.textContent).toBe('word one')
-  expect(message.querySelectorAll('mark')).toHaveLength(1)
-  expect(message.textContent).toBe('word onea word one')
+  const first = highlightMatch(message, createSearchPattern(query, literal)!, occurrence)
+  const marks = [...message.querySelectorAll('mark')]
+  expect(marks.map(({ textContent }) => textContent)).toEqual(marked)
+  expect(first).toBe(marks[0])
+  expect(first!.closest('.katex')).toBeNull()
   removeHighlight(message)
-  expect(message.textContent).toBe('word onea word one')
-  expect(message.querySelector('mark')).toBeNull()
+  expect(message.innerHTML).toBe(html)
 })
 
 it('marks folded code itself, not what the page writes around it, and opens it', () => {

@@ -2,8 +2,10 @@ import { isCodeCollapsed, setCodeCollapsed } from '#ui/chat/render/renderedMarkd
 import { findMatches } from './searchPattern.ts'
 
 export const HIGHLIGHT = 'mark[data-chat-search]'
-/** Texts that the page adds to a message. */
-const ADDED = '.vorn-code-collapsed-bar, .shiki-pre-topbar'
+/** Texts that the page adds to a message. Of a formula only the source stands in what was written. */
+const ADDED = '.vorn-code-collapsed-bar, .shiki-pre-topbar, .katex-html, .katex semantics > :not(annotation)'
+/** Marked as a whole: nobody sees the source, and a drawing would lose the words in a mark. */
+const DRAWN = '.katex, svg'
 const SPACE_ABOVE = 60
 const EDGE = 10
 
@@ -26,10 +28,9 @@ function textNodesOf(element: Element): Text[] {
   return nodes
 }
 
+/** Each piece of the match gets its own mark, so that links, bold words and coloured code stay what they are. Answers the first. */
 function mark(element: Element, { start, end }: { start: number, end: number }): HTMLElement {
-  const highlight = document.createElement('mark')
-  highlight.dataset.chatSearch = '1'
-  highlight.className = 'rounded-sm bg-primary/25 text-inherit'
+  const marks: HTMLElement[] = []
   let position = 0
   for (const node of textNodesOf(element)) {
     const [from, to] = [Math.max(start - position, 0), Math.min(end - position, node.length)]
@@ -39,17 +40,21 @@ function mark(element: Element, { start, end }: { start: number, end: number }):
     const piece = from > 0 ? node.splitText(from) : node
     if (to - from < piece.length)
       piece.splitText(to - from)
-    if (!highlight.isConnected)
-      piece.before(highlight)
-    highlight.append(piece)
+    const highlight = document.createElement('mark')
+    highlight.dataset.chatSearch = '1'
+    highlight.className = 'rounded-sm bg-primary/25 text-inherit'
+    const shown = piece.parentElement?.closest(DRAWN) ?? piece
+    shown.replaceWith(highlight)
+    highlight.append(shown)
+    marks.push(highlight)
   }
-  return highlight
+  return marks[0]!
 }
 
 /** Marks the n-th match in a rendered message and answers its element; nothing when the message has fewer. */
 export function highlightMatch(message: Element, pattern: RegExp, occurrence: number): HTMLElement | undefined {
   removeHighlight(message)
-  const blocks = [...message.querySelectorAll('.prose, .prose-md')].filter(block => !block.closest('.reasoning-prose'))
+  const blocks = [...message.querySelectorAll('.prose')].filter(block => !block.closest('.reasoning-prose'))
   let before = 0
   for (const block of blocks.length > 0 ? blocks : [message]) {
     const matches = findMatches(textNodesOf(block).map(({ data }) => data).join(''), pattern)

@@ -2,6 +2,7 @@ import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, reactive, ref, toRaw, watch } from 'vue'
 import { scrollToMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
+import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
 import { createSearchPattern, findMatches, readableText } from './searchPattern.ts'
@@ -23,13 +24,13 @@ function nextTurn() {
 
 /** What was read once is not read again with each letter of the query. */
 const texts = new Map<string, { markdown: string, text: string }>()
-function textOf({ id, content }: MessageNode): string {
-  const markdown = getMessageContentText(content)
-  const known = texts.get(id)
+function textOf(message: MessageNode): string {
+  const markdown = getMessageContentText(message.content)
+  const known = texts.get(message.id)
   if (known?.markdown === markdown)
     return known.text
-  const text = readableText(markdown)
-  texts.set(id, { markdown, text })
+  const text = readableText(readableMarkdown(message))
+  texts.set(message.id, { markdown, text })
   return text
 }
 
@@ -69,7 +70,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       return
     if (attempt === 0 && target.messageId !== highlightedId) {
       clearHighlight()
-      if (!elementOf(target.messageId)?.querySelector('.prose, .prose-md'))
+      if (!elementOf(target.messageId)?.querySelector('.prose'))
         void scrollToMessage(target.messageId, { skipFlash: true })
     }
     pending = setTimeout(() => {

@@ -115,7 +115,6 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
     modelInfo: copyRecord(modelInfo),
     extras: {
       ...extras,
-      skipParams: false,
       ...stickyText && { contextMessageWindowCount: extras.contextMessageWindowCount ?? 1 },
       projectContext,
       rtdContext: {

@@ -45,20 +45,6 @@ export function useEditedBranches(split: SplitSending) {
     return answer.isOk
   }
 
-  async function replaceReply(reply: MessageNode): Promise<boolean> {
-    const parent = parentOf(reply)
-    if (!parent)
-      return false
-    const writer = await split.personas.findWriter(reply)
-    const collected = await split.collect(undefined, writer?.extras, writer?.modelInfo)
-    const answer = collected.isOk
-      ? await replies.regenerateAssistantMessageInPlace({ ...collected.value, parentMessageNode: parent, assistantMessageNode: reply })
-      : collected
-    if (answer.isErr)
-      reportSendError(answer.error)
-    return answer.isOk
-  }
-
   /** What its user is just making of a reply counts, and its editor would write over what is added. */
   async function takeCorrection({ id, content }: MessageNode): Promise<void> {
     const [draft, document] = [useDraft(() => editDraftKey(id, 'markdown')), useDraft(() => editDraftKey(id, 'forge'))]
@@ -157,7 +143,6 @@ export function useEditedBranches(split: SplitSending) {
   return {
     // A split has one reply at a time: a second click on any of these does nothing.
     resendMessage: async (userMessage: MessageNode, lifecycle?: TurnstileLifecycle) => await split.whileFree(() => answerAgain(userMessage, lifecycle)) ?? false,
-    regenerateInPlace: async (reply: MessageNode) => await split.whileFree(() => replaceReply(reply)) ?? false,
     continueGeneration: async (continuation: Continuation = {}) => await split.whileFree(() => goOn(continuation)) ?? false,
     /** The edited prompt stands beside the old one and is answered anew. */
     saveUserMessageAsBranch: async (edit: Edit): Promise<Result<EditedPrompt>> => await split.whileFree(() => branchOff(edit)) ?? failure(t('message.replyInProgress')),

@@ -80,12 +80,12 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
   const collect = (text?: string, extras?: ExtraContext, modelInfo?: ModelInfo | null): Promise<Result<SendRequest>> =>
     Result.from(async () => (await untilAborted(collectStreamingData({ splitId: chatSplitId, prompt: text, extras, modelInfo }), stopSignal())).unwrap())
 
-  function fail(notification: string, error: Error | undefined, metadata?: Record<string, unknown>): false {
+  function fail(error: Error, metadata?: Record<string, unknown>): false {
     if (isAborted(error))
       return false
-    logError(notification, error)
+    logError('A prompt was not answered', error)
     reportSendError(error, SEND_ERROR_LIFE_MS)
-    void notifications.exposeError({ message: notification, metadata: metadata ?? { error } })
+    void notifications.exposeError({ message: t('conversation.sendErrorMessage.summary'), metadata: { error, ...metadata } })
     return false
   }
 
@@ -101,10 +101,10 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
     }
     if (!leafNode.value) {
       logError(`Split ${chatSplitId} failed to initialize properly`)
-      return fail('Failed to load split; it maybe in an invalid state', new Error('Split failed to initialize properly'))
+      return fail(new Error(t('conversation.chatNotLoaded')))
     }
     if (!await prepareConversation(generatorContext.prompt))
-      return fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
+      return fail(new Error(t('conversation.saveErrorMessage')))
     logDebug(`Sending message to assistant from ${chatSplitId}`)
     const isComment = generatorContext.extras.personaContext?.runAsAutoResponder
     const { hasAutoResponder, answerAutomatically } = findPersonas()
@@ -125,9 +125,9 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
 
   function settleReply(answer: Result<Reply>, { modelInfo }: SendRequest): boolean {
     if (answer.isErr)
-      return fail('Message streaming failed', answer.error)
+      return fail(answer.error)
     const { error } = answer.value
-    return !error || fail('Failed to send message to model', error, { error, chatSplitId, modelId: modelInfo.id })
+    return !error || fail(error, { chatSplitId, modelId: modelInfo.id })
   }
 
   async function dispatchSubmission(request: SubmissionRequest): Promise<void> {
@@ -137,7 +137,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
         return
       const collected = await collect(text, extras)
       if (collected.isErr) {
-        fail('Failed to collect streaming data. The chat maybe in a bad state.', collected.error)
+        fail(collected.error)
         return
       }
       if (!asAssistant) {
@@ -146,7 +146,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
       }
       const added = await replies.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, sentAsAssistant: true } }, 'assistant')
       if (added.isErr)
-        fail('Failed to add message. The chat maybe in a bad state.', added.error)
+        fail(added.error)
     }
     catch (error) {
       logError('Failed generating message %o', error)
@@ -193,7 +193,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
     ])
     if (isPrepared)
       return titleModel ? { titleGenerationContext: { modelInfo: titleModel } } : {}
-    fail('Failed to save conversation', new Error(t('conversation.saveErrorMessage')))
+    fail(new Error(t('conversation.saveErrorMessage')))
     return undefined
   }
 

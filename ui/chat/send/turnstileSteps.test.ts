@@ -37,6 +37,18 @@ it('lets whoever speaks in the split answer, and others only for their own step'
   expect(told).toEqual(['You are Bob.', '', 'You are Ada.'])
 })
 
+it('takes and runs a step while the split is still loading', async () => {
+  const { session, splitId } = await world.openNewChat()
+  await session.saveActiveConversation()
+  const { id } = session.activeConversation
+  await session.reset()
+  await session.loadConversation({ conversationTextId: id })
+  const { sending, steps } = useSplit(splitId)
+  void sending.initializeChatSplit('test')
+  expect(steps.takeSnapshotOfAssistantMessageArgs().unwrap()).toMatchObject({ partialModelInfo: { id: 'm-ok' } })
+  expect(await steps.backfillAndSendMessageToAssistant({ snapshotArgs: { prompt: 'one' } })).toBe('You said: one')
+})
+
 it('says why a reply failed, and does not write its prompt again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { run, shown } = await openChat('m-error')

@@ -20,6 +20,7 @@ import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { hasDynamicSelection, mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
 
 /** One step of a prepared run of prompts. */
 export interface TurnstileStep {
@@ -49,10 +50,11 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   const findSplit = () => session.availableSplits.find(({ id }) => id === splitId)
 
   function takeSnapshotOfAssistantMessageArgs(): Result<MessageArgsSnapshot> {
-    const { modelInfo } = useLanguageModelInfoStore(splitId).languageModelInfo
-    if (!modelInfo)
-      return Result.err(new Error('Missing required streaming data'))
     const row = findSplit()
+    // The row knows it before its provider has answered. For a new split the step asks once more.
+    const modelInfo = useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo ?? row?.modelInfo
+    if (!modelInfo && !split.isInitializing)
+      return Result.err(new Error('Missing required streaming data'))
     const { chosen } = useSplitChoices(splitId)
     const selection = mergeDynamicSelections({
       inheritedSelection: options.currentProjectDynamicSelection,
@@ -193,6 +195,8 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     const end = step.isMeta ? undefined : split.holdUntilStreaming()
     const signal = split.stopSignal()
     try {
+      // After a reload its user may be quicker than the split.
+      await untilAborted(split.initializeChatSplit('turnstileStep'), signal)
       return await runStep(step, lifecycle)
     }
     catch (error) {

@@ -1,6 +1,6 @@
 import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
 import type { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
-import type { MessageExtras, MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
@@ -13,12 +13,11 @@ import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { copyRecord } from '#ui/core/json.ts'
-import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
+import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
 import { buildCrewContinuationPrompt } from '#ui/data/branches/effectiveUserQuery.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
-import { deleteConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { generateConversationTitle } from './conversationTitle.ts'
 import { ensureChatSplitRow, restoreRows } from './ensureRows.ts'
 import { buildModelContext, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
@@ -43,9 +42,6 @@ export interface Reply {
 }
 
 const failure = (message: string) => Result.err(new Error(message))
-
-/** What a new answer into an old message takes away first. */
-const CLEARED_OUTCOME: MessageExtras = { isStreaming: true, status: null, errorMessage: null, endReason: null, providerMetadata: null }
 
 /** The ways in which a split gets a reply: each writes the messages first and then asks the model. */
 export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: ReturnType<typeof useSplitTurn>, onPromptStored: () => void) {
@@ -217,6 +213,16 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     return done.map(replied(hidden.value, reply.value))
   }
 
+  async function writeOn(id: string, parent: MessageNode, { extras, modelInfo, onStreamingNodeCreated }: SendContext, changes: MessageChanges = {}): Promise<Result<Reply>> {
+    const marked = await tree.updateMessageNode(id, { ...changes, forgeContent: null, extras: { isStreaming: true, status: null, errorMessage: null, endReason: null, providerMetadata: null } })
+    const node = tree.findNodeInTree(id)
+    if (marked?.isErr || !node)
+      return marked?.isErr ? Result.err(marked.error) : failure('Message not found')
+    onStreamingNodeCreated?.(id)
+    const done = await runs.run({ answeredNodeId: id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue: true, previousMetrics: node.responseMetricsInfo?.current })
+    return done.map(replied(parent, node))
+  }
+
   /** The model that wrote a message goes on with it: without the composer's new files, and with the toolsets that it began with. */
   async function continueAssistantMessage({ messageNode, extras: { attachmentsContext, ...given }, onStreamingNodeCreated }: Pick<SendContext, 'extras' | 'onStreamingNodeCreated'> & { messageNode: MessageNode }): Promise<Result<Reply>> {
     const parent = findUserMessage(messageNode.branchParentId)
@@ -225,34 +231,15 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     const { modelInfo } = messageNode
     if (!modelInfo)
       return failure('No model info found on message node for continue')
-    const marked = await tree.updateMessageNode(messageNode.id, { forgeContent: null, extras: { ...CLEARED_OUTCOME } })
-    const node = tree.findNodeInTree(messageNode.id)
-    if (marked?.isErr || !node)
-      return marked?.isErr ? Result.err(marked.error) : failure('Message not found')
-    onStreamingNodeCreated?.(node.id)
     const extras: ExtraContext = {
       ...given,
       attachmentsContext: { ...attachmentsContext, attachments: undefined },
       toolsContext: { ...given.toolsContext, toolsetsInfo: copyRecord(messageNode.toolsetsInfo) },
     }
-    const done = await runs.run({ answeredNodeId: node.id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue: true, previousMetrics: node.responseMetricsInfo?.current })
-    return done.map(replied(parent, node))
+    return writeOn(messageNode.id, parent, { extras, modelInfo, onStreamingNodeCreated })
   }
 
-  /** A message is written into again: gone on with, or from its beginning when `changes` empty it. */
-  async function answerInPlace({ extras, modelInfo, onStreamingNodeCreated }: SendContext, node: MessageNode, parent: MessageNode, changes: MessageChanges, doContinue: boolean): Promise<Result<Reply>> {
-    const previousMetrics = node.responseMetricsInfo?.current
-    const visibility = visibilityOfReply(extras) ?? node.visibility
-    const written = await tree.updateMessageNode(node.id, { ...changes, visibility, extras: { ...CLEARED_OUTCOME, ...changes.extras } })
-    if (!written?.isOk)
-      return written ? Result.err(written.error) : failure('Message not found')
-    onStreamingNodeCreated?.(node.id)
-    if (!doContinue && parent.children.length > 1)
-      tree.setActiveLineagePathIndexForNode(parent.id, parent.children.findIndex(({ id }) => id === node.id))
-    const done = await runs.run({ answeredNodeId: doContinue ? node.id : parent.id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue, previousMetrics })
-    return done.map(replied(parent, node))
-  }
-
+  /** A member of a crew goes on with its reply: with the model and the settings that it has now. */
   async function continueAssistantMessageInPlace({ assistantMessageNode, ...request }: SendContext & { assistantMessageNode: MessageNode }): Promise<Result<Reply>> {
     if (!request.modelInfo)
       return failure('No model info found for in-place continue')
@@ -260,36 +247,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     if (node?.role !== ASSISTANT_ROLE)
       return failure('Assistant message not found for in-place continue')
     const parent = findUserMessage(node.branchParentId)
-    return parent ? answerInPlace(request, node, parent, { forgeContent: null }, true) : failure('Parent user message not found for in-place continue')
-  }
-
-  async function regenerateAssistantMessageInPlace({ parentMessageNode, assistantMessageNode, ...request }: SendContext & { parentMessageNode: MessageNode, assistantMessageNode: MessageNode }): Promise<Result<Reply>> {
-    if (parentMessageNode?.role !== USER_ROLE || !request.modelInfo)
-      return failure('Invalid parent message or model options for in-place regeneration')
-    const parent = findUserMessage(parentMessageNode.id)
-    if (!parent)
-      return failure('Parent user message not found for in-place regeneration')
-    const node = tree.findNodeInTree(assistantMessageNode.id)
-    if (node?.role !== ASSISTANT_ROLE)
-      return failure('Assistant message not found for in-place regeneration')
-    if (node.branchParentId !== parent.id)
-      return failure('Assistant message is not attached to the provided parent user message')
-    const cleared = await deleteConversationTextMessageToolCalls(node.id)
-    if (cleared.isErr)
-      logWarn('Failed to clear existing tool calls before in-place regeneration', { messageId: node.id, error: cleared.error })
-    return answerInPlace(request, node, parent, {
-      content: [],
-      forgeContent: null,
-      attachments: null,
-      completionTokensUsage: null,
-      responseMetricsInfo: null,
-      toolCallTokensUsageAggregate: null,
-      knowledgeStackChunksId: null,
-      rtdId: null,
-      liveContextResultsIds: null,
-      modelInfo: copyRecord(request.modelInfo),
-      extras: { sources: null },
-    }, false)
+    return parent ? writeOn(node.id, parent, request, { visibility: visibilityOfReply(request.extras) ?? node.visibility }) : failure('Parent user message not found for in-place continue')
   }
 
   async function addMessageWithoutStreaming({ prompt, modelInfo, extras }: SendRequest, role: typeof USER_ROLE | typeof ASSISTANT_ROLE): Promise<Result<MessageNode>> {
@@ -333,7 +291,6 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     streamCrewResponse,
     continueAssistantMessage,
     continueAssistantMessageInPlace,
-    regenerateAssistantMessageInPlace,
     addMessageWithoutStreaming,
     wasStopped: runs.wasStopped,
   }

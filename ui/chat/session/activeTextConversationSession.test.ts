@@ -45,6 +45,15 @@ it('saves a conversation with its own splits although another one opens meanwhil
   expect(session.availableSplits).toMatchObject([{ conversationId: session.activeConversation.id, renderingProps: { isTransient: true } }])
 })
 
+it('stores a split that comes while its conversation is being saved', async () => {
+  const { session, splitId } = await world.openNewChat()
+  const saving = session.saveActiveConversation()
+  const added = await session.addNewSplit()
+  await saving
+  const { chatSplits } = (await fetchConversationTextWithChatSplits(session.activeConversation.id)).unwrap()
+  expect(chatSplits.map(({ id }) => id)).toEqual([splitId, added.id])
+})
+
 it.each(['written', 'sent'])('takes along what was %s just before a new conversation opened', async (what) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { session } = await world.openNewChat()

@@ -1,9 +1,6 @@
-import type { ChatSplit } from './chatSplit.ts'
-import type { ActiveConversation } from './sessionState.ts'
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
-import { flagsOfKind } from '#ui/core/conversationKinds.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { createOpening } from './openConversation.ts'
 import { createSaving } from './saveConversation.ts'
@@ -23,8 +20,6 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     availableSplits,
     promptHolds,
     visibleSplits,
-    transientSplits: computed(() => availableSplits.value.filter(({ renderingProps }) => renderingProps.isTransient)),
-    perpetualSplits: computed(() => availableSplits.value.filter(({ renderingProps }) => !renderingProps.isTransient)),
     isForgeCanvasSession: computed(() => activeConversation.value.isForgeCanvas),
     isPersonaModeSession: computed(() => activeConversation.value.isPersonaMode),
     isCrewSession: computed(() => activeConversation.value.isCrewSession),
@@ -50,10 +45,6 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
         conversation.isVapor = true
       }
       return converted
-    },
-    setActiveConversationDirect({ splits, ...conversation }: Pick<ActiveConversation, 'id' | 'projectId' | 'title' | 'isTransient' | 'isAgentMode' | 'extras'> & { splits: ChatSplit[] }): void {
-      Object.assign(activeConversation.value, flagsOfKind(), conversation)
-      availableSplits.value = splits
     },
   }
 })

@@ -12,10 +12,10 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { rowOfSplit } from './chatSplit.ts'
 
 /** Stores a new conversation with its splits. */
-export function createSaving({ activeConversation, availableSplits }: SessionState, untilInherited: () => Promise<unknown>) {
+export function createSaving({ activeConversation, availableSplits, saving }: SessionState, untilInherited: () => Promise<unknown>) {
   const projects = useConversationTextProjectsStore()
 
-  return async ({ titleHint }: { titleHint?: string } = {}): Promise<boolean> => {
+  async function save(titleHint: string | undefined): Promise<boolean> {
     const conversation = activeConversation.value
     // Another conversation may open meanwhile, with splits of its own.
     const splits = [...availableSplits.value]
@@ -74,5 +74,11 @@ export function createSaving({ activeConversation, availableSplits }: SessionSta
       extras: conversation.extras ?? saved.value.extras,
     })
     return true
+  }
+
+  return ({ titleHint }: { titleHint?: string } = {}): Promise<boolean> => {
+    const saved = save(titleHint)
+    saving.value = saved.catch(() => {})
+    return saved
   }
 }

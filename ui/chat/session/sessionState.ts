@@ -2,7 +2,7 @@ import type { KindFlags } from '#ui/core/conversationKinds.ts'
 import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { ChatSplit } from './chatSplit.ts'
-import { computed, nextTick, reactive, ref } from 'vue'
+import { computed, nextTick, reactive, ref, shallowRef } from 'vue'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { flagsOfKind, kindOfFlags } from '#ui/core/conversationKinds.ts'
@@ -40,6 +40,8 @@ export function createSessionState() {
   const availableSplits = ref<ChatSplit[]>([])
   /** Texts that a split's composer takes over when it first shows. */
   const promptHolds = reactive(new Map<string, string>())
+  /** Ends with the latest saving of a whole conversation, however that goes. */
+  const saving = shallowRef<Promise<unknown>>(Promise.resolve())
   const findSplit = (id: string) => availableSplits.value.find(split => split.id === id)
 
   /** The state of splits that left is torn down once no screen is bound to them any more. */
@@ -59,6 +61,7 @@ export function createSessionState() {
     activeConversation,
     availableSplits,
     promptHolds,
+    saving,
     kind: computed(() => kindOfFlags(activeConversation.value)),
     visibleSplits: computed(() => availableSplits.value.filter(({ extras }) => !extras?.isHidden)),
     findSplit,

@@ -23,7 +23,7 @@ function changedEntries<T extends object>(before: Partial<T> | null, after: T): 
 export const stopReplies = (splitIds: string[]): void => useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds })
 
 /** The splits of the open conversation: made, added, changed and removed. */
-export function createSplits({ activeConversation, availableSplits, promptHolds, kind, visibleSplits, findSplit, replaceSplits }: SessionState) {
+export function createSplits({ activeConversation, availableSplits, promptHolds, saving, kind, visibleSplits, findSplit, replaceSplits }: SessionState) {
   function makeSplit(attributes: SplitAttributes & { id?: string }, renderingProps: Partial<SplitRenderingProps>): ChatSplit {
     // A row without the mark follows its neighbours when it is opened again.
     const extras = renderingProps.isSyncOn === false ? { ...attributes.extras, syncState: false } : attributes.extras ?? null
@@ -43,12 +43,14 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
   }
 
   async function addNewSplit({ id = generateId(), initialAttrs, ...renderingProps }: { id?: string, initialAttrs?: SplitAttributes } & Partial<SplitRenderingProps> = {}): Promise<ChatSplit> {
-    const { isTransient } = activeConversation.value
+    const conversation = activeConversation.value
     const size = 100 / (visibleSplits.value.length + 1)
     visibleSplits.value.forEach(split => split.renderingProps.size = size)
     const attributes = kind.value?.isSyncOff ? {} : { ...attributesFromNeighbour(), ...initialAttrs }
     const split = makeSplit({ ...attributes, id }, { size, ...renderingProps })
-    if (!isTransient) {
+    // Its conversation may just be on its way to the database, without it.
+    await saving.value
+    if (!conversation.isTransient && findSplit(id)?.renderingProps.isTransient) {
       const saved = await saveConversationTextChatSplit([copyRecord(rowOfSplit(split))])
       if (saved.isErr)
         logError('Failed to save chat splits', saved.error)

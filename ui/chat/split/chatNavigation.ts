@@ -9,8 +9,6 @@ const LONGEST_WAIT_MS = 15_000
 export interface ChatNavigation {
   chatMessageToScrollTo: string
   chatSplitId?: string
-  skipFlash?: boolean
-  skipTreeReload?: boolean
 }
 
 /** Counts the jumps that were asked for, so that a split that is open already hears of them. */
@@ -25,8 +23,8 @@ export function setChatNavigation(navigation: ChatNavigation): void {
 }
 
 /** Goes to a message of a split that is open, whatever branch it lies on. */
-export function navigateToMessage(chatSplitId: string, messageId: string, { skipFlash = false } = {}): void {
-  setChatNavigation({ chatMessageToScrollTo: messageId, chatSplitId, skipFlash, skipTreeReload: true })
+export function navigateToMessage(chatSplitId: string, messageId: string): void {
+  setChatNavigation({ chatMessageToScrollTo: messageId, chatSplitId })
 }
 
 /** Once the jump is done. Left in place it would choose the branch anew at each opening. */

@@ -1,7 +1,7 @@
 import type { SplitAttributes } from '#ui/chat/session/chatSplit.ts'
 import type { ModelCallSettings, ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ConversationTextChatSplitRow, ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
-import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo, SystemPrompt, ToolsetsInfo } from '#ui/data/schema/selections.ts'
+import type { AttachmentReference, DynamicAttachmentSelection, SystemPrompt } from '#ui/data/schema/selections.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import { useEventBus } from '@vueuse/core'
 import { onScopeDispose, ref, watch } from 'vue'
@@ -40,9 +40,6 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
   const currentProject = ref<ConversationTextProjectRow>()
   const currentProjectAttachments = ref<AttachmentReference[]>([])
   const currentProjectDynamicSelection = ref<DynamicAttachmentSelection>({ includeAllAttachments: false, folderIds: [] })
-  const currentProjectToolsetsInfo = ref<ToolsetsInfo[]>([])
-  const currentProjectKnowledgeStacksInfo = ref<KnowledgeStacksInfo[]>([])
-  const currentProjectLiveContextsInfo = ref<LiveContextsInfo[]>([])
   let writtenSystemPrompt = 'null'
   let isLoaded = false
 
@@ -109,9 +106,6 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     currentProject.value = inherited.currentProject
     currentProjectAttachments.value = inherited.inheritedProjectAttachments
     currentProjectDynamicSelection.value = inherited.inheritedProjectDynamicSelection
-    currentProjectToolsetsInfo.value = inherited.inheritedToolsetsInfo
-    currentProjectKnowledgeStacksInfo.value = inherited.inheritedKnowledgeStacksInfo
-    currentProjectLiveContextsInfo.value = inherited.inheritedLiveContextsInfo
     return inherited
   }
 
@@ -180,12 +174,8 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     currentProject,
     currentProjectAttachments,
     currentProjectDynamicSelection,
-    currentProjectToolsetsInfo,
-    currentProjectKnowledgeStacksInfo,
-    currentProjectLiveContextsInfo,
     loadChatSplit,
     ensureModel,
-    findModelAndProvider: registry.findModelAndProvider,
     updateLanguageModel,
     updateCurrentSystemPrompt(text: string): void {
       currentSystemPrompt.value = { ...currentSystemPrompt.value, text }

@@ -24,7 +24,6 @@ export const useSplitKnowledgeStacksStore = defineScopedStore((scopeId) => {
 
   return {
     knowledgeStacksInfo,
-    loadKnowledgeStacksInfo: (info?: KnowledgeStacksInfo | null) => void choices.load('knowledgeStacksInfo', info),
     updateKnowledgeStacksInfo,
   }
 })

@@ -88,7 +88,6 @@ export const useLanguageModelInfoStore = defineScopedStore((scopeId) => {
   return {
     languageModelInfo,
     findCallable,
-    isValidLanguageModelInfo: computed(() => Boolean(languageModelInfo.languageModel && languageModelInfo.modelInfo)),
     modelSupportsVision: supports('vision'),
     modelSupportsTools: supports('tools'),
     modelSupportsThinking: supports('thinking'),

@@ -11,10 +11,6 @@ export const useSplitLiveContextsStore = defineScopedStore((scopeId) => {
 
   return {
     liveContextsInfo,
-    loadLiveContextsInfo(info?: LiveContextsInfo | null): void {
-      if (info)
-        void choices.load('liveContextsInfo', info)
-    },
     updateLiveContexts(liveContexts: { id: string }[] | null): void {
       const ids = normalizeIds(liveContexts?.map(({ id }) => id))
       const info = liveContextsInfo.value

@@ -1,4 +1,3 @@
-import type { ToolsetsInfo } from '#ui/data/schema/selections.ts'
 import { computed } from 'vue'
 import { areIdsEqual, normalizeIds } from './idLists.ts'
 import { defineScopedStore } from './scopedStore.ts'
@@ -11,7 +10,6 @@ export const useSplitToolsetsStore = defineScopedStore((scopeId) => {
 
   return {
     toolsetsInfo,
-    loadToolsetsInfo: (info?: ToolsetsInfo | null) => void choices.load('toolsetsInfo', info),
     /** Also tells the splits in sync. */
     updateToolsetsInfo(toolsets: { id: string }[] | null): void {
       const ids = normalizeIds(toolsets?.map(({ id }) => id))

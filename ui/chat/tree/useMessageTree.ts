@@ -144,9 +144,9 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     return start ? [...walkTree(start)].filter(({ id }) => wanted.has(id)) : []
   }
 
-  function collectLineageMessageNodesInTree(id: string, keepsChildren = false): MessageNode[] {
+  function collectLineageMessageNodesInTree(id: string): MessageNode[] {
     const tree = loadedRoot()
-    return tree ? lineageOf(id, toRaw(tree)).map(node => keepsChildren ? { ...node } : { ...node, children: [] }) : []
+    return tree ? lineageOf(id, toRaw(tree)).map(node => ({ ...node, children: [] })) : []
   }
 
   function recursivelyFindLeafNode(): MessageNode | null {

@@ -1,6 +1,8 @@
 import type { TurnstileCondition, TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { TextUnderTest } from './conditions.ts'
 import { shallowRef } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { matchTextCondition } from './conditions.ts'
 
 export interface ActiveLoop { loopId: string, currentIteration: number, maxIterations: number, exitCondition?: TurnstileCondition }
@@ -56,6 +58,8 @@ export function useTurnstileLoopStack() {
   }
 }
 
+const say = (problem: string, values: Record<string, unknown>): string => t(`turnstile.loopProblems.${problem}`, values)
+
 /** Says what is wrong with the pairs of loop starts and ends; positions count from 1. */
 export function validateTurnstileLoops(entries: readonly TurnstileEntry[]): { valid: boolean, errors: string[], warnings: string[] } {
   const marks = entries.flatMap((entry, index) => entry.isMeta && (entry.type === 'loopStart' || entry.type === 'loopEnd') ? [{ id: entry.loopId, type: entry.type, position: index + 1 }] : [])
@@ -65,14 +69,15 @@ export function validateTurnstileLoops(entries: readonly TurnstileEntry[]): { va
     ends: ofId.filter(({ type }) => type === 'loopEnd').map(({ position }) => position),
   }))
 
+  const positionsOf = (positions: number[]) => formatList(positions.map(String))
   const errors = [
-    ...byId.filter(({ starts }) => starts.length > 1).map(({ id, starts }) => `Duplicate Loop Start with ID "${id}" at positions ${starts.join(', ')}`),
-    ...byId.filter(({ ends }) => ends.length > 1).map(({ id, ends }) => `Duplicate Loop End with ID "${id}" at positions ${ends.join(', ')}`),
-    ...byId.filter(({ starts }) => !starts.length).map(({ id, ends }) => `Loop End "${id}" at position ${ends[0]} has no matching Loop Start`),
+    ...byId.filter(({ starts }) => starts.length > 1).map(({ id, starts }) => say('twice', { step: t('turnstile.steps.loopStart'), id, positions: positionsOf(starts) })),
+    ...byId.filter(({ ends }) => ends.length > 1).map(({ id, ends }) => say('twice', { step: t('turnstile.steps.loopEnd'), id, positions: positionsOf(ends) })),
+    ...byId.filter(({ starts }) => !starts.length).map(({ id, ends }) => say('endWithoutStart', { id, position: ends[0] })),
     ...byId.filter(({ starts, ends }) => starts.length === 1 && ends.length === 1 && ends[0]! < starts[0]!)
-      .map(({ id, starts, ends }) => `Loop End "${id}" at position ${ends[0]} appears before its Loop Start at position ${starts[0]}`),
-    ...marks.filter(({ id }) => !id).map(({ type, position }) => `${type === 'loopStart' ? 'Loop Start' : 'Loop End'} at position ${position} is missing Loop ID`),
+      .map(({ id, starts, ends }) => say('endBeforeStart', { id, end: ends[0], start: starts[0] })),
+    ...marks.filter(({ id }) => !id).map(({ type, position }) => say('withoutId', { step: t(`turnstile.steps.${type}`), position })),
   ]
-  const warnings = byId.filter(({ ends }) => !ends.length).map(({ id, starts }) => `Loop Start "${id}" at position ${starts[0]} has no matching Loop End`)
+  const warnings = byId.filter(({ ends }) => !ends.length).map(({ id, starts }) => say('startWithoutEnd', { id, position: starts[0] }))
   return { valid: errors.length === 0, errors, warnings }
 }

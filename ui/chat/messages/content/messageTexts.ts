@@ -6,7 +6,7 @@ import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
 import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 
 /** A message as it reads, in markdown. */
-export function readableMarkdown(message: MessageNode): string {
+export function readableMarkdown(message: Parameters<typeof textOfMessage>[0] & { role: string }): string {
   const text = textOfMessage(message)
   return message.role === ASSISTANT_ROLE ? stripSourceMarkersFromText(text) : text
 }

@@ -20,16 +20,15 @@ declare module '#ui/core/room.ts' {
 }
 
 /** The editing of one message, with the rules of when it may begin. */
-export function useMessageEditing(node: () => MessageNode, splitId: string) {
+export function useMessageEditing(node: () => MessageNode) {
   const session = useActiveTextConversationSession()
-  const edit = useMessageContentEdit(splitId)
-  const hasForgeContent = computed(() => Boolean(node().forgeContent?.text))
-  const canEdit = computed(() => !hasForgeContent.value && node().extras?.isStreaming !== true)
+  const edit = useMessageContentEdit()
+  const canEdit = computed(() => !node().forgeContent?.text && node().extras?.isStreaming !== true)
 
   function enterEditMode(mode: MessageEditMode): void {
     const isPossible = mode.endsWith('forge') ? answerOf('forgeEditor') && node().extras?.isStreaming !== true : canEdit.value
     if (isPossible && !(mode.startsWith('branch-') && session.isCrewSession))
-      edit.handleEnterContentEditMode(mode)
+      edit.contentEditMode.value = mode
   }
 
   // Who left in the middle of an edit finds it as it was.
@@ -49,7 +48,6 @@ export function useMessageEditing(node: () => MessageNode, splitId: string) {
 
   return {
     ...edit,
-    hasForgeContent,
     canEdit,
     enterEditMode,
     /** What stands in the place of the message meanwhile. */

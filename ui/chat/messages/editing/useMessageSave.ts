@@ -38,8 +38,10 @@ export function useMessageSave() {
       if (role !== USER_ROLE)
         return report(await saveAssistantBranch?.(edit))
       return new Promise((resolve) => {
-        const onStreamingNodeCreated = () => resolve(true)
-        void Promise.resolve(saveUserBranch?.({ ...edit, onStreamingNodeCreated })).then(answer => resolve(report(answer)))
+        let isSaved = false
+        const onStreamingNodeCreated = () => resolve(isSaved = true)
+        // What the reply comes to afterwards, it says itself.
+        void Promise.resolve(saveUserBranch?.({ ...edit, onStreamingNodeCreated })).then(answer => isSaved || resolve(report(answer)))
       })
     },
   }

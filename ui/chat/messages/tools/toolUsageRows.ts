@@ -1,7 +1,7 @@
 import type { ConversationTextMessageToolCallsRow } from '#ui/data/schema/schema.ts'
 import { toolOutputText } from './toolCallTexts.ts'
 
-export interface ToolUsageRow {
+interface ToolUsageRow {
   toolset: string
   toolUsed: string
   /** The tool that the function belongs to. */

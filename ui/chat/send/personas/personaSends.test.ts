@@ -78,6 +78,15 @@ it('answers as the active persona, with its own model, examples and text', async
   await vi.waitFor(() => expect(useChatSplitOptions(splitId).currentSystemPrompt).toMatchObject({ text: 'Be brief.' }))
 })
 
+it('asks nobody when the user adds a reply of their own', async () => {
+  const { split } = await openChat()
+  answer({ activePersona: () => persona('Ada') })
+  await split.submitAndSync({ prompt: 'I am sure', asAssistant: true })
+  await world.untilIdle(split)
+  expect(split.leafNode).toMatchObject({ role: 'assistant', content: [{ text: 'I am sure' }] })
+  expect(world.chatRequests()).toEqual([])
+})
+
 it('lets an automatic persona answer once after the reply', async () => {
   const { session, split, splitId, handleSendPersona } = await openChat()
   answer({ activePersona: () => persona('Critic', { isAutoResponder: true }) })

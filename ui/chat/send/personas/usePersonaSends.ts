@@ -9,6 +9,7 @@ import type { Reply, SendContext, SendRequest } from '../useSplitReplies.ts'
 import type { Crew, PersonaAnswers, SplitPersona, Writer } from './personaAnswers.ts'
 import { nextTick } from 'vue'
 import { ASSISTANT_ROLE, ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
@@ -51,12 +52,12 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   const findPersona = async () => await answerOf('activePersona')?.(splitId) ?? null
   const ownModel = ({ modelInfoOverride, partialModelInfo }: SplitPersona) => modelInfoOverride ?? partialModelInfo
 
-  function fail(message: string, notification: string, metadata: Record<string, unknown>, error?: Error): false {
+  function fail(error: Error, metadata?: Record<string, unknown>): false {
     if (isAborted(error))
       return false
-    logError(message, error)
-    reportSendError(error ?? message, SEND_ERROR_LIFE_MS)
-    void notifications.exposeError({ message: notification, metadata })
+    logError('A persona did not answer', error)
+    reportSendError(error, SEND_ERROR_LIFE_MS)
+    void notifications.exposeError({ message: t('conversation.sendErrorMessage.summary'), metadata: { error, ...metadata } })
     return false
   }
 
@@ -85,9 +86,9 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const isEmpty = !prompt.trim()
     const systemPrompt = persona.systemPrompt ?? { text: '' }
     if (isEmpty && !systemPrompt.text)
-      return fail('Missing system prompt', 'Attempt to send persona with missing system prompt', metadata)
+      return fail(new Error(t('persona.noPrompt', { name: persona.name })), metadata)
     if (!(model ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo))
-      return fail('Missing model info', 'Attempt to send persona failed because model info is missing', metadata)
+      return fail(new Error(t('message.noModelSelectedErrorMessage.detail')), metadata)
 
     const ownPrompt = promptBeforePersona.ownPromptFor(systemPrompt)
     const personaContext = personaContextOf(persona, {
@@ -96,7 +97,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     })
     const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, { ...extrasOfPersona(persona, ownPrompt, extras), personaContext, contextMessageWindowCount: messageWindowOf(personaContext) ?? extras.contextMessageWindowCount }, model)
     if (collected.isErr)
-      return fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', metadata, collected.error)
+      return fail(collected.error, metadata)
     // Who answers one step of a turnstile, or comments on what the split's own model says, leaves the split as it was.
     if (systemPrompt.text && !extras.crewContext && !turnstileLifecycle && !persona.isAutoResponder)
       promptBeforePersona.join(systemPrompt)
@@ -120,12 +121,12 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   async function addCrewUserMessage({ prompt, extras, modelInfo, replacesOwnModel }: SubmissionRequest, crew: Crew, crewTargetPersonaIds?: string[]): Promise<MessageNode | undefined> {
     const collected = await split.collect(prompt, extras, useLanguageModelInfoStore(splitId).findCallable() ? undefined : replacesOwnModel ? modelInfo : modelOfCrew(crew))
     if (collected.isErr) {
-      fail('Failed to collect streaming data', 'Failed to collect streaming data. The chat maybe in a bad state.', { error: collected.error }, collected.error)
+      fail(collected.error)
       return undefined
     }
     const added = await split.replies.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, crewTargetPersonaIds } }, USER_ROLE)
     if (added.isErr) {
-      fail('Failed to add user message without streaming', 'Failed to add message. The chat maybe in a bad state.', { error: added.error }, added.error)
+      fail(added.error)
       return undefined
     }
     return added.value
@@ -162,7 +163,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const request = collected.isOk ? collected.value : { prompt: '', extras, modelInfo: modelInfo!, failure: collected.error }
     const answer = await split.replies.streamCrewResponse({ ...request, parentMessageNode: leaf })
     if (answer.isErr)
-      fail('Failed to trigger crew response', 'Failed to trigger crew response', { ...names, error: answer.error }, answer.error)
+      fail(answer.error, names)
     return answer.isErr || !split.replies.wasStopped()
   }
 
@@ -233,7 +234,10 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
 
   /** Answers whether a persona or a crew has taken the prompt. */
   async function dispatchToPersonas(request: SubmissionRequest): Promise<boolean> {
-    const crew = request.asAssistant ? null : await findCrew()
+    // What the user writes as a reply nobody has to answer.
+    if (request.asAssistant)
+      return false
+    const crew = await findCrew()
     const mentioned = crew ? await answerOf('parseCrewMentions')?.(request.prompt, crew.personas) ?? [] : []
     if (crew && (mentioned.length > 0 || crew.responseMode === 'auto' || crew.responseMode === 'manual')) {
       const isWritten = await addCrewUserMessage(request, crew, mentioned.length > 0 ? mentioned : undefined)
@@ -261,10 +265,10 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   async function handleSendPersona({ prompt = '', extras }: Partial<SubmissionRequest> = {}): Promise<boolean> {
     const persona = await findPersona()
     if (!persona) {
-      void notifications.exposeError({ message: 'Can\'t send persona because there\'s no active persona', metadata: { chatSplitId: splitId } })
+      void notifications.exposeError({ message: t('persona.isGone'), metadata: { chatSplitId: splitId } })
       return false
     }
-    void notifications.exposeInfo({ message: 'Sending Persona', metadata: { personaName: persona.name } })
+    void notifications.exposeInfo({ message: t('persona.asked', { name: persona.name }), metadata: { personaName: persona.name } })
     return await split.whileFree(() => sendAsPersona({ persona, prompt, extras, runAsAutoRespondingPersona: persona.isAutoResponder })) ?? false
   }
 

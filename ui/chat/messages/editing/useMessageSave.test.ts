@@ -1,0 +1,26 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createApp } from 'vue'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { useEditedBranches } from '#ui/chat/send/editedBranches.ts'
+import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useMessageSave } from './useMessageSave.ts'
+
+let world: Awaited<ReturnType<typeof startChatWorld>>
+beforeEach(async () => void (world = await startChatWorld()))
+afterEach(() => world.stop())
+
+it('takes an edited prompt for saved also when the model then fails to answer it', async () => {
+  const { split } = await world.openNewChat('m-error')
+  await split.submitAndSync({ prompt: 'A' })
+  await world.untilIdle(split)
+  const told = vi.spyOn(useAppToast(), 'add')
+  const saved = vi.fn(useEditedBranches(split).saveUserMessageAsBranch)
+  const { saveAsBranch } = createApp({}).provide(SPLIT_SERVICES.SAVE_USER_MESSAGE_AS_BRANCH, saved).runWithContext(useMessageSave)
+
+  expect(await saveAsBranch(split.tree.messageTree!.children[0]!, 'B')).toBe(true)
+  expect(await saved.mock.results[0]!.value).toMatchObject({ isErr: true })
+  await Promise.resolve()
+  expect(split.tree.messageTree!.children).toHaveLength(2)
+  expect(told).not.toHaveBeenCalled()
+})
