@@ -1,16 +1,17 @@
-/** Models that run on the user's own machine, as the catalogue's server lists them too. Their files may be replaced under the same name, so the sizes are for show. */
+import texts from '#locales/en-US/localCatalogue.json'
 
 const ollama = (model: string, size?: number) => ({ runtime: 'ollama', model, size_bytes: size })
 const gguf = (repository: string, file: string, quantization: string, size?: number, projector?: string) => ({ runtime: 'llamacpp', repository, file, quantization, size_bytes: size, projector })
 const mlx = (repository: string, size?: number, quantization = '4-bit') => ({ runtime: 'mlx', repository: `mlx-community/${repository}`, quantization, size_bytes: size })
 
+/** Models that run on the user's own machine, as the catalogue's server lists them too. Their files may be replaced under the same name, so the sizes are for show. */
 export const localModels = {
   generated_at: '2026-12-24T00:00:00Z',
   models: [
     {
       id: 'gemma-4-e2b',
       name: 'Gemma 4 E2B',
-      summary: 'A small model that also reads images.',
+      summary: texts['gemma-4-e2b'],
       capabilities: ['chat', 'vision', 'tools', 'reasoning'],
       publisher: 'Google',
       parameters: '5.1B',
@@ -27,7 +28,7 @@ export const localModels = {
     {
       id: 'qwen3-4b',
       name: 'Qwen3 4B',
-      summary: 'Thinks before it answers, and calls tools.',
+      summary: texts['qwen3-4b'],
       capabilities: ['chat', 'reasoning', 'tools'],
       publisher: 'Qwen',
       parameters: '4B',
@@ -43,7 +44,7 @@ export const localModels = {
     {
       id: 'qwen3-1.7b',
       name: 'Qwen3 1.7B',
-      summary: 'For machines with little memory.',
+      summary: texts['qwen3-1-7b'],
       capabilities: ['chat', 'reasoning', 'tools'],
       publisher: 'Qwen',
       parameters: '1.7B',
@@ -58,7 +59,7 @@ export const localModels = {
     {
       id: 'gemma-3-1b',
       name: 'Gemma 3 1B',
-      summary: 'Answers quickly on any machine.',
+      summary: texts['gemma-3-1b'],
       capabilities: ['chat'],
       publisher: 'Google',
       parameters: '1B',
@@ -74,7 +75,7 @@ export const localModels = {
     {
       id: 'devstral-24b',
       name: 'Devstral Small 1.1',
-      summary: 'Made for coding agents.',
+      summary: texts['devstral-24b'],
       capabilities: ['chat', 'code', 'tools'],
       publisher: 'Mistral AI',
       parameters: '24B',
@@ -89,7 +90,7 @@ export const localModels = {
     {
       id: 'qwen3-coder-30b',
       name: 'Qwen3 Coder 30B',
-      summary: 'Writes and changes code over many files.',
+      summary: texts['qwen3-coder-30b'],
       capabilities: ['chat', 'code', 'tools'],
       publisher: 'Qwen',
       parameters: '30B, 3B active',
@@ -106,7 +107,7 @@ export const localModels = {
     {
       id: 'codestral-22b',
       name: 'Codestral 22B',
-      summary: 'Completes code in many languages.',
+      summary: texts['codestral-22b'],
       capabilities: ['chat', 'code'],
       publisher: 'Mistral AI',
       parameters: '22B',
@@ -121,7 +122,7 @@ export const localModels = {
     {
       id: 'qwen2.5-coder-7b',
       name: 'Qwen2.5 Coder 7B',
-      summary: 'Good code on an ordinary machine.',
+      summary: texts['qwen2-5-coder-7b'],
       capabilities: ['chat', 'code', 'tools'],
       publisher: 'Qwen',
       parameters: '7B',
@@ -137,7 +138,7 @@ export const localModels = {
     {
       id: 'code-llama-7b',
       name: 'Code Llama 7B',
-      summary: 'Writes and explains code; old, and weaker than the others here.',
+      summary: texts['code-llama-7b'],
       capabilities: ['chat', 'code'],
       publisher: 'Meta',
       parameters: '7B',
@@ -152,7 +153,7 @@ export const localModels = {
     {
       id: 'qwen3-vl-4b',
       name: 'Qwen3-VL 4B',
-      summary: 'Works with images and documents.',
+      summary: texts['qwen3-vl-4b'],
       capabilities: ['chat', 'vision', 'tools'],
       publisher: 'Qwen',
       parameters: '4B',
@@ -169,7 +170,7 @@ export const localModels = {
     {
       id: 'llama-4-scout-17b',
       name: 'Llama 4 Scout',
-      summary: 'A large model of many experts that reads images.',
+      summary: texts['llama-4-scout-17b'],
       capabilities: ['chat', 'vision'],
       publisher: 'Meta',
       parameters: '109B, 17B active',
@@ -184,7 +185,7 @@ export const localModels = {
     {
       id: 'gemma-3-4b',
       name: 'Gemma 3 4B',
-      summary: 'Describes images and screenshots.',
+      summary: texts['gemma-3-4b'],
       capabilities: ['chat', 'vision'],
       publisher: 'Google',
       parameters: '4B',
@@ -200,7 +201,7 @@ export const localModels = {
     {
       id: 'gemma-3-27b',
       name: 'Gemma 3 27B',
-      summary: 'Reads images closely; needs a large graphics card.',
+      summary: texts['gemma-3-27b'],
       capabilities: ['chat', 'vision'],
       publisher: 'Google',
       parameters: '27B',
@@ -215,7 +216,7 @@ export const localModels = {
     {
       id: 'bge-m3',
       name: 'BGE-M3',
-      summary: 'Searches texts in many languages.',
+      summary: texts['bge-m3'],
       capabilities: ['embeddings'],
       publisher: 'BAAI',
       parameters: '567M',
@@ -231,7 +232,7 @@ export const localModels = {
     {
       id: 'embedding-gemma',
       name: 'EmbeddingGemma',
-      summary: 'Small and fast, for search on the own machine.',
+      summary: texts['embedding-gemma'],
       capabilities: ['embeddings'],
       publisher: 'Google',
       parameters: '300M',
@@ -245,7 +246,7 @@ export const localModels = {
     {
       id: 'nomic-embed-text',
       name: 'Nomic Embed Text',
-      summary: 'Searches English texts with little memory.',
+      summary: texts['nomic-embed-text'],
       capabilities: ['embeddings'],
       publisher: 'Nomic AI',
       parameters: '137M',
@@ -261,7 +262,7 @@ export const localModels = {
     {
       id: 'mxbai-embed-large',
       name: 'Mxbai Embed Large',
-      summary: 'Searches English texts precisely.',
+      summary: texts['mxbai-embed-large'],
       capabilities: ['embeddings'],
       publisher: 'Mixedbread',
       parameters: '335M',
@@ -276,7 +277,7 @@ export const localModels = {
     {
       id: 'snowflake-arctic-embed',
       name: 'Snowflake Arctic Embed',
-      summary: 'Finds passages in large collections.',
+      summary: texts['snowflake-arctic-embed'],
       capabilities: ['embeddings'],
       publisher: 'Snowflake',
       parameters: '335M',
@@ -288,7 +289,7 @@ export const localModels = {
     {
       id: 'gemma-4-e4b',
       name: 'Gemma 4 E4B',
-      summary: 'A good first model for a laptop with 16 GB.',
+      summary: texts['gemma-4-e4b'],
       capabilities: ['chat', 'vision', 'tools', 'reasoning'],
       publisher: 'Google',
       parameters: '8B',
@@ -305,7 +306,7 @@ export const localModels = {
     {
       id: 'gemma-4-12b',
       name: 'Gemma 4 12B',
-      summary: 'Balanced: for a graphics card with 12 GB.',
+      summary: texts['gemma-4-12b'],
       capabilities: ['chat', 'vision', 'tools', 'reasoning'],
       publisher: 'Google',
       parameters: '12B',
@@ -321,7 +322,7 @@ export const localModels = {
     {
       id: 'gemma-4-26b',
       name: 'Gemma 4 26B',
-      summary: 'Strong and quick, since only a part of it works on each word.',
+      summary: texts['gemma-4-26b'],
       capabilities: ['chat', 'vision', 'tools', 'reasoning'],
       publisher: 'Google',
       parameters: '26B, 4B active',
@@ -337,7 +338,7 @@ export const localModels = {
     {
       id: 'gemma-4-31b',
       name: 'Gemma 4 31B',
-      summary: 'The best of the family; for a graphics card with 24 GB.',
+      summary: texts['gemma-4-31b'],
       capabilities: ['chat', 'vision', 'tools', 'reasoning'],
       publisher: 'Google',
       parameters: '31B',
@@ -354,7 +355,7 @@ export const localModels = {
     {
       id: 'qwen3.5-9b',
       name: 'Qwen3.5 9B',
-      summary: 'A daily model for a graphics card with 8 GB.',
+      summary: texts['qwen3-5-9b'],
       capabilities: ['chat', 'vision', 'tools', 'reasoning'],
       publisher: 'Qwen',
       parameters: '9B',
@@ -370,7 +371,7 @@ export const localModels = {
     {
       id: 'qwen3.8-27b',
       name: 'Qwen3.8 27B',
-      summary: 'The strongest model here for one graphics card with 24 GB; also for code.',
+      summary: texts['qwen3-8-27b'],
       capabilities: ['chat', 'vision', 'tools', 'reasoning', 'code'],
       publisher: 'Qwen',
       parameters: '27B',
@@ -387,7 +388,7 @@ export const localModels = {
     {
       id: 'qwen3.6-35b',
       name: 'Qwen3.6 35B',
-      summary: 'Quick for its size; runs with little graphics memory.',
+      summary: texts['qwen3-6-35b'],
       capabilities: ['chat', 'vision', 'tools', 'reasoning'],
       publisher: 'Qwen',
       parameters: '35B, 3B active',
@@ -403,7 +404,7 @@ export const localModels = {
     {
       id: 'qwen3.5-122b',
       name: 'Qwen3.5 122B',
-      summary: 'For workstations with 96 GB or more.',
+      summary: texts['qwen3-5-122b'],
       capabilities: ['chat', 'vision', 'tools', 'reasoning'],
       publisher: 'Qwen',
       parameters: '122B, 10B active',
@@ -417,7 +418,7 @@ export const localModels = {
     {
       id: 'gpt-oss-20b',
       name: 'gpt-oss 20B',
-      summary: 'Thinks and calls tools; for 16 GB.',
+      summary: texts['gpt-oss-20b'],
       capabilities: ['chat', 'reasoning', 'tools'],
       publisher: 'OpenAI',
       parameters: '20B',
@@ -432,7 +433,7 @@ export const localModels = {
     {
       id: 'gpt-oss-120b',
       name: 'gpt-oss 120B',
-      summary: 'A large model for hard questions; needs over 64 GB of memory.',
+      summary: texts['gpt-oss-120b'],
       capabilities: ['chat', 'reasoning', 'tools'],
       publisher: 'OpenAI',
       parameters: '120B',
@@ -446,7 +447,7 @@ export const localModels = {
     {
       id: 'mistral-small-3.2-24b',
       name: 'Mistral Small 3.2',
-      summary: 'An even all-rounder for European languages.',
+      summary: texts['mistral-small-3-2-24b'],
       capabilities: ['chat', 'vision', 'tools'],
       publisher: 'Mistral AI',
       parameters: '24B',
@@ -460,7 +461,7 @@ export const localModels = {
     {
       id: 'qwen3-0.6b',
       name: 'Qwen3 0.6B',
-      summary: 'Runs on anything; for short, simple tasks.',
+      summary: texts['qwen3-0-6b'],
       capabilities: ['chat', 'reasoning', 'tools'],
       publisher: 'Qwen',
       parameters: '0.6B',
@@ -475,7 +476,7 @@ export const localModels = {
     {
       id: 'qwen3.5-0.8b',
       name: 'Qwen3.5 0.8B',
-      summary: 'Tiny, and still reads images.',
+      summary: texts['qwen3-5-0-8b'],
       capabilities: ['chat', 'vision', 'tools', 'reasoning'],
       publisher: 'Qwen',
       parameters: '0.8B',
@@ -489,7 +490,7 @@ export const localModels = {
     {
       id: 'qwen3.5-2b',
       name: 'Qwen3.5 2B',
-      summary: 'For 8 GB of memory without a graphics card.',
+      summary: texts['qwen3-5-2b'],
       capabilities: ['chat', 'vision', 'tools', 'reasoning'],
       publisher: 'Qwen',
       parameters: '2B',
@@ -504,7 +505,7 @@ export const localModels = {
     {
       id: 'qwen3.5-4b',
       name: 'Qwen3.5 4B',
-      summary: 'Small, and good with tools and long texts.',
+      summary: texts['qwen3-5-4b'],
       capabilities: ['chat', 'vision', 'tools', 'reasoning'],
       publisher: 'Qwen',
       parameters: '4B',
@@ -519,7 +520,7 @@ export const localModels = {
     {
       id: 'lfm3-1.7b',
       name: 'LFM3 1.7B',
-      summary: 'Very quick on a processor alone.',
+      summary: texts['lfm3-1-7b'],
       capabilities: ['chat'],
       publisher: 'Liquid AI',
       parameters: '1.7B',
@@ -533,7 +534,7 @@ export const localModels = {
     {
       id: 'granite-4.2-8b',
       name: 'Granite 4.2 8B',
-      summary: 'Keeps to instructions and formats; text only.',
+      summary: texts['granite-4-2-8b'],
       capabilities: ['chat', 'tools', 'reasoning'],
       publisher: 'IBM',
       parameters: '8B',
@@ -547,7 +548,7 @@ export const localModels = {
     {
       id: 'ministral-3-3b',
       name: 'Ministral 3 3B',
-      summary: 'Small, with many languages and images.',
+      summary: texts['ministral-3-3b'],
       capabilities: ['chat', 'vision', 'tools'],
       publisher: 'Mistral AI',
       parameters: '3B',
@@ -562,7 +563,7 @@ export const localModels = {
     {
       id: 'llama-3.2-3b',
       name: 'Llama 3.2 3B',
-      summary: 'Well known, and small.',
+      summary: texts['llama-3-2-3b'],
       capabilities: ['chat', 'tools'],
       publisher: 'Meta',
       parameters: '3B',
@@ -577,7 +578,6 @@ export const localModels = {
     {
       id: 'qwen3-coder-next',
       name: 'Qwen3 Coder Next',
-      summary: 'For coding agents on machines with 64 GB.',
       capabilities: ['chat', 'code', 'tools'],
       publisher: 'Qwen',
       parameters: '80B, 3B active',
@@ -592,7 +592,6 @@ export const localModels = {
     {
       id: 'devstral-small-2-24b',
       name: 'Devstral Small 2',
-      summary: 'The newer Devstral: changes many files at once.',
       capabilities: ['chat', 'code', 'tools', 'vision'],
       publisher: 'Mistral AI',
       parameters: '24B',
@@ -608,7 +607,6 @@ export const localModels = {
     {
       id: 'glm-4.7-flash',
       name: 'GLM 4.7 Flash',
-      summary: 'Thinks long and plans well; English and Chinese.',
       capabilities: ['chat', 'reasoning', 'tools', 'code'],
       publisher: 'Z.ai',
       parameters: '30B, 3B active',
@@ -624,7 +622,6 @@ export const localModels = {
     {
       id: 'deepseek-r1-8b',
       name: 'DeepSeek R1 8B',
-      summary: 'Shows its thinking step by step.',
       capabilities: ['chat', 'reasoning'],
       publisher: 'DeepSeek',
       parameters: '8B',
@@ -637,7 +634,6 @@ export const localModels = {
     {
       id: 'nemotron-3-nano-30b',
       name: 'Nemotron 3 Nano 30B',
-      summary: 'Quick thinking over very long texts.',
       capabilities: ['chat', 'reasoning'],
       publisher: 'NVIDIA',
       parameters: '30B, 3B active',
@@ -651,7 +647,6 @@ export const localModels = {
     {
       id: 'qwen3-vl-8b',
       name: 'Qwen3-VL 8B',
-      summary: 'Reads small print, tables and screens.',
       capabilities: ['chat', 'vision', 'tools'],
       publisher: 'Qwen',
       parameters: '8B',
@@ -665,7 +660,6 @@ export const localModels = {
     {
       id: 'ministral-3-8b',
       name: 'Ministral 3 8B',
-      summary: 'Writes well in many languages.',
       capabilities: ['chat', 'vision', 'tools'],
       publisher: 'Mistral AI',
       parameters: '8B',
@@ -679,7 +673,6 @@ export const localModels = {
     {
       id: 'translategemma-4b',
       name: 'TranslateGemma 4B',
-      summary: 'Translates, and does nothing else.',
       capabilities: ['chat'],
       publisher: 'Google',
       parameters: '4B',
@@ -693,7 +686,6 @@ export const localModels = {
     {
       id: 'hy-mt2-1.8b',
       name: 'Hy-MT2 1.8B',
-      summary: 'Translates between 33 languages on small machines.',
       capabilities: ['chat'],
       publisher: 'Tencent',
       parameters: '1.8B',
@@ -707,7 +699,6 @@ export const localModels = {
     {
       id: 'qwen3-embedding-0.6b',
       name: 'Qwen3 Embedding 0.6B',
-      summary: 'Searches long texts in over 100 languages.',
       capabilities: ['embeddings'],
       publisher: 'Qwen',
       parameters: '0.6B',
@@ -721,7 +712,6 @@ export const localModels = {
     {
       id: 'embedding-gemma-2',
       name: 'EmbeddingGemma 2',
-      summary: 'The newer EmbeddingGemma.',
       capabilities: ['embeddings'],
       publisher: 'Google',
       parameters: '270M',
@@ -733,19 +723,14 @@ export const localModels = {
     },
   ],
   collections: [
-    { id: 'start-here', title: 'Start here', description: 'Compact models to try first.', models: ['gemma-4-e2b', 'qwen3-4b', 'qwen3-1.7b', 'gemma-3-1b'] },
-    { id: 'coding', title: 'Coding', description: 'Models for writing and understanding code.', models: ['devstral-24b', 'qwen3-coder-30b', 'codestral-22b', 'qwen2.5-coder-7b', 'code-llama-7b'] },
-    { id: 'vision', title: 'Vision', description: 'Work with images and screenshots.', models: ['gemma-4-e2b', 'qwen3-vl-4b', 'llama-4-scout-17b', 'gemma-3-4b', 'gemma-3-27b'] },
-    { id: 'embeddings', title: 'Search & retrieval', description: 'Embedding models for Knowledge Stacks and semantic search.', models: ['bge-m3', 'embedding-gemma', 'nomic-embed-text', 'mxbai-embed-large', 'snowflake-arctic-embed'] },
+    { id: 'start-here', title: texts['start-here'], description: texts['start-here-text'], models: ['gemma-4-e2b', 'qwen3-4b', 'qwen3-1.7b', 'gemma-3-1b'] },
+    { id: 'coding', title: texts.coding, description: texts['coding-text'], models: ['devstral-24b', 'qwen3-coder-30b', 'codestral-22b', 'qwen2.5-coder-7b', 'code-llama-7b'] },
+    { id: 'vision', title: texts.vision, description: texts['vision-text'], models: ['gemma-4-e2b', 'qwen3-vl-4b', 'llama-4-scout-17b', 'gemma-3-4b', 'gemma-3-27b'] },
+    { id: 'embeddings', title: texts.embeddings, description: texts['embeddings-text'], models: ['bge-m3', 'embedding-gemma', 'nomic-embed-text', 'mxbai-embed-large', 'snowflake-arctic-embed'] },
   ],
-  /** Further models by what they are for. */
+  /** What suits somebody's first conversations, beside the models to start with. */
   more: {
     general: ['gemma-4-e4b', 'gemma-4-12b', 'gemma-4-26b', 'gemma-4-31b', 'qwen3.5-9b', 'qwen3.8-27b', 'qwen3.6-35b', 'qwen3.5-122b', 'gpt-oss-20b', 'gpt-oss-120b', 'mistral-small-3.2-24b'],
     small: ['qwen3-0.6b', 'qwen3.5-0.8b', 'qwen3.5-2b', 'qwen3.5-4b', 'lfm3-1.7b', 'granite-4.2-8b', 'ministral-3-3b', 'llama-3.2-3b', 'gemma-4-e2b'],
-    coding: ['qwen3-coder-next', 'devstral-small-2-24b', 'qwen3.8-27b'],
-    reasoning: ['gpt-oss-20b', 'gpt-oss-120b', 'glm-4.7-flash', 'deepseek-r1-8b', 'nemotron-3-nano-30b', 'qwen3.8-27b'],
-    vision: ['qwen3-vl-8b', 'gemma-4-12b', 'qwen3.5-4b'],
-    multilingual: ['ministral-3-8b', 'translategemma-4b', 'hy-mt2-1.8b', 'gemma-4-12b'],
-    embeddings: ['qwen3-embedding-0.6b', 'embedding-gemma-2'],
   },
 }

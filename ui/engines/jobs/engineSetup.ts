@@ -1,6 +1,5 @@
 import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
 import type { ModelEngine } from '#shared/engines/modelDownload.ts'
-import type { EngineSetup } from '#ui/models/discovery/localEngines.ts'
 import type { JobControls } from './installJobsStore.ts'
 import { computed, ref } from 'vue'
 import { deferToast } from '#ui/core/deferredToast.ts'
@@ -12,8 +11,15 @@ import { tellDone, tellError } from '#ui/core/toast.ts'
 import { engineLooks } from '../engineLooks.ts'
 import { useInstallJobsStore } from './installJobsStore.ts'
 
-/** `modelToPull` is a repository, one file of it, or its address. */
-export interface SetupWithModel extends EngineSetup { projector?: string }
+/** An engine may come with its first model. */
+export interface SetupWithModel {
+  /** A repository, one file of it, or its address. */
+  modelToPull?: string
+  modelLabel?: string
+  projector?: string
+  /** Where somebody else tells of the end. */
+  skipSuccessToast?: boolean
+}
 
 interface EngineSetupOptions<Build> {
   engine: ModelEngine

@@ -1,6 +1,6 @@
 import type { InstalledLocalModel } from '#shared/engines/llamaCpp.ts'
 import { defineStore } from 'pinia'
-import { ref, shallowRef } from 'vue'
+import { shallowRef } from 'vue'
 import { LLAMACPP_IPC_CHANNELS } from '#shared/channels/llamaCpp.ts'
 import { normalizeModelId } from '#shared/engines/modelReference.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
@@ -31,7 +31,6 @@ export const useLlamaCppModelsStore = defineStore('llamaCppModels', () => {
   const jobs = useInstallJobsStore()
   const service = useLlamaCppServiceStore()
   const installed = shallowRef<InstalledLocalModel[]>([])
-  const hasLoaded = ref(false)
 
   async function refresh(): Promise<Result<InstalledLocalModel[]>> {
     const answer = await Result.from(async () => {
@@ -45,7 +44,6 @@ export const useLlamaCppModelsStore = defineStore('llamaCppModels', () => {
       return answer
     }
     installed.value = answer.value
-    hasLoaded.value = true
     return answer
   }
 
@@ -97,7 +95,6 @@ export const useLlamaCppModelsStore = defineStore('llamaCppModels', () => {
 
   return {
     installed,
-    hasLoaded,
     refresh,
     checkModels,
     installModel: downloads.install,

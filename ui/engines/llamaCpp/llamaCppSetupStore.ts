@@ -13,7 +13,7 @@ import { modelLabelOf } from './modelOrigin.ts'
 
 interface Build { variant?: LlamaCppVariant, localArchivePaths?: LocalArchivePaths }
 
-export interface LlamaCppSetup extends SetupWithModel, Build {}
+interface LlamaCppSetup extends SetupWithModel, Build {}
 
 /** Brings the llama.cpp server to this machine, and newer ones in its place. */
 export const useLlamaCppSetupStore = defineStore('llamaCppSetup', () => {

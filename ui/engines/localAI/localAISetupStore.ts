@@ -1,12 +1,9 @@
 import type { LocalAIInstallRequest } from '#shared/channels/localAI.ts'
-import type { EngineSetup } from '#ui/models/discovery/localEngines.ts'
 import { until } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { LOCAL_AI_IPC_CHANNELS } from '#shared/channels/localAI.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
-import { Result } from '#ui/core/result.ts'
 import { createEngineSetup } from '../jobs/engineSetup.ts'
-import { useHubDownloadsStore } from '../ollama/hubDownloadsStore.ts'
 import { checkLocalAIModels } from './checkLocalAIModels.ts'
 import { useLocalAIServiceStore } from './localAIServiceStore.ts'
 
@@ -24,14 +21,6 @@ export const useLocalAISetupStore = defineStore('localAISetup', () => {
     sendUpdate: build => requireDesktopApi().send(LOCAL_AI_IPC_CHANNELS.FORCE_UPDATE, build),
     successMessage: 'onboard.desktop.setupLocalAI.successMessage',
   })
-
-  /** Ends when the setup has begun. */
-  async function startLocalAISetup({ modelToPull, modelLabel = modelToPull, archType, localArchivePaths, ...request }: EngineSetup & LocalAIInstallRequest = {}): Promise<Result<undefined>> {
-    if (!modelToPull)
-      return startSetup(request, { archType, localArchivePaths })
-    void useHubDownloadsStore().download({ reference: modelToPull, label: modelLabel! })
-    return Result.ok()
-  }
 
   /** Ends when the engine runs. */
   async function installAndStart(): Promise<void> {
@@ -52,5 +41,11 @@ export const useLocalAISetupStore = defineStore('localAISetup', () => {
     setup.listenForReconnection()
   }
 
-  return { installation, startLocalAISetup, installAndStart, forceUpdateLocalAIService: (build: LocalAIInstallRequest = {}) => forceUpdate(build), listen }
+  return {
+    installation,
+    startLocalAISetup: (build: LocalAIInstallRequest = {}) => startSetup({}, build),
+    installAndStart,
+    forceUpdateLocalAIService: (build: LocalAIInstallRequest = {}) => forceUpdate(build),
+    listen,
+  }
 })

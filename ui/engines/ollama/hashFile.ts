@@ -4,6 +4,7 @@ const SLICE_BYTES = 64 * 1024 ** 2
 
 /** The digest of a file of any size, as Ollama writes it. A worker reads it piece by piece. */
 export async function hashFile(file: Blob, { signal, onProgress }: { signal?: AbortSignal, onProgress?: (percent: number) => void } = {}): Promise<string> {
+  signal?.throwIfAborted()
   const worker = new Worker(new URL('../../../workers/modelHashingWorker.ts', import.meta.url), { type: 'module' })
   const hashed = Promise.withResolvers<string>()
   worker.onerror = ({ message }) => hashed.reject(new Error(message))
@@ -17,7 +18,6 @@ export async function hashFile(file: Blob, { signal, onProgress }: { signal?: Ab
     else
       onProgress?.(file.size > 0 ? data.hashedBytes / file.size * 100 : 100)
   }
-  signal?.throwIfAborted()
   worker.postMessage({ file, sliceBytes: SLICE_BYTES } satisfies HashingRequest)
   try {
     return await hashed.promise

@@ -14,7 +14,7 @@ import { findOllamaModel } from './findOllamaModel.ts'
 import { isHubFile } from './isHubFile.ts'
 import { ollamaAddressOf } from './ollamaServer.ts'
 
-export interface OllamaDownload extends Pick<ModelToInstall, 'reference' | 'label' | 'projector'> {
+interface OllamaDownload extends Pick<ModelToInstall, 'reference' | 'label' | 'projector'> {
   /** The provider of a server elsewhere; else the model is for this machine. */
   providerId?: string
 }

@@ -8,7 +8,7 @@ import { isBusy, isInstalled } from './engineState.ts'
 /** One of several programs that an engine comes in, by what it computes with. */
 export interface EngineBuild<Id extends string = string> { id: Id, label: string, icon: string }
 
-export interface ServiceActions {
+interface ServiceActions {
   perform: (action: EngineServiceAction['action']) => unknown
   /** Without a build the engine chooses. */
   forceUpdate: (build?: string) => unknown

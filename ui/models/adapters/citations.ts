@@ -45,7 +45,7 @@ function addressOf(item: Item): string {
 }
 
 /** A chunk in the form in which our own knowledge stacks answer them. */
-export function toKnowledgeStackChunk(item: Item) {
+function toKnowledgeStackChunk(item: Item) {
   const address = addressOf(item)
   const isWebLink = /^https?:\/\//.test(address)
   const documentType = isWebLink ? 'webLink' as const : 'file' as const

@@ -1,8 +1,8 @@
 export interface CustomHeaderRow { key: string, value: string }
 
-export type CustomHeaderError = 'incomplete' | 'invalidName' | 'invalidValue' | 'duplicateName'
+type CustomHeaderError = 'incomplete' | 'invalidName' | 'invalidValue' | 'duplicateName'
 
-export interface CustomHeaderResult { headers: Record<string, string>, valid: boolean, error?: CustomHeaderError }
+interface CustomHeaderResult { headers: Record<string, string>, valid: boolean, error?: CustomHeaderError }
 
 /** The characters that HTTP allows in a header's name. */
 const HEADER_NAME = /^[\w!#$%&'*+.^`|~-]+$/

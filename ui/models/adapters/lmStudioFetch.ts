@@ -6,7 +6,7 @@ import { convertNativeStream, isJsonRecord } from './lmStudioStream.ts'
 type FetchFunction = typeof globalThis.fetch
 type JsonRecord = Record<string, unknown>
 
-export interface LmStudioFetchOptions {
+interface LmStudioFetchOptions {
   fetchFn: FetchFunction
   convertOpenAICompatibleChatRequestToLmStudioRequest: (body: JsonRecord) => JsonRecord
   convertLmStudioNativeChatResponseToOpenAICompatibleResponse: NativeResponseConverter

@@ -2,7 +2,7 @@ type FetchFunction = typeof globalThis.fetch
 type Aliases = Map<string, string>
 type JsonRecord = Record<string, unknown>
 
-export interface AliasLookup {
+interface AliasLookup {
   requestUrl: URL
   modelId: string
   headers: Headers

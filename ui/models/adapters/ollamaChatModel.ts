@@ -1,5 +1,5 @@
 import type { LanguageModelV4, LanguageModelV4CallOptions, LanguageModelV4Content, LanguageModelV4FinishReason, LanguageModelV4StreamPart, LanguageModelV4Usage } from '@ai-sdk/provider'
-import type { OllamaSettings } from './ollamaSettings.ts'
+import type { OllamaServer } from './ollamaServer.ts'
 import { EmptyResponseBodyError, InvalidResponseDataError, JSONParseError } from '@ai-sdk/provider'
 import { combineHeaders, createJsonResponseHandler, extractResponseHeaders, postJsonToApi } from '@ai-sdk/provider-utils'
 import { z } from 'zod'
@@ -40,7 +40,7 @@ const chunkSchema = z.discriminatedUnion('done', [
 type Chunk = z.infer<typeof chunkSchema>
 type ToolCalls = z.infer<typeof toolCallsSchema>
 
-export function mapOllamaFinishReason({ finishReason, hasToolCalls }: { finishReason: string | null | undefined, hasToolCalls: boolean }): 'tool-calls' | 'stop' | 'length' | 'other' {
+function mapOllamaFinishReason({ finishReason, hasToolCalls }: { finishReason: string | null | undefined, hasToolCalls: boolean }): 'tool-calls' | 'stop' | 'length' | 'other' {
   if (finishReason === 'length')
     return 'length'
   if (finishReason !== 'stop')
@@ -235,7 +235,7 @@ function convertChunks(tools: LanguageModelV4CallOptions['tools']): TransformStr
 }
 
 /** A model of a server that speaks Ollama's chat protocol. */
-export function createOllamaChatModel(modelId: string, params: Record<string, unknown>, server: OllamaSettings): LanguageModelV4 {
+export function createOllamaChatModel(modelId: string, params: Record<string, unknown>, server: OllamaServer): LanguageModelV4 {
   const { baseURL, headers, fetch } = server
 
   async function prepareBody(options: LanguageModelV4CallOptions) {

@@ -1,4 +1,5 @@
-import type { OllamaSettings } from './ollamaSettings.ts'
+import type { OllamaServer } from './ollamaServer.ts'
+import { useLocalStorage } from '@vueuse/core'
 import { z } from 'zod'
 import { SYSTEM_INFO_IPC_CHANNELS } from '#shared/channels/systemInfo.ts'
 import { withTag } from '#shared/engines/ollamaName.ts'
@@ -17,18 +18,18 @@ const GRAPHICS_SHARE = 0.7
 
 /** The last size that was asked for, by server and model. */
 const asked = new Map<string, number>()
-const keyOf = (baseURL: string | undefined, modelId: string) => `${baseURL} ${modelId}`
+const keyOf = (baseURL: string, modelId: string) => `${baseURL} ${modelId}`
 
-/** Servers that have shown to take no more than that by themselves. */
-const ordinaryServers = new Set<string | undefined>()
+/** Addresses of servers that take no more than that by themselves. To find out, a model is loaded once more than needed. */
+const ordinaryServers = useLocalStorage('vornOrdinaryOllamaServers', new Set<string>())
 
 /** For a model that could not be loaded with it, as for want of memory: shorter prompts can do with less. */
-export const forgetContextSize = (baseURL: string | undefined, modelId: string) => asked.delete(keyOf(baseURL, modelId))
+export const forgetContextSize = (baseURL: string, modelId: string) => asked.delete(keyOf(baseURL, modelId))
 
 const loadedModelsSchema = z.object({ models: z.array(z.object({ name: z.string(), context_length: z.number().optional() })) })
 
 interface ContextQuestion {
-  server: OllamaSettings
+  server: OllamaServer
   modelId: string
   messages: { images?: string[] }[]
   tools?: unknown
@@ -47,8 +48,8 @@ async function findLoadedSize({ server, modelId, signal }: ContextQuestion): Pro
 }
 
 /** Known without loading a model, which takes long, and would be for nothing where the prompt needs more anyway. */
-async function isOrdinary(baseURL: string | undefined): Promise<boolean> {
-  if (ordinaryServers.has(baseURL))
+async function isOrdinary(baseURL: string): Promise<boolean> {
+  if (ordinaryServers.value.has(baseURL))
     return true
   const machine = isThisMachine(baseURL) ? await globalThis.desktopApi?.get(SYSTEM_INFO_IPC_CHANNELS.GET_SYSTEM_INFO) : undefined
   const sizes = machine?.data?.gpuInfo.gpus.map(({ vram, vramDynamic }) => vram * (vramDynamic ? GRAPHICS_SHARE : 1))
@@ -57,11 +58,13 @@ async function isOrdinary(baseURL: string | undefined): Promise<boolean> {
 
 /** Loads the model, which is needed anyway, as the server does it by itself. */
 async function findOwnSize(question: ContextQuestion): Promise<number> {
-  const { server: { baseURL, headers, fetch = globalThis.fetch }, modelId, signal } = question
-  await (await fetch(`${baseURL}/generate`, { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify({ model: modelId }), signal })).text()
+  const { server: { baseURL, headers, fetch = globalThis.fetch }, modelId, maxContextSize, signal } = question
+  const answer = await fetch(`${baseURL}/generate`, { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify({ model: modelId }), signal })
+  await answer.text()
   const size = await findLoadedSize(question) ?? DEFAULT_SIZE
-  if (size <= DEFAULT_SIZE)
-    ordinaryServers.add(baseURL)
+  // An old model has no larger one on any server.
+  if (answer.ok && size <= DEFAULT_SIZE && (maxContextSize || Infinity) > DEFAULT_SIZE)
+    ordinaryServers.value.add(baseURL)
   return size
 }
 
@@ -69,7 +72,13 @@ async function findOwnSize(question: ContextQuestion): Promise<number> {
 async function findPresentSize(question: ContextQuestion): Promise<number> {
   const { server: { baseURL }, signal } = question
   try {
-    return await findLoadedSize(question) ?? (await isOrdinary(baseURL) ? DEFAULT_SIZE : await findOwnSize(question))
+    const loaded = await findLoadedSize(question)
+    if (loaded === undefined)
+      return await isOrdinary(baseURL) ? DEFAULT_SIZE : await findOwnSize(question)
+    // It may have got more memory since.
+    if (loaded > DEFAULT_SIZE)
+      ordinaryServers.value.delete(baseURL)
+    return loaded
   }
   catch (error) {
     signal?.throwIfAborted()

@@ -1,5 +1,5 @@
 import type { EmbeddingModelV4 } from '@ai-sdk/provider'
-import type { OllamaSettings } from './ollamaSettings.ts'
+import type { OllamaServer } from './ollamaServer.ts'
 import { combineHeaders, createJsonResponseHandler, postJsonToApi } from '@ai-sdk/provider-utils'
 import { z } from 'zod'
 import { toServerOptions } from './ollamaChatModel.ts'
@@ -10,7 +10,7 @@ const MAXIMUM = 2048
 const responseSchema = z.object({ embeddings: z.array(z.array(z.number())).optional(), prompt_eval_count: z.number().nullish(), model: z.string().optional() })
 
 /** Embeds one value a request: servers differ in what they do with lists. */
-export function createOllamaEmbeddingModel(modelId: string, params: Record<string, unknown>, { baseURL, headers, fetch }: OllamaSettings): EmbeddingModelV4 {
+export function createOllamaEmbeddingModel(modelId: string, params: Record<string, unknown>, { baseURL, headers, fetch }: OllamaServer): EmbeddingModelV4 {
   return {
     specificationVersion: 'v4',
     provider: 'ollama.embedding',

@@ -1,5 +1,5 @@
 import type { ImageModelV4 } from '@ai-sdk/provider'
-import type { OllamaSettings } from './ollamaSettings.ts'
+import type { OllamaServer } from './ollamaServer.ts'
 import { createOpenAI } from '@ai-sdk/openai'
 
 function replacePath(baseURL: string, change: (path: string) => string): string {
@@ -36,7 +36,7 @@ function looksLikeMissingEndpoint(error: unknown): boolean {
 }
 
 /** Makes images through the server's OpenAI-compatible endpoints. */
-export function createOllamaImageModel(modelId: string, { baseURL, headers, fetch }: OllamaSettings & { baseURL: string }): ImageModelV4 {
+export function createOllamaImageModel(modelId: string, { baseURL, headers, fetch }: OllamaServer): ImageModelV4 {
   const { primary, fallback } = openAICompatibleBasesOf(baseURL)
   const apiKey = (headers?.Authorization ?? headers?.authorization)?.replace(/^bearer\s+/i, '') || 'ollama'
   const modelAt = (address: string) => createOpenAI({ name: 'openai', baseURL: address, apiKey, headers, fetch }).image(modelId)

@@ -2,9 +2,9 @@ import type { LanguageModelV4CallOptions, LanguageModelV4FilePart, LanguageModel
 import { UnsupportedFunctionalityError } from '@ai-sdk/provider'
 import { convertToBase64 } from '@ai-sdk/provider-utils'
 
-export interface OllamaToolCall { id?: string, type: 'function', function: { name: string, arguments: unknown } }
+interface OllamaToolCall { id?: string, type: 'function', function: { name: string, arguments: unknown } }
 
-export interface OllamaMessage {
+interface OllamaMessage {
   role: 'system' | 'user' | 'assistant' | 'tool'
   content: string
   images?: string[]

@@ -1,5 +1,5 @@
 import type { EmbeddingModelV4, ImageModelV4, LanguageModelV4 } from '@ai-sdk/provider'
-import type { OllamaSettings } from './ollamaSettings.ts'
+import type { OllamaServer } from './ollamaServer.ts'
 import { createOllamaChatModel } from './ollamaChatModel.ts'
 import { createOllamaEmbeddingModel } from './ollamaEmbeddingModel.ts'
 import { createOllamaImageModel } from './ollamaImageModel.ts'
@@ -11,7 +11,7 @@ type ChatModelOf = (modelId: string, params?: Params) => LanguageModelV4
 type EmbeddingModelOf = (modelId: string, params?: Params) => EmbeddingModelV4
 type ImageModelOf = (modelId: string) => ImageModelV4
 
-export interface OllamaProvider extends ChatModelOf {
+interface OllamaProvider extends ChatModelOf {
   chat: ChatModelOf
   languageModel: ChatModelOf
   embedding: EmbeddingModelOf
@@ -22,7 +22,7 @@ export interface OllamaProvider extends ChatModelOf {
 }
 
 /** The models of a server that speaks Ollama's protocol. */
-export function createOllamaProvider(settings: OllamaSettings = {}): OllamaProvider {
+export function createOllamaProvider(settings: Partial<OllamaServer> = {}): OllamaProvider {
   const connection = () => ({ ...settings, baseURL: (settings.baseURL || DEFAULT_BASE_URL).replace(/\/+$/, ''), headers: { ...settings.headers } })
   const chat: ChatModelOf = (modelId, params = {}) => createOllamaChatModel(modelId, params, connection())
   const embedding: EmbeddingModelOf = (modelId, params = {}) => createOllamaEmbeddingModel(modelId, params, connection())

@@ -6,7 +6,7 @@ const OPENING_TAG = '<function_calls>'
 const OPENING = /^\s*<\s*function_calls\b/i
 const CLOSING = /<\/function_calls>/gi
 
-export interface WrittenToolCall {
+interface WrittenToolCall {
   id: string
   type: 'function'
   function: { name: string, arguments: string }

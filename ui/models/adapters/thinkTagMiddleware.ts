@@ -6,8 +6,14 @@ const names = THINK_TAG_NAMES.join('|')
 const TAG = new RegExp(`<\\s*(/?)\\s*(?:${names})\\s*>`, 'i')
 const CLOSING = new RegExp(`<\\s*/\\s*(?:${names})\\s*>`, 'i')
 
+/** Some models write headings in place of the tags. They count only at the beginning of a reply, so that others may speak of them. */
+const REASONING_HEADING = '**[Reasoning]**'
+/** With the rule that may stand before it. */
+const ANSWER_HEADING = /\s*(?:---\s*)?\*\*\[Answer\]\*\*\s*/
+const ANSWER_HEADING_BEGINNING = /[\s-]*(?:\*{1,2}|\*\*\[\w*\]?\*?)?$/
+
 /** Marks a reasoning that has already been sent as the text before it: the model left out its opening tag. */
-export const WAS_TEXT = { thinkTags: { wasText: true } }
+const WAS_TEXT = { thinkTags: { wasText: true } }
 
 /** Where a tag may have begun at the end of a text that does not hold all of it yet. */
 function findTagBeginning(text: string, isReasoning: boolean): number {
@@ -32,6 +38,8 @@ function createTagReader(textId: string) {
   /** What was sent as text. */
   let shown = ''
   let isReasoning = false
+  let isBeginning = true
+  let closing = CLOSING
   let count = 0
   const reasoningId = () => `reasoning-${count}`
 
@@ -56,19 +64,35 @@ function createTagReader(textId: string) {
     isReasoning = !isReasoning
   }
 
+  function readBeginning(controller: Controller) {
+    const beginning = buffer.trimStart()
+    isBeginning = beginning.length < REASONING_HEADING.length && REASONING_HEADING.startsWith(beginning)
+    if (!beginning.startsWith(REASONING_HEADING))
+      return
+    buffer = beginning.slice(REASONING_HEADING.length)
+    closing = ANSWER_HEADING
+    switchOver(controller, false)
+  }
+
   function read(controller: Controller, isLast: boolean) {
+    if (isBeginning)
+      readBeginning(controller)
+    if (isBeginning && !isLast)
+      return
     for (;;) {
-      const tag = (isReasoning ? CLOSING : TAG).exec(buffer)
+      const tag = (isReasoning ? closing : TAG).exec(buffer)
       if (!tag)
         break
       const isClosing = isReasoning || tag[1] === '/'
       const isSpokenOf = !isReasoning && (endsInCode(shown + buffer.slice(0, tag.index)) || (isClosing && count > 0))
       send(controller, buffer.slice(0, tag.index + (isSpokenOf ? tag[0].length : 0)))
       buffer = buffer.slice(tag.index + tag[0].length)
-      if (!isSpokenOf)
-        switchOver(controller, isClosing)
+      if (isSpokenOf)
+        continue
+      switchOver(controller, isClosing)
+      closing = CLOSING
     }
-    const held = isLast ? -1 : findTagBeginning(buffer, isReasoning)
+    const held = isLast ? -1 : closing === ANSWER_HEADING ? buffer.search(ANSWER_HEADING_BEGINNING) : findTagBeginning(buffer, isReasoning)
     const end = held === -1 ? buffer.length : held
     send(controller, buffer.slice(0, end))
     buffer = buffer.slice(end)
@@ -131,7 +155,7 @@ function splitWholeText(text: string): LanguageModelV4Content[] {
   return pieces.filter(piece => piece.text.trim()).map(piece => ({ ...piece, text: piece.text.replace(/^\n+/, '') }))
 }
 
-/** Makes reasoning of what a model writes between think tags. */
+/** Makes reasoning of what a model writes between think tags or headings. */
 export function thinkTagReasoningMiddleware(): LanguageModelMiddleware {
   return {
     specificationVersion: 'v4',

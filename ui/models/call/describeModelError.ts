@@ -1,6 +1,7 @@
 import { APICallError } from '@ai-sdk/provider'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatNumber } from '#ui/core/i18n/languageFormats.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { normalizeError } from '#ui/core/log/normalizeError.ts'
 
@@ -26,11 +27,10 @@ export function secondsToWait(header: string | undefined): number | undefined {
   return wait > 0 ? Math.ceil(wait) : undefined
 }
 
-/** In a unit that every language writes alike. */
+/** "30 sec": the sentence that ends with it has a full stop of its own. */
 function formatWait(seconds: number): string {
-  if (seconds < 120)
-    return `${seconds} s`
-  return seconds < 7200 ? `${Math.ceil(seconds / 60)} min` : `${Math.ceil(seconds / 3600)} h`
+  const [value, unit] = seconds < 120 ? [seconds, 'second'] : seconds < 7200 ? [seconds / 60, 'minute'] : [seconds / 3600, 'hour']
+  return formatNumber(Math.ceil(value), { style: 'unit', unit }).replace(/\.$/, '')
 }
 
 const isNamed = (error: unknown, ...names: string[]) => error instanceof Error && names.includes(error.name)

@@ -7,7 +7,7 @@ import type { ResponseTiming, StreamingMessageUpdate, StreamStatus } from './str
 import { useInsightsLanguageModelUsageStore } from '../usage/insightsLanguageModelUsageStore.ts'
 import { useTokenCost } from '../usage/useTokenCost.ts'
 
-export type UpdateDetails = Partial<Omit<StreamingMessageUpdate, 'refId' | 'status' | 'parts' | 'extras' | 'stop'>>
+type UpdateDetails = Partial<Omit<StreamingMessageUpdate, 'refId' | 'status' | 'parts' | 'extras' | 'stop'>>
 export type Report = (status: StreamStatus, details?: UpdateDetails) => void
 
 /** One call on its way, as its readers see it. */

@@ -2,7 +2,7 @@ import type { MessagePart, ReasoningPart, TextPart, ToolCallPart } from '#ui/dat
 import { isVornInternalToolName } from '#ui/core/constants/toolNames.ts'
 import { sanitizeModelText } from './sanitizeModelText.ts'
 
-export interface ToolEvent {
+interface ToolEvent {
   toolCallId?: string
   toolName: string
   input?: unknown
@@ -14,7 +14,7 @@ export interface ToolEvent {
 }
 
 /** Brings a tool call into the list or completes the one that is there; the program's own tools leave no trace. */
-export function upsertToolCallPart(parts: MessagePart[], event: ToolEvent, output?: unknown): ToolCallPart | undefined {
+function upsertToolCallPart(parts: MessagePart[], event: ToolEvent, output?: unknown): ToolCallPart | undefined {
   const { toolCallId, toolName, providerExecuted } = event
   // Providers refuse a conversation in which a tool was called with anything but a record.
   const input = event.invalid && typeof event.input !== 'object' ? {} : event.input

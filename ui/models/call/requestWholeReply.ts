@@ -1,16 +1,31 @@
+import type { TokenUsage } from '#ui/data/schema/messageRecords.ts'
 import type { ModelRun } from './modelRun.ts'
 import { generateText } from 'ai'
 import { toResponseSources } from '../adapters/citations.ts'
 import { attachReasoningProviderOptions } from '../thinking/reasoningReplayData.ts'
 import { saveRunUsage, startResponseClock } from './modelRun.ts'
-import { normalizeTokenUsage } from './normalizeTokenUsage.ts'
+import { addTokenUsage, normalizeTokenUsage } from './normalizeTokenUsage.ts'
 
 /** Asks a model that does not stream and reports its reply in one piece. */
 export async function requestWholeReply(run: ModelRun): Promise<void> {
   const { call, signal, replyParts, report } = run
   const clock = startResponseClock()
   report('started')
-  const result = await generateText({ ...call.options, abortSignal: signal })
+  const steps: TokenUsage[] = []
+  let modelIdInResponse: string | undefined
+  const asked = generateText({
+    ...call.options,
+    abortSignal: signal,
+    onStepEnd({ usage, response }) {
+      steps.push(normalizeTokenUsage(usage)!)
+      modelIdInResponse = response.modelId
+    },
+  })
+  const result = await asked.finally(() => {
+    // Steps are paid for, also when the run was stopped or failed later.
+    const usage = steps.length > 0 ? steps.reduce(addTokenUsage) : undefined
+    saveRunUsage(run, { usage, steps, timing: clock.read(usage?.completionTokens), modelIdInResponse })
+  })
   if (signal.aborted)
     return
 
@@ -35,17 +50,15 @@ export async function requestWholeReply(run: ModelRun): Promise<void> {
       replyParts.addToolError(piece)
     }
   }
-  const { providerMetadata, response } = result.finalStep
+  const { providerMetadata } = result.finalStep
   attachReasoningProviderOptions({ parts: replyParts.parts, reasoningOutputs: replyParts.reasoningOutputs, providerMetadata })
   const usage = normalizeTokenUsage(result.usage)
-  const timing = clock.read(usage?.completionTokens)
   report('finishedGenerating', {
     usage,
-    timing,
+    timing: clock.read(usage?.completionTokens),
     providerMetadata,
     sources: result.sources.length > 0 ? result.sources : toResponseSources({ providerMetadata }),
     files: result.files,
     finishReason: result.finishReason,
   })
-  saveRunUsage(run, { usage, timing, modelIdInResponse: response.modelId })
 }

@@ -3,7 +3,6 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { addLanguageModelProviders } from '../records/languageModelProviders.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { useMessageStreaming } from './useMessageStreaming.ts'
 
@@ -17,14 +16,13 @@ it('goes from a saved provider to a streamed answer and a row of what it used', 
   const db = await openTestWorkspaceDb()
   setActivePinia(createPinia())
   const registry = useLanguageModelsRegistryStore()
-  const [provider] = (await addLanguageModelProviders([{
+  const [provider] = (await registry.addNewLanguageModelsProvider({
     name: 'Mine',
     providerId: 'openaiCompatible',
     credentials: { apiKey: 'key' },
     extras: { inferenceEndpoint: `${server.address}/v1` },
     models: [{ id: 'm-ok', label: 'OK', purpose: { text: true } }],
-  }])).unwrap()
-  registry.addToSavedLanguageModelsProviders([provider!])
+  })).unwrap()
   const providerId = provider!.id
   await vi.waitFor(() => expect(registry.findLanguageModelProvider({ providerId })).toBeDefined())
 

@@ -25,8 +25,9 @@ vi.mock('../registry/languageModelsRegistryStore.ts', () => ({
     findCoreLanguageModel: ({ id }: { id: string }) => () => ({ coreLanguageModel: provider?.metadata.coreLanguageModel(id), languageModelProvider: provider }),
   }),
 }))
+const saveInsightsLanguageModelUsage = vi.hoisted(() => vi.fn())
 vi.mock('../usage/insightsLanguageModelUsageStore.ts', () => ({
-  useInsightsLanguageModelUsageStore: () => ({ saveInsightsLanguageModelUsage: () => {} }),
+  useInsightsLanguageModelUsageStore: () => ({ saveInsightsLanguageModelUsage }),
 }))
 
 const WHOLE = { streaming: false }
@@ -201,6 +202,16 @@ describe('tools', () => {
       ? pieceOf({ content: 'It is sunny.' }) + pieceOf({}, 'stop')
       : pieceOf({ tool_calls: [call] }) + pieceOf({}, 'tool_calls'))))
     expect((await run('m-ok')).at(-1)).toMatchObject({ finishReason: 'stop', parts: [{ toolName: 'look_up' }, { text: 'It is sunny.' }] })
+  })
+
+  it('cost what they cost, also when a later step fails', async () => {
+    const call = { id: 'a', type: 'function', function: { name: 'look_up', arguments: '{"query":"sun"}' } }
+    await connect(startStandIn(({ body }, response) => body.messages.at(-1).role === 'tool'
+      ? sendJson(response, { error: { message: 'Gone' } }, 500)
+      : sendJson(response, { id: '1', model: 'm', choices: [{ index: 0, message: { role: 'assistant', tool_calls: [call] }, finish_reason: 'tool_calls' }], usage: { prompt_tokens: 11, completion_tokens: 2 } })))
+    saveInsightsLanguageModelUsage.mockClear()
+    expect((await run('m-ok-whole', { tools: { look_up: toolOf(() => 'text') } })).at(-1)).toMatchObject({ status: 'error' })
+    expect(saveInsightsLanguageModelUsage.mock.calls).toMatchObject([[{ promptTokens: 11, completionTokens: 2 }]])
   })
 
   it('asks no more than the step limit allows', async () => {

@@ -5,7 +5,7 @@ import { Result } from '#ui/core/result.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { useMessageStreaming } from './useMessageStreaming.ts'
 
-export interface OneOffMessageRequest<Ctx> {
+interface OneOffMessageRequest<Ctx> {
   messages: ModelMessage[]
   modelInfo: ModelInfo
   abortSignal?: AbortSignal

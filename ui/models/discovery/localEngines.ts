@@ -11,15 +11,6 @@ export interface InstalledModel {
   details?: Record<string, unknown>
 }
 
-/** How an engine is installed, and which model it begins with. */
-export interface EngineSetup {
-  modelToPull?: string
-  modelLabel?: string
-  /** Where somebody else shows how it goes on. */
-  skipWelcomeRedirect?: boolean
-  skipSuccessToast?: boolean
-}
-
 /** Downloads of engines and models that go on: to this machine, and to servers elsewhere. */
 export interface InstallSummary {
   local: number
@@ -54,15 +45,10 @@ export interface LocalEngines {
   disconnectService: (name: string) => Promise<unknown>
   /** Deletes a model from its Ollama server. */
   uninstallModel: (modelId: string, provider: LanguageModelProvider) => Promise<Result<unknown>>
-  /** Reactive, as is the summary. */
-  isLocalAIServiceRunning: () => boolean
+  /** Reactive. */
   activeInstallSummary: () => InstallSummary
   /** The engine to which a provider leads; nothing for all that is elsewhere. */
   findModelServer: (provider: LanguageModelProvider) => Promise<ModelServer | undefined>
-  /** They end when the engine is being set up, not when it runs. */
-  startLocalAISetup: (setup: EngineSetup) => Promise<Result<unknown>>
-  startMLXSetup: (setup: EngineSetup) => Promise<Result<unknown>>
-  startLlamaCppSetup: (setup: EngineSetup) => Promise<Result<unknown>>
 }
 
 declare module '#ui/core/room.ts' {

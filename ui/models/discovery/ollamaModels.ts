@@ -1,4 +1,5 @@
 import type { ListedModel } from './listedModel.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { Result } from '#ui/core/result.ts'
@@ -7,7 +8,7 @@ import { splitInferenceEndpoint, withoutOpenAIPath } from '../providers/splitInf
 import { listIn } from './listedModel.ts'
 import { bearer, ModelListError, requestJson, resolveListAddress } from './modelListRequest.ts'
 
-export interface OllamaModels { models: ListedModel[], baseURL: string }
+interface OllamaModels { models: ListedModel[], baseURL: string }
 
 /** Servers whose silence the user was told of; they are asked again whenever somebody looks for a model. */
 const reported = new Set<string>()
@@ -36,8 +37,10 @@ export async function fetchOllamaModels(endpoint: string, apiKey?: string | null
   }
   const error = failure instanceof Error ? failure : new Error('Failed to fetch Ollama models')
   logError('Failed to fetch Ollama models', error)
+  // An unreadable address is left out: it may hold a token.
+  const server = address.split('?')[0] || 'Ollama'
   if (!reported.has(baseURL))
-    void useNotificationLogger().exposeError({ message: 'Failed to fetch Ollama models', metadata: { error: error.message, endpoint: address.split('?')[0] } })
+    void useNotificationLogger().exposeError({ message: t('modelList.notFetched', { address: server }), metadata: { error: error.message, endpoint: server } })
   reported.add(baseURL)
   return Result.err(error)
 }

@@ -28,7 +28,7 @@ function purposeOf(id: string, model: ListedModel, families: string[]): ModelPur
   return /embed/i.test(id) ? { embedding: true, streaming: false } : { text: true, streaming: true }
 }
 
-export function readOpenAICompatibleModels(answer: unknown, requiredEndpointFamily?: string): ProviderModelEntry[] {
+function readOpenAICompatibleModels(answer: unknown, requiredEndpointFamily?: string): ProviderModelEntry[] {
   const { data } = isRecord(answer) ? answer : {}
   if (!Array.isArray(data))
     throw invalidModelsResponse('Models response did not contain a data array.')

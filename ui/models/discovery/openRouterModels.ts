@@ -7,7 +7,7 @@ import { combinePurposes, contextSizeFromModelMetadata, labelOf, listIn, recordI
 import { bearer, requestJson, resolveListAddress } from './modelListRequest.ts'
 
 /** What goes in and what comes out tells what a model is for. */
-export function inferPurposeFromModalities(model: ListedModel, isEmbedding = false): ModelPurposes {
+function inferPurposeFromModalities(model: ListedModel, isEmbedding = false): ModelPurposes {
   const architecture = recordIn(model, 'architecture')
   const modality = textIn(architecture, 'modality')?.toLowerCase() ?? ''
   const inputs = [...textsIn(architecture.input_modalities), ...textsIn(model.input_modalities)]

@@ -1,4 +1,4 @@
-export interface VendorLook { label: string, icon: string }
+interface VendorLook { label: string, icon: string }
 
 /** Name and icon of every kind of provider. */
 export const VENDOR_LOOKS = {

@@ -26,7 +26,7 @@ const models = [model('one', { useResponsesApi: 'yes' as never }), model('two', 
 
 beforeEach(() => {
   registry.availableLanguageModelInferenceProviders = [{ id: 'lab', models, metadata: { providerId: 'azure', extras: {} } }]
-  registry.savedLanguageModelsProviders = [{ id: 'lab', models: [{ id: 'one', label: 'one', chatTemplate: 'own' } as ProviderModelEntry] }]
+  registry.savedLanguageModelsProviders = [{ id: 'lab', models: [{ id: 'one', label: 'Just renamed', chatTemplate: 'own' } as ProviderModelEntry] }]
   registry.written = []
 })
 
@@ -34,13 +34,11 @@ it('changes one model and keeps the others as they are', async () => {
   const { handleEditModel, modelToEditInFlight, saveModelChanges, isModelEditDialogVisible } = useLanguageModelEditing()
   handleEditModel(models[1]!)
   Object.assign(modelToEditInFlight.value, { label: ' Second ', purpose: ['vision', 'text'] })
-  const onSaved = vi.fn()
-  await saveModelChanges(onSaved)
+  await saveModelChanges()
   expect(registry.written).toEqual([[
-    { id: 'one', label: 'one', isCustom: false, purpose: { text: true }, useResponsesApi: false, chatTemplate: 'own' },
+    { id: 'one', label: 'Just renamed', chatTemplate: 'own' },
     { id: 'two', label: 'Second', isCustom: true, purpose: { streaming: false, vision: true, text: true }, useResponsesApi: false, maxContextSize: 8192 },
   ]])
-  expect(onSaved.mock.calls[0]![0].metadata.purpose).toEqual({ streaming: false, vision: true, text: true })
   expect(isModelEditDialogVisible.value).toBe(false)
 })
 

@@ -38,23 +38,25 @@ export function useLanguageModelEditing() {
     modelToEditInFlight.value = nothing()
   }
 
-  /** The record keeps its models as one list, so all of them are written. What only the record knows of a model stays. */
+  /** The record keeps its models as one list, so all of them are written. It knows more of them than the registry, and sooner. */
   function buildEntries(models: RegistryModel[]): ProviderModelEntry[] {
     const { id: editedId, label, purpose, useResponsesApi } = modelToEditInFlight.value
     const stored = registry.savedLanguageModelsProviders.find(({ id }) => id === modelToEditInFlight.value.providerId)?.models ?? []
-    return models.map(({ id, metadata }) => ({
-      ...stored.find(entry => entry.id === id),
-      id,
-      isCustom: metadata.isCustom ?? false,
-      supportedReasoningEfforts: metadata.supportedReasoningEfforts,
-      maxContextSize: metadata.maxContextSize,
-      ...(id === editedId
-        ? { label: label.trim(), purpose: recordOfPurposes(purpose), useResponsesApi }
-        : { label: metadata.label, purpose: metadata.purpose ?? {}, useResponsesApi: metadata.useResponsesApi === true }),
-    }))
+    return models.map(({ id, metadata }) => {
+      const entry = stored.find(entry => entry.id === id) ?? {
+        id,
+        label: metadata.label,
+        purpose: metadata.purpose ?? {},
+        isCustom: metadata.isCustom ?? false,
+        useResponsesApi: metadata.useResponsesApi === true,
+        supportedReasoningEfforts: metadata.supportedReasoningEfforts,
+        maxContextSize: metadata.maxContextSize,
+      }
+      return id === editedId ? { ...entry, label: label.trim(), purpose: recordOfPurposes(purpose), useResponsesApi } : entry
+    })
   }
 
-  async function saveModelChanges(onSaved?: (model: RegistryModel) => void): Promise<void> {
+  async function saveModelChanges(): Promise<void> {
     // The second press of a double click still meets the button, while the dialog closes.
     if (!isModelEditDialogVisible.value)
       return
@@ -67,11 +69,6 @@ export function useLanguageModelEditing() {
     if (!saved?.isOk)
       return tellError(t('modelEditing.notUpdated'), 3000)
     tellDone(t('modelEditing.updated', { item: t('modelSelector.model') }))
-    const model = findProvider()?.models.find(({ id }) => id === edited.id)
-    if (model) {
-      const { label, purpose, useResponsesApi } = edited
-      onSaved?.({ ...model, metadata: { ...model.metadata, label: label.trim(), purpose: recordOfPurposes(purpose), useResponsesApi } })
-    }
     closeEditModelDialog()
   }
 

@@ -3,6 +3,7 @@ import type { ModelPurposes } from '#ui/data/schema/modelInfo.ts'
 import type { StreamingMessageUpdate } from '../call/streamingMessageUpdate.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { ImageGenerationOptions } from './useImageGeneration.ts'
+import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import { createGoogle } from '@ai-sdk/google'
 import { createOpenAI } from '@ai-sdk/openai'
@@ -113,7 +114,7 @@ describe('making pictures', () => {
     const last = await make(async (request, response) => {
       if (server.requests.length === 2) {
         stopper.abort()
-        await wait(100)
+        await Promise.race([once(response, 'close'), wait(lateCount ? 100 : 10_000)])
       }
       single(request, response)
     }, { model: 'one-a-call', count: 4, abortSignal: stopper.signal, inferenceEndpoint, takeLate: pictures => late.push(pictures) })

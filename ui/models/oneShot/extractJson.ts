@@ -3,7 +3,7 @@ import { tryParseJson } from '#ui/core/json.ts'
 type FoundRecord = Record<string, unknown>
 
 /** The text from the bracket at `start` to the one that closes it. */
-export function extractBalancedJsonAt(text: string, start: number): string | undefined {
+function extractBalancedJsonAt(text: string, start: number): string | undefined {
   const closers: string[] = []
   let isInString = false
   for (let index = start; index < text.length; index++) {
@@ -34,7 +34,7 @@ const unescape = (text: string) => tryParseJson(`"${text}"`) as string | null ??
 
 interface Recovery { text: string, key: string, preferredKeys: readonly string[] }
 
-export function recoverStringListForKey({ text, key, preferredKeys }: Recovery): string[] {
+function recoverStringListForKey({ text, key, preferredKeys }: Recovery): string[] {
   const match = keyPattern(key, '\\[').exec(text)
   if (!match)
     return []
@@ -45,7 +45,7 @@ export function recoverStringListForKey({ text, key, preferredKeys }: Recovery):
   return items.filter((item, index) => items.findIndex(other => other.toLowerCase() === item.toLowerCase()) === index)
 }
 
-export function recoverStringValueForKey({ text, key, preferredKeys }: Recovery): string | undefined {
+function recoverStringValueForKey({ text, key, preferredKeys }: Recovery): string | undefined {
   const match = keyPattern(key, '"').exec(text)
   if (!match)
     return undefined

@@ -4,7 +4,7 @@ import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 const TEXT_FIELDS = ['message', 'error', 'errorMessage', 'error_message', 'reason', 'code']
 
 /** The first text in whatever a call failed with. */
-export function extractModelErrorText(value: unknown): string | undefined {
+function extractModelErrorText(value: unknown): string | undefined {
   if (typeof value === 'string')
     return value.trim() || undefined
   if (typeof value !== 'object' || value === null || Array.isArray(value))
@@ -30,7 +30,7 @@ const isNoModel = (text: string) => /model.{0,30}(?:not found|does not exist|not
 /** Another try may succeed. */
 export const isTransientModelError = (error: unknown): boolean => /\b(?:500|502|503|504|529)\b|overloaded|temporar(?:y|ily)|unavailable|try again|ECONNRESET|socket hang up|broken off/i.test(extractModelErrorText(error) ?? '')
 
-export interface ModelErrorPresentation { message: string, severity: 'error' | 'warn', skipNotification: boolean }
+interface ModelErrorPresentation { message: string, severity: 'error' | 'warn', skipNotification: boolean }
 
 /** How a failed run in the background is told to the user. */
 export function formatModelErrorMessage({ errorMessage, contextLimitMessage, tooSlowMessage, fallbackMessage }: { errorMessage: unknown, contextLimitMessage: string, tooSlowMessage: string, fallbackMessage: string }): ModelErrorPresentation {

@@ -26,7 +26,6 @@ export function useLanguageModelParamsPresets({ onPresetDeleted }: { onPresetDel
     isParamsPresetFormDialogVisible,
     init: store.loadLanguageModelParamsPresets,
     showSavePresetDialog: () => void (isParamsPresetFormDialogVisible.value = true),
-    closeSavePresetDialog: () => void (isParamsPresetFormDialogVisible.value = false),
     /** With Shift held it is deleted at once. */
     deletePreset: (preset: LanguageModelParamsPresetRow) => confirmDelete({
       header: t('modelParams.preset.deleteTitle'),

@@ -79,9 +79,23 @@ const LIVE_CONTEXT = `Use the following live data to answer the user's query. It
 
 {CONTENT}`
 
+const WEB_QUERY = `Write the one web search query that finds what is needed to answer the user request below. Today is {DATE}.
+The query must stand on its own: replace words such as "it" or "there" by what they mean in the conversation. Use the language of the request, no quotes and no explanation.
+Answer with the query alone, on one line.`
+
+const KNOWLEDGE_QUERY = `Write the one search query that finds what is needed to answer the user request in a collection of the user's own documents. The query must stand on its own: replace words such as "it" or "there" by what they mean in the conversation. Answer with the query alone, on one line.`
+
+const STRUCTURED_QUERY = `Answer with these five values:
+1. synthesizedQuery: a search query that suits a collection of documents.
+2. userQueryKeywords: the 6 to 8 main keywords of the user's query.
+3. synthesizedQueryKeywords: the 6 to 8 main keywords of your own query.
+4. contentContext: "fullContent" for summaries, thorough analyses and requests for a whole document or everything about a subject; "chunks" for single questions and facts.
+5. documentReferences: the names of documents, files, videos and notes that the user mentions; empty when there are none.`
+
 /** The program's own instructions to models. Words in braces are filled in when a prompt is built. */
 const texts = {
   rtdContext: REAL_TIME_DATA,
+  rtdSynthesize: WEB_QUERY,
   titleGeneration: TITLE,
   iconFinder: ICON_FINDER,
   contextSummaryShield: CONTEXT_SUMMARY,
@@ -93,6 +107,8 @@ const texts = {
   crewModeBackground: CREW_BACKGROUND,
   userPersonaMemoryGeneration: MEMORY_EXTRACTION,
   knowledgeStackContext: KNOWLEDGE_STACK,
+  knowledgeStackSynthesize: KNOWLEDGE_QUERY,
+  knowledgeStackStructured: STRUCTURED_QUERY,
   liveContextDefault: LIVE_CONTEXT,
 }
 

@@ -5,7 +5,7 @@ import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings
 import { CUSTOMIZABLE_PROMPTS_CONFIG, isValidCustomPromptId } from './builtInPrompts.ts'
 
 /** The user's own text in place of a built-in one. It holds for the whole device. */
-export interface CustomPromptOverride { customPrompt: string, isActive: boolean, lastModified: string }
+interface CustomPromptOverride { customPrompt: string, isActive: boolean, lastModified: string }
 
 export interface CustomizablePromptEntry extends CustomizablePrompt, Partial<Omit<CustomPromptOverride, 'isActive'>> {
   isActive: boolean

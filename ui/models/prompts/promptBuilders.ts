@@ -21,6 +21,18 @@ export async function buildRTDContextPrompt(sources: string, includeCitations = 
   })
 }
 
+/** Asks for the query of a web search; whoever wants the search may have a word in it. */
+export async function buildWebQueryPrompt(wish = ''): Promise<string> {
+  const prompt = fill(await templateOf('rtdSynthesize'), { '{DATE}': new Date().toDateString() })
+  return wish.trim() ? `${prompt}\nTake this into account: ${wish.trim()}` : prompt
+}
+
+/** Asks for the query of a search in the user's own documents. */
+export const buildKnowledgeQueryPrompt = () => templateOf('knowledgeStackSynthesize')
+
+/** Asks for such a query together with what to look for and how much of it. */
+export const buildStructuredQueryPrompt = () => templateOf('knowledgeStackStructured')
+
 /** Lets the model tell the user why there is no real-time data. */
 export function buildRTDErrorPrompt(providerName: string, errorText: string): string {
   if (providerName.toLowerCase() === 'pellore') {

@@ -30,6 +30,7 @@ describe('the user\'s own prompts', () => {
   it.each<[string, string, () => Promise<string>, string | RegExp]>([
     ['attachmentsImageAnalysis', 'Look closely', () => build.buildImageAnalysisPrompt('a.png'), 'Look closely\n\nImage context:\na.png'],
     ['attachmentsDocumentAnalysis', 'Read {INPUT} well', () => build.buildDocumentAnalysisPrompt('a.md'), 'Read a.md well'],
+    ['rtdSynthesize', 'Search well', () => build.buildWebQueryPrompt(' only news '), 'Search well\nTake this into account: only news'],
     ['knowledgeStackContext', 'Use {CONTENT} this', () => build.buildKnowledgeStackContextPrompt('chunks', 'prefix'), 'Use  this\nchunks\n'],
     ['attachmentsPullMode', '   ', () => build.buildAttachmentsPullModePrompt('meta'), /^You are in dynamic pull mode[\s\S]+\nmeta\n\n<ATTACHMENTS_PULL_MODE_PROTOCOL>/],
   ])('of "%s" get what they leave no place for', async (promptId, customPrompt, result, expected) => {
@@ -42,6 +43,7 @@ describe('the user\'s own prompts', () => {
 })
 
 it('built-in prompts are filled completely', async () => {
+  expect(await build.buildWebQueryPrompt()).toMatch(/Today is \w{3} \w{3} \d/)
   expect(await build.buildKnowledgeStackContextPrompt('chunks', 'prefix')).toBe('prefix\nchunks\n')
   expect(await build.buildRTDContextPrompt('## SOURCE 1:\nx', false)).not.toMatch(/\{\w+\}|square brackets/)
   expect(await build.buildRTDContextPrompt('Write {real_time_data} here')).toMatch(/\n\nWrite \{real_time_data\} here$/)

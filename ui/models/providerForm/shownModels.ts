@@ -1,7 +1,7 @@
 import type { ModelPurpose, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import { useFuzzySearch } from '#ui/kit/search/useFuzzySearch.ts'
 
-export type SelectionFilter = 'all' | 'selected' | 'unselected'
+type SelectionFilter = 'all' | 'selected' | 'unselected'
 
 export interface ModelListFilter {
   query: string

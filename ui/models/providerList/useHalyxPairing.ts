@@ -9,7 +9,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { useProviderActions } from './useProviderActions.ts'
 
-export type HalyxPairingState
+type HalyxPairingState
   = | { step: 'idle' | 'starting' }
     | { step: 'waiting' | 'saving', code: string }
     | { step: 'error', message: string }
@@ -28,7 +28,7 @@ const failures: [pattern: RegExp, text: string][] = [
   [/desktop_?fetch/i, 'desktopFetchUnavailable'],
 ]
 
-export function describeHalyxFailure(error: unknown): string {
+function describeHalyxFailure(error: unknown): string {
   const { code = '', status = '' } = error as Partial<HalyxFailure>
   const kind = failures.find(([pattern]) => pattern.test(`${code} ${status}`))?.[1] ?? 'generic'
   return t(`${TEXTS}.errors.${kind}`)

@@ -26,7 +26,7 @@ export interface RegistryModel {
 }
 
 /** What a vendor may change of a call just before it goes out. */
-export interface ProviderCall {
+interface ProviderCall {
   messages: ModelMessage[]
   model: LanguageModel
   params: CallParams

@@ -2,7 +2,7 @@ import type { LanguageModelV4, ProviderV4 } from '@ai-sdk/provider'
 import { OpenAICompatibleChatLanguageModel } from '@ai-sdk/openai-compatible'
 import { retrievalMetadataExtractor } from '../adapters/citations.ts'
 
-export interface OpenAICompatibleChatSettings {
+interface OpenAICompatibleChatSettings {
   name: string
   baseURL: string
   apiKey?: string
@@ -13,7 +13,7 @@ export interface OpenAICompatibleChatSettings {
   supportsStructuredOutputs?: boolean
 }
 
-export type OpenAICompatibleChatProvider<Base extends object> = Base & {
+type OpenAICompatibleChatProvider<Base extends object> = Base & {
   (modelId: string): LanguageModelV4
   languageModel: (modelId: string) => LanguageModelV4
   chatModel: (modelId: string) => LanguageModelV4

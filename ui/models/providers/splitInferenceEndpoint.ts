@@ -1,4 +1,4 @@
-export interface InferenceEndpoint {
+interface InferenceEndpoint {
   /** Missing when the address cannot be read. */
   baseURL?: string
   token?: string

@@ -25,7 +25,7 @@ export type VendorProvider = Partial<Omit<ProviderV4, 'languageModel'>> & {
 }
 
 /** A record's own settings, with the values of environment variables filled in. */
-export interface VendorSettings {
+interface VendorSettings {
   credentials: ProviderCredentials
   extras: Record<string, unknown>
 }

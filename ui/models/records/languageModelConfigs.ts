@@ -4,7 +4,7 @@ import { Result } from '#ui/core/result.ts'
 import { repoFetchOneModelConfig, repoInsertLanguageModelConfig } from '#ui/data/modelConfigs/modelConfigRepository.ts'
 import { languageModelConfigInsert } from '#ui/data/modelConfigs/modelConfigs.ts'
 
-export type LanguageModelConfigInput = Pick<LanguageModelConfigRow, 'providerId' | 'modelId'> & Partial<Pick<LanguageModelConfigRow, 'value' | 'extras' | 'logo'>>
+type LanguageModelConfigInput = Pick<LanguageModelConfigRow, 'providerId' | 'modelId'> & Partial<Pick<LanguageModelConfigRow, 'value' | 'extras' | 'logo'>>
 
 type ConfigListener = (config: LanguageModelConfigRow) => unknown
 

@@ -11,7 +11,7 @@ import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { saveLanguageModelConfig } from './languageModelConfigs.ts'
 import { addLanguageModelProviders, fetchLanguageModelProviders, updateLanguageModelProviderById, upsertLanguageModelProvider } from './languageModelProviders.ts'
 import { remapProviderReferences } from './remapProviderReferences.ts'
-import { copyProviderToWorkspaces, findSyncedLanguageModelProvider } from './syncedProviders.ts'
+import { copyProviderToWorkspaces } from './syncedProviders.ts'
 
 const LOCKED = 'Workspace locked. Unlock to add or update provider API keys.'
 const record = { name: 'Own', providerId: 'openaiCompatible', credentials: { apiKey: 'sk-test-123' }, extras: { inferenceEndpoint: 'http://host/v1', logoCascade: false } }
@@ -86,7 +86,6 @@ it('copies a provider under the key of each workspace, without touching the open
   await copy('Once more')
   expect(await rowsOf('open')).toMatchObject([{ id: own!.id, name: 'Once more' }])
   expect((await fetchLanguageModelProviders()).unwrap()).toHaveLength(1)
-  expect(await findSyncedLanguageModelProvider(own!.id, 'here')).toMatchObject({ value: null })
   forgetWorkspaceLockState()
 })
 

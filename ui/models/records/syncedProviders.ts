@@ -6,7 +6,6 @@ import { eq, inArray } from 'drizzle-orm'
 import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import { schemaLanguageModelsProviders as providers } from '#ui/data/schema/schema.ts'
 import { decryptProviderSecrets, encryptProviderSecrets, readSecretsLock } from './providerSecrets.ts'
@@ -21,12 +20,7 @@ async function findCopy(database: WorkspaceDatabase, { originProviderId, originW
   })
 }
 
-/** The copy that the open workspace has of another one's provider. */
-export function findSyncedLanguageModelProvider(originProviderId: string, originWorkspaceId: string): Promise<Result<ProviderRecord | null>> {
-  return Result.from(async () => await findCopy(getWorkspaceDb(), { originProviderId, originWorkspaceId }, await readSecretsLock()) ?? null)
-}
-
-export interface ProviderCopies {
+interface ProviderCopies {
   /** Names of workspaces that are locked: they could not keep the secrets. */
   locked: string[]
   failed: string[]

@@ -10,7 +10,7 @@ import { HALYX_MARKER, HALYX_VENDOR_ID } from '../modelConstants.ts'
 import { deleteLanguageModelProvider, upsertLanguageModelProvider } from '../records/languageModelProviders.ts'
 import { WorkspaceChangedError } from './workspaceGuard.ts'
 
-export interface HalyxPairingOptions {
+interface HalyxPairingOptions {
   workspaceId: string
   workspaceName: string
   isWorkspaceCurrent?: () => boolean
@@ -20,7 +20,7 @@ export interface HalyxPairingOptions {
   }
 }
 
-export interface HalyxPairing { provider: ProviderRecord, modelDiscovery: 'available' | 'unavailable' }
+interface HalyxPairing { provider: ProviderRecord, modelDiscovery: 'available' | 'unavailable' }
 
 /** The token stays in the desktop's secure storage; the record only says where the server is. */
 function recordOf({ runtimeBaseUrl, scope }: PairingGrant): NewProviderRecord {

@@ -14,11 +14,9 @@ import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { repoFetchAllLanguageModelConfigs } from '#ui/data/modelConfigs/modelConfigRepository.ts'
-import { revokeHalyxAccessToken } from '#ui/data/workspaces/revokeHalyxAccessToken.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { isSilent } from '../discovery/lastLists.ts'
-import { HALYX_VENDOR_ID, HIDDEN_VENDORS, REGISTRY_FRESH_MS } from '../modelConstants.ts'
-import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
+import { HIDDEN_VENDORS, REGISTRY_FRESH_MS } from '../modelConstants.ts'
 import { saveLanguageModelConfig } from '../records/languageModelConfigs.ts'
 import { pairWithHalyx } from './halyxPairing.ts'
 import { loadProviderRecords } from './loadProviderRecords.ts'
@@ -29,7 +27,7 @@ import { createProviderChanges } from './providerChanges.ts'
 import { guardWorkspace } from './workspaceGuard.ts'
 
 export interface ModelReference { modelId: string, providerId: string }
-export interface FoundModel { provider?: LanguageModelProvider, model?: RegistryModel }
+interface FoundModel { provider?: LanguageModelProvider, model?: RegistryModel }
 
 const isChatModel = ({ metadata: { purpose } }: RegistryModel) => Boolean(purpose?.text || (purpose?.vision && !purpose.image && !purpose.video))
 /** One that also draws comes last: many servers do not say when it does nothing else. */
@@ -52,7 +50,6 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
   watch([savedLanguageModelsProviders, modelLogos, () => environments.environmentConfig], ([records, logos, environment]) =>
     builds.rebuild({ records, modelLogos: logos, environment, envVars: environments.getCombinedEnvVars() }))
 
-  const ofVendor = (isOfKind: (vendorId: string) => boolean) => computed(() => available.value.filter(({ metadata }) => isOfKind(metadata.providerId)))
   const visible = computed(() => available.value.filter(({ id, metadata: { providerId, extras } }) =>
     !extras.hide && !HIDDEN_VENDORS.includes(providerId) && !hiddenForMe.value.includes(id)))
 
@@ -182,8 +179,14 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
       (await settings.setSettingAsJson(SETTINGS_KEYS.LAST_DEFAULT_MODEL, { modelId: model.id, providerId: model.providerId })).unwrap(undefined, error => logError('The model of new conversations was not kept', error))
   }
 
+  const isProviderHiddenForMe = (id: string): boolean => hiddenForMe.value.includes(id) || Boolean(findLanguageModelProvider({ providerId: id })?.metadata.extras.hide)
+
   function setProviderVisibilityForMe(id: string, isVisible: boolean): Promise<Result<boolean>> {
     return Result.from(async () => {
+      // Older records were hidden for everybody.
+      const { extras } = savedLanguageModelsProviders.value.find(record => record.id === id) ?? {}
+      if (isVisible && extras?.hide)
+        (await changes.updateLanguageModelProvider(id, { extras: { ...extras, hide: false } })).unwrap()
       const others = [...new Set(hiddenForMe.value)].filter(hidden => hidden !== id)
       hiddenForMe.value = isVisible ? others : [...others, id];
       (await settings.setSettingAsJson(SETTINGS_KEYS.MODEL_SELECTOR_HIDDEN_PROVIDER_IDS, hiddenForMe.value)).unwrap()
@@ -211,9 +214,6 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     loadStatusState,
     savedLanguageModelsProviders,
     availableLanguageModelInferenceProviders: available,
-    ollamaCompatibleInferenceProviders: ofVendor(isOllamaCompatibleProvider),
-    mlxCompatibleInferenceProviders: ofVendor(vendorId => vendorId === 'mlx'),
-    llamacppCompatibleInferenceProviders: ofVendor(vendorId => vendorId === 'llamacpp'),
     visibleLanguageModelInferenceProviders: visible,
     isBuildingProviders: builds.isBuilding,
     activeModel,
@@ -224,10 +224,9 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     findCoreLanguageModel,
     findModelAndProvider: (reference: ModelReference) => findIn(available.value, reference),
     findVisibleModelAndProvider: (reference: ModelReference) => findIn(visible.value, reference),
-    getFirstAvailableLanguageModel: () => available.value[0]?.models[0],
     ...changes,
     setProviderVisibilityForMe,
-    isProviderHiddenForMe: (id: string) => hiddenForMe.value.includes(id),
+    isProviderHiddenForMe,
     updateLanguageModelLogo,
     getLanguageModelLogo,
     hasCustomModelLogo: (providerId: string, modelId: string) => getLanguageModelLogo(providerId, modelId) !== null,
@@ -236,14 +235,8 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     async refreshLocalFetchableProviderModels({ reloadProviders = true } = {}) {
       if (reloadProviders)
         await loadLanguageModels(true)
-      return refreshModels(() => true)
-    },
-    async refreshVornHalyxProviderModels({ reloadProviders = true } = {}) {
-      if (reloadProviders)
-        await loadLanguageModels(true)
-      return refreshModels(vendorId => vendorId === HALYX_VENDOR_ID)
+      return refreshModels()
     },
     pairWithHalyx,
-    revokeHalyxAccessToken,
   }
 })

@@ -55,11 +55,11 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
   let unanswered: string[] = []
 
   /** Asks the servers close by again for their models. */
-  async function refreshModels(isWanted: (vendorId: string) => boolean): Promise<Result<unknown>> {
+  async function refreshModels(): Promise<Result<unknown>> {
     const guard = guardWorkspace()
     if (!guard)
       return Result.err(new WorkspaceChangedError('being refreshed'))
-    const records = saved.value.filter(record => isWanted(record.providerId) && isRefreshable(record, environments.substituteEnvVars))
+    const records = saved.value.filter(record => isRefreshable(record, environments.substituteEnvVars))
     const refreshed = await Promise.all(records.map(record => Result.from(() => refreshOne(record, guard))))
     if (!guard.isCurrent())
       return Result.err(new Error('The active workspace changed while provider models were refreshing.'))

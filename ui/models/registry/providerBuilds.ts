@@ -10,7 +10,7 @@ import { placeholderProvider } from './placeholderProvider.ts'
 /** Custom logos by provider record and model. */
 export type ModelLogos = Record<string, Record<string, string>>
 
-export interface BuildInputs {
+interface BuildInputs {
   records: ProviderRecord[]
   modelLogos: ModelLogos
   envVars: EnvironmentVariable[]

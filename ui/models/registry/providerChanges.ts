@@ -5,7 +5,7 @@ import type { NewProviderRecord, ProviderRecord } from '../records/providerRecor
 import { WORKSPACE_SYNC_OPTIONS } from '#ui/core/constants/entities.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
-import { logError, logInfo } from '#ui/core/log/log.ts'
+import { logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { revokeHalyxAccessToken } from '#ui/data/workspaces/revokeHalyxAccessToken.ts'
@@ -17,7 +17,7 @@ import { copyProviderToWorkspaces } from '../records/syncedProviders.ts'
 import { teamProviders } from './teamProviders.ts'
 import { guardWorkspace } from './workspaceGuard.ts'
 
-export interface ProviderSyncDetails {
+interface ProviderSyncDetails {
   /** One of the values of `WORKSPACE_SYNC_OPTIONS`. */
   action: string
   selectedWorkspaces: WorkspaceTarget[]
@@ -25,8 +25,6 @@ export interface ProviderSyncDetails {
 
 export interface ProviderChangeOptions extends ProviderWriteOptions {
   providerSyncDetails?: ProviderSyncDetails
-  /** The record belongs to a workspace that is not open: the lists here stay as they are. */
-  isNotActiveWorkspace?: boolean
 }
 
 interface Registry {
@@ -60,15 +58,11 @@ export function createProviderChanges({ saved, reload }: Registry) {
       void copyToWorkspaces(record, providerSyncDetails)
   }
 
-  const addToSavedLanguageModelsProviders = (records: ProviderRecord[]) => saved.value = [...saved.value, ...records]
-  const replaceSaved = (record: ProviderRecord) => saved.value = saved.value.map(saved => saved.id === record.id ? record : saved)
-
-  async function addNewLanguageModelsProvider(record: NewProviderRecord, options?: ProviderChangeOptions): Promise<Result<ProviderRecord[]>> {
+  async function addNewLanguageModelsProvider(record: NewProviderRecord, options: ProviderChangeOptions = {}): Promise<Result<ProviderRecord[]>> {
     const added = await addLanguageModelProviders([record])
-    if (added.isOk && options) {
+    if (added.isOk) {
       syncIfAsked(added.value[0]!, options)
-      if (!options.isNotActiveWorkspace)
-        addToSavedLanguageModelsProviders(added.value)
+      saved.value = [...saved.value, ...added.value]
     }
     return added
   }
@@ -100,8 +94,7 @@ export function createProviderChanges({ saved, reload }: Registry) {
       // The paired server's key is in no row.
       const record = stored?.providerId === HALYX_VENDOR_ID ? { ...updated.value, credentials: stored.credentials } : updated.value
       syncIfAsked(record, options)
-      if (!options.isNotActiveWorkspace)
-        replaceSaved(record)
+      saved.value = saved.value.map(other => other.id === id ? record : other)
       return record
     })
   }
@@ -134,19 +127,9 @@ export function createProviderChanges({ saved, reload }: Registry) {
     return deleted
   }
 
-  async function hideModelProvider(id: string, hide: boolean): Promise<Result<ProviderRecord>> {
-    const record = findRecord(id)
-    if (record)
-      return updateLanguageModelProvider(id, { extras: { ...record.extras, hide } })
-    logError('Failed to toggle language models provider visibility, provider not found')
-    return Result.err(new Error('Provider not found'))
-  }
-
   return {
     addNewLanguageModelsProvider,
-    addToSavedLanguageModelsProviders,
     updateLanguageModelProvider,
     removeModelsProvider,
-    hideModelProvider,
   }
 }

@@ -81,6 +81,14 @@ describe('the registry of models', () => {
     expect(registry.activeModel).toMatchObject({ id: 'm-ok', providerId: other })
   })
 
+  it('shows a provider again that its own record hides', async () => {
+    const { registry, ids: [id] } = await openRegistry({ ...own(), extras: { ...own().extras, hide: true } })
+    expect(registry.isProviderHiddenForMe(id!)).toBe(true)
+    expect((await registry.setProviderVisibilityForMe(id!, true)).isOk).toBe(true)
+    await vi.waitFor(() => expect(registry.visibleLanguageModelInferenceProviders).toMatchObject([{ id }]))
+    expect(registry.isProviderHiddenForMe(id!)).toBe(false)
+  })
+
   it('leaves new conversations with their provider, whatever comes or goes', async () => {
     const { registry, ids: [id] } = await openRegistry({ ...own(), name: 'Mine' })
     await registry.loadActiveModel()

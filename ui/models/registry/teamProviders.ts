@@ -6,7 +6,7 @@ import { answerOf } from '#ui/core/room.ts'
 export type TeamProvider = Omit<ProviderRecord, 'name' | 'logo'> & { providerName: string }
 
 /** One with an id replaces that entry, one without is added. */
-export type TeamProviderInput = Omit<TeamProvider, 'id' | 'createdAt'> & { id?: string }
+type TeamProviderInput = Omit<TeamProvider, 'id' | 'createdAt'> & { id?: string }
 
 /** The providers of the signed-in user's team. */
 export interface TeamProviders {

@@ -3,7 +3,7 @@ import type { RegistryModel } from '../providers/languageModelProvider.ts'
 import { useFuzzySearch } from '#ui/kit/search/useFuzzySearch.ts'
 
 /** The models of one provider. */
-export interface ModelGroup { name: string, createdAt?: string, models: RegistryModel[] }
+interface ModelGroup { name: string, createdAt?: string, models: RegistryModel[] }
 
 export interface ModelSection { name: string, models: RegistryModel[], isPinnedModels: boolean }
 

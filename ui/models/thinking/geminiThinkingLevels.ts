@@ -1,9 +1,9 @@
 import { findCatalogueEfforts } from './supportedReasoningEfforts.ts'
 
 const LEVELS: string[] = ['minimal', 'low', 'medium', 'high']
-export type GeminiThinkingLevel = 'minimal' | 'low' | 'medium' | 'high'
+type GeminiThinkingLevel = 'minimal' | 'low' | 'medium' | 'high'
 
-export interface GeminiThinkingLevels {
+interface GeminiThinkingLevels {
   supportedThinkingLevels: GeminiThinkingLevel[]
   minimumSupportedThinkingLevel?: GeminiThinkingLevel
 }

@@ -59,7 +59,7 @@ describe('prices', () => {
 
     const price = (perToken: number) => ({ input_cost_per_token: perToken, output_cost_per_token: perToken })
     answer = { 'gpt-5': price(1), 'gpt-5-dated': price(2), 'openrouter/x/gpt-5': price(3), 'half': { input_cost_per_token: 0, output_cost_per_token: 1 }, 'spec': 'no price' }
-    await Promise.all([prices.ensureLoaded(), prices.ensureLoaded()])
+    await Promise.all([prices.load(), prices.load()])
     expect(costOf({ providerType: 'openai', modelId: 'gpt-5', modelIdInResponse: 'gpt-5-dated' })).toBe(6_000_000)
     expect(costOf({ providerType: 'openai', modelId: 'gpt-5', modelIdInResponse: 'gpt-5-unlisted' })).toBe(3_000_000)
     expect(costOf({ providerType: 'openRouter', modelId: 'x/gpt-5', modelIdInResponse: 'gpt-5' })).toBe(9_000_000)

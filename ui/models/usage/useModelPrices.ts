@@ -88,7 +88,6 @@ export function useModelPrices() {
   return {
     state: readonly(state),
     load,
-    ensureLoaded: load,
     refresh,
     getData: () => state.data,
     getModelPrice: (key: string): ModelPrice | null => state.data && Object.hasOwn(state.data, key) ? state.data[key]! : null,

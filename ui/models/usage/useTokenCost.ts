@@ -69,5 +69,5 @@ export function useTokenCost() {
     return { inputCostInUSD, outputCostInUSD, totalCostInUSD: inputCostInUSD + outputCostInUSD }
   }
 
-  return { calculateCostFromTokens, ensureModelPricesLoaded: prices.ensureLoaded }
+  return { calculateCostFromTokens }
 }

@@ -7,8 +7,8 @@ import { saveRunUsage, startResponseClock } from '#ui/models/call/modelRun.ts'
 import { normalizeTokenUsage } from '#ui/models/call/normalizeTokenUsage.ts'
 import { prepareModelCall } from '#ui/models/call/prepareModelCall.ts'
 import { createReplyParts } from '#ui/models/call/replyParts.ts'
+import { buildStructuredQueryPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-import { STRUCTURED_QUERY_PROMPT } from './queryPrompts.ts'
 import { synthesisHistory } from './synthesisHistory.ts'
 
 const structuredQuery = z.object({
@@ -51,7 +51,7 @@ export function generateStructuredQuery(request: StructuredSynthesisRequest): Pr
     const isExplicit = synthesizeType === 'explicit'
     const history = isExplicit ? await synthesisHistory(request) : []
     const call = await prepareModelCall({
-      messages: [...history, { role: 'user', content: `${isExplicit ? synthesizePrompt : ''}\n${STRUCTURED_QUERY_PROMPT}\n\nUser query: "${originalQuery}"` }],
+      messages: [...history, { role: 'user', content: `${isExplicit ? synthesizePrompt : ''}\n${await buildStructuredQueryPrompt()}\n\nUser query: "${originalQuery}"` }],
       modelInfo: { ...modelInfo, thinkingConfig: { thinkingEffort: 'no-thinking' } },
     })
     const clock = startResponseClock()

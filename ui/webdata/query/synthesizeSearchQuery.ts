@@ -1,6 +1,6 @@
 import type { StructuredQueryResult, StructuredSynthesisRequest } from './generateStructuredQuery.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
-import { KNOWLEDGE_QUERY_PROMPT } from './queryPrompts.ts'
+import { buildKnowledgeQueryPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { useSynthesizedQueryGenerator } from './useSynthesizedQueryGenerator.ts'
 
 interface SearchQueryRequest extends Omit<StructuredSynthesisRequest, 'synthesizePrompt'> {
@@ -10,8 +10,8 @@ interface SearchQueryRequest extends Omit<StructuredSynthesisRequest, 'synthesiz
 
 /** The query for a search in knowledge stacks. Whatever fails, the search goes on: at worst with the user's own words. */
 export async function synthesizeSearchQuery({ onWaitingMessageUpdate, ...asked }: SearchQueryRequest): Promise<{ searchQuery: string, structuredQueryResult?: StructuredQueryResult }> {
-  const request = { ...asked, synthesizePrompt: KNOWLEDGE_QUERY_PROMPT }
   onWaitingMessageUpdate?.('waitingMessage.synthesizingQuery')
+  const request = { ...asked, synthesizePrompt: await buildKnowledgeQueryPrompt() }
   // The client library is large, and few prompts need it here.
   const { generateStructuredQuery } = await import('./generateStructuredQuery.ts')
   const structured = await generateStructuredQuery(request)

@@ -7,7 +7,7 @@ import { beginningOf } from '#ui/core/beginningOf.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageRTD } from '#ui/data/conversations/realTimeDataRows.ts'
-import { buildWebQueryPrompt } from '../query/queryPrompts.ts'
+import { buildWebQueryPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { useSynthesizedQueryGenerator } from '../query/useSynthesizedQueryGenerator.ts'
 import { dispatchProvider } from '../services/searchServices.ts'
 import { resolvePrompt } from './resolvePrompt.ts'
@@ -47,7 +47,7 @@ async function findQuery({ query, additionalCustomQuery, conversationId, chatSpl
   if (!originalQuery)
     return ''
   const written = await useSynthesizedQueryGenerator(conversationId, chatSplitId)
-    .generateQuery({ originalQuery, lineageMessageNodes, modelInfo, synthesizePrompt: buildWebQueryPrompt(additionalCustomQuery), signal })
+    .generateQuery({ originalQuery, lineageMessageNodes, modelInfo, synthesizePrompt: await buildWebQueryPrompt(additionalCustomQuery), signal })
   if (written.isErr && !signal.aborted)
     logWarn('The query could not be written; the prompt is searched as it is', written.error.message)
   return beginningOf(written.unwrap(text => text, () => '') || originalQuery, MAX_QUERY_LENGTH)

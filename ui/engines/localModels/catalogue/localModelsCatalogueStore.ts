@@ -63,7 +63,6 @@ export const useLocalModelsCatalogueStore = defineStore('localModelsCatalog', ()
 
   return {
     catalog,
-    pendingCatalog,
     hasUpdate: computed(() => pendingCatalog.value !== undefined),
     isChecking,
     checkStatus,

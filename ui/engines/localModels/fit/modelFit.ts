@@ -1,6 +1,6 @@
 import type { SystemInfo } from '#shared/channels/systemInfo.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { formatNumber } from '#ui/core/i18n/languageFormats.ts'
+import { formatByteSize, formatNumber } from '#ui/core/i18n/languageFormats.ts'
 
 export type LocalModelFitStatus = 'full-gpu' | 'partial-gpu' | 'cpu-possible' | 'too-large'
 
@@ -8,7 +8,7 @@ export type LocalModelFitStatus = 'full-gpu' | 'partial-gpu' | 'cpu-possible' | 
 type MachineKind = 'unified' | 'gpu' | 'cpu'
 
 /** Memory is in MiB. */
-export interface ModelMemoryFit {
+interface ModelMemoryFit {
   kind: MachineKind
   fitStatus: LocalModelFitStatus
   memoryRequiredMiB: number
@@ -42,7 +42,7 @@ function statusOf(required: number, kind: MachineKind, memory: number, ram: numb
 }
 
 /** A rule of thumb by the size of the model's file alone. */
-export function estimateModelMemoryFit(fileSizeBytes: number | undefined, systemInfo: SystemInfo): ModelMemoryFit | undefined {
+function estimateModelMemoryFit(fileSizeBytes: number | undefined, systemInfo: SystemInfo): ModelMemoryFit | undefined {
   if (!fileSizeBytes || fileSizeBytes < 0)
     return undefined
   const { kind, memoryMiB } = deriveMachineMemory(systemInfo)
@@ -60,7 +60,7 @@ const FIGURES: Record<MachineKind, string> = { cpu: 'ram', unified: 'memory', gp
 
 const toGB = (mib: number): string => formatNumber(mib / 1024, { maximumFractionDigits: 1 })
 
-export function describeModelMemoryFit({ kind, fitStatus, memoryRequiredMiB, memoryAvailableMiB, ramAvailableMiB }: ModelMemoryFit): Omit<ModelFitBadge, 'status'> {
+function describeModelMemoryFit({ kind, fitStatus, memoryRequiredMiB, memoryAvailableMiB, ramAvailableMiB }: ModelMemoryFit): Omit<ModelFitBadge, 'status'> {
   const verdict = t(`modelHub.localModels.fit.${VERDICTS[kind][fitStatus]}`)
   const figures = t(`modelHub.localModels.fit.${FIGURES[kind]}`, { needed: toGB(memoryRequiredMiB), available: toGB(kind === 'cpu' ? ramAvailableMiB : memoryAvailableMiB) })
   return { verdict, tooltip: `${verdict} · ${figures}` }
@@ -73,6 +73,9 @@ export function readStorage(storage: string | undefined): number | undefined {
   const [, amount, unit] = /^([\d.]+) ([MGT]B)$/.exec(storage ?? '') ?? []
   return unit ? Number(amount) * UNITS[unit]! : undefined
 }
+
+/** "815 MB" and "2.5 GB", in the program's language. */
+export const formatModelSize = (bytes: number): string => formatByteSize(bytes, bytes < 1e9 ? 0 : 1)
 
 /** Nothing while the size or the machine is unknown. */
 export function getModelFitBadge(size: number | undefined, systemInfo: SystemInfo | null): ModelFitBadge | undefined {

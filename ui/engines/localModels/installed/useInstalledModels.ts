@@ -5,7 +5,7 @@ import { computed } from 'vue'
 import { localEngines } from '../../localEngines.ts'
 
 /** The same file may be there for two engines. */
-export interface InstalledRow { key: string, engine: LocalEngine, model: InstalledModel }
+interface InstalledRow { key: string, engine: LocalEngine, model: InstalledModel }
 
 export const rowKeyOf = ({ id }: LocalEngine, modelId: string): string => `${id}:${modelId}`
 

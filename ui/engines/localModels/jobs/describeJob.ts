@@ -1,6 +1,6 @@
 import type { InstallJob } from '../../jobs/installJobsStore.ts'
-import { formatByteSize } from '#shared/format/byteSize.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
 import { engineLooks } from '../../engineLooks.ts'
 
 const TEXTS = 'modelHub.localModels.job'

@@ -1,22 +1,20 @@
 import type { LanguageModelV4, LanguageModelV4Content, LanguageModelV4StreamPart } from '@ai-sdk/provider'
-import type { LanguageModelMiddleware } from 'ai'
 import { ReadableStream } from 'node:stream/web'
 import { wrapLanguageModel } from 'ai'
 import { describe, expect, it } from 'vitest'
-import { reasoningMarkersMiddleware } from './reasoningMarkersMiddleware.ts'
 import { thinkTagReasoningMiddleware } from './thinkTagMiddleware.ts'
 
 const options = { prompt: [] }
 
-function wrap(middleware: LanguageModelMiddleware, { deltas = [], content = [] }: { deltas?: string[], content?: LanguageModelV4Content[] }) {
+function wrap({ deltas = [], content = [] }: { deltas?: string[], content?: LanguageModelV4Content[] }) {
   const parts: LanguageModelV4StreamPart[] = [{ type: 'text-start', id: '1' }, ...deltas.map(delta => ({ type: 'text-delta' as const, id: '1', delta })), { type: 'text-end', id: '1' }]
   const model = { specificationVersion: 'v4', doGenerate: async () => ({ content }), doStream: async () => ({ stream: ReadableStream.from(parts) }) } as unknown as LanguageModelV4
-  return wrapLanguageModel({ model, middleware })
+  return wrapLanguageModel({ model, middleware: thinkTagReasoningMiddleware() })
 }
 
 /** The events in short, pieces of the same kind joined. */
-async function stream(middleware: LanguageModelMiddleware, deltas: string[]) {
-  const { stream } = await wrap(middleware, { deltas }).doStream(options)
+async function stream(deltas: string[]) {
+  const { stream } = await wrap({ deltas }).doStream(options)
   const events: string[] = []
   for await (const part of stream) {
     if (!('delta' in part))
@@ -39,39 +37,18 @@ describe('think tags', () => {
     ['left open', ['<think>why'], ['text-start 1', ...twoReasonings, 'text-end 1']],
     ['spoken of in code', ['Use `<think>` and `</think>`.\n```\n<think>x</think>\n```'], ['text-start 1', 'text-delta: Use `<think>` and `</think>`.\n```\n<think>x</think>\n```', 'text-end 1']],
     ['never opened', letters('why</think>yes'), ['text-start 1', 'text-delta: why', 'reasoning-start reasoning-0', 'reasoning-end reasoning-0', 'text-delta: yes', 'text-end 1']],
+    ['as headings', letters('\n**[Reasoning]** why\n---\n**[Answer]** Because'), ['text-start 1', 'reasoning-start reasoning-0', 'reasoning-delta:  why', 'reasoning-end reasoning-0', 'text-delta:  Because', 'text-end 1']],
+    ['as headings that are spoken of', ['Write **[Reasoning]** x **[Answer]** y'], ['text-start 1', 'text-delta: Write **[Reasoning]** x **[Answer]** y', 'text-end 1']],
     ['only begun', ['a <thi'], ['text-start 1', 'text-delta: a <thi', 'text-end 1']],
   ])('%s', async (_, deltas, events) => {
-    expect(await stream(thinkTagReasoningMiddleware(), deltas)).toEqual(events)
+    expect(await stream(deltas)).toEqual(events)
   })
 
   it('are taken out of a whole answer', async () => {
     const file = { type: 'source', sourceType: 'url', id: '1', url: 'x' } as const
-    const { content } = await wrap(thinkTagReasoningMiddleware(), { content: [{ type: 'text', text: 'A<think>why</think>\n\nB' }, file] }).doGenerate(options)
+    const { content } = await wrap({ content: [{ type: 'text', text: 'A<think>why</think>\n\nB' }, file] }).doGenerate(options)
     expect(content).toEqual([{ type: 'text', text: 'A' }, { type: 'reasoning', text: 'why' }, { type: 'text', text: 'B' }, file])
-    const unopened = await wrap(thinkTagReasoningMiddleware(), { content: [{ type: 'text', text: 'why</think>\nB' }] }).doGenerate(options)
+    const unopened = await wrap({ content: [{ type: 'text', text: 'why</think>\nB' }] }).doGenerate(options)
     expect(unopened.content).toEqual([{ type: 'reasoning', text: 'why' }, { type: 'text', text: 'B' }])
-  })
-})
-
-describe('written headings', () => {
-  const answer = '**[Reasoning]** why\n---\nso **[Answer]** Because'
-
-  it.each([
-    ['in one piece', [answer]],
-    ['cut into letters', letters(answer)],
-  ])('%s', async (_, deltas) => {
-    expect(await stream(reasoningMarkersMiddleware(), deltas)).toEqual(
-      ['reasoning-start reasoning-0', 'reasoning-delta:  why\n\nso ', 'reasoning-end reasoning-0', 'text-start 1', 'text-delta:  Because', 'text-end 1'],
-    )
-  })
-
-  it('separate what goes on after a switch back', async () => {
-    const events = await stream(reasoningMarkersMiddleware({ startWithReasoning: true }), ['one**[Answer]**two', '**[Reasoning]**three**[Answer]**four'])
-    expect(events.filter(event => event.includes('delta'))).toEqual(['reasoning-delta: one', 'text-delta: two', 'reasoning-delta: \nthree', 'text-delta: \nfour'])
-  })
-
-  it('are taken out of a whole answer', async () => {
-    const { content } = await wrap(reasoningMarkersMiddleware(), { content: [{ type: 'text', text: answer }, { type: 'reasoning', text: 'plain' }] }).doGenerate(options)
-    expect(content).toEqual([{ type: 'reasoning', text: 'why\n\nso' }, { type: 'text', text: 'Because' }, { type: 'text', text: 'plain' }])
   })
 })

@@ -1,6 +1,6 @@
 /** How to reach a server that speaks Ollama's protocol. */
-export interface OllamaSettings {
-  baseURL?: string
+export interface OllamaServer {
+  baseURL: string
   headers?: Record<string, string>
   fetch?: typeof globalThis.fetch
 }

@@ -1,0 +1,40 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
+
+/** What a server elsewhere has loaded, and how often it had to. */
+let loads: number[] = []
+let loaded: number | undefined
+let ownSize = 4096
+const server = {
+  baseURL: 'http://far.example/api',
+  async fetch(address: RequestInfo | URL) {
+    if (String(address).endsWith('/generate'))
+      loads.push(loaded = ownSize)
+    return Response.json({ models: loaded ? [{ name: 'm:latest', context_length: loaded }] : [] })
+  },
+}
+
+/** The first long prompt after a start of the program. */
+async function chooseAfterStart(): Promise<number | undefined> {
+  vi.resetModules()
+  loads = []
+  const { chooseContextSize } = await import('./ollamaContextSize.ts')
+  const size = await chooseContextSize({ server, modelId: 'm', messages: [], replyTokens: 7000, maxContextSize: 32_768 })
+  await nextTick()
+  return size
+}
+
+it('finds out once what a server takes by itself, not after every start', async () => {
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', { getItem: (name: string) => kept.get(name) ?? null, setItem: (name: string, text: string) => kept.set(name, text) })
+  expect([await chooseAfterStart(), loads]).toEqual([8192, [4096]])
+  loaded = undefined
+  expect([await chooseAfterStart(), loads]).toEqual([8192, []])
+
+  // The machine has got more memory, and a short prompt has loaded the model as the server does it now.
+  ownSize = loaded = 32_768
+  expect([await chooseAfterStart(), loads]).toEqual([32_768, []])
+  loaded = undefined
+  expect([await chooseAfterStart(), loads]).toEqual([32_768, [32_768]])
+})
