@@ -16,7 +16,7 @@ export const knowledge: Room = {
   pages: isRunningAsApp ? [{ path: '/knowledge-stacks/:id?', layout: 'panel', page: () => import('./page/KnowledgeStacksPage.vue') }] : [],
   footer: [{ id: 'knowledge-stack', order: 50, label: 'knowledgeStack.page', icon: 'tabler:stack-2', route: '/knowledge-stacks', desktopOnly: true, activity: () => import('./page/composingActivity.ts') }],
   startUp: {
-    'knowledge stacks follow their sources': () => import('./watching/backgroundWatch.ts').then(m => m.startBackgroundWatch()),
+    'knowledge stacks follow their sources': () => isRunningAsApp && import('./watching/backgroundWatch.ts').then(m => m.startBackgroundWatch()),
     'chunks of deleted replies': () => import('./retrieval/keptChunks.ts').then(m => m.deleteForgottenChunks()),
   },
   squadTasks: ['piiScrubbing'],

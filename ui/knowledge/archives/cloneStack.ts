@@ -17,7 +17,7 @@ import { idOfFile, readFolderManifest, writeFolderManifest } from '../sources/fo
 interface Copied extends KnowledgeStackItem { storagePath?: string, path?: string }
 
 /** What a copy keeps of its original's extras: nothing of its runs. */
-export function extrasOfClone({ id, title, createdAt, updatedAt, extras }: KnowledgeStackRow): Record<string, unknown> {
+function extrasOfClone({ id, title, createdAt, updatedAt, extras }: KnowledgeStackRow): Record<string, unknown> {
   const { classicStoreId, processingError, composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, ks2ComposeResume, ks2ComposePauseReason, ...kept } = extras ?? {}
   return { ...kept, ks2: { ...kept.ks2 as object, vectorStore: 'sqlite-vec', pinnedAt: null, archivedAt: null, cloneFrom: { id, title, createdAt, updatedAt, clonedAt: new Date().toISOString() } } }
 }

@@ -21,7 +21,7 @@ export const asImportedFolder = <T extends Placed>(folder: T) => ({ ...folder, p
 /** What went wrong names such places, too. */
 const withoutErrors = <T extends KnowledgeStackItem>(items: T[] | null | undefined) => (items ?? []).map(item => ({ ...item, error: undefined }))
 
-export function toExportRecord(stack: KnowledgeStackRow): KnowledgeStackExportRecord {
+function toExportRecord(stack: KnowledgeStackRow): KnowledgeStackExportRecord {
   const { id, title, text, createdAt, updatedAt, status, composeSettings, querySettings, composeStats, vectorInfo } = stack
   const { processingError, ...extras } = stack.extras ?? {}
   const exportId = generateId()

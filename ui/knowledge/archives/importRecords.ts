@@ -65,7 +65,7 @@ export function findEmbeddingModel(model: EmbeddingModel | undefined, providers:
 type Lists = Partial<Pick<KnowledgeStackRow, 'files' | 'folders' | 'notes' | 'youTubeLinks' | 'webLinks' | 'conversations' | 'conversationProjects' | 'obsidianVaults'>>
 
 /** A stack's row as an archive brings it. Its sources lie elsewhere, so they are locked: what was composed from them stays. */
-export function toStackRow(record: KnowledgeStackExportRecord, { folderId, workspaceSlug, providers }: { folderId: string, workspaceSlug: string, providers: readonly KnownProvider[] }) {
+export function toStackRow(record: KnowledgeStackExportRecord, { folderId, workspaceSlug, providers, source = 'custom' }: { folderId: string, workspaceSlug: string, providers: readonly KnownProvider[], source?: string }) {
   const { exportId, name, description, status, composeSettings, querySettings, composeStats, extras } = record as KnowledgeStackExportRecord & Partial<KnowledgeStackRow> & { description?: string }
   const lists = record as Lists
   const vectorInfo = record.vectorInfo as KnowledgeStackVectorInfo | undefined
@@ -88,7 +88,7 @@ export function toStackRow(record: KnowledgeStackExportRecord, { folderId, works
     id,
     title: name,
     text: description ?? '',
-    source: 'custom',
+    source,
     sortOrder: -1,
     status: status ?? 'draft',
     folderId,

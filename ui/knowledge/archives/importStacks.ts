@@ -1,5 +1,5 @@
 import type { ToastMessage } from '#ui/core/toast.ts'
-import type { ImportOutcome } from './takeInStacks.ts'
+import type { ImportOutcome, StacksPlace } from './takeInStacks.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -14,7 +14,7 @@ import { fetchKnowledgeStacks } from '../records/knowledgeStacks.ts'
 import { listen } from '../sources/stackFiles.ts'
 import { takeInStacks } from './takeInStacks.ts'
 
-export function importArchive(filePath: string, folderId?: string): Promise<ImportOutcome> {
+export function importArchive(filePath: string, place: StacksPlace = {}): Promise<ImportOutcome> {
   const desktop = requireDesktopApi()
   return runJob({ name: t('knowledgeStack.import.job', { name: filePath.split(/[\\/]/).at(-1) }) }, async ({ signal, report }) => {
     const importId = generateId()
@@ -26,7 +26,7 @@ export function importArchive(filePath: string, folderId?: string): Promise<Impo
       const answer = await desktop.sendAndReceive('knowledgeStackV2:import', { importId, filePath, workspaceSlug, knownStackIds: [...knownStackIds] })
       if (!answer.success)
         throw new Error(answer.error || 'Import failed')
-      const { failed, ...outcome } = await takeInStacks(answer.metadata, { folderId, knownStackIds })
+      const { failed, ...outcome } = await takeInStacks(answer.metadata, { ...place, knownStackIds })
       return { ...outcome, failed: [...answer.missing, ...failed] }
     }
     finally {
@@ -35,12 +35,12 @@ export function importArchive(filePath: string, folderId?: string): Promise<Impo
   })
 }
 
-/** An archive that a server has. */
+/** A ready-made archive that a server has. */
 export async function importArchiveFrom(url: string): Promise<ImportOutcome> {
   const filePath = await requireDesktopApi().sendAndReceive('knowledgeStackV2:downloadImportFile', { url, importId: generateId() })
   if (!filePath)
     throw new Error(`The archive could not be fetched: ${url}`)
-  return importArchive(filePath)
+  return importArchive(filePath, { source: 'ootb' })
 }
 
 export function feedbackOf({ imported, skipped, failed }: ImportOutcome): Pick<ToastMessage, 'severity' | 'detail'> {
@@ -57,7 +57,7 @@ export async function importStacks(folderId?: string): Promise<void> {
   const showDialog = async () => (await requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { properties: ['openFile', 'multiSelections'], filters })).filePaths
   const outcomes: ImportOutcome[] = []
   for (const filePath of await choosePaths('files', t('knowledgeStack.import.label'), showDialog)) {
-    const outcome = await Result.from(() => importArchive(filePath, folderId))
+    const outcome = await Result.from(() => importArchive(filePath, { folderId }))
     // The list of jobs shows why.
     if (outcome.isErr)
       logError('[ks2] import failed', outcome.error)

@@ -14,6 +14,8 @@ export interface ImportOutcome { imported: number, skipped: string[], failed: st
 
 export interface StacksPlace {
   folderId?: string
+  /** "ootb" for ready-made ones; else they count as the user's own. */
+  source?: string
   /** Those of the workspace before their stores came: what bears such an id is passed over. Without the list it is what the workspace has now. */
   knownStackIds?: ReadonlySet<string>
 }
@@ -33,7 +35,7 @@ async function folderFor(folderId: string | undefined, folderName?: string): Pro
   return (like ?? await insertKnowledgeStackFolder({ name: folderName, isExpanded: true })).id
 }
 
-export async function takeInStacks(metadata: KnowledgeStackExportMetadata, { folderId, knownStackIds }: StacksPlace): Promise<ImportOutcome> {
+export async function takeInStacks(metadata: KnowledgeStackExportMetadata, { folderId, source, knownStackIds }: StacksPlace): Promise<ImportOutcome> {
   const { records, folderName } = readArchive(metadata)
   const known = knownStackIds ?? new Set((await fetchKnowledgeStacks()).map(({ id }) => id))
   const isKnown = ({ exportId }: typeof records[number]) => exportId !== undefined && known.has(exportId)
@@ -42,7 +44,7 @@ export async function takeInStacks(metadata: KnowledgeStackExportMetadata, { fol
   if (added.length) {
     const registry = useLanguageModelsRegistryStore()
     await registry.ensureInferenceProvidersReady()
-    const place = { workspaceSlug: useWorkspacesStore().activeWorkspace!.slug, folderId: await folderFor(folderId, folderName), providers: registry.availableLanguageModelInferenceProviders }
+    const place = { source, workspaceSlug: useWorkspacesStore().activeWorkspace!.slug, folderId: await folderFor(folderId, folderName), providers: registry.availableLanguageModelInferenceProviders }
     for (const record of added) {
       const written = await Result.from(() => getWorkspaceDb().insert(schemaKnowledgeStacks).values(toStackRow(record, place)))
       if (written.isOk)

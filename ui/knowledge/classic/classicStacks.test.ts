@@ -16,7 +16,7 @@ import { fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
 import { searchStack } from '../retrieval/searchKnowledgeStack.ts'
 import { removeStackItems } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
-import { startBackgroundWatch, stopBackgroundWatch } from '../watching/backgroundWatch.ts'
+import { startBackgroundWatch } from '../watching/backgroundWatch.ts'
 import { migrateStack } from './migrateStack.ts'
 
 const embed = vi.hoisted(() => vi.fn())
@@ -93,8 +93,7 @@ it.each([
   await writeFile(path, 'The ferry leaves at 07:15 now.')
   await makeOldStore()
   const store = await makeOldStack({ files: [file({ path, size: 3, loadMode: 'sync' })], notes: [note('pier', 'x')], ...changes })
-  await startBackgroundWatch()
-  onTestFinished(stopBackgroundWatch)
+  onTestFinished(await startBackgroundWatch())
   const search = { knowledgeStackId: 'old', searchType: 'semantic', queryEmbedding: Float32Array.of(1, 0), matchCount: 5 } as const
   await expect.poll(async () => (await desktop.call('knowledgeStack:search', search)).map(({ chunkText }) => chunkText).toSorted(), { timeout: 20_000 }).toEqual(['The ferry leaves at 07:15 now.', 'What was known of pier'])
   await store.whenComposed('old')
@@ -113,8 +112,7 @@ it.each([
   const path = join(desktop.userDataPath, 'times.txt')
   await writeFile(path, 'The ferry leaves at 07:15 now.')
   await makeOldStack({ files: [file({ path, size: 3, loadMode: 'sync' })] })
-  await startBackgroundWatch()
-  onTestFinished(stopBackgroundWatch)
+  onTestFinished(await startBackgroundWatch())
   const messages = async () => (await fetchNotifications({ limit: 9, offset: 0 })).map(({ message }) => message)
   await expect.poll(messages, { timeout: 20_000 }).toContain(`"times.txt" could not be composed again in "Old": ${reason}`)
   expect(hasOldStore()).toBe(hadOldStore)

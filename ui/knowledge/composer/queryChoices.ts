@@ -27,7 +27,7 @@ const plain = (values: Record<string, number>): NumberChoice[] => Object.values(
 
 /** Stacks from elsewhere may hold numbers that are not offered here. */
 export function withCurrent(choices: NumberChoice[], value: number): NumberChoice[] {
-  return choices.some(choice => choice.value === value) ? choices : [...choices, { label: String(value), value }].toSorted((a, b) => a.value - b.value)
+  return choices.some(choice => choice.value === value) ? choices : [...choices, { label: formatNumber(value), value }].toSorted((a, b) => a.value - b.value)
 }
 
 export const chunkCountChoices = (): NumberChoice[] => plain(numberOfChunks)

@@ -22,7 +22,7 @@ function chunkWithoutOverlap(text: string, startIndex: number, chunkOrder: numbe
 const renumber = (chunks: TextChunk[]): TextChunk[] => chunks.map((chunk, chunkOrder) => ({ ...chunk, chunkOrder }))
 
 /** Each sentence ends with its mark and is followed by white space. */
-export function* splitSentences(text: string): Generator<{ sentence: string, start: number, end: number }> {
+function* splitSentences(text: string): Generator<{ sentence: string, start: number, end: number }> {
   let start = 0
   const ends = [...text.matchAll(/(?<=[.!?])\s+/g)].map(({ index, 0: space }) => index + space.length)
   for (const next of [...ends, text.length]) {

@@ -12,6 +12,7 @@ import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/dat
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { cloneStack } from '../archives/cloneStack.ts'
+import { UnusableModel } from '../embedding/unusableModel.ts'
 import { composeStateOf } from '../page/composeState.ts'
 import { getKnowledgeStackIndexState, reasonForRebuild } from '../records/indexState.ts'
 import { fetchKnowledgeStackById, saveComposeProgress, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
@@ -225,10 +226,15 @@ it('does not read the finished files of a folder again when the program was kill
   expect(await stack.documents()).toEqual({ 'times.txt': 2 })
 })
 
-it('goes on finding what it found before while the model cannot be reached', async () => {
+it.each([
+  ['refuses its key', Object.assign(new Error('Incorrect API key provided'), { statusCode: 401 })],
+  ['is gone', new UnusableModel('Not there')],
+  ['is unknown to its server', Object.assign(new Error('model: e'), { statusCode: 404 })],
+  ['only chats', new Error('this model does not support embeddings')],
+])('pauses, and goes on finding what it found before, while the model %s', async (_, failure) => {
   const stack = await makeStack({ notes: [note('pier', 'The pier is wide enough for every ferry.')] })
   await stack.compose()
-  embed.mockRejectedValue(Object.assign(new Error('Incorrect API key provided'), { statusCode: 401 }))
+  embed.mockRejectedValue(failure)
   await stack.store.forceComposeKnowledgeStackV2({ id: stack.id })
   expect(await stack.compose()).toMatchObject({ status: 'paused', notes: [{ processingStatus: 'error' }] })
   expect(await stack.documents()).toEqual({ pier: 2 })
@@ -313,8 +319,11 @@ it('keeps the old index until the new model has answered', async () => {
   expect(composeStateOf((await fetchKnowledgeStackById(stack.id))!).phase).toBe('ready')
 
   await choose('other')
-  embed.mockImplementation(async (texts: string[]) => texts.map(() => [1, 0, 0]))
-  expect(await stack.compose()).toMatchObject({ status: 'completed', vectorInfo: { embeddingModel: 'other', dimensions: 3, totalFiles: 1 } })
+  embed.mockImplementation(async (texts: string[]) => texts.map(() => [1, 0, 0])).mockImplementationOnce(async () => {
+    await setStackMark(stack.id, 'pinnedAt', true)
+    return [[1, 0, 0]]
+  })
+  expect(await stack.compose()).toMatchObject({ status: 'completed', vectorInfo: { embeddingModel: 'other', dimensions: 3, totalFiles: 1 }, extras: { ks2: { pinnedAt: expect.any(String) } } })
 })
 
 it('finds the vectors of a model again with another provider, once theirs is gone', async () => {

@@ -3,6 +3,7 @@ import type { FileFailure } from '../records/processingErrors.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
 import type { StackRun } from './stackRun.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { keepsClassicStore } from '../records/nextGenMarker.ts'
 import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
@@ -89,7 +90,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
   await workThrough(run, toCompose, FILES_AT_ONCE, composeMember).finally(() => writeFolderManifest(place, manifest))
   signal.throwIfAborted()
   if (failedFiles.length)
-    throw Object.assign(new Error(`${failedFiles.length} of ${members.length} sources could not be composed.`), { failedFiles })
+    throw Object.assign(new Error(t('knowledgeStack.problems.someFailed', { failed: failedFiles.length, total: members.length })), { failedFiles })
   if (run.isOver())
     throw new Error(failures.getPauseReason() ?? 'Another workspace is open')
 }
@@ -98,7 +99,7 @@ export async function composeFolder(run: StackRun, folder: KnowledgeStackFolderI
   const files = await listFolderFileItems(run.knowledgeStackId, folder, await findIgnoreRules(run.stack.folderId))
   // What was found in it stays, as it does when the folder itself is missing. Of a migrated stack that lies in the old store.
   if (!files && (keepsClassicStore(run.stack) || (await listDocumentsOfItems(run.knowledgeStackId, [folder])).length))
-    throw new Error('The folder is empty')
+    throw new Error(t('knowledgeStack.problems.emptyFolder'))
   await composeMembers(run, folder, folder.path, files ?? [], file => ({ id: file.id, type: 'file', data: { ...file, ignored: folder.ignored }, processingStatus: file.processingStatus }))
 }
 
@@ -106,7 +107,7 @@ export async function composeProject(run: StackRun, project: KnowledgeStackProje
   const members = await listProjectMembers(project)
   if (!members) {
     await deleteItemChunks(run.knowledgeStackId, await findDocumentsOfItems(run.knowledgeStackId, [project]))
-    throw new Error('The project no longer exists')
+    throw new Error(t('knowledgeStack.problems.projectGone'))
   }
   await composeMembers(run, project, project.projectId, members, ({ id, processingStatus, conversation }) => {
     const { id: conversationId, title, projectId, projectName, lastActivityAt } = conversation

@@ -2,6 +2,7 @@ import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackItem
 import type { LinkKind } from '../sources/linkSources.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
 import type { StackRun } from './stackRun.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { updateStackItems } from '../records/knowledgeStacks.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
@@ -35,7 +36,7 @@ export async function composeConversation(run: StackRun, item: KnowledgeStackCon
   const conversation = (await fetchConversationTextById(item.conversationId)).unwrap()
   if (!conversation) {
     await deleteItemChunks(run.knowledgeStackId, [item.id])
-    throw new Error('Conversation not found')
+    throw new Error(t('knowledgeStack.problems.conversationGone'))
   }
   const now = { title: conversation.title ?? item.title, lastActivityAt: conversation.lastActivityAt, chatSplitsOrderHash: hashOfSplitOrder(conversation.chatSplitsOrder) }
   await composeFresh(run, { id: item.id, type: 'conversation', data: { ...item, ...now }, processingStatus: item.processingStatus })

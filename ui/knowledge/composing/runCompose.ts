@@ -7,6 +7,7 @@ import type { InterruptStatus } from './endRun.ts'
 import type { QueuedItem } from './queuedItems.ts'
 import type { ItemStatusUpdate, StackRun } from './stackRun.ts'
 import pLimit from 'p-limit'
+import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent } from '#ui/data/database/workspaceDb.ts'
@@ -91,7 +92,7 @@ async function composeSource(run: StackRun, list: ItemList, item: QueuedItem): P
     logError(`[ks2] compose ${list} failed`, { knowledgeStackId, itemId: item.id, name }, error)
     const { failedFiles } = error as { failedFiles?: FileFailure[] }
     const details = failedFiles ? buildProcessingError(item.id, 'folder', 'compose folder', error) : failures.record(error, { id: item.id, type: SINGLE_TYPES[list] ?? list, name })
-    failures.ofItems.set(item.id, failedFiles ? { ...details, message: `${details.message} ${failedFiles[0]!.message}`, context: { ...details.context, failedFiles } } : details)
+    failures.ofItems.set(item.id, failedFiles ? { ...details, message: formatSentences([details.message, failedFiles[0]!.message]), context: { ...details.context, failedFiles } } : details)
     await notes.note(list, { itemId: item.id, processingStatus: 'error', checkpointPage: run.checkpoints.get(item.id) }, true)
     tell(item.id, 'error', 0, { message: details.message })
   }

@@ -1,19 +1,22 @@
 import type { KnowledgeStackProcessingError } from '#ui/data/schema/knowledgeRecords.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { isQuotaUsedUp } from '../embedding/serviceLimits.ts'
 import { createEmbeddingTransportFailurePolicy } from '../embedding/transportErrors.ts'
+import { UnusableModel } from '../embedding/unusableModel.ts'
 import { DIMENSION_MISMATCH } from '../records/indexState.ts'
 import { buildProcessingError } from '../records/processingErrors.ts'
 
 /** Files in a row that could not reach the model: the next thousand would not either. */
 const PAUSE_AFTER_FILES = 5
-const HOPELESS = /disk is full|ENOSPC|Failed to set up transformers cache|model provider is missing|not support embeddings/
+/** Servers have words of their own for a model that embeds nothing. */
+const HOPELESS = /disk is full|ENOSPC|Failed to set up transformers cache|not support embeddings/
 
 /** All items that follow would fail alike: the stack needs a new index, the disk has no room, the model, its key or its quota does not serve. */
 function isHopeless(thrown: unknown): boolean {
   const { message = '', statusCode = 0 } = thrown as Partial<Error> & { statusCode?: number }
-  return message.startsWith(DIMENSION_MISMATCH) || HOPELESS.test(message) || statusCode === 401 || statusCode === 403 || isQuotaUsedUp(thrown)
+  return thrown instanceof UnusableModel || message.startsWith(DIMENSION_MISMATCH) || HOPELESS.test(message) || [401, 403, 404].includes(statusCode) || isQuotaUsedUp(thrown)
 }
 
 export interface FailedSource { id: string, type: string, name: string }
@@ -60,14 +63,14 @@ export function createRunFailures(knowledgeStackId: string) {
         pause(error.message, place)
       }
       else if (failedFilesInRow >= PAUSE_AFTER_FILES) {
-        pause(`Compose paused after ${failedFilesInRow} consecutive files failed due to embedding transport issues. Restore the embedding service/provider and resume compose.`, metadata)
+        pause(t('knowledgeStack.problems.pausedAfterFiles', { count: failedFilesInRow }), metadata)
       }
       else if (action === 'pause') {
-        pause(`Compose paused after ${snapshot.consecutiveFailures} consecutive embedding transport failures. Fix the embedding service/provider and resume compose.`, metadata)
+        pause(t('knowledgeStack.problems.pausedAfterCalls', { count: snapshot.consecutiveFailures }), metadata)
       }
       else if (action === 'warn') {
-        const what = warningReason === 'total' ? `${snapshot.totalFailures} total embedding transport failures` : `${snapshot.consecutiveFailures} consecutive embedding transport failures`
-        useNotificationLogger().exposeWarn({ message: `Embedding processing appears unstable (${what}). Compose will keep retrying and continue past failed items for now.`, metadata })
+        const message = warningReason === 'total' ? t('knowledgeStack.problems.unstableTotal', { count: snapshot.totalFailures }) : t('knowledgeStack.problems.unstableInRow', { count: snapshot.consecutiveFailures })
+        useNotificationLogger().exposeWarn({ message, metadata })
       }
       return error
     },

@@ -17,6 +17,7 @@ import { embedInBatches } from './embedInBatches.ts'
 import { isQuotaUsedUp, wishedDelayOf } from './serviceLimits.ts'
 import { textFormOf } from './textForms.ts'
 import { isTransientEmbeddingTransportError, readEmbeddingTransportTags, tagEmbeddingTransportError } from './transportErrors.ts'
+import { UnusableModel } from './unusableModel.ts'
 
 export interface EmbeddingModelReference { id: string, providerId: string }
 
@@ -85,12 +86,12 @@ async function embedOnDevice(texts: string[], modelId: string): Promise<number[]
 function describeRefusal(status: number, answer: string, modelId: string): Error {
   const said = findExplanation(tryParseJson(answer)) ?? answer.slice(0, 500)
   const model = prettifyModelName(modelId)
-  return new Error(said.includes(modelId) && /not found/i.test(said)
-    ? t('modelCall.notInstalled', { engine: VENDOR_LOOKS.llamacpp.label, model })
-    : `The embedding server answered ${status}: ${said.replaceAll(modelId, model)}`)
+  return said.includes(modelId) && /not found/i.test(said)
+    ? new UnusableModel(t('modelCall.notInstalled', { engine: VENDOR_LOOKS.llamacpp.label, model }))
+    : new Error(`The embedding server answered ${status}: ${said.replaceAll(modelId, model)}`)
 }
 
-export async function generateLlamaCppEmbeddings(texts: string[], { id, providerId }: EmbeddingModelReference, signal?: AbortSignal): Promise<number[][]> {
+async function embedByLlamaCpp(texts: string[], { id, providerId }: EmbeddingModelReference, signal?: AbortSignal): Promise<number[][]> {
   const provider = await findProvider(providerId)
   const endpoint = provider?.metadata.extras?.inferenceEndpoint
   if (typeof endpoint !== 'string' || !endpoint)
@@ -167,11 +168,11 @@ async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { sign
 async function embedByProvider(texts: string[], { id, providerId }: EmbeddingModelReference, options: EmbedOptions): Promise<number[][]> {
   const provider = await findProvider(providerId)
   if (!provider)
-    throw new Error(`The embedding model "${id}" or its model provider is missing. Please remap the model, recompose your Knowledge Stack, or search it by keywords.`)
+    throw new UnusableModel(t('knowledgeStack.problems.modelMissing', { id }))
   const client = provider.metadata.coreInferenceProvider() as Record<'embeddingModel' | 'textEmbeddingModel', unknown>
   const factory = client.embeddingModel ?? client.textEmbeddingModel
   if (!factory)
-    throw new Error('Selected model probably does not support embeddings')
+    throw new UnusableModel(t('knowledgeStack.problems.noEmbeddings'))
   if (typeof factory !== 'function')
     throw new TypeError(`Provider ${providerId} embedding method is not a function`)
   const model = factory.call(client, id) as EmbeddingModelV4
@@ -190,6 +191,6 @@ export async function generateEmbeddings(input: string | string[], model: Embedd
   const isLlamaCpp = async () => model.providerId === 'llamacpp' || (await findProvider(model.providerId))?.metadata.providerId === 'llamacpp'
   const vectors = model.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID
     ? await (signal ? untilAborted(embedOnDevice(texts, model.id), signal) : embedOnDevice(texts, model.id))
-    : await isLlamaCpp() ? await generateLlamaCppEmbeddings(texts, model, signal) : await embedByProvider(texts, model, { ...options, providerOptions, isPatient })
+    : await isLlamaCpp() ? await embedByLlamaCpp(texts, model, signal) : await embedByProvider(texts, model, { ...options, providerOptions, isPatient })
   return Array.isArray(input) ? vectors : vectors[0] ?? []
 }

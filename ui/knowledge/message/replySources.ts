@@ -3,7 +3,7 @@ import type { KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
 import type { StoredChunk } from './chunkSource.ts'
 import type { RankComparison } from './rankComparison.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { formatNotes } from '#ui/core/i18n/languageFormats.ts'
+import { formatNotes, formatNumber } from '#ui/core/i18n/languageFormats.ts'
 import { searchTypeChoices } from '../composer/queryChoices.ts'
 import { buildRerankRankComparison, getChunkRankKey } from './rankComparison.ts'
 
@@ -17,7 +17,7 @@ export function describeSearch(record: Sources & Pick<ConversationTextMessageKno
   return formatNotes([
     searchType && t('knowledgeStack.sources.searchType', { type: searchTypeChoices().find(({ value }) => value === searchType)?.label ?? searchType }),
     numberOfChunks && t('knowledgeStack.sources.atMost', {}, numberOfChunks),
-    similarityThreshold && t('knowledgeStack.sources.threshold', { threshold: similarityThreshold }),
+    similarityThreshold && t('knowledgeStack.sources.threshold', { threshold: formatNumber(similarityThreshold) }),
     isReranked && t('knowledgeStack.sources.reranked', { model: rerankModel }),
     record.extras?.usedFullContentContext && t('knowledgeStack.sources.inWholeDocuments', {}, record.totalChunksRetrieved ?? 0),
   ])

@@ -51,7 +51,7 @@ export async function toFileSources(files: readonly File[]): Promise<{ files: ob
   }
 }
 
-export const folderSource = (path: string) => ({ ...fresh(), name: nameOfPath(path), path, loadMode: 'dynamic', watchMode: 'manual', lastModifiedAt: new Date().toISOString() })
+const folderSource = (path: string) => ({ ...fresh(), name: nameOfPath(path), path, loadMode: 'dynamic', watchMode: 'manual', lastModifiedAt: new Date().toISOString() })
 export const fileSource = (path: string) => ({ ...fresh(), name: nameOfPath(path), path, size: 0, loadMode: 'dynamic' })
 
 export function noteSource(title: string, content: string): KnowledgeStackNote {

@@ -60,6 +60,7 @@ export function useStackSources(kind: () => ItemList, stack: () => KnowledgeStac
       return isStored
     },
 
+    editAll: (next: (item: SourceItem) => SourceItem) => change(kind(), items => items.map(next)),
     edit: (id: string, changes: Partial<SourceItem>) => change(kind(), items => items.map(item => item.id === id ? { ...item, ...changes } : item)),
 
     async remove(ids: string[]): Promise<void> {

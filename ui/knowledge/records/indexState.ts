@@ -41,6 +41,9 @@ export function reasonForRebuild({ extras, vectorInfo, composeSettings }: Knowle
   return isSet(extras?.embeddingIndexNeedsRebuild) ? 'lostIndex' : undefined
 }
 
+/** Notes that the index has to be made anew; the next one takes the note away. */
+export const withLostIndex = (extras: KnowledgeStackRow['extras']): KnowledgeStackRow['extras'] => ({ ...extras, embeddingIndexNeedsRebuild: true })
+
 export const needsEmbeddingIndexRebuild = (stack: KnowledgeStackRow): boolean => reasonForRebuild(stack) !== undefined
 
 export function countSearchableChunks({ vectorInfo, extras, composeStats }: KnowledgeStackRow): number {

@@ -53,10 +53,6 @@ export const fetchKnowledgeStacksByFolder = (folderId: string) => readRows('stac
 
 export const fetchKnowledgeStackFolders = (): Promise<KnowledgeStackFolderRow[]> => readRows('folders', async () => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id)))
 
-export async function fetchKnowledgeStackFolderById(id: string): Promise<KnowledgeStackFolderRow | null> {
-  return (await readRows('folder by id', async () => getWorkspaceDb().select().from(folders).where(eq(folders.id, id))))[0] ?? null
-}
-
 /** Answers the rows that were changed; none when the stack is gone. */
 export async function updateKnowledgeStack(id: string, changes: KnowledgeStackChanges): Promise<KnowledgeStackRow[]> {
   const values = { ...changes }

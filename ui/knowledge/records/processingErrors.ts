@@ -29,7 +29,7 @@ export function buildProcessingError(itemId: string, itemType: string, stage: st
   const isModelMissing = error.message.includes('transformers cache')
   const isUnreachable = isModelMissing || isTransientEmbeddingTransportError(error)
   return {
-    message: isModelMissing ? t('knowledgeStack.compose.modelNotFetched') : isUnreachable ? `The embedding service could not be reached. (${original})` : original,
+    message: isModelMissing ? t('knowledgeStack.compose.modelNotFetched') : isUnreachable ? t('knowledgeStack.problems.serviceUnreachable', { reason: original }) : original,
     timestamp: new Date().toISOString(),
     stack: error.stack,
     context: { itemId, itemType, stage, ...isUnreachable && { originalErrorMessage: original, recoveryAction: 'Restore the embedding service and compose again.' } },

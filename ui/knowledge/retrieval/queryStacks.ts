@@ -60,7 +60,7 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
 
   function failScrubbing(error: Error, searchQuery: string): StacksQueryResult {
     logError('Nothing from knowledge stacks goes along, since PII scrubbing failed', error)
-    warn('piiScrubbing', `Nothing from your knowledge stacks was sent: ${error.message}`)
+    warn('piiScrubbing', t('knowledgeStack.sources.nothingSent', { reason: error.message }))
     return { chunks: [], totalChunksRetrieved: 0, searchQuery, fullContentDocumentReferences: [], piiScrubbingError: true }
   }
 
@@ -96,7 +96,7 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
     if (enablePiiScrubbing && isPiiFailure(result.error))
       return failScrubbing(result.error, searchQuery)
     logError('A knowledge stack could not be searched', { knowledgeStackId: stack.id, error: result.error })
-    warn('search', `The knowledge stack "${stack.title}" could not be searched: ${result.error.message}`, stack.id)
+    warn('search', t('knowledgeStack.sources.notSearched', { stack: stack.title, reason: result.error.message }), stack.id)
   }
 
   const documents = await findWholeDocuments({ structuredQueryResult: structuredQueryMetadata, fullContentContextLimit, chunks: found, stacks, piiModelInfo, signal })

@@ -2,11 +2,13 @@ import type { KnowledgeStackSearchType } from '#shared/channels/knowledgeStore.t
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { FoundChunk } from './foundChunk.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { embedQuery } from '../embedding/embedQuery.ts'
-import { fetchKnowledgeStackById, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { withLostIndex } from '../records/indexState.ts'
+import { changeKnowledgeStack, fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
 import { hasClassicStore, keepsClassicStore } from '../records/nextGenMarker.ts'
 import { askStore, isMissingStore } from './askStore.ts'
 import { rerankChunksWithJina } from './rerankChunks.ts'
@@ -64,14 +66,14 @@ export function searchStack(stack: KnowledgeStackRow, search: StackSearch): Prom
         throw error
       const current = await fetchKnowledgeStackById(stack.id)
       if (current && keepsClassicStore(current))
-        throw new Error('It was migrated and has to be composed first')
+        throw new Error(t('knowledgeStack.problems.composeFirst'))
       if (!current?.vectorInfo?.totalChunks || current.status === 'processing')
         return []
       if (hasClassicStore(stack))
-        throw new Error('Its index is missing, and a new one can only be made after it was migrated')
+        throw new Error(t('knowledgeStack.problems.migrateFirst'))
       // The stack would go on looking ready while nothing in it can be found.
-      await updateKnowledgeStack(stack.id, { extras: { ...current.extras, embeddingIndexNeedsRebuild: true } })
-      throw new Error('Its index is missing and has to be rebuilt')
+      await changeKnowledgeStack(stack.id, ({ extras }) => ({ extras: withLostIndex(extras) }))
+      throw new Error(t('knowledgeStack.problems.indexMissing'))
     }
     if (enablePiiScrubbing)
       chunks = await scrubChunksPii(chunks, piiModelInfo!, signal)

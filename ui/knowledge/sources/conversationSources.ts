@@ -1,4 +1,6 @@
-import type { ConversationTextProjectRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
+import { isNull } from 'drizzle-orm'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { textOfMessage } from '#ui/data/branches/messageContent.ts'
@@ -24,8 +26,11 @@ export interface ConversationOption {
 export function listConversationSourceOptions(): Promise<Result<{ projects: ProjectOption[], conversations: ConversationOption[] }>> {
   return Result.from(async () => {
     const db = getWorkspaceDb()
-    const [projectRows, conversationRows] = await Promise.all([db.select().from(schemaConversationTextProjects), db.select().from(schemaConversationTexts)])
-    const conversationsOf = Map.groupBy(conversationRows.filter(({ archivedAt }) => !archivedAt), ({ projectId }) => projectId)
+    const { id, title, projectId, lastActivityAt, chatSplitsOrder, archivedAt } = schemaConversationTexts
+    // Followed projects ask for them whenever somebody has written something.
+    const conversationQuery = db.select({ id, title, projectId, lastActivityAt, chatSplitsOrder }).from(schemaConversationTexts).where(isNull(archivedAt))
+    const [projectRows, conversationRows] = await Promise.all([db.select().from(schemaConversationTextProjects), conversationQuery])
+    const conversationsOf = Map.groupBy(conversationRows, ({ projectId }) => projectId)
     const known = new Set(projectRows.map(({ id }) => id))
     const childrenOf = Map.groupBy(projectRows, ({ projectParentId }) => projectParentId && known.has(projectParentId) ? projectParentId : null)
     const projects: ProjectOption[] = []
@@ -37,10 +42,10 @@ export function listConversationSourceOptions(): Promise<Result<{ projects: Proj
         const lineage = [...above, project]
         const path = lineage.map(({ name }) => name).join(' / ')
         const projectLineage = lineage.map(({ id }) => id)
-        const own = conversationsOf.get(id) ?? [] as ConversationTextRow[]
+        const own = conversationsOf.get(id) ?? []
         projects.push({ id, name, path, conversationCount: own.length })
         conversations.push(...own.map(({ id: conversationId, title, lastActivityAt, chatSplitsOrder }) =>
-          ({ id: conversationId, title: title ?? '', projectId: id, projectName: name, projectPath: path, projectLineage, lastActivityAt, chatSplitsOrder })))
+          ({ id: conversationId, title, projectId: id, projectName: name, projectPath: path, projectLineage, lastActivityAt, chatSplitsOrder })))
         walk(id, lineage)
       }
     }
@@ -58,7 +63,7 @@ export const hashOfSplitOrder = (order: readonly string[] | null): string => (or
 export async function exportConversationAsMarkdown(conversationId: string, branchMode = 'all'): Promise<{ content: string, lastActivityAt: string | null, chatSplitsOrderHash: string }> {
   const conversation = (await fetchConversationTextById(conversationId)).unwrap()
   if (!conversation)
-    throw new Error('Conversation not found')
+    throw new Error(t('knowledgeStack.problems.conversationGone'))
   if (branchMode !== 'all')
     logDebug('[ks2] branch mode fallback to all', { conversationId, branchMode })
   const splits = inSplitOrder(await fetchChatSplitsWithMessagesByConversationId(conversationId), conversation.chatSplitsOrder)

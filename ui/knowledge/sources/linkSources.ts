@@ -2,6 +2,7 @@ import type { KnowledgeStackWebLink, KnowledgeStackYouTubeLink } from '#ui/data/
 import { formatYouTubeTranscript } from '#ui/context/library/videoContent.ts'
 import { findAddresses } from '#ui/core/findAddresses.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { parseYouTubeVideoId } from '#ui/core/youTubeLinks.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
@@ -42,7 +43,7 @@ async function readPage({ url, title: ownTitle, description: ownDescription, tok
 async function readTranscript({ url, title: ownTitle, videoId = parseYouTubeVideoId(url) }: KnowledgeStackYouTubeLink, signal?: AbortSignal) {
   const { title, author, channel, duration_in_seconds: duration, thumbnail_url: thumbnail, transcript } = await readVideo(videoId ?? '', signal)
   if (!transcript.length)
-    throw new Error(`No transcript available for YouTube video: ${title}`)
+    throw new Error(t('knowledgeStack.problems.noTranscript', { title }))
   const content = [`Title: ${title}`, `Author: ${author ?? ''}`, `Channel: ${channel?.name ?? ''}`, `Duration in Seconds: ${duration ?? ''}`, 'Transcript:', '----------', formatYouTubeTranscript(transcript)].join('\n')
   return { facts: { title: title || ownTitle, videoId, duration, thumbnail }, fileName: `${videoId}.txt`, content }
 }

@@ -3,8 +3,8 @@ import type { TextPiece } from '#ui/context/reading/documentReader.ts'
 import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackItemStatus, KnowledgeStackNote, KnowledgeStackWebLink, KnowledgeStackYouTubeLink } from '#ui/data/schema/knowledgeRecords.ts'
 import { streamAttachmentFileContents } from '#ui/context/reading/convertFiles.ts'
 import { createFileDataFilter } from '#ui/context/reading/createFileDataFilter.ts'
-import { encodingOf } from '#ui/context/reading/readPlainText.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { fetchYouTubeLinkInfo } from '#ui/webdata/reading/desktopReader.ts'
 import { exportConversationAsMarkdown } from './conversationSources.ts'
 import { fetchStackFile, fetchStackFileInfo, isFileStitchable, resolveFileSourcePath, streamStackFile } from './stackFiles.ts'
@@ -20,7 +20,12 @@ export type ComposeItemType = keyof ItemData
 /** One source on its way into a stack. */
 export type ComposeItem = { [Type in ComposeItemType]: { id: string, type: Type, data: ItemData[Type], processingStatus: KnowledgeStackItemStatus } }[ComposeItemType]
 
-const decode = (data: string | Uint8Array) => typeof data === 'string' ? data : new TextDecoder(encodingOf(data)).decode(data)
+async function decode(data: string | Uint8Array): Promise<string> {
+  if (typeof data === 'string')
+    return data
+  const { encodingOf } = await import('#ui/context/reading/readPlainText.ts')
+  return new TextDecoder(encodingOf(data)).decode(data)
+}
 
 async function readCachedText(storagePath: string, name: string): Promise<string> {
   return decode((await fetchStackFile({ path: storagePath, loadMode: 'static', name })).data)
@@ -31,7 +36,7 @@ async function readVideo({ title, url, storagePath }: KnowledgeStackYouTubeLink,
     return readCachedText(storagePath, title)
   const [video] = (await fetchYouTubeLinkInfo([url], signal)).unwrap()
   if (!video?.transcript?.length)
-    throw new Error(`No transcript available for YouTube video: ${title}`)
+    throw new Error(t('knowledgeStack.problems.noTranscript', { title }))
   return `${title}\n\n${video.transcript.map(({ text }) => text).join(' ')}`
 }
 
@@ -55,7 +60,7 @@ async function* streamFile(file: KnowledgeStackFile, { signal, streamingThreshol
   }
   const answer = await fetchStackFile(source)
   if (!answer.isBinary || isFileStitchable(file.name, answer.mimeType)) {
-    yield { content: withoutFileData(decode(answer.data)) }
+    yield { content: withoutFileData(await decode(answer.data)) }
     return
   }
   for await (const { contentStream } of streamAttachmentFileContents([convertibleFile(answer, file)], { pdfStartPage: lastCompletedPage ? lastCompletedPage + 1 : undefined, signal }))

@@ -1,7 +1,6 @@
 import type { EventChannel, Events } from '#shared/channels/channels.ts'
 import type { SourceFailure } from '#shared/channels/knowledgeSources.ts'
 import type { KnowledgeStackFile } from '#ui/data/schema/knowledgeRecords.ts'
-import { encodingOf } from '#ui/context/reading/readPlainText.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
@@ -67,6 +66,7 @@ export const fetchStackFileInfo = async (source: SourceOfFile) => answered(await
 /** A large text in decoded pieces. Ends the reading in the desktop process when nobody wants the rest. */
 export async function* streamStackFile(source: SourceOfFile, signal?: AbortSignal): AsyncGenerator<string> {
   const desktop = desktopFor(source.name)
+  const { encodingOf } = await import('#ui/context/reading/readPlainText.ts')
   let decoder: TextDecoder | undefined
   /** The first piece with other than plain letters tells the encoding. */
   function decode(chunk: Uint8Array): string {

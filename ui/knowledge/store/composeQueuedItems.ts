@@ -94,6 +94,6 @@ export async function composeQueuedItems(state: StacksState, stack: KnowledgeSta
     return composed
   logError('[ks2] compose failed', composed.error)
   errorMessage.value = composed.error.message
-  void useNotificationLogger().exposeException({ error: composed.error, message: 'Knowledge Stack v2 compose failed', options: { metadata: { action: 'compose', knowledgeStackId, title: stack.title } } })
+  void useNotificationLogger().exposeException({ error: composed.error, message: t('knowledgeStack.messages.notComposed', { stack: stack.title }), options: { metadata: { action: 'compose', knowledgeStackId, title: stack.title } } })
   return composed
 }

@@ -7,11 +7,10 @@ import { isKept, queueForNewStore } from '../composing/queuedItems.ts'
 import { findUnreadable } from '../composing/readableSources.ts'
 import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
 import { defaultComposeSettings } from '../records/composeSettings.ts'
-import { getKnowledgeStackIndexState, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
+import { getKnowledgeStackIndexState, needsEmbeddingIndexRebuild, withLostIndex } from '../records/indexState.ts'
 import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS } from '../records/knowledgeStacks.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { deleteFolderManifest } from '../sources/folderFiles.ts'
-import { writeStack } from './writeStack.ts'
 
 /** Everything is read again at the next compose; with another model the index is made anew. */
 export async function forceCompose(id: string, signal?: AbortSignal): Promise<KnowledgeStackRow> {
@@ -21,7 +20,7 @@ export async function forceCompose(id: string, signal?: AbortSignal): Promise<Kn
     throw new Error('Knowledge Stack not found')
   const isRebuild = needsEmbeddingIndexRebuild(stack)
   if (isRebuild && getKnowledgeStackIndexState(stack) === 'sourceUnavailable')
-    throw new Error('The embedding model cannot be changed because this stack contains protected content whose source is unavailable. Keep its original embedding model.')
+    throw new Error(t('knowledgeStack.problems.protectedModel'))
   if (isRebuild) {
     for (const list of ITEM_LISTS) {
       for (const item of ((stack[list] ?? []) as QueuedItem[]).filter(isKept)) {
@@ -33,7 +32,8 @@ export async function forceCompose(id: string, signal?: AbortSignal): Promise<Kn
     // With a wrong key or a server that is off, the old index would be lost for nothing.
     await generateEmbeddings([stack.title], { ...defaultComposeSettings, ...stack.composeSettings }.embeddingModel, { signal })
     // Written first, so that a rebuild that is cut off is found again.
-    await writeStack(stack.id, { status: 'needsReprocessing', extras: { ...stack.extras, embeddingIndexNeedsRebuild: true } }, 'Knowledge Stack not found')
+    if (!await changeKnowledgeStack(stack.id, ({ extras }) => ({ status: 'needsReprocessing', extras: withLostIndex(extras) })))
+      throw new Error('Knowledge Stack not found')
     await askStore('deleteDatabase', { knowledgeStackId: stack.id })
   }
   for (const { id } of workspaceSlug ? [...stack.folders ?? [], ...stack.conversationProjects ?? []] : [])

@@ -2,6 +2,7 @@ import type { Result } from '#ui/core/result.ts'
 import type { KnowledgeStackConversation, KnowledgeStackProject } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { defineStore } from 'pinia'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
@@ -42,7 +43,7 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
     })
     if (loaded.isErr) {
       logError('[ks2] load failed', loaded.error)
-      void useNotificationLogger().exposeException({ error: loaded.error, message: 'Knowledge Stack v2 failed to load', options: { metadata: { action: 'load' } } })
+      void useNotificationLogger().exposeException({ error: loaded.error, message: t('knowledgeStack.messages.notLoaded'), options: { metadata: { action: 'load' } } })
     }
   }
 
@@ -93,11 +94,6 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
     load,
     addConversationsToStack: ({ knowledgeStackId, conversations }: { knowledgeStackId: string, conversations: KnowledgeStackConversation[] }) => addItems(knowledgeStackId, 'conversations', conversations, ({ conversationId }) => conversationId),
     addConversationProjectToStack: ({ knowledgeStackId, project }: { knowledgeStackId: string, project: KnowledgeStackProject }) => addItems(knowledgeStackId, 'conversationProjects', [project], ({ projectId }) => projectId),
-    updateKnowledgeStackExtras: ({ knowledgeStackId, extras }: { knowledgeStackId: string, extras: Record<string, unknown> }) => attempt('Failed to update knowledge stack', async () => {
-      const row = await writeStack(knowledgeStackId, { extras }, 'Failed to update knowledge stack')
-      applyUpdatedStack(row)
-      return row
-    }),
     moveKnowledgeStacks,
     deleteKnowledgeStacks,
   }

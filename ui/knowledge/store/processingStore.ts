@@ -67,7 +67,6 @@ export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2P
       for (const itemId of itemIds)
         updateItemStatus({ itemId, knowledgeStackId, status: 'pending', progress: 0, current: 0, total: 0 })
     },
-    setInterruptStatus: (id: string, status: InterruptStatus) => void interrupts.set(id, status),
     getInterruptStatus: (id: string) => interrupts.get(id),
     clearInterruptStatus: (id: string) => void interrupts.delete(id),
     /** An older run of the same stack ends. */
@@ -79,7 +78,6 @@ export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2P
     },
     getAbortController: (id: string) => controllers.get(id),
     cleanupAbortController: (id: string) => void controllers.delete(id),
-    isAborting: (id: string) => controllers.get(id)?.signal.aborted ?? false,
     abortProcessing: ({ knowledgeStackId, reason }: { knowledgeStackId: string, reason?: string }) => interrupt(knowledgeStackId, 'aborted', reason),
     pauseProcessing: ({ knowledgeStackId, reason }: { knowledgeStackId: string, reason?: string }) => interrupt(knowledgeStackId, 'paused', reason),
   }

@@ -2,11 +2,12 @@ import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
 import type { StacksState } from './stacksState.ts'
 import { ref } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { takeOverCopies } from '../classic/classicCopies.ts'
 import { countStored } from '../composing/endRun.ts'
 import { isQueued } from '../composing/queuedItems.ts'
-import { countSearchableChunks, itemsOf, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
+import { countSearchableChunks, itemsOf, needsEmbeddingIndexRebuild, withLostIndex } from '../records/indexState.ts'
 import { changeKnowledgeStack, fetchComposeProgress, fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { withUsersPause } from '../records/usersPause.ts'
@@ -59,7 +60,7 @@ export function createStackComposes(state: StacksState) {
     // A store that was lost would be made anew with no more than what is queued now.
     const counts = countSearchableChunks(stack) > 0 ? await countStored(id).catch(() => undefined) : undefined
     if (counts?.totalFiles === 0)
-      stack = await writeStack(id, { extras: { ...stack.extras, embeddingIndexNeedsRebuild: true } }, 'Knowledge Stack not found')
+      stack = await changeKnowledgeStack(id, ({ extras }) => ({ extras: withLostIndex(extras) })) ?? stack
     if (needsEmbeddingIndexRebuild(stack))
       return showAsBegun(id, () => forceComposeKnowledgeStackV2({ id }, signal))
     return comparesSources ? showAsBegun(id, () => Result.from(() => markChangedSources(stack, signal))) : Result.ok(stack)
@@ -73,7 +74,7 @@ export function createStackComposes(state: StacksState) {
   /** Who composes by hand also means what has changed unnoticed. */
   function composeKnowledgeStackV2({ id, comparesSources = false }: { id: string, comparesSources?: boolean }): Promise<Result<KnowledgeStackRow>> {
     if (composes.has(id))
-      return Promise.resolve(Result.err(new Error('This Knowledge Stack is being composed already')))
+      return Promise.resolve(Result.err(new Error(t('knowledgeStack.problems.beingComposed'))))
     processing.clearInterruptStatus(id)
     const { signal } = processing.createAbortController({ knowledgeStackId: id })
     const composed = compose(id, comparesSources, signal).finally(() => {

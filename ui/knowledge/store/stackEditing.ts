@@ -1,7 +1,7 @@
 import type { Result } from '#ui/core/result.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { KnowledgeStackForm, StacksState } from './stacksState.ts'
-import { ref } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
@@ -17,8 +17,6 @@ const EMPTY_LISTS = { files: [], folders: [], notes: [], youTubeLinks: [], webLi
 
 /** The stack in the editor, and how new ones are made. */
 export function createStackEditing({ knowledgeStacksById, folders, expandedKeys, selectedKnowledgeStackId, selectedFolderId, defaultFolderId, currentForm, isNewDraft, applyUpdatedStack, attempt }: StacksState, load: () => Promise<void>) {
-  const isSaving = ref(false)
-
   function close(): void {
     selectedKnowledgeStackId.value = null
     currentForm.value = null
@@ -65,7 +63,6 @@ export function createStackEditing({ knowledgeStacksById, folders, expandedKeys,
   }
 
   async function saveKnowledgeStack(form: KnowledgeStackForm): Promise<Result<KnowledgeStackRow>> {
-    isSaving.value = true
     const saved = await attempt('Failed to save knowledge stack', async () => {
       const title = form.title.trim()
       if (!title)
@@ -76,10 +73,10 @@ export function createStackEditing({ knowledgeStacksById, folders, expandedKeys,
       const { text, composeSettings, querySettings, status, source } = form
       const lists = Object.fromEntries([...ITEM_LISTS, 'obsidianVaults' as const].map(list => [list, form[list] ?? []]))
       return writeStack(id, { title, text, composeSettings, querySettings, status, source, ...lists, folderId: await resolveStackFolder(form.folderId) }, 'Failed to update knowledge stack')
-    }).finally(() => isSaving.value = false)
+    })
     if (saved.isErr) {
       logError('[ks2] save failed', saved.error)
-      void useNotificationLogger().exposeException({ error: saved.error, message: 'Knowledge Stack v2 failed to save', options: { metadata: { action: 'save', knowledgeStackId: form.id, title: form.title } } })
+      void useNotificationLogger().exposeException({ error: saved.error, message: t('knowledgeStack.messages.notSaved'), options: { metadata: { action: 'save', knowledgeStackId: form.id, title: form.title } } })
       return saved
     }
     isNewDraft.value = false
@@ -88,5 +85,5 @@ export function createStackEditing({ knowledgeStacksById, folders, expandedKeys,
     return saved
   }
 
-  return { isSaving, close, selectKnowledgeStack, startNewDraft, createQuickKnowledgeStack, saveKnowledgeStack }
+  return { close, selectKnowledgeStack, startNewDraft, createQuickKnowledgeStack, saveKnowledgeStack }
 }

@@ -2,6 +2,7 @@ import type { KnowledgeStackComposeSettings, KnowledgeStackQuerySettings } from 
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { StacksState } from './stacksState.ts'
 import { isSameModel } from '#ui/chat/split/callSettings.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
@@ -48,7 +49,7 @@ export function createStackSettings({ applyUpdatedStack, attempt }: StacksState)
       if (!row)
         throw new Error('Knowledge stack not found')
       applyUpdatedStack(row, true)
-      await saveComposeSettingsDefaults(clamped).catch((error: Error) => useNotificationLogger().exposeWarn({ message: 'Knowledge Stack compose defaults could not be updated after saving stack settings', metadata: { action: 'persistComposeSettings', knowledgeStackId, error: error.message } }))
+      await saveComposeSettingsDefaults(clamped).catch((error: Error) => useNotificationLogger().exposeWarn({ message: t('knowledgeStack.messages.defaultsNotSaved'), metadata: { action: 'persistComposeSettings', knowledgeStackId, error: error.message } }))
       return row
     }, true),
   }

@@ -155,6 +155,7 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
     const inside = stacksIn(id)
     const isDefault = store.defaultFolderId === id
     const hasBusy = inside.some(isBusy)
+    const isExportable = inside.some(({ vectorInfo }) => vectorInfo)
     const idle = inside.filter(stack => canCompose(stack) && !isBusy(stack))
     function interruptFolder(interrupt: (stackId: string) => unknown): void {
       endFolderCompose(id)
@@ -173,8 +174,8 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
       { label: t('knowledgeStack.folder.edit'), icon: 'tabler:pencil', command: () => void editFolder({ folder }) },
       { label: t('knowledgeStack.folder.toTopLevel'), icon: 'tabler:corner-left-up', visible: Boolean(folder.folderParentId), command: () => void moveFolders([id], null) },
       { label: t('knowledgeStack.ignoreRules.edit'), icon: 'tabler:file-off', command: () => void editRules(folder) },
-      { label: t('knowledgeStack.export.folder'), icon: 'tabler:package-export', disabled: inside.length === 0, command: () => void exportFolder(folder) },
-      { label: t('knowledgeStack.export.share'), icon: 'tabler:cloud-share', visible: findTeamSharing() !== undefined, disabled: inside.length === 0, command: () => void shareFolder(folder) },
+      { label: t('knowledgeStack.export.folder'), icon: 'tabler:package-export', disabled: !isExportable, command: () => void exportFolder(folder) },
+      { label: t('knowledgeStack.export.share'), icon: 'tabler:cloud-share', visible: findTeamSharing() !== undefined, disabled: !isExportable, command: () => void shareFolder(folder) },
       { label: t('knowledgeStack.import.label'), icon: 'tabler:package-import', command: () => void importStacks(id) },
       { separator: true },
       { label: t('knowledgeStack.folder.deleteItems'), icon: 'tabler:trash', color: 'error', disabled: inside.length === 0, command: () => void deleteStacks(inside.map(stack => stack.id), id) },

@@ -5,13 +5,14 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { createNewConversationText, deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { activateWorkspaceDatabaseClient, getActiveWorkspaceDbHandle } from '#ui/data/database/workspaceDb.ts'
 import { fetchNotifications } from '#ui/data/notifications/notifications.ts'
 import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { setStackMark } from '../records/stackMarks.ts'
 import { isPausedByUser } from '../records/usersPause.ts'
 import { setItemLock, unlockItem } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
-import { startBackgroundWatch, stopBackgroundWatch } from './backgroundWatch.ts'
+import { startBackgroundWatch } from './backgroundWatch.ts'
 
 const embed = vi.hoisted(() => vi.fn())
 const DAY = vi.hoisted(() => 24 * 60 * 60_000)
@@ -41,10 +42,7 @@ async function composeStack(items: object) {
   return { id, store, fileCount: () => store.knowledgeStacksById.get(id)?.vectorInfo?.totalFiles }
 }
 
-async function watchAll(): Promise<void> {
-  await startBackgroundWatch()
-  onTestFinished(stopBackgroundWatch)
-}
+const watchAll = async () => onTestFinished(await startBackgroundWatch())
 
 it('composes a folder again when something in it changes, also while the program did not run or composed it', async () => {
   const folder = await mkdtemp(join(homedir(), 'watched-'))
@@ -57,6 +55,8 @@ it('composes a folder again when something in it changes, also while the program
   await expect.poll(fileCount).toBe(2)
   expect((await fetchNotifications({ limit: 1, offset: 0 }))[0]?.message).toContain('New: 1. Changed: 0. Gone: 0.')
 
+  // As after a switch to another workspace that has failed.
+  activateWorkspaceDatabaseClient(getActiveWorkspaceDbHandle().client)
   const tellChange = () => listeners.get('knowledgeStackV2:folderChanged')!(undefined, { knowledgeStackId: id, folderId: 'f', filePath: 'c.txt', changeType: 'added' })
   await write('c.txt')
   embed.mockImplementationOnce(async () => {
@@ -152,9 +152,9 @@ it('composes once a day also for those who quit the program every evening', asyn
   })
   await write('b.txt')
   await store.markItemForReprocessing({ knowledgeStackId: id, itemId: 'f', itemType: 'folders' })
-  await startBackgroundWatch()
+  const stopWatching = await startBackgroundWatch()
   await new Promise(resolve => setTimeout(resolve, 300))
-  stopBackgroundWatch()
+  stopWatching()
   expect(fileCount()).toBe(1)
   await changeKnowledgeStack(id, ({ extras }) => ({ extras: { ...extras, composeStatsInvalidatedAt: new Date(Date.now() - DAY).toISOString() } }))
   await store.load()

@@ -1,4 +1,3 @@
-import type { EventChannel, Events } from '#shared/channels/channels.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { FollowedList, SourceChange, WatchedItem } from './changedSources.ts'
 import type { WatchComposeSchedule } from './composeSchedule.ts'
@@ -6,12 +5,12 @@ import { until, useDebounceFn, useEventBus } from '@vueuse/core'
 import { watch } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
-import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { Result } from '#ui/core/result.ts'
-import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent } from '#ui/data/database/workspaceDb.ts'
+import { getActiveWorkspaceDbHandle } from '#ui/data/database/workspaceDb.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { needsProcessing } from '../records/indexState.ts'
@@ -20,6 +19,7 @@ import { nameOfItem } from '../records/processingErrors.ts'
 import { isArchived } from '../records/stackMarks.ts'
 import { isPausedByUser } from '../records/usersPause.ts'
 import { findIgnoreRules } from '../sources/folderFiles.ts'
+import { listen } from '../sources/stackFiles.ts'
 import { removeStackItems } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
@@ -33,12 +33,8 @@ const CONVERSATIONS_DELAY = 1000
 
 const scheduleOf = ({ composeSettings }: KnowledgeStackRow) => toWatchComposeSchedule(composeSettings?.advanced?.watchComposeSchedule)
 
-let stopWatching: (() => void) | undefined
-
-/** Lets the stacks follow their sources: files, folders and conversations. */
-export async function startBackgroundWatch(): Promise<void> {
-  if (stopWatching || !isRunningAsApp)
-    return
+/** Lets the stacks follow their sources: files, folders and conversations. Answers how to end that, which the program leaves to the page's end: another workspace opens with a new page. */
+export async function startBackgroundWatch(): Promise<() => void> {
   const desktop = requireDesktopApi()
   const store = useKnowledgeStackV2Store()
   const processing = useKnowledgeStackV2ProcessingStore()
@@ -50,18 +46,11 @@ export async function startBackgroundWatch(): Promise<void> {
   const stops: (() => void)[] = []
   let following: Promise<unknown> = Promise.resolve()
   let isOn = true
-  stopWatching = () => {
-    isOn = false
-    stops.forEach(stop => stop())
-    timers.forEach(({ timer }) => clearTimeout(timer))
-    watched.forEach(end => void end())
-    stopWatching = undefined
-  }
 
   await workspaces.ensureLoaded()
-  const database = getActiveWorkspaceDbHandle()
-  /** Another workspace may hold a stack of the same id. */
-  const isInWorkspace = () => isOn && !workspaces.workspaceDbTransitionInProgress && isWorkspaceDbHandleCurrent(database)
+  const { dbPath } = getActiveWorkspaceDbHandle()
+  /** Another workspace may hold a stack of the same id. After a switch that failed, this one is open again. */
+  const isInWorkspace = () => isOn && !workspaces.workspaceDbTransitionInProgress && getActiveWorkspaceDbHandle().dbPath === dbPath
 
   /** Archived ones rest. */
   const isFollowing = (stack: KnowledgeStackRow | undefined) => stack !== undefined && !isArchived(stack)
@@ -156,12 +145,6 @@ export async function startBackgroundWatch(): Promise<void> {
       await noteChange(stackId, list, itemId, changed.value)
   }
 
-  function listen<C extends EventChannel>(channel: C, hear: (payload: Events[C]) => unknown): void {
-    const listener = (_: unknown, payload: Events[C]) => void hear(payload)
-    desktop.on(channel, listener)
-    stops.push(() => desktop.off(channel, listener))
-  }
-
   const keyOf = (stackId: string, { id, path }: WatchedItem, rules = '') => [stackId, id, path, rules].join('\n')
 
   /** A file that follows its source goes with it, unless its program has only written it anew. One whose whole folder is gone lies on a disk that is away. */
@@ -191,29 +174,31 @@ export async function startBackgroundWatch(): Promise<void> {
   function tellWatchError(knowledgeStackId: string, list: FollowedList, itemId: string, error: string): Promise<void> {
     const name = nameOfItem(findItem(knowledgeStackId, list, itemId)?.item ?? { id: itemId, processingStatus: 'error' })
     logError('[ks2] watch error', { knowledgeStackId, itemId, error })
-    return useNotificationLogger().exposeError({ message: list === 'files' ? `Sync watch failed for file: ${name}` : `Folder watch failed for "${name}".`, metadata: { knowledgeStackId, itemId, error } })
+    return useNotificationLogger().exposeError({ message: t(list === 'files' ? 'knowledgeStack.watch.fileFailed' : 'knowledgeStack.watch.folderFailed', { name }), metadata: { knowledgeStackId, itemId, error } })
   }
 
-  listen('knowledgeStackV2:fileChanged', ({ knowledgeStackId, fileId, changeType }) => {
-    if (changeType === 'deleted')
-      return noteDeletedFile(knowledgeStackId, fileId)
-    // A disk that comes back brings most files as they were.
-    return changeType === 'returned' ? noteIfChanged(knowledgeStackId, 'files', fileId) : noteChange(knowledgeStackId, 'files', fileId)
-  })
   /** What is queued already need not be compared. */
   function lookAtFolder(stackId: string, folderId: string): Promise<void> {
     const item = findItem(stackId, 'folders', folderId)?.item
     return item && needsProcessing(item) ? noteChange(stackId, 'folders', folderId) : noteIfChanged(stackId, 'folders', folderId)
   }
   const folderLooks = new Map<string, () => unknown>()
-  listen('knowledgeStackV2:folderChanged', ({ knowledgeStackId, folderId }) => {
-    const key = `${knowledgeStackId} ${folderId}`
-    const look = folderLooks.get(key) ?? useDebounceFn(() => lookAtFolder(knowledgeStackId, folderId), FOLDER_LOOK.delay, { maxWait: FOLDER_LOOK.maxWait })
-    folderLooks.set(key, look)
-    return look()
-  })
-  listen('knowledgeStackV2:fileWatchError', ({ knowledgeStackId, fileId, error }) => tellWatchError(knowledgeStackId, 'files', fileId, error))
-  listen('knowledgeStackV2:folderWatchError', ({ knowledgeStackId, folderId, error }) => tellWatchError(knowledgeStackId, 'folders', folderId, error))
+  stops.push(
+    listen('knowledgeStackV2:fileChanged', ({ knowledgeStackId, fileId, changeType }) => {
+      if (changeType === 'deleted')
+        return noteDeletedFile(knowledgeStackId, fileId)
+      // A disk that comes back brings most files as they were.
+      return changeType === 'returned' ? noteIfChanged(knowledgeStackId, 'files', fileId) : noteChange(knowledgeStackId, 'files', fileId)
+    }),
+    listen('knowledgeStackV2:folderChanged', ({ knowledgeStackId, folderId }) => {
+      const key = `${knowledgeStackId} ${folderId}`
+      const look = folderLooks.get(key) ?? useDebounceFn(() => lookAtFolder(knowledgeStackId, folderId), FOLDER_LOOK.delay, { maxWait: FOLDER_LOOK.maxWait })
+      folderLooks.set(key, look)
+      return look()
+    }),
+    listen('knowledgeStackV2:fileWatchError', ({ knowledgeStackId, fileId, error }) => tellWatchError(knowledgeStackId, 'files', fileId, error)),
+    listen('knowledgeStackV2:folderWatchError', ({ knowledgeStackId, folderId, error }) => tellWatchError(knowledgeStackId, 'folders', folderId, error)),
+  )
 
   /** Looks for changes in all followed sources of these kinds. */
   async function lookForChanges(lists: readonly FollowedList[], stacks = followingStacks(), isMeant: (item: WatchedItem) => boolean = () => true): Promise<void> {
@@ -293,8 +278,11 @@ export async function startBackgroundWatch(): Promise<void> {
   // What has changed while the program did not run, and what had waited for its compose.
   await lookForChanges(FOLLOWED_LISTS)
   followingStacks().forEach(queueWaiting)
-}
 
-export function stopBackgroundWatch(): void {
-  stopWatching?.()
+  return () => {
+    isOn = false
+    stops.forEach(stop => stop())
+    timers.forEach(({ timer }) => clearTimeout(timer))
+    watched.forEach(end => void end())
+  }
 }

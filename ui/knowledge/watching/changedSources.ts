@@ -16,7 +16,7 @@ export type WatchedItem = KnowledgeStackItem & { loadMode?: string, watchMode?: 
 export const FOLLOWED_LISTS = ['files', 'folders', 'conversations', 'conversationProjects'] as const satisfies readonly ItemList[]
 export type FollowedList = typeof FOLLOWED_LISTS[number]
 
-export function isFollowed(list: FollowedList, { ignored, processingStatus, loadMode, watchMode }: WatchedItem): boolean {
+function isFollowed(list: FollowedList, { ignored, processingStatus, loadMode, watchMode }: WatchedItem): boolean {
   const isFree = !ignored && processingStatus !== 'lockedTemporary' && processingStatus !== 'lockedPermanent'
   return isFree && (list === 'files' ? loadMode === 'sync' : watchMode === 'watchReprocess' || watchMode === 'watchCompose')
 }

@@ -1,4 +1,5 @@
 import type { KnowledgeStackConversation } from '#ui/data/schema/knowledgeRecords.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { deleteItemChunks } from '../composing/composeItem.ts'
 import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { buildProcessingError } from '../records/processingErrors.ts'
@@ -16,7 +17,7 @@ export async function forgetConversations(conversationIds: string[]): Promise<vo
     if (sources.length === 0)
       return
     const changed = await changeKnowledgeStack(stackId, ({ conversations }) => ({
-      conversations: conversations?.map(item => isGone(item) ? { ...item, processingStatus: 'error', error: buildProcessingError(item.id, 'conversation', 'compose conversation', new Error('Conversation not found')) } : item),
+      conversations: conversations?.map(item => isGone(item) ? { ...item, processingStatus: 'error', error: buildProcessingError(item.id, 'conversation', 'compose conversation', new Error(t('knowledgeStack.problems.conversationGone'))) } : item),
     }))
     if (changed)
       store.applyUpdatedStack(changed, true)

@@ -1,0 +1,2 @@
+/** The chosen model embeds nothing at all: no other source would fare better. */
+export class UnusableModel extends Error {}
