@@ -4,7 +4,6 @@ import { createApp } from 'vue'
 import { createRouter, createWebHistory } from 'vue-router'
 import { overrideAddresses } from '#shared/addresses.ts'
 import App from './App.vue'
-import { provideRendering } from './chat/render/provideRendering.ts'
 import { enterProgram, listenForSuccessors } from './core/activePage.ts'
 import { useAppearanceStore } from './core/appearance/appearanceStore.ts'
 import { openDraftsOf } from './core/drafts.ts'
@@ -55,7 +54,6 @@ async function start(): Promise<void> {
   overrideAddresses(globalThis.desktopApi?.addresses ?? {})
   await waitUntilAdmitted()
   const app = createApp(App).use(createPinia()).use(i18n).use(ui).use(kitPlugin)
-  provideRendering(app)
   listenForQuit()
   // Nearly every start shows a conversation: its code comes while the database opens.
   void Promise.all([import('./shell/layouts/ShellLayout.vue'), import('./chat/page/ConversationPage.vue')])

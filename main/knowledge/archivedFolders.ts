@@ -34,6 +34,7 @@ export function createArchivedFolders({ userDataPath, log }: { userDataPath: str
         .map(stackId => [`${FILES}.${owner}.${stackId}`, folders.filesOf(owner, stackId)]))
       return { [STORES]: folders.stores(slug), [MANIFESTS]: folders.manifests(slug), ...Object.fromEntries([...files, ...classicStores(databasePath, root)]) }
     },
+    cleanerOfFolder: (name: string): URL | undefined => name.startsWith(`${CLASSIC}.`) ? new URL('./classic/storeCopies.ts', import.meta.url) : undefined,
     placeOfFolder(slug: string, name: string): string | undefined {
       const [kind, owner, ...rest] = name.split('.')
       const stackId = rest.join('.')

@@ -175,14 +175,14 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
     init: classic.init,
     ...createArchivedFolders({ userDataPath, log }),
     async releaseWorkspace(slug) {
-      await Promise.all([stores.ask('releaseWorkspace', slug), classic.stop(), classic.noteStacks(slug), copies.noteStacks(slug)])
+      await Promise.all([stores.ask('releaseWorkspace', slug), classic.closeStores(), classic.noteStacks(slug), copies.noteStacks(slug)])
     },
     renameWorkspace: (slug, newSlug) => stores.ask('renameWorkspace', slug, newSlug),
     async forgetWorkspace(slug) {
       await Promise.all([stores.ask('forgetWorkspace', slug), classic.forgetWorkspace(slug), copies.forgetWorkspace(slug)])
     },
     async clearData() {
-      await classic.stop()
+      await classic.closeStores()
       await stores.ask('deleteAll')
     },
     async stop() {

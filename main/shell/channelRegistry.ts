@@ -44,6 +44,8 @@ export interface DesktopArea {
   forgetWorkspace?: (slug: string) => Promise<void>
   /** What the area keeps elsewhere of a workspace goes into its archives: folders, by their names there. Also those of another installation. */
   foldersOfWorkspace?: (slug: string, databasePath: string, userDataPath?: string) => Record<string, string>
+  /** For folders whose files still hold what was deleted: the module whose `copyCleaned` copies them without it, in a thread. */
+  cleanerOfFolder?: (name: string) => URL | undefined
   /** Where a folder of an archive belongs; nothing when it is not the area's. */
   placeOfFolder?: (slug: string, name: string) => string | undefined
   /** Ends and forgets what the area keeps of the user elsewhere. Runs when all data are cleared, once the databases are gone. */

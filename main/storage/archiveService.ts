@@ -11,9 +11,16 @@ import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/s
 import { readZip, writeZip } from '../shell/system/zipFiles.ts'
 import { forgetDeleted } from './forgetDeleted.ts'
 
+export interface PackedFolder {
+  name: string
+  folder: string
+  /** The module whose `copyCleaned` copies the folder without what was deleted from it. */
+  cleaner?: string
+}
+
 export interface ArchiveFunctions {
   /** Packs folders under their names; databases go in as they stand at this moment. */
-  pack: (folders: { name: string, folder: string }[], archive: string) => void
+  pack: (folders: PackedFolder[], archive: string) => void
   unpack: (archive: string, folder: string) => UnpackedFolder[]
   /** Ends what is being done with an archive, and answers when nothing touches its files any more. */
   abandon: (archive: string) => void
@@ -46,7 +53,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
     }
   }
 
-  async function* listFiles(folders: { name: string, folder: string }[], signal: AbortSignal): AsyncGenerator<ZipSource> {
+  async function* listFiles(folders: PackedFolder[], signal: AbortSignal): AsyncGenerator<ZipSource> {
     for (const { name, folder } of folders) {
       for (const entry of await readdir(folder, { withFileTypes: true })) {
         signal.throwIfAborted()
@@ -59,9 +66,27 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
     }
   }
 
+  /** One that cannot be cleaned goes in as it is. */
+  async function* listCleaned({ name, folder, cleaner }: PackedFolder, archive: string, signal: AbortSignal): AsyncGenerator<ZipSource> {
+    const copy = `${archive}.cleaned`
+    try {
+      const isClean = await import(cleaner!).then(({ copyCleaned }) => copyCleaned(folder, copy)).then(() => true, async (error) => {
+        log.warn(`What was deleted from ${folder} goes into an archive:`, error)
+        // The archive may need its room.
+        await rm(copy, { recursive: true, force: true })
+        return false
+      })
+      yield* listFiles([{ name, folder: isClean ? copy : folder }], signal)
+    }
+    finally {
+      await rm(copy, { recursive: true, force: true })
+    }
+  }
+
   /** The databases come first, so that the files which they name are there. Each is copied when it has its turn: all copies together may need more room than the disk has. */
-  async function* collect(folders: { name: string, folder: string }[], archive: string, signal: AbortSignal): AsyncGenerator<ZipSource> {
+  async function* collect(allFolders: PackedFolder[], archive: string, signal: AbortSignal): AsyncGenerator<ZipSource> {
     const snapshot = `${archive}.db`
+    const folders = allFolders.filter(({ cleaner }) => !cleaner)
     for await (const { name, path } of listFiles(folders, signal)) {
       const [isDatabase, companion] = DATABASE_FILE.exec(name) ?? []
       if (!isDatabase || companion)
@@ -80,6 +105,8 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
       if (!DATABASE_FILE.test(file.name))
         yield file
     }
+    for (const folder of allFolders.filter(({ cleaner }) => cleaner))
+      yield* listCleaned(folder, archive, signal)
   }
 
   async function inspect(path: string): Promise<LostWorkspaceFile | undefined> {

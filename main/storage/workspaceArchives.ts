@@ -2,14 +2,14 @@ import type { UnpackedFolder, WorkspaceArchiveRequests } from '#shared/channels/
 import type { Caller, DesktopArea } from '../shell/channelRegistry.ts'
 import type { Uploads } from '../shell/uploads.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
-import type { ArchiveFunctions } from './archiveService.ts'
+import type { ArchiveFunctions, PackedFolder } from './archiveService.ts'
 import type { Databases } from './databases.ts'
 import type { createReplacement, IncomingWorkspace, Move } from './replacement.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { existsSync } from 'node:fs'
 import { access, constants, cp, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
-import { createThread } from '../threads/thread.ts'
+import { createRestingThread } from '../threads/restingThread.ts'
 import { ELSEWHERE } from './archiveService.ts'
 import { unfinishedPath } from './relocation.ts'
 import { DATABASE_FILE_NAME } from './storageFiles.ts'
@@ -28,9 +28,12 @@ interface WorkspaceArchivesOptions {
   platform?: NodeJS.Platform
 }
 
+/** What cleans a folder may need 100 MB. */
+const RESTS_AFTER_MS = 60_000
+
 /** Workspaces on their way in and out of archives, and databases that were lost and are looked for. */
 export function createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll, uploads, areas, log, platform = process.platform }: WorkspaceArchivesOptions) {
-  const thread = createThread<ArchiveFunctions>({ module: new URL('./archiveService.ts', import.meta.url), settings: undefined, log })
+  const thread = createRestingThread<ArchiveFunctions>({ module: new URL('./archiveService.ts', import.meta.url), settings: undefined, log, restsAfterMs: RESTS_AFTER_MS })
   const root = join(storageRoot, 'archives')
   /** Where the browser keeps its pages' files. */
   const FILE_SYSTEM_ROOT = join(userDataPath, 'browser', 'Default', 'File System')
@@ -56,11 +59,10 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     return uploads.offer(archive)
   }
 
-  function foldersElsewhere(slug: string): { name: string, folder: string }[] {
-    return areas()
-      .flatMap(area => Object.entries(area.foldersOfWorkspace?.(slug, join(locations.folderOf(slug), DATABASE_FILE_NAME)) ?? {}))
+  function foldersElsewhere(slug: string): PackedFolder[] {
+    return areas().flatMap(area => Object.entries(area.foldersOfWorkspace?.(slug, join(locations.folderOf(slug), DATABASE_FILE_NAME)) ?? {})
       .filter(([, folder]) => existsSync(folder))
-      .map(([name, folder]) => ({ name: `${slug}/${ELSEWHERE}/${name}`, folder }))
+      .map(([name, folder]) => ({ name: `${slug}/${ELSEWHERE}/${name}`, folder, cleaner: area.cleanerOfFolder?.(name)?.href })))
   }
 
   async function receive(id: string, bytes: AsyncIterable<Uint8Array>): Promise<void> {

@@ -45,9 +45,8 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await page.keyboard.press('Escape')
   await expect.poll(() => box.inputValue()).toBe('And you, @bo')
   await box.fill('And you, ')
-  await page.keyboard.type('@ev')
-  await page.getByRole('option', { name: 'Eve', selected: false }).waitFor()
-  await page.keyboard.press('Enter')
+  // Enter chooses also before the picker has the focus.
+  await page.keyboard.type('@ev\n')
   await expect.poll(() => box.inputValue()).toBe('And you, @Eve ')
   await page.keyboard.type('dear?')
   await page.keyboard.press('Enter')

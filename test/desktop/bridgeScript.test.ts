@@ -24,7 +24,7 @@ beforeAll(async () => {
   // The page's own code must find the bridge when it begins.
   await writeFile(join(uiFolder, 'index.html'), '<html><head><script src="/early.js"></script></head><body><a target="_blank" href="https://outside.example/a?b=1">out</a></body></html>')
   await writeFile(join(uiFolder, 'early.js'), 'globalThis.foundEarly = globalThis.desktopApi?.isLin')
-  bridge = await startBridge({ uiFolder, bridgeScript: () => makeBridgeScript({ flags, hasSpellCheck: true, isOwnWindow: false }) })
+  bridge = await startBridge({ uiFolder, bridgeScript: () => makeBridgeScript({ flags, isOwnWindow: false }) })
   bridge.channels.handle(echo, (...args: unknown[]) => args as never)
   bridge.channels.handle('window:openLink', address => void opened.push(address))
   origin = `http://localhost:${bridge.port}`
@@ -45,7 +45,7 @@ afterAll(async () => {
 
 /** As the program's own window does it. */
 async function openOwnWindow() {
-  await page.addInitScript({ content: await makeBridgeScript({ flags, hasSpellCheck: true, isOwnWindow: true, origin, key }) })
+  await page.addInitScript({ content: await makeBridgeScript({ flags, isOwnWindow: true, origin, key }) })
   await page.goto(origin)
 }
 

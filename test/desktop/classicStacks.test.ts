@@ -182,14 +182,25 @@ it('deletes the stores of a workspace with it', async () => {
   expect(storesOf(knowledge)).toEqual([])
 })
 
-it('takes the stores of a workspace into its archives, and brings them back where there are none', async () => {
+it('takes the stores of a workspace into its archives without what was deleted, and brings them back where there are none', async () => {
   const knowledge = openOld()
   const { call, userDataPath } = knowledge
   await addStack(knowledge, 'one', 'old')
   // Old builds wrote this word where nothing was meant.
   await addStack(knowledge, 'one', 'other', `'undefined'`)
-  await search(knowledge, 'old')
+  mkdirSync(join(userDataPath, 'data.vectors/damaged'))
+  writeFileSync(join(userDataPath, 'data.vectors/damaged/rest'), 'Sand')
+  await addStack(knowledge, 'one', 'damaged')
+  await call('knowledgeStack:deleteChunksByItemId', { knowledgeStackId: 'old', itemId: 'note' })
   await call('workspaceArchives:pack', { id: 'out' })
+  const textsIn = (stackId: string) => {
+    const store = execFileSync('unzip', ['-p', join(userDataPath, 'data/archives/out/archive.zip'), `one/elsewhere/knowledge-classic.${stackId}/*`], { maxBuffer: 1e9 })
+    return ['A lighthouse keeper', 'Sand', '/old/harbour.txt'].filter(text => store.includes(text))
+  }
+  // Its own machine needs to know where a source lies.
+  expect(textsIn('old')).toEqual(['A lighthouse keeper', '/old/harbour.txt'])
+  expect(textsIn('damaged')).toEqual(['Sand'])
+  expect(readdirSync(join(userDataPath, 'data/archives/out'))).toEqual(['archive.zip'])
   const place = async (slug: string) => {
     await call('workspaceArchives:discard', { id: 'in' })
     cpSync(join(userDataPath, 'data/archives/out/archive.zip'), join(userDataPath, 'data/archives/in/archive.zip'))

@@ -4,11 +4,13 @@ import { execFile, spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { getAvailablePort } from '#main/shell/whoAmI.ts'
 import { loopbackFor } from '#main/tools/listenForLogins.ts'
 import { loginTimes } from '#main/tools/loginBasics.ts'
 import { createLogins } from '#main/tools/logins.ts'
 import { createMcpSessions } from '#main/tools/mcpSessions.ts'
+import { createToolsArea } from '#main/tools/toolsArea.ts'
 import { sendJson, startStandIn } from '../world/standIn.ts'
 import { memorySecrets } from './memorySecrets.ts'
 
@@ -59,6 +61,17 @@ describe('logins of tool servers', () => {
 
     await logins.reset(config)
     expect(stored.size).toBe(0)
+  })
+
+  it('end in the language of the program', async () => {
+    const channels = createChannelRegistry()
+    const area = createToolsArea({ store: { get: () => ({}) } as never, secrets: memorySecrets(stored), encryption: {} as never, openLink: address => opened.push(address), answer: channels.answer, createLog: () => log })
+    area.register(channels)
+    const page = { send: () => {}, drained: async () => {}, gone: new AbortController().signal }
+    channels.deliver(page, 'tools:setLoginTexts', [{ complete: 'Anmeldung abgeschlossen.' }])
+    await channels.answer(page, 'tools:authorizeTool', [{ serverConfig: config }])
+    expect((await visit(opened[0]!)).page).toContain('Anmeldung abgeschlossen.')
+    await area.stop!()
   })
 
   it('begin with a listing, in one tab alone', async () => {

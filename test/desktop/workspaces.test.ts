@@ -11,7 +11,7 @@ import { getMasterWorkspaceDb, getWorkspaceDb, MASTER_DB_PATH, switchWorkspaceDa
 import { configureWorkspacePassphrase, isWorkspaceUnlocked } from '#ui/data/lock/workspaceLock.ts'
 import { schemaConversationTexts, schemaLanguageModelsProviders, schemaWorkspaces } from '#ui/data/schema/schema.ts'
 import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
-import { fetchActiveWorkspace, fetchWorkspaceById, insertWorkspaces, updateWorkspaceRow } from '#ui/data/workspaces/workspaceRows.ts'
+import { fetchWorkspaceById, insertWorkspaces, updateWorkspaceRow } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { openStoragePage } from './storagePage.ts'
 
@@ -220,7 +220,6 @@ describe('workspaces', () => {
     await useWorkspacesStore().ensureLoaded()
     globalThis.desktopApi!.sendAndReceive = sendAndReceive
     expect(useWorkspacesStore().activeWorkspace?.id).toBe(DEFAULT_VORN_WORKSPACE_ID)
-    expect((await fetchActiveWorkspace()).id).toBe(DEFAULT_VORN_WORKSPACE_ID)
     expect(useWorkspacesStore().captureWorkspaceDbContext()).toBeDefined()
     expect(sessionStorage.getItem('__loadToast__')).toContain('The disk is unplugged')
   })

@@ -106,7 +106,6 @@ export function useUiFlags() {
     shellProjectEditorDetails,
     workspaceFormDialogDetails,
     modelSquadAssignmentDialogDetails,
-    toolboxToolsDefaultParamsDetails: useKeyedState('tools-toolbox-default-params-details', () => ({ visibility: false, toolInflight: undefined as unknown })),
     toolsetEditDrawerDetails,
     liveContextEditDrawerDetails,
 

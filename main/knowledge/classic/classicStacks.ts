@@ -3,6 +3,7 @@ import type { RequestHandlers } from '../../shell/channelRegistry.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { ListDatabases } from '../../storage/workspaceStorageArea.ts'
 import type { ClassicStoreFunctions } from './classicStoreService.ts'
+import type { StoreCopyFunctions } from './storeCopies.ts'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
@@ -28,6 +29,7 @@ export type ClassicStacks = ReturnType<typeof createClassicStacks>
 export function createClassicStacks({ userDataPath, listDatabases, log }: ClassicStacksOptions) {
   const folders = knowledgeFolders(userDataPath)
   const { ask, stop } = createRestingThread<ClassicStoreFunctions, { userDataPath: string }>({ module: new URL('./classicStoreService.ts', import.meta.url), settings: { userDataPath }, log, restsAfterMs: RESTS_AFTER_MS })
+  const copies = createRestingThread<StoreCopyFunctions>({ module: new URL('./storeCopies.ts', import.meta.url), settings: undefined, log, restsAfterMs: 10_000 })
 
   /** The stacks of workspaces that are about to change or go, which cannot be read any more when they are gone. */
   const stacksOf = new Map<string, string[]>()
@@ -70,7 +72,11 @@ export function createClassicStacks({ userDataPath, listDatabases, log }: Classi
 
   return {
     handlers,
-    stop,
+    /** Lets go of the stores. An export goes on with its copy. */
+    closeStores: stop,
+    async stop(): Promise<void> {
+      await Promise.all([stop(), copies.stop()])
+    },
     /** Deletes what had to stay earlier. */
     async init(): Promise<void> {
       const names = await readdir(folders.classicStores).catch(() => [])
@@ -78,7 +84,10 @@ export function createClassicStacks({ userDataPath, listDatabases, log }: Classi
     },
     async exportStore(knowledgeStackId: string, outputPath: string): Promise<void> {
       await mkdir(dirname(outputPath), { recursive: true })
-      await ask('exportStore', { knowledgeStackId, outputPath })
+      await copies.ask('packCleaned', folders.classicStore(knowledgeStackId), outputPath).catch((error) => {
+        log.warn('A store of an older version is exported with what was deleted from it:', error)
+        return ask('packStore', { knowledgeStackId, outputPath })
+      })
     },
     importStore: (knowledgeStackId: string, archive: string, carriedId: string): Promise<boolean> => ask('importStore', { knowledgeStackId, archive, carriedId }),
     async noteStacks(slug: string): Promise<void> {

@@ -4,14 +4,14 @@ import type { KnowledgeStackAnalytics, KnowledgeStackSearchRequest, KnowledgeSta
 import type { ThreadService, ThreadSurroundings } from '../../threads/threadService.ts'
 import type { ClassicStore } from './openClassicStore.ts'
 import { existsSync } from 'node:fs'
-import { cp, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import pLimit from 'p-limit'
 import { knowledgeFolders, versionFile } from '../knowledgeFolders.ts'
 import { splitQuestion, withSimilarity } from '../storeSearch.ts'
 import { deleteChunks, deleteDocuments, forgetPaths, insertChunks, insertVectors, replaceDocument, updateDocument, updateScrubbedChunk, updateStackId, upsertDocument, vectorText } from './classicDocuments.ts'
 import { searchQueries, VIEW_QUERIES } from './classicQueries.ts'
-import { packCleaned, packStore } from './cleanStore.ts'
+import { packStore } from './cleanStore.ts'
 import { confineDatabase } from './confineDatabase.ts'
 import { createClassicStore, openClassicStore } from './openClassicStore.ts'
 import { unpackStore } from './unpackStore.ts'
@@ -20,8 +20,8 @@ confineDatabase()
 
 export interface ClassicStoreFunctions extends ClassicStoreOperations {
   deleteStore: (request: { knowledgeStackId: string }) => void
-  /** Writes the store into a compressed tar archive, without what was deleted from it. */
-  exportStore: (request: { knowledgeStackId: string, outputPath: string }) => void
+  /** Writes the store into a compressed tar archive, as it is. */
+  packStore: (request: { knowledgeStackId: string, outputPath: string }) => void
   /** A store that is there stays: another workspace may have the same stack. Answers whether one has come. */
   importStore: (request: { knowledgeStackId: string, carriedId: string, archive: string }) => boolean
 }
@@ -139,16 +139,10 @@ export function createService({ settings: { userDataPath }, log }: ThreadSurroun
       await close(knowledgeStackId)
       await rm(folders.classicStore(knowledgeStackId), { recursive: true, force: true })
     }),
-    exportStore: ({ knowledgeStackId, outputPath }) => turns(async () => {
-      // Its files are whole only while it is closed.
+    packStore: ({ knowledgeStackId, outputPath }) => turns(async () => {
+      // Of two that are open, one would write over what the other has written.
       await close(knowledgeStackId)
-      const folder = folders.classicStore(knowledgeStackId)
-      const copy = folder + UNFINISHED
-      const archive = await cp(folder, copy, { recursive: true }).then(() => packCleaned(copy)).catch((error) => {
-        log.warn('A store of an older version is exported with what was deleted from it:', error)
-        return packStore(folder)
-      }).finally(() => rm(copy, { recursive: true, force: true }))
-      await writeFile(outputPath, archive.stream())
+      await writeFile(outputPath, (await packStore(folders.classicStore(knowledgeStackId))).stream())
     }),
     importStore: ({ knowledgeStackId, carriedId, archive }) => turns(async () => {
       const folder = folders.classicStore(knowledgeStackId)

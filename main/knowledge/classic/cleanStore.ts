@@ -1,5 +1,6 @@
 import type { PGlite } from '@electric-sql/pglite'
-import { readdir, rm } from 'node:fs/promises'
+import type { Database } from './classicDocuments.ts'
+import { cp, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { forgetPaths } from './classicDocuments.ts'
 import { openClassicStore } from './openClassicStore.ts'
@@ -17,24 +18,35 @@ async function work<T>(folder: string, task: (db: PGlite) => Promise<T>): Promis
 /** The whole folder as a compressed tar archive. */
 export const packStore = (folder: string): Promise<Blob> => work(folder, db => db.dumpDataDir('gzip'))
 
-/** Packs a copy that nobody else uses, without the texts that were deleted from it and without the paths of this machine. */
-export async function packCleaned(folder: string): Promise<Blob> {
-  const current = await work(folder, async (db) => {
-    await forgetPaths(db)
+const [CONTROL, LOG] = ['global/pg_control', 'pg_wal']
+
+/** The store may be in use. In this order the log makes up for all that changes while it is copied. */
+async function copyStore(folder: string, copy: string): Promise<void> {
+  await cp(join(folder, CONTROL), join(copy, CONTROL))
+  await cp(folder, copy, { recursive: true, force: false, filter: path => path !== join(folder, LOG) })
+  await cp(join(folder, LOG), join(copy, LOG), { recursive: true })
+}
+
+/** Makes a copy without the texts that were deleted, and answers what `finish` gets out of it. */
+async function clean<T>(folder: string, copy: string, change: (db: Database) => Promise<void>, finish: (db: PGlite) => Promise<T>): Promise<T> {
+  await copyStore(folder, copy)
+  return work(copy, async (db) => {
+    await change(db)
     // Vectors hold no texts, and making their index anew may take minutes.
     for (const table of ['knowledgeStackDocuments', 'knowledgeStackChunks'])
       await db.exec(`VACUUM FULL "${table}"`)
-    const { rows } = await db.query<{ name: string }>('SELECT pg_walfile_name(pg_current_wal_lsn()) AS name')
-    return rows[0]!.name
-  })
-  // Old parts of the log wait there under the names of coming ones, with all that was written into them.
-  const log = join(folder, 'pg_wal')
-  for (const name of await readdir(log)) {
-    if (/^[\dA-F]{24}$/.test(name) && name > current)
-      await rm(join(log, name))
-  }
-  return work(folder, async (db) => {
+    const { rows: [current] } = await db.query<{ name: string }>('SELECT pg_walfile_name(pg_current_wal_lsn()) AS name')
+    // Old parts of the log wait there under the names of coming ones, with all that was written into them.
+    for (const name of await readdir(join(copy, LOG))) {
+      if (/^[\dA-F]{24}$/.test(name) && name > current!.name)
+        await rm(join(copy, LOG, name))
+    }
     await db.exec('SET wal_recycle = off; SELECT pg_switch_wal(); CHECKPOINT')
-    return db.dumpDataDir('gzip')
+    return finish(db)
   })
 }
+
+export const copyCleaned = (folder: string, copy: string): Promise<void> => clean(folder, copy, async () => {}, async () => {})
+
+/** For other machines: without the paths of this one, too. */
+export const packCleaned = (folder: string, copy: string): Promise<Blob> => clean(folder, copy, forgetPaths, db => db.dumpDataDir('gzip'))

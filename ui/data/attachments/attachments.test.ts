@@ -5,7 +5,7 @@ import { storedFiles } from '#test/testWorkspaceFiles.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { Result } from '#ui/core/result.ts'
 import { deleteAttachmentsStudioFolderById, fetchAttachmentsStudioFolders, saveAttachmentsStudioFolder, updateAttachmentsStudioFolder } from './attachmentFolders.ts'
-import { fetchAllAttachments, fetchAttachmentsByIds, releaseInterruptedProcessing, saveAttachments, updateAttachmentFileMetadata, updateAttachmentMetadata, updateAttachmentName, updateAttachmentProcessingState, updateAttachmentStarState } from './attachments.ts'
+import { fetchAllAttachments, fetchAttachmentsByIds, releaseInterruptedProcessing, saveAttachments, updateAttachmentMetadata, updateAttachmentName, updateAttachmentProcessingState, updateAttachmentStarState } from './attachments.ts'
 import { deleteAttachments } from './deleteAttachments.ts'
 import { readAttachmentsStudioFolderMetadata, refreshAttachmentsStudioFolderMetadataIfDue } from './folderSummaries.ts'
 import { exportZippedItemsFile, importZippedItemsFile } from './itemArchives.ts'
@@ -45,7 +45,6 @@ it('changes one thing of an attachment and leaves the others', async () => {
   await add({ id: 'a', metadata: { type: 'text/plain', size: 5, title: 'T' }, extras: { source: 'upload' }, tags: ['old'] })
   const attachmentId = 'a'
   await Promise.all([updateAttachmentStarState({ attachmentId, isStarred: true }), updateAttachmentProcessingState({ attachmentId, processingStatus: 'failed', extras: { processingErrorMessage: 'No' } })])
-  await updateAttachmentFileMetadata({ attachmentId, metadata: { type: '  ', size: -1 } })
   expect(await find('a')).toMatchObject({ extras: { source: 'upload', isStarred: true, processingErrorMessage: 'No' }, metadata: { type: 'text/plain', size: 5, title: 'T' }, tags: ['old'], processedAt: null })
   await updateAttachmentProcessingState({ attachmentId, processingStatus: 'processed', extras: { processingErrorMessage: undefined } })
   await updateAttachmentMetadata({ attachmentId, tags: [' a ', ' ', 'b'] })

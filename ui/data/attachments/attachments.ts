@@ -1,7 +1,7 @@
 import type { SQLiteUpdateSetSource } from 'drizzle-orm/sqlite-core'
-import type { AttachmentMetadata, AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
+import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
-import { desc, eq, inArray, isNull, notInArray, or, sql } from 'drizzle-orm'
+import { desc, eq, inArray, isNull, notInArray, or } from 'drizzle-orm'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
 import { mergeExtras } from '#ui/data/conversations/mergeExtras.ts'
@@ -94,19 +94,6 @@ interface Descriptions { shortDescription?: string | null, longDescription?: str
 export function updateAttachmentMetadata({ attachmentId, shortDescription, longDescription, tags }: Descriptions & { attachmentId: string }): Promise<Result<AttachmentRow>> {
   return change(attachmentId, { shortDescription: shortDescription?.trim() ?? null, longDescription: longDescription?.trim() ?? null, tags: cleanTags(tags) })
 }
-
-/** What is not given, or is no type and no size, keeps its stored value. */
-export function updateAttachmentFileMetadata({ attachmentId, metadata: { type, size } }: { attachmentId: string, metadata: { type?: string, size?: number } }): Promise<Result<AttachmentRow>> {
-  const stored = attachments.metadata
-  const newSize = Number.isFinite(size) && size! >= 0 ? Math.round(size!) : null
-  return change(attachmentId, {
-    metadata: sql`json_set(coalesce(${stored}, '{}'),
-      '$.type', coalesce(${type?.trim() || null}, CASE json_type(${stored}, '$.type') WHEN 'text' THEN ${stored} ->> '$.type' END, 'application/octet-stream'),
-      '$.size', coalesce(${newSize}, CAST(${stored} ->> '$.size' AS INTEGER), 0))`,
-  })
-}
-
-export const updateAttachmentStructuredMetadata = ({ attachmentId, metadata }: { attachmentId: string, metadata: AttachmentMetadata }): Promise<Result<AttachmentRow>> => change(attachmentId, { metadata })
 
 export interface AttachmentProcessingState extends Descriptions {
   attachmentId: string

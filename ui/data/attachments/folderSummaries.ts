@@ -18,14 +18,9 @@ export interface AttachmentsStudioFolderMetadata {
   contentFingerprint: string
 }
 
-export interface AttachmentsStudioFolderMetadataSettings { refreshIntervalMinutes: number, autoUpdateOnNewFiles: boolean }
+const [SUMMARY_KEY, SETTINGS_KEY] = ['metadata', 'metadataSettings']
 
-export const ATTACHMENTS_FOLDER_METADATA_SETTINGS_EXTRAS_KEY = 'metadataSettings'
-const SUMMARY_KEY = 'metadata'
-
-export const ATTACHMENTS_FOLDER_METADATA_REFRESH_INTERVAL_DEFAULT_MINUTES = 60
-export const ATTACHMENTS_FOLDER_METADATA_REFRESH_INTERVAL_MIN_MINUTES = 5
-export const ATTACHMENTS_FOLDER_METADATA_REFRESH_INTERVAL_MAX_MINUTES = 7 * 24 * 60
+const [DEFAULT_REFRESH_MINUTES, MIN_REFRESH_MINUTES, MAX_REFRESH_MINUTES] = [60, 5, 7 * 24 * 60]
 
 const KINDS: Record<AttachmentType, [one: string, many: string]> = {
   document: ['document', 'documents'],
@@ -46,18 +41,10 @@ function recordIn(folder: Folder, key: string) {
 const textOf = (value: unknown) => typeof value === 'string' ? value.trim() : ''
 const countOf = (value: unknown) => Number.isFinite(value) ? Math.max(0, value as number) : 0
 
-export function normalizeAttachmentsStudioFolderMetadataRefreshIntervalMinutes(minutes: unknown): number {
-  return Number.isFinite(minutes)
-    ? Math.min(ATTACHMENTS_FOLDER_METADATA_REFRESH_INTERVAL_MAX_MINUTES, Math.max(ATTACHMENTS_FOLDER_METADATA_REFRESH_INTERVAL_MIN_MINUTES, minutes as number))
-    : ATTACHMENTS_FOLDER_METADATA_REFRESH_INTERVAL_DEFAULT_MINUTES
-}
-
-export function readAttachmentsStudioFolderMetadataSettings(folder: Folder): AttachmentsStudioFolderMetadataSettings {
-  const stored = recordIn(folder, ATTACHMENTS_FOLDER_METADATA_SETTINGS_EXTRAS_KEY)
-  return {
-    refreshIntervalMinutes: normalizeAttachmentsStudioFolderMetadataRefreshIntervalMinutes(stored?.refreshIntervalMinutes),
-    autoUpdateOnNewFiles: stored?.autoUpdateOnNewFiles === true,
-  }
+/** A stored folder may name its own. */
+function refreshMinutesOf(folder: Folder): number {
+  const minutes = recordIn(folder, SETTINGS_KEY)?.refreshIntervalMinutes
+  return Number.isFinite(minutes) ? Math.min(MAX_REFRESH_MINUTES, Math.max(MIN_REFRESH_MINUTES, minutes as number)) : DEFAULT_REFRESH_MINUTES
 }
 
 export function readAttachmentsStudioFolderMetadata(folder: Folder): AttachmentsStudioFolderMetadata | undefined {
@@ -118,31 +105,29 @@ function describe(rows: readonly AttachmentRow[], contentFingerprint: string): A
 }
 
 /** Answers whether the summary was written anew. */
-async function refreshFolder(folder: AttachmentFolderNode, force: boolean): Promise<boolean> {
+async function refreshFolder(folder: AttachmentFolderNode): Promise<boolean> {
   const rows = flattenAttachmentFolders([folder]).flatMap(({ attachments }) => attachments)
   const stored = readAttachmentsStudioFolderMetadata(folder)
-  const interval = readAttachmentsStudioFolderMetadataSettings(folder).refreshIntervalMinutes * 60_000
+  const interval = refreshMinutesOf(folder) * 60_000
   const fingerprint = fingerprintOf(rows)
   const isFresh = stored?.contentFingerprint === fingerprint && Date.now() - Date.parse(stored.generatedAt) < interval
-  if (isFresh && !force)
+  if (isFresh)
     return false
   await getWorkspaceDb().update(folders).set({ extras: mergeExtras(folders.extras, { [SUMMARY_KEY]: describe(rows, fingerprint) }) }).where(eq(folders.id, folder.id))
   return true
 }
 
 /** Without ids all folders are looked at. */
-export function refreshAttachmentsStudioFolderMetadataIfDue({ folderIds = [], force = false }: { folderIds?: readonly string[], force?: boolean } = {}): Promise<Result<{ updatedFolderIds: string[], checkedFolderIds: string[] }>> {
+export function refreshAttachmentsStudioFolderMetadataIfDue({ folderIds = [] }: { folderIds?: readonly string[] } = {}): Promise<Result<{ updatedFolderIds: string[], checkedFolderIds: string[] }>> {
   return Result.from(async () => {
     const all = flattenAttachmentFolders((await fetchAttachmentsStudioFolders()).unwrap())
     const wanted = folderIds.map(id => id.trim()).filter(Boolean)
     const targets = wanted.length > 0 ? all.filter(({ id }) => wanted.includes(id)) : all
     const updatedFolderIds: string[] = []
     for (const folder of targets) {
-      if (await refreshFolder(folder, force))
+      if (await refreshFolder(folder))
         updatedFolderIds.push(folder.id)
     }
     return { updatedFolderIds, checkedFolderIds: targets.map(({ id }) => id) }
   })
 }
-
-export const processAttachmentsStudioFolderMetadataNow = ({ folderId }: { folderId: string }): ReturnType<typeof refreshAttachmentsStudioFolderMetadataIfDue> => refreshAttachmentsStudioFolderMetadataIfDue({ folderIds: [folderId], force: true })

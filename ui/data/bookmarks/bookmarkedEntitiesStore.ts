@@ -2,7 +2,7 @@ import type { BookmarkedEntityRow } from '#ui/data/schema/schema.ts'
 import type { BookmarkKind, NewBookmark } from './bookmarks.ts'
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
-import { deleteBookmarks, fetchBookmarks, fetchBookmarksByEntityIds, insertBookmarks, updateBookmark } from './bookmarks.ts'
+import { deleteBookmarks, fetchBookmarks, insertBookmarks } from './bookmarks.ts'
 
 /** The user's bookmarks, a list for each kind of thing. */
 export const useBookmarkedEntitiesStore = defineStore('bookmarkedEntitiesStore', () => {
@@ -11,7 +11,6 @@ export const useBookmarkedEntitiesStore = defineStore('bookmarkedEntitiesStore',
     conversationTextChatSplit: ref<BookmarkedEntityRow[]>([]),
     conversationTextMessage: ref<BookmarkedEntityRow[]>([]),
   }
-  const hasLoadedBookmarkedMessages = ref(false)
 
   async function load(entity: BookmarkKind): Promise<void> {
     const rows = await fetchBookmarks(entity)
@@ -23,24 +22,14 @@ export const useBookmarkedEntitiesStore = defineStore('bookmarkedEntitiesStore',
     bookmarkedChats: lists.conversationTextChatSplit,
     bookmarkedMessages: lists.conversationTextMessage,
     bookmarkedConversations: lists.conversation,
-    hasLoadedBookmarkedMessages,
     loadBookmarkedChats: () => load('conversationTextChatSplit'),
     loadBookmarkedConversations: () => load('conversation'),
-    async loadBookmarkedMessages() {
-      await load('conversationTextMessage')
-      hasLoadedBookmarkedMessages.value = true
-    },
+    loadBookmarkedMessages: () => load('conversationTextMessage'),
     async saveBookmarkedEntities(entity: BookmarkKind, rows: NewBookmark[]) {
       const saved = await insertBookmarks(rows)
       if (saved.isOk)
         lists[entity].value = [...lists[entity].value, ...saved.value]
       return saved
-    },
-    async updateBookmarkedEntity(entity: BookmarkKind, entityId: string, values: Partial<NewBookmark>) {
-      const updated = await updateBookmark(entity, entityId, values)
-      if (updated.isOk)
-        lists[entity].value = lists[entity].value.map(row => updated.value.find(({ id }) => id === row.id) ?? row)
-      return updated.map(([row]) => row!)
     },
     async deleteBookmarkedEntityByEntityIds(entity: BookmarkKind, entityIds: string[]) {
       const deleted = await deleteBookmarks(entity, entityIds)
@@ -48,9 +37,5 @@ export const useBookmarkedEntitiesStore = defineStore('bookmarkedEntitiesStore',
         lists[entity].value = lists[entity].value.filter(row => !deleted.value.some(({ id }) => id === row.id))
       return deleted
     },
-    async fetchOneBookmarkedEntityByEntityAndEntityId(entity: BookmarkKind, entityId: string) {
-      return (await fetchBookmarksByEntityIds(entity, [entityId])).map(([row]) => row)
-    },
-    fetchBookmarkedEntitiesByEntityAndEntityIds: fetchBookmarksByEntityIds,
   }
 })

@@ -15,15 +15,12 @@ it('keeps a list of bookmarks for each kind, in step with the database', async (
   const store = useBookmarkedEntitiesStore()
   const bookmark = (entityId: string) => ({ entity: 'conversation', entityId, content: entityId })
   await store.saveBookmarkedEntities('conversation', [bookmark('a'), bookmark('a'), bookmark('b')])
-  expect((await store.updateBookmarkedEntity('conversation', 'b', { content: 'renamed' })).unwrap()).toMatchObject({ content: 'renamed' })
-  expect((await store.updateBookmarkedEntity('conversation', 'b', { entity: 'x' })).isErr).toBe(true)
   expect((await store.deleteBookmarkedEntityByEntityIds('conversation', ['a', 'none'])).unwrap()).toHaveLength(2)
   expect((await store.deleteBookmarkedEntityByEntityIds('conversation', ['none'])).isErr).toBe(true)
   expect((await store.saveBookmarkedEntities('conversation', [])).isErr).toBe(true)
-  expect((await store.fetchOneBookmarkedEntityByEntityAndEntityId('conversation', 'a')).unwrap()).toBeUndefined()
 
   const { bookmarkedConversations } = store
-  expect(bookmarkedConversations).toMatchObject([{ entityId: 'b', content: 'renamed' }])
+  expect(bookmarkedConversations).toMatchObject([{ entityId: 'b', content: 'b' }])
   await store.loadBookmarkedConversations()
   expect(store.bookmarkedConversations).toEqual(bookmarkedConversations)
 })
@@ -47,5 +44,4 @@ it('keeps the list it has when loading fails', async () => {
   await getWorkspaceDb().run(sql`DROP TABLE bookmarkedEntites`)
   await store.loadBookmarkedMessages()
   expect(store.bookmarkedMessages).toHaveLength(1)
-  expect(store.hasLoadedBookmarkedMessages).toBe(true)
 })

@@ -4,7 +4,6 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
-import { bookmarkUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaBookmarkedEntites as bookmarks, schemaConversationTexts as conversations } from '#ui/data/schema/schema.ts'
 
 export type BookmarkKind = 'conversation' | 'conversationTextMessage' | 'conversationTextChatSplit'
@@ -31,10 +30,6 @@ export function fetchBookmarks(entity: BookmarkKind): Promise<Result<BookmarkedE
   })
 }
 
-export function fetchBookmarksByEntityIds(entity: BookmarkKind, ids: string[]): Promise<Result<BookmarkedEntityRow[]>> {
-  return Result.from(() => getWorkspaceDb().select().from(bookmarks).where(ofEntities(entity, ids)))
-}
-
 /** The written rows; none is a failure. */
 async function written(write: () => PromiseLike<BookmarkedEntityRow[]>, failureMessage: string): Promise<Result<BookmarkedEntityRow[]>> {
   const result = await Result.from(async () => write())
@@ -46,15 +41,6 @@ async function written(write: () => PromiseLike<BookmarkedEntityRow[]>, failureM
 
 export function insertBookmarks(rows: NewBookmark[]): Promise<Result<BookmarkedEntityRow[]>> {
   return written(() => getWorkspaceDb().insert(bookmarks).values(rows).returning(), 'Failed to bookmark the entity')
-}
-
-export async function updateBookmark(entity: BookmarkKind, entityId: string, values: Partial<NewBookmark>): Promise<Result<BookmarkedEntityRow[]>> {
-  const checked = bookmarkUpdate.safeParse(values)
-  if (!checked.success) {
-    logError('Failed to validate bookmarked entity', checked.error)
-    return Result.err(checked.error)
-  }
-  return written(() => getWorkspaceDb().update(bookmarks).set(values).where(ofEntities(entity, [entityId])).returning(), 'Failed to update the bookmarked entity')
 }
 
 export function deleteBookmarks(entity: BookmarkKind, entityIds: string[]): Promise<Result<BookmarkedEntityRow[]>> {

@@ -1,5 +1,5 @@
 import type { ConversationTextChatSplitRow, ConversationTextMessageRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
-import { asc, count, eq, getTableColumns, inArray, sql } from 'drizzle-orm'
+import { asc, eq, getTableColumns, inArray, sql } from 'drizzle-orm'
 import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -133,11 +133,6 @@ export async function fetchChatSplitsOfConversation<K extends keyof Conversation
 
 export function deleteConversationTextChatSplits(ids: string[]): Promise<Result<ConversationTextChatSplitRow[]>> {
   return Result.from(() => deleting('split', getWorkspaceDb().delete(schemaConversationTextChatSplits).where(inArray(schemaConversationTextChatSplits.id, ids)).returning()))
-}
-
-export async function countChatSplitMessages(splitId: string): Promise<number> {
-  const [row] = await getWorkspaceDb().select({ total: count() }).from(schemaConversationTextMessages).where(eq(schemaConversationTextMessages.chatSplitId, splitId))
-  return row?.total ?? 0
 }
 
 /** Every split that has chosen the attachment, with what is needed to name it. */

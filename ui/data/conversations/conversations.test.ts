@@ -9,7 +9,7 @@ import { schemaConversationTextProjects, schemaPersonas, schemaPersonaVersions }
 import { removeAttachmentFromMessage, removeAttachmentsFromMessages, removeAttachmentsFromPersonas } from './attachmentReferences.ts'
 import { fetchChatSplitsWithMessagesByConversationId, fetchConversationTextWithChatSplits, findChatSplitsUsingAttachment, saveConversationTextChatSplit, updateConversationTextChatSplit } from './chatSplits.ts'
 import { createNewConversationText, fetchConversationTextById, unarchiveConversationTexts, updateConversationText } from './conversationTexts.ts'
-import { aggregateToolCallTokensUsage, clearIsolatedContextOfSplit, fetchChatSplitMessages, fetchConversationTextMessageById, saveNewConversationTextMessages, unhideMessagesOfSplit, updateConversationTextMessage, updateConversationTextMessagesByIds } from './messages.ts'
+import { fetchChatSplitMessages, fetchConversationTextMessageById, saveNewConversationTextMessages, unhideMessagesOfSplit, updateConversationTextMessage, updateConversationTextMessagesByIds } from './messages.ts'
 import { clearConversationStreamingFlags } from './streamingFlags.ts'
 
 let db: WorkspaceDatabase
@@ -93,7 +93,6 @@ describe('conversations', () => {
       updateConversationText('none', { title: 'x' }),
       updateConversationTextChatSplit('none', {}),
       updateConversationTextMessage('none', { extras: { a: 1 } }),
-      aggregateToolCallTokensUsage('none', {}),
       clearConversationStreamingFlags('none'),
       saveNewConversationTextMessages([]),
       saveNewConversationTextMessages([{ chatSplitId: 'none', role: 'user' }]),
@@ -120,22 +119,11 @@ describe('messages', () => {
     expect((await fetchChatSplitMessages('s')).map(({ id, branchParentId }) => [id, branchParentId])).toEqual([['a', null], ['b', 'a']])
   })
 
-  it('are shown and taken into context again one without the other', async () => {
+  it('are shown again without coming back into context', async () => {
     const kinds = [null, 'hidden', 'isolatedContext', 'isolatedContextHidden'] as const
     await saveNewConversationTextMessages(kinds.map((visibility, at) => message(`m${at}`, { visibility })))
-    const visibilities = async () => (await fetchChatSplitMessages('s')).map(({ visibility }) => visibility)
     await unhideMessagesOfSplit('s')
-    expect(await visibilities()).toEqual([null, null, 'isolatedContext', 'isolatedContext'])
-    await updateConversationTextMessagesByIds(['m3'], { visibility: 'isolatedContextHidden' })
-    await clearIsolatedContextOfSplit('s')
-    expect(await visibilities()).toEqual([null, null, null, 'hidden'])
-  })
-
-  it('sum up the tokens of their tool steps', async () => {
-    await saveNewConversationTextMessages([message('m')])
-    await aggregateToolCallTokensUsage('m', { promptTokens: 5, completionTokens: 3, timeToFirstResponseInSec: 0 })
-    const sum = await aggregateToolCallTokensUsage('m', { promptTokens: 1, totalTokens: 9, timeToFirstResponseInSec: 2 })
-    expect(sum.unwrap()).toEqual({ promptTokens: 6, completionTokens: 3, totalTokens: 9, timeToFirstResponseInSec: 2 })
+    expect((await fetchChatSplitMessages('s')).map(({ visibility }) => visibility)).toEqual([null, null, 'isolatedContext', 'isolatedContext'])
   })
 })
 

@@ -3,7 +3,7 @@ import { eq, inArray, sql } from 'drizzle-orm'
 import { logDebug, logError, logInfo, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { knowledgeStackChunksInsert, knowledgeStackChunksUpdate, toolCallsInsert } from '#ui/data/schema/rowSchemas.ts'
+import { knowledgeStackChunksInsert, toolCallsInsert } from '#ui/data/schema/rowSchemas.ts'
 import { schemaConversationTextMessageKnowledgeStackChunks as chunks, schemaLiveContextResults as liveContextResults, schemaConversationTextMessageToolCalls as toolCalls } from '#ui/data/schema/schema.ts'
 import { reported } from './conversationTexts.ts'
 
@@ -46,10 +46,6 @@ export function fetchToolCallsOfMessages(messageIds: string[]) {
   return getWorkspaceDb().select({ id, messageId, calls, extras, createdAt }).from(toolCalls).where(inArray(messageId, messageIds))
 }
 
-export function deleteConversationTextMessageToolCalls(messageId: string): Promise<Result<ConversationTextMessageToolCallsRow[]>> {
-  return Result.from(() => getWorkspaceDb().delete(toolCalls).where(eq(toolCalls.messageId, messageId)).returning())
-}
-
 export function saveConversationTextMessageKnowledgeStackChunks(rows: NewChunks[]): Promise<Result<ConversationTextMessageKnowledgeStackChunksRow[]>> {
   return Result.from(async () => {
     logDebug('saveConversationTextMessageKnowledgeStackChunks...')
@@ -62,21 +58,6 @@ export function saveConversationTextMessageKnowledgeStackChunks(rows: NewChunks[
     if (saved.length === 0)
       throw reported('Failed to save knowledge stack chunks')
     return saved
-  })
-}
-
-export function updateConversationTextMessageKnowledgeStackChunks(id: string, attributes: Partial<NewChunks>): Promise<Result<ConversationTextMessageKnowledgeStackChunksRow>> {
-  return Result.from(async () => {
-    logDebug('updateConversationTextMessageKnowledgeStackChunks...')
-    const checked = knowledgeStackChunksUpdate.safeParse(attributes)
-    if (!checked.success) {
-      logError('Failed to validate knowledge stack chunks attrs', checked.error)
-      throw checked.error
-    }
-    const [row] = await getWorkspaceDb().update(chunks).set(attributes).where(eq(chunks.id, id)).returning()
-    if (!row)
-      throw reported('Failed to update knowledge stack chunks')
-    return row
   })
 }
 

@@ -1,5 +1,4 @@
 import type { MessageVisibility } from '#ui/data/schema/messageParts.ts'
-import type { ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
 import type { ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
 import { and, asc, eq, inArray, sql } from 'drizzle-orm'
 import { generateId } from '#ui/core/generateId.ts'
@@ -156,27 +155,6 @@ export function updateConversationTextMessageVisibility(conversationTextMessageI
   })
 }
 
-/** Adds the usage of one more tool step to what the message has used. */
-export function aggregateToolCallTokensUsage(id: string, usage: Partial<ToolCallTokensUsage>): Promise<Result<ToolCallTokensUsage>> {
-  return Result.from(async () => {
-    logDebug('aggregateToolCallTokensUsage...')
-    const stored = (await byId(id))?.toolCallTokensUsageAggregate
-    const sum = (field: 'promptTokens' | 'completionTokens' | 'totalTokens') => (stored?.[field] ?? 0) + (usage[field] ?? 0)
-    const aggregate: ToolCallTokensUsage = {
-      promptTokens: sum('promptTokens'),
-      completionTokens: sum('completionTokens'),
-      totalTokens: sum('totalTokens'),
-      timeToFirstResponseInSec: stored?.timeToFirstResponseInSec || usage.timeToFirstResponseInSec,
-    }
-    const rows = await getWorkspaceDb().update(messages).set({ toolCallTokensUsageAggregate: aggregate }).where(eq(messages.id, id)).returning({ id: messages.id })
-    if (rows.length === 0) {
-      logError('Failed to update toolCallTokensUsageAggregate')
-      throw new Error(`Failed to update toolCallTokensUsageAggregate: ${id}`)
-    }
-    return aggregate
-  })
-}
-
 /** The same values for all listed messages; none of them becomes its own parent. */
 export function updateConversationTextMessagesByIds(ids: string[], values: Partial<NewMessage>): Promise<ConversationTextMessageRow[]> {
   const { branchParentId } = values
@@ -186,24 +164,15 @@ export function updateConversationTextMessagesByIds(ids: string[], values: Parti
   return getWorkspaceDb().update(messages).set({ ...values, ...parent }).where(inArray(messages.id, ids)).returning()
 }
 
-function changeVisibility(splitId: string, from: NonNullable<MessageVisibility>, fromBoth: NonNullable<MessageVisibility>) {
-  return getWorkspaceDb().update(messages).set({ visibility: sql`CASE ${messages.visibility} WHEN ${from} THEN NULL ELSE ${fromBoth} END` }).where(and(eq(messages.chatSplitId, splitId), inArray(messages.visibility, [from, 'isolatedContextHidden']))).returning()
+/** Those that are kept out of the context as well stay out of it. */
+export function unhideMessagesOfSplit(splitId: string): Promise<ConversationTextMessageRow[]> {
+  const { chatSplitId, visibility } = messages
+  return getWorkspaceDb().update(messages).set({ visibility: sql`CASE ${visibility} WHEN 'hidden' THEN NULL ELSE 'isolatedContext' END` }).where(and(eq(chatSplitId, splitId), inArray(visibility, ['hidden', 'isolatedContextHidden']))).returning()
 }
-
-export const unhideMessagesOfSplit = (splitId: string): Promise<ConversationTextMessageRow[]> => changeVisibility(splitId, 'hidden', 'isolatedContext')
-export const clearIsolatedContextOfSplit = (splitId: string): Promise<ConversationTextMessageRow[]> => changeVisibility(splitId, 'isolatedContext', 'hidden')
 
 export const fetchConversationTextMessageById = (id: string): Promise<Result<ConversationTextMessageRow | undefined>> => Result.from(() => byId(id))
 
 const inOrder = [asc(messages.createdAt), asc(messages.id)]
-
-export function fetchConversationTextMessagesByIds(ids: string[]): Promise<ConversationTextMessageRow[]> {
-  return getWorkspaceDb().select().from(messages).where(sql`${messages.id} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`)
-}
-
-export function fetchChildMessages(ids: string[]): Promise<ConversationTextMessageRow[]> {
-  return getWorkspaceDb().select().from(messages).where(inArray(messages.branchParentId, ids)).orderBy(...inOrder)
-}
 
 /** All branches. */
 export function fetchChatSplitMessages(splitId: string): Promise<ConversationTextMessageRow[]> {

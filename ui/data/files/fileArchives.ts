@@ -4,7 +4,6 @@ import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { Result } from '#ui/core/result.ts'
 import { notFound, readOpfsFile, walkOpfsFiles, writeOpfsFile } from './opfsFiles.ts'
 import { splitStoragePath } from './storagePathKind.ts'
-import { readWorkspaceFile } from './workspaceFiles.ts'
 
 export function packFiles(files: Zippable): Promise<Blob> {
   return new Promise((resolve, reject) => zip(files, (error, data) => error ? reject(error) : resolve(new Blob([data as Uint8Array<ArrayBuffer>], { type: 'application/zip' }))))
@@ -47,5 +46,3 @@ export function downloadOpfsFile(path: string): Promise<Result<string>> {
     return file
   })
 }
-
-export const downloadWorkspaceFile = (path: string): Promise<Result<string>> => download(() => readWorkspaceFile(path))

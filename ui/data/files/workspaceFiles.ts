@@ -2,7 +2,7 @@ import type { FileContent, StorageEntry } from './opfsFiles.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { mediaTypeOf } from './mediaTypeOf.ts'
 import { copyNativeFile, readNativeFileBytes, writeNativeFileBytes } from './nativeFiles.ts'
-import { ensureOpfsDirectory, notFound, opfsDirectoryExists, readOpfsDirectory, readOpfsFile, removeOpfsEntry, writeOpfsFile } from './opfsFiles.ts'
+import { notFound, opfsDirectoryExists, readOpfsDirectory, readOpfsFile, removeOpfsEntry, writeOpfsFile } from './opfsFiles.ts'
 import { getStoragePathKind, splitStoragePath } from './storagePathKind.ts'
 
 /** Files by their path below the storage root, wherever their workspace is kept. */
@@ -50,13 +50,6 @@ export async function deleteWorkspaceFile(path: string): Promise<void> {
   if (!await nativeExists(path))
     throw notFound(path)
   await requireDesktopApi().sendAndReceive('workspaceStorage:fileDelete', { path })
-}
-
-export async function ensureWorkspaceDirectory(path: string): Promise<void> {
-  if (await isNative(path))
-    await requireDesktopApi().sendAndReceive('workspaceStorage:dirCreate', { path })
-  else
-    await ensureOpfsDirectory(path)
 }
 
 /** A missing folder is a "NotFoundError". */

@@ -9,7 +9,7 @@ export interface TableStatements {
   create: string
   /** Column definitions by name, in a form that also a table with rows takes. */
   columns: Map<string, string>
-  indexes: { name: string, isUnique: boolean, create: string }[]
+  indexes: { name: string, create: string }[]
 }
 
 const dialect = new SQLiteSyncDialect()
@@ -61,7 +61,6 @@ function describeIndex(table: string, { config }: Index) {
   const columns = config.columns.map(column => quote((column as SQLiteColumn).name)).join(', ')
   return {
     name: config.name,
-    isUnique: config.unique,
     create: `CREATE ${config.unique ? 'UNIQUE ' : ''}INDEX IF NOT EXISTS ${quote(config.name)} ON ${quote(table)} (${columns})`,
   }
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { repoInsertLanguageModelConfig } from './modelConfigRepository.ts'
-import { fetchAllLanguageModelConfigs, fetchLanguageModelConfig, moveLanguageModelConfigsToProviderId } from './modelConfigs.ts'
+import { repoFetchAllLanguageModelConfigs, repoInsertLanguageModelConfig, repoMoveLanguageModelConfigsToProviderId } from './modelConfigRepository.ts'
+import { fetchLanguageModelConfig } from './modelConfigs.ts'
 
 beforeEach(openTestWorkspaceDb)
 
@@ -11,7 +11,7 @@ it('keeps one config a model, the last one saved', async () => {
   const [first] = await repoInsertLanguageModelConfig({ providerId: 'p', modelId: 'm', value: temperature(1), logo: 'a' })
   const [second] = await repoInsertLanguageModelConfig({ providerId: 'p', modelId: 'm', value: temperature(2), logo: null })
   expect(second).toEqual({ ...first, value: temperature(2), logo: null })
-  expect((await fetchAllLanguageModelConfigs()).unwrap()).toEqual([second])
+  expect(await repoFetchAllLanguageModelConfigs()).toEqual([second])
   expect(await fetchLanguageModelConfig({ providerId: 'p', modelId: 'other' })).toMatchObject({ isOk: true, value: undefined })
 })
 
@@ -19,7 +19,7 @@ it('copies the configs of a provider and keeps what only the target has', async 
   await repoInsertLanguageModelConfig({ providerId: 'old', modelId: 'm', value: temperature(1) })
   await repoInsertLanguageModelConfig({ providerId: 'old', modelId: 'n', value: temperature(3) })
   await repoInsertLanguageModelConfig({ providerId: 'new', modelId: 'm', value: temperature(2), logo: 'mine' })
-  await moveLanguageModelConfigsToProviderId({ sourceProviderId: 'old', targetProviderId: 'new' })
+  await repoMoveLanguageModelConfigsToProviderId({ sourceProviderId: 'old', targetProviderId: 'new' })
   const configOf = async (modelId: string) => (await fetchLanguageModelConfig({ providerId: 'new', modelId })).unwrap()
   expect(await configOf('m')).toMatchObject({ value: temperature(1), logo: 'mine' })
   expect(await configOf('n')).toMatchObject({ value: temperature(3), logo: null })

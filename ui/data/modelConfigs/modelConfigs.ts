@@ -2,7 +2,7 @@ import type { ModelOfProvider } from './modelConfigRepository.ts'
 import { z } from 'zod'
 import { Result } from '#ui/core/result.ts'
 import { THINKING_EFFORTS } from '../schema/modelInfo.ts'
-import { findModelConfig, repoFetchAllLanguageModelConfigs, repoMoveLanguageModelConfigsToProviderId } from './modelConfigRepository.ts'
+import { findModelConfig } from './modelConfigRepository.ts'
 
 const openRecord = z.record(z.string(), z.unknown())
 
@@ -26,7 +26,3 @@ export const languageModelConfigInsert = z.object({
 
 /** The saved settings of one model, or nothing when none are saved. */
 export const fetchLanguageModelConfig = (model: ModelOfProvider) => Result.from(() => findModelConfig(model))
-export const fetchAllLanguageModelConfigs = () => Result.from(repoFetchAllLanguageModelConfigs)
-export function moveLanguageModelConfigsToProviderId(providers: { sourceProviderId: string, targetProviderId: string }) {
-  return Result.from(() => repoMoveLanguageModelConfigsToProviderId(providers))
-}

@@ -1,8 +1,9 @@
 import type { CrewPersonaRow, CrewRow } from '#ui/data/schema/schema.ts'
-import { asc, eq, inArray, isNull, notInArray, or, sql } from 'drizzle-orm'
+import { asc, eq, inArray, sql } from 'drizzle-orm'
 import { compareNames } from '#ui/core/compareNames.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { Result } from '#ui/core/result.ts'
+import { adoptWithoutFolder } from '#ui/data/adoptWithoutFolder.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
 import { schemaCrews as crews, schemaCrewFolders as folders, schemaCrewPersonas as members } from '#ui/data/schema/schema.ts'
@@ -15,17 +16,10 @@ export type CrewChanges = Partial<Pick<CrewRow, 'name' | 'description' | 'colorI
 
 const now = () => new Date().toISOString()
 
-/** What lies in no known folder moves to "Misc", or no list would show it. */
-async function adoptCrewsWithoutFolder(): Promise<void> {
-  const isLost = or(isNull(crews.folderId), notInArray(crews.folderId, getWorkspaceDb().select({ id: folders.id }).from(folders)))
-  if ((await getWorkspaceDb().select({ id: crews.id }).from(crews).where(isLost).limit(1)).length > 0)
-    await getWorkspaceDb().update(crews).set({ folderId: await ensureCrewOrphanageFolder() }).where(isLost)
-}
-
 /** By name. */
 export function fetchCrews(): Promise<Result<CrewRecord[]>> {
   return Result.from(async () => {
-    await adoptCrewsWithoutFolder()
+    await adoptWithoutFolder({ items: crews, folders, ensureMisc: ensureCrewOrphanageFolder })
     const rows = await getWorkspaceDb().query.schemaCrews.findMany({
       orderBy: asc(crews.id),
       with: { personas: { orderBy: [asc(members.stackRank), asc(members.createdAt)] } },

@@ -1,12 +1,13 @@
 import type { RegistryPersona } from '#registries/personas.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
-import { asc, eq, inArray, isNull, notInArray, or } from 'drizzle-orm'
+import { asc, eq, inArray } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { compareNames } from '#ui/core/compareNames.ts'
 import { DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { adoptWithoutFolder } from '#ui/data/adoptWithoutFolder.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
 import { schemaPersonaFolders as folders, schemaPersonas as personas, schemaPersonaVersions as versions } from '#ui/data/schema/schema.ts'
@@ -19,19 +20,10 @@ export type NewPersona = typeof personas.$inferInsert
 const personaInsert = createInsertSchema(personas, { name: name => name.trim().min(1) })
 const personaUpdate = createUpdateSchema(personas, { name: name => name.trim().min(1) })
 
-/** What lies in no known folder moves to "Misc", or no list would show it. */
-async function adoptPersonasWithoutFolder(): Promise<void> {
-  const isLost = or(isNull(personas.folderId), notInArray(personas.folderId, getWorkspaceDb().select({ id: folders.id }).from(folders)))
-  if (!(await getWorkspaceDb().select({ id: personas.id }).from(personas).where(isLost).limit(1)).length)
-    return
-  const { id } = (await ensurePersonaOrphanageFolder()).unwrap()
-  await getWorkspaceDb().update(personas).set({ folderId: id }).where(isLost)
-}
-
 /** By name, as they are edited and not as their versions in force have them. */
 export function listPersonas(): Promise<Result<PersonaRow[]>> {
   return Result.from(async () => {
-    await adoptPersonasWithoutFolder()
+    await adoptWithoutFolder({ items: personas, folders, ensureMisc: async () => (await ensurePersonaOrphanageFolder()).unwrap().id })
     return (await getWorkspaceDb().select().from(personas).orderBy(asc(personas.id))).sort(compareNames)
   })
 }

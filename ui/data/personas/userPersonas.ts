@@ -1,10 +1,11 @@
 import type { UserPersonaMemory } from '#ui/data/schema/personaRecords.ts'
 import type { UserPersonaRow, UserPersonaVersionRow } from '#ui/data/schema/schema.ts'
-import { asc, eq, getTableColumns, inArray, isNull, notInArray, or, sql } from 'drizzle-orm'
+import { asc, eq, getTableColumns, inArray, sql } from 'drizzle-orm'
 import { createInsertSchema } from 'drizzle-zod'
 import { compareNames } from '#ui/core/compareNames.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { Result } from '#ui/core/result.ts'
+import { adoptWithoutFolder } from '#ui/data/adoptWithoutFolder.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
 import { schemaPersonaFolders as folders, schemaUserPersonas as personas, schemaUserPersonaVersions as versions } from '#ui/data/schema/schema.ts'
@@ -23,21 +24,12 @@ const now = sql`CURRENT_TIMESTAMP` as never
 /** Of the user persona in the row around it: the active version, else the newest. */
 const versionInForce = sql<string>`(SELECT v.id FROM userPersonaVersions v WHERE v.userPersonaId = userPersonas.id ORDER BY v.id = userPersonas.activeVersionId DESC, v.versionNumber DESC LIMIT 1)`
 
-/** What lies in no folder of the user's studio moves to "Misc", or no list would show it. */
-async function adoptWithoutFolder(): Promise<void> {
-  const db = getWorkspaceDb()
-  const known = db.select({ id: folders.id }).from(folders).where(sql`json_extract(${folders.extras}, '$.personaStudioScope') = 'user'`)
-  const isLost = or(isNull(personas.folderId), notInArray(personas.folderId, known))
-  if (!(await db.select({ id: personas.id }).from(personas).where(isLost).limit(1)).length)
-    return
-  const { id } = (await ensurePersonaOrphanageFolder('user')).unwrap()
-  await db.update(personas).set({ folderId: id }).where(isLost)
-}
+const inUserStudio = sql`json_extract(${folders.extras}, '$.personaStudioScope') = 'user'`
 
 /** By name, each as its version in force has it. */
 export function listUserPersonas(): Promise<Result<UserPersonaRow[]>> {
   return Result.from(async () => {
-    await adoptWithoutFolder()
+    await adoptWithoutFolder({ items: personas, folders, where: inUserStudio, ensureMisc: async () => (await ensurePersonaOrphanageFolder('user')).unwrap().id })
     const { name, description, avatarImageDataUrl, avatarIconName, memories } = getTableColumns(versions)
     const rows = await getWorkspaceDb().select({ persona: personas, version: { name, description, avatarImageDataUrl, avatarIconName, memories } }).from(personas).leftJoin(versions, eq(versions.id, versionInForce)).orderBy(asc(personas.id))
     return rows.map(({ persona, version }) => ({ ...persona, ...version })).sort(compareNames)

@@ -29,7 +29,6 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
   /** Thousands of nodes, so nothing watches them one by one: a change makes new ones along its path. */
   const treeData = shallowRef<ConversationTreeNode[]>([])
   const expandedKeys = ref<Record<string, boolean>>({})
-  const selectedProject = ref<ConversationTextProjectRow>()
   const defaultProjectId = ref<string | null>(null)
   const archivedConversations = shallowRef<ConversationTextRow[]>([])
   const isArchiveShown = ref(false)
@@ -147,8 +146,6 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
       await setDefaultProjectForNewConversations(null)
     await stopReplies(conversationId => isTreeNodeBelow(conversationId, id, treeData.value))
     await deleteProjectSubtree(id)
-    if (selectedProject.value?.id === id)
-      selectedProject.value = undefined
     const wasOpenInside = openConversationId.value !== undefined && isTreeNodeBelow(openConversationId.value, id, treeData.value)
     await forceLoadProjects()
     tellOfProjects()
@@ -265,7 +262,6 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
   return {
     treeData,
     expandedKeys,
-    selectedProject,
     defaultProjectId,
     archivedConversations,
     isArchiveShown,

@@ -70,6 +70,12 @@ describe('projects', () => {
     await expect(store.deleteProjectNode('root')).rejects.toThrow('Failed to delete project')
   })
 
+  it('show in "Misc" what an older file keeps in no project', async () => {
+    await db.insert(schemaConversationTexts).values([{ id: 'lost', title: 'Lost', projectId: 'gone' }, { id: 'stray', title: 'Stray' }])
+    await store.forceLoadProjects()
+    expect(findTreeNode(DEFAULT_ORPHANAGE_PROJECT_ID, store.treeData, 'project')!.children!.map(({ key }) => key).sort()).toEqual(['lost', 'stray'])
+  })
+
   it.each<[string, () => Promise<unknown>]>([
     ['the conversation', () => store.deleteConversationNodes(['live'])],
     ['the conversations of its project', () => store.deleteAllConversationsUnderProject('grandchild')],

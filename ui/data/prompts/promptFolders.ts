@@ -20,9 +20,10 @@ const builtInFolders: Record<string, NewPromptFolder> = {
 }
 
 /** "Misc", which takes prompts without a folder, and the folder of the default prompts are made when they are first needed. */
-export async function ensureBuiltInPromptFolder(id: string): Promise<void> {
+export async function ensureBuiltInPromptFolder(id: string): Promise<string> {
   if (builtInFolders[id])
     await getWorkspaceDb().insert(folders).values(builtInFolders[id]).onConflictDoNothing()
+  return id
 }
 
 /** New ones stand first, where they are seen. */

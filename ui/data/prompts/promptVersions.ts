@@ -35,15 +35,6 @@ export function createPromptVersion({ promptId, title, text, variables, changelo
   })
 }
 
-export function fetchPromptVersionById(id: string): Promise<Result<PromptVersionRow>> {
-  return Result.from(async () => {
-    const version = await promptVersions.fetchById(id)
-    if (!version)
-      throw new Error('Version not found')
-    return version
-  })
-}
-
 /** The newest one first. */
 export const fetchPromptVersions = (promptId: string): Promise<Result<PromptVersionRow[]>> => Result.from(() => promptVersions.fetchByOwnerId(promptId))
 

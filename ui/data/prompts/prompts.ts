@@ -1,10 +1,11 @@
 import type { PromptsLibraryPromptRow, PromptVersionRow } from '#ui/data/schema/schema.ts'
-import { and, asc, eq, inArray, isNull, notInArray, or, sql } from 'drizzle-orm'
+import { and, asc, eq, inArray, isNull, sql } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { adoptWithoutFolder } from '#ui/data/adoptWithoutFolder.ts'
 import { inStatements } from '#ui/data/database/inStatements.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
@@ -29,19 +30,10 @@ function checked<T>(schema: { safeParse: (value: unknown) => { success: boolean,
   return parsed.data as T
 }
 
-/** What lies in no known folder moves to "Misc", or no list would show it. */
-async function adoptPromptsWithoutFolder(): Promise<void> {
-  const isLost = or(isNull(prompts.folderId), notInArray(prompts.folderId, getWorkspaceDb().select({ id: folders.id }).from(folders)))
-  if (!(await getWorkspaceDb().select({ id: prompts.id }).from(prompts).where(isLost).limit(1)).length)
-    return
-  await ensureBuiltInPromptFolder(DEFAULT_ORPHANAGE_FOLDER_ID)
-  await getWorkspaceDb().update(prompts).set({ folderId: DEFAULT_ORPHANAGE_FOLDER_ID }).where(isLost)
-}
-
 /** The whole library by title. */
 export function fetchPromptsLibraryPrompts(): Promise<Result<PromptsLibraryPromptRow[]>> {
   return Result.from(async () => {
-    await adoptPromptsWithoutFolder()
+    await adoptWithoutFolder({ items: prompts, folders, ensureMisc: () => ensureBuiltInPromptFolder(DEFAULT_ORPHANAGE_FOLDER_ID) })
     return getWorkspaceDb().select().from(prompts).orderBy(asc(sql`lower(${prompts.title})`), asc(prompts.id))
   })
 }

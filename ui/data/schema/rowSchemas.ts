@@ -1,6 +1,6 @@
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { chatSplitExtras } from './chatSplitExtras.ts'
-import { schemaBookmarkedEntites, schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessages, schemaConversationTextMessageToolCalls, schemaConversationTexts } from './conversations.ts'
+import { schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessages, schemaConversationTextMessageToolCalls, schemaConversationTexts } from './conversations.ts'
 import { schemaWorkspaces } from './workspaces.ts'
 
 /** What is checked before a row is written. Structured columns pass as they are, but for the extras of a split. */
@@ -14,7 +14,5 @@ export const messageInsert = createInsertSchema(schemaConversationTextMessages)
 export const messageUpdate = createUpdateSchema(schemaConversationTextMessages)
 export const toolCallsInsert = createInsertSchema(schemaConversationTextMessageToolCalls)
 export const knowledgeStackChunksInsert = createInsertSchema(schemaConversationTextMessageKnowledgeStackChunks)
-export const knowledgeStackChunksUpdate = createUpdateSchema(schemaConversationTextMessageKnowledgeStackChunks)
-export const bookmarkUpdate = createUpdateSchema(schemaBookmarkedEntites).required({ content: true })
 export const workspaceInsert = createInsertSchema(schemaWorkspaces)
 export const workspaceUpdate = createUpdateSchema(schemaWorkspaces)

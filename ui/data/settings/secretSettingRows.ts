@@ -1,5 +1,6 @@
 import type { SettingRow } from '../schema/workspaces.ts'
 import { eq } from 'drizzle-orm'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { ENCRYPTABLE_SETTING_KEYS, PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { decryptSecretValue, encryptSecretValue, parseEncryptedEnvelope } from '../lock/secretValues.ts'
@@ -35,7 +36,7 @@ async function protectedValue(key: string, value: string | null): Promise<string
     return JSON.stringify(await encryptSecretValue(value, lock.key))
   const isProtected = lock.isConfigured || Boolean((await readRow(PASSPHRASE_META_KEY))?.value)
   if (isProtected && value !== '')
-    throw new Error('Workspace locked. Unlock to update this secret setting securely.')
+    throw new Error(t('settings.workspaceLock.lockedSecret'))
   return value
 }
 

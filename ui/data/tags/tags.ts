@@ -1,5 +1,5 @@
 import type { TagRow } from '#ui/data/schema/schema.ts'
-import { asc, eq, inArray, sql } from 'drizzle-orm'
+import { asc, eq, inArray } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaPersonasToTags as personasToTags, schemaPromptsToTags as promptsToTags, schemaTags as tags } from '#ui/data/schema/schema.ts'
@@ -8,10 +8,6 @@ import { schemaPersonasToTags as personasToTags, schemaPromptsToTags as promptsT
 const normalize = (name: string) => name.trim().toLowerCase()
 
 export const fetchAllTags = (): Promise<Result<TagRow[]>> => Result.from(() => getWorkspaceDb().select().from(tags).orderBy(asc(tags.name)))
-
-export function searchTagsByName(text: string): Promise<Result<TagRow[]>> {
-  return Result.from(() => getWorkspaceDb().select().from(tags).where(sql`instr(${tags.name}, ${text}) > 0`).orderBy(asc(tags.name)))
-}
 
 async function findOrCreateTags(names: string[]): Promise<TagRow[]> {
   const wanted = [...new Set(names.map(normalize))]
@@ -26,8 +22,6 @@ async function findOrCreateTags(names: string[]): Promise<TagRow[]> {
   ])
   return wanted.flatMap(name => rows.find(row => row.name === name) ?? [])
 }
-
-export const findOrCreateTag = (name: string): Promise<Result<TagRow>> => Result.from(async () => (await findOrCreateTags([name]))[0]!)
 
 /** Replaces the prompt's tags. */
 export function setPromptTags(promptId: string, names: string[]): Promise<Result<TagRow[]>> {

@@ -71,8 +71,6 @@ function foldersOf({ folders, items, builtIn, miscId }: FolderOptions) {
   }
 }
 
-export type ToolboxFolders = ReturnType<typeof foldersOf>
-
 export const toolFolders = foldersOf({
   folders: schemaToolFolders,
   items: schemaTools,

@@ -1,6 +1,6 @@
 import type { SQL } from 'drizzle-orm'
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core'
-import { and, desc, eq, max, sql } from 'drizzle-orm'
+import { desc, eq, sql } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 
@@ -29,15 +29,8 @@ export function createVersionRepository<Table extends SQLiteTable>({ table, idCo
     /** The newest one first. */
     fetchByOwnerId: (ownerId: string): Promise<Row[]> => select(eq(ownerIdColumn, ownerId)),
     fetchLatestByOwnerId: async (ownerId: string): Promise<Row | undefined> => (await select(eq(ownerIdColumn, ownerId), 1))[0],
-    /** One above the highest, so the number of a deleted last version comes again. */
-    async getNextVersionNumber(ownerId: string): Promise<number> {
-      const [row] = await getWorkspaceDb().select({ highest: max(versionNumberColumn) }).from(table as SQLiteTable).where(eq(ownerIdColumn, ownerId))
-      return Number(row?.highest ?? 0) + 1
-    },
     updateById: async (id: string, changes: Partial<NewRow>): Promise<Row[]> => getWorkspaceDb().update(table).set(changes as never).where(eq(idColumn, id)).returning() as unknown as Promise<Row[]>,
     deleteById: (id: string): Promise<Row[]> => remove(eq(idColumn, id)),
-    deleteByOwnerId: (ownerId: string): Promise<Row[]> => remove(eq(ownerIdColumn, ownerId)),
-    fetchByOwnerIdAndVersionNumber: async (ownerId: string, versionNumber: number): Promise<Row | undefined> => (await select(and(eq(ownerIdColumn, ownerId), eq(versionNumberColumn, versionNumber))))[0],
   }
 }
 

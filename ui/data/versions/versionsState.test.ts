@@ -1,21 +1,16 @@
 import { expect, it } from 'vitest'
 import { createVersionsState } from './versionsState.ts'
 
-const list = (...ids: string[]) => ids.map(id => ({ id }))
-
-it('moves to the newest version left when the shown one goes', () => {
-  const state = createVersionsState()
-  state.setCurrentVersion('2')
-  expect(state.currentVersion.value).toBeNull()
-  state.setVersions('p', list('3', '2', '1'))
-  expect(state.currentVersion.value?.id).toBe('2')
-  state.removeVersion('2')
-  expect(state.currentVersionId.value).toBe('3')
-  state.prependVersion('q', { id: '9' })
-  state.removeVersion('9')
-  expect(state.currentVersionId.value).toBeNull()
+it('changes a version in the list that holds it', () => {
+  const state = createVersionsState<{ id: string, text?: string }>()
+  state.setVersions('p', [{ id: '2' }, { id: '1' }])
+  state.setVersions('q', [])
+  state.prependVersion('p', { id: '3' })
+  state.replaceVersion('2', { id: '2', text: 'new' })
+  state.removeVersion('1')
   state.removeVersion('gone')
-  expect(state.getVersionsForEntity('p')).toEqual(list('3', '1'))
+  expect(state.getVersionsForEntity('p')).toEqual([{ id: '3' }, { id: '2', text: 'new' }])
+  expect(state.getVersionsForEntity('q')).toEqual([])
 })
 
 it('loads until the last of several loads has ended', () => {

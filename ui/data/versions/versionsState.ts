@@ -4,7 +4,6 @@ import { computed, ref, shallowRef } from 'vue'
 /** What the stores of versioned things know of the versions they have read: a list for each thing, the newest first. */
 export function createVersionsState<Version extends { id: string }>() {
   const versions: ShallowRef<ReadonlyMap<string, Version[]>> = shallowRef(new Map())
-  const currentVersionId = ref<string | null>(null)
   const loads = ref(0)
 
   const getVersionsForEntity = (entityId: string): Version[] => versions.value.get(entityId) ?? []
@@ -12,19 +11,12 @@ export function createVersionsState<Version extends { id: string }>() {
   const findHolder = (versionId: string) => [...versions.value].find(([, list]) => list.some(({ id }) => id === versionId))
 
   return {
-    versions,
-    currentVersionId,
-    currentVersion: computed(() => [...versions.value.values()].flat().find(({ id }) => id === currentVersionId.value) ?? null),
     isLoading: computed(() => loads.value > 0),
     beginLoading: (): void => void loads.value++,
     endLoading: (): void => void (loads.value = Math.max(0, loads.value - 1)),
     getVersionsForEntity,
     setVersions,
-    prependVersion(entityId: string, version: Version): void {
-      setVersions(entityId, [version, ...getVersionsForEntity(entityId)])
-      currentVersionId.value = version.id
-    },
-    setCurrentVersion: (versionId: string | null): void => void (currentVersionId.value = versionId),
+    prependVersion: (entityId: string, version: Version): void => setVersions(entityId, [version, ...getVersionsForEntity(entityId)]),
     replaceVersion(versionId: string, version: Version): void {
       const holder = findHolder(versionId)
       if (holder)
@@ -32,14 +24,9 @@ export function createVersionsState<Version extends { id: string }>() {
     },
     removeVersion(versionId: string): void {
       const holder = findHolder(versionId)
-      if (!holder)
-        return
-      const left = holder[1].filter(({ id }) => id !== versionId)
-      setVersions(holder[0], left)
-      if (currentVersionId.value === versionId)
-        currentVersionId.value = left[0]?.id ?? null
+      if (holder)
+        setVersions(holder[0], holder[1].filter(({ id }) => id !== versionId))
     },
-    clearCurrentVersion: (): void => void (currentVersionId.value = null),
     clearVersionsForEntity(entityId: string): void {
       versions.value = new Map([...versions.value].filter(([id]) => id !== entityId))
     },

@@ -1,7 +1,6 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { eq, or, sql } from 'drizzle-orm'
-import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
-import { getActiveWorkspaceDbHandle, getMasterWorkspaceDb, openMasterDatabase } from '#ui/data/database/workspaceDb.ts'
+import { getMasterWorkspaceDb, openMasterDatabase } from '#ui/data/database/workspaceDb.ts'
 import { schemaWorkspaces } from '#ui/data/schema/schema.ts'
 
 /** The list of workspaces lies in the device-wide database, whichever workspace is open. */
@@ -17,16 +16,6 @@ const findFirst = (where: ReturnType<typeof eq>) => getMasterWorkspaceDb().query
 
 export const fetchWorkspaceById = (id: string): Promise<WorkspaceRow | undefined> => findFirst(eq(schemaWorkspaces.id, id))
 export const fetchWorkspaceBySlug = (slug: string): Promise<WorkspaceRow | undefined> => findFirst(eq(schemaWorkspaces.slug, slug))
-
-/** The workspace whose database is open. */
-export async function fetchActiveWorkspace(): Promise<WorkspaceRow> {
-  const { dbPath } = getActiveWorkspaceDbHandle()
-  const rows = await fetchAllWorkspaces()
-  const row = rows.find(({ slug }) => fullWorkspaceDbPath(slug) === dbPath) ?? rows.find(({ isActive }) => isActive)
-  if (!row)
-    throw new Error('No active workspace')
-  return row
-}
 
 export const insertWorkspaces = (rows: NewWorkspaceRow[]): Promise<WorkspaceRow[]> => getMasterWorkspaceDb().insert(schemaWorkspaces).values(rows).returning()
 

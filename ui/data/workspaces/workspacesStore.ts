@@ -222,7 +222,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
       const { slug } = target
       const dbPath = fullWorkspaceDbPath(slug)
       if (await resolveWorkspaceStorageMode(dbPath) === 'opfs')
-        return migrateWorkspaceToNativeStorage(target, { storageParentPath: parentPath })
+        return migrateWorkspaceToNativeStorage(target, parentPath)
       return Result.from(() => holdDatabase(dbPath, () => requireDesktopApi().sendAndReceive('workspaceStorage:relocate', { slug, parentPath })))
     })
   }
@@ -240,17 +240,9 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
   const restoreActiveWorkspaceFromRecoveredDb = (bytes: Uint8Array<ArrayBuffer>, path?: string): Promise<Result<void>> =>
     inTurn(() => inTransition(() => Result.from(() => restoreOpenDatabase(bytes, { path, slug: activeWorkspace.value!.slug }))))
 
-  function migrateWorkspaceToNative(id: string, options?: { storageParentPath?: string }) {
-    return inTurn(async () => {
-      const target = find(id)
-      return target ? migrateWorkspaceToNativeStorage(target, options) : Result.err(new Error('Workspace not found'))
-    })
-  }
-
   return {
     activeWorkspace,
     workspaces,
-    workspaceDbEpoch,
     workspaceDbTransitionInProgress,
     captureWorkspaceDbContext,
     isWorkspaceDbContextCurrent,
@@ -264,7 +256,6 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
     importZippedWorkspaceFile: (file: Blob, signal?: AbortSignal) => addFrom(() => importWorkspaceZip(file, signal)),
     importWorkspaceFromRecoveredDb: (input: RecoveredWorkspace) => addFrom(() => recoverWorkspaceFromDbBytes(input)),
     restoreActiveWorkspaceFromRecoveredDb,
-    migrateWorkspaceToNative,
     getPendingLockedWorkspaceSwitch: () => find(lockedSwitchFrom.value ?? undefined),
     clearPendingLockedWorkspaceSwitch: () => { lockedSwitchFrom.value = null },
   }

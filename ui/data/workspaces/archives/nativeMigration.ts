@@ -1,25 +1,16 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
-import { fullAttachmentPath, fullWorkspaceDbPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
+import { fullWorkspaceDbPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { holdDatabase } from '#ui/data/database/databaseLocation.ts'
-import { isNativeWorkspaceStorageAvailable, openNativeDatabase } from '#ui/data/database/nativeDatabase.ts'
+import { isNativeWorkspaceStorageAvailable } from '#ui/data/database/nativeDatabase.ts'
 import { getActiveWorkspaceDbHandle } from '#ui/data/database/workspaceDb.ts'
 import { writeNativeFileBytes } from '#ui/data/files/nativeFiles.ts'
-import { workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
 import { readBrowserWorkspace } from './browserArchives.ts'
 
-export interface NativeMigration {
-  workspaceSlug: string
-  dbPath: string
-  attachmentsCopied: number
-  /** Attachments of the database whose files were missing before. */
-  missingAttachmentFileIds: string[]
-}
-
 /** Takes a workspace over from the browser's storage, where its copy stays. Its queries wait meanwhile and then go to the new place. */
-export function migrateWorkspaceToNativeStorage({ slug }: Pick<WorkspaceRow, 'slug'>, { storageParentPath }: { storageParentPath?: string } = {}): Promise<Result<NativeMigration>> {
+export function migrateWorkspaceToNativeStorage({ slug }: Pick<WorkspaceRow, 'slug'>, storageParentPath: string): Promise<Result<void>> {
   return Result.from(async () => {
     if (!isNativeWorkspaceStorageAvailable())
       throw new Error('Native workspace storage is only available in the desktop app')
@@ -28,11 +19,9 @@ export function migrateWorkspaceToNativeStorage({ slug }: Pick<WorkspaceRow, 'sl
     if (await sendAndReceive('workspaceStorage:exists', { path: dbPath }))
       throw new Error('Workspace is already stored as a native SQLite file')
 
-    let attachmentsCopied = 0
     await holdDatabase(dbPath, async () => {
       try {
-        if (storageParentPath)
-          await sendAndReceive('workspaceStorage:locationConfigure', { slug, parentPath: storageParentPath })
+        await sendAndReceive('workspaceStorage:locationConfigure', { slug, parentPath: storageParentPath })
         await sendAndReceive('workspaceStorage:dirCreate', { path: folder })
         let database: Blob | undefined
         for await (const { path, file } of readBrowserWorkspace(slug)) {
@@ -40,7 +29,6 @@ export function migrateWorkspaceToNativeStorage({ slug }: Pick<WorkspaceRow, 'sl
             database = file
           else
             await writeNativeFileBytes(`${folder}/${path}`, file)
-          attachmentsCopied += Number(path.startsWith('attachments/'))
         }
         // Last: the file decides where the workspace is looked for.
         await sendAndReceive('workspaceStorage:dbImport', { dbPath, data: await database!.arrayBuffer() })
@@ -53,14 +41,6 @@ export function migrateWorkspaceToNativeStorage({ slug }: Pick<WorkspaceRow, 'sl
       if (active.dbPath === dbPath)
         await active.client.destroy()
     })
-
-    const { rows = [] } = await openNativeDatabase(dbPath).query({ sql: 'SELECT fileId FROM attachments', method: 'all' }).catch(() => ({ rows: [] }))
-    const missingAttachmentFileIds: string[] = []
-    for (const [fileId] of rows as unknown[][]) {
-      if (typeof fileId === 'string' && fileId && !await workspaceFileExists(fullAttachmentPath(slug, fileId)))
-        missingAttachmentFileIds.push(fileId)
-    }
-    return { workspaceSlug: slug, dbPath, attachmentsCopied, missingAttachmentFileIds }
   })
 }
 

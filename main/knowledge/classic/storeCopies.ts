@@ -1,0 +1,25 @@
+import type { ThreadService } from '../../threads/threadService.ts'
+import { rm, writeFile } from 'node:fs/promises'
+import { packCleaned } from './cleanStore.ts'
+import { confineDatabase } from './confineDatabase.ts'
+
+confineDatabase()
+
+/** For the thread that packs workspaces. */
+export { copyCleaned } from './cleanStore.ts'
+
+export interface StoreCopyFunctions {
+  /** Writes a store into a compressed tar archive, without what was deleted from it. */
+  packCleaned: (folder: string, outputPath: string) => void
+}
+
+/** What takes seconds and needs only a copy of a store, so that searches in it go on. */
+export function createService(): ThreadService<StoreCopyFunctions> {
+  return {
+    async packCleaned(folder, outputPath) {
+      const copy = `${outputPath}.copy`
+      const archive = await packCleaned(folder, copy).finally(() => rm(copy, { recursive: true, force: true }))
+      await writeFile(outputPath, archive.stream())
+    },
+  }
+}
