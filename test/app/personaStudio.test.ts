@@ -66,6 +66,15 @@ it('writes a persona with its model, tools and versions, keeps what was not save
   await page.getByRole('tree', { name: 'Crews' }).getByRole('treeitem', { name: 'Desk' }).waitFor()
   await page.waitForURL(/crews\/(?!new)/)
   await page.getByRole('listitem').filter({ hasText: 'Careful editor' }).waitFor()
+
+  // What is ready-made can be looked at first; once it is installed, its name leads to its own page.
+  await page.getByRole('button', { name: 'Discover', exact: true }).click()
+  const offered = page.getByRole('button', { name: 'Research Table' })
+  await offered.click()
+  await page.getByRole('complementary', { name: 'Research Table' }).getByRole('button', { name: 'Install', exact: true }).click()
+  await page.getByRole('complementary', { name: 'Research Table' }).getByRole('button', { name: 'Edit' }).waitFor()
+  await offered.click()
+  await expect.poll(() => page.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('Research Table')
   expect(pageErrors).toEqual([])
 })
 

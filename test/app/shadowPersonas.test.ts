@@ -54,7 +54,12 @@ it('watches a conversation and numbers what it notices', async () => {
   await page.getByRole('button', { name: 'Select Persona' }).click()
   await page.getByRole('option').first().click()
   await page.getByLabel('Shadow Persona Name').fill('Claims')
+  // An emptied number stays what it was at first.
+  await page.getByLabel('Update Trigger').click()
+  await page.getByRole('option', { name: 'Every 3 Messages' }).click()
+  await page.getByLabel('Message Interval').fill('')
   await page.getByRole('dialog').getByRole('button', { name: 'Create' }).click()
+  await panel.getByText('Every 3 Messages').waitFor()
   await panel.getByText('No Output Yet').waitFor()
   await panel.getByRole('tab', { name: 'Log (2)' }).click()
   await panel.getByText('2 / 2').waitFor()

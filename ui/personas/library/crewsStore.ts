@@ -16,7 +16,7 @@ export const useCrewsStore = defineStore('crewsStore', () => {
   const isLoaded = ref(false)
   let loading: Promise<boolean> | undefined
 
-  /** After rows were written past the store. A failed reading keeps the list. Answers whether it could be read. */
+  /** A failed reading keeps the list. Answers whether it could be read. */
   async function forceLoadCrews(): Promise<boolean> {
     const before = crews.value
     const read = Result.all([await fetchCrews(), await fetchCrewFolders()])
@@ -83,7 +83,6 @@ export const useCrewsStore = defineStore('crewsStore', () => {
     /** The newest one first. */
     folders,
     loadCrews,
-    forceLoadCrews,
     findCrewById,
     createCrew: (crew: Parameters<typeof createCrew>[0]) => thenReload(createCrew(crew)),
     updateCrew: changeCrew,

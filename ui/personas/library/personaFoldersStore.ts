@@ -12,7 +12,6 @@ import { deletePersonaFolder, listPersonaFolders, savePersonaFolder, updatePerso
 export const usePersonaFoldersStore = defineStore('personaFolders', () => {
   const settings = useSettingsStore()
   const folders = shallowRef<readonly PersonaFolderRow[]>([])
-  const isLoading = ref(false)
   const defaultFolderId = ref<string | null>(null)
   const defaultUserFolderId = ref<string | null>(null)
   const defaults = [
@@ -37,9 +36,7 @@ export const usePersonaFoldersStore = defineStore('personaFolders', () => {
   }
 
   async function loadFolders(): Promise<Result<PersonaFolderRow[]>> {
-    isLoading.value = true
     const rows = await listPersonaFolders()
-    isLoading.value = false
     if (rows.isErr) {
       logError('Failed to load persona folders', rows.error)
       return rows
@@ -61,7 +58,6 @@ export const usePersonaFoldersStore = defineStore('personaFolders', () => {
   return {
     /** The newest one first. */
     folders,
-    isLoading,
     loadFolders,
     findFolder,
     saveFolder: (folder: NewPersonaFolder) => thenPut(savePersonaFolder(folder)),

@@ -6,7 +6,7 @@ import { defineStore } from 'pinia'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { addPersona, clonePersonaRecord, deletePersonaRecords, installRegistryPersonas, listPersonas, movePersonaRecords, updatePersonaRecord, upsertPersonaRecordByName } from '#ui/data/personas/personas.ts'
+import { addPersona, clonePersonaRecord, deletePersonaRecords, installRegistryPersonas, listPersonas, movePersonaRecords, updatePersonaRecord } from '#ui/data/personas/personas.ts'
 import { invalidateTagFilters } from '#ui/kit/search/tagSource.ts'
 import { usePersonaFoldersStore } from './personaFoldersStore.ts'
 
@@ -69,7 +69,6 @@ export const usePersonasStore = defineStore('personasStore', () => {
     forceLoadPersonas,
     savePersona: (persona: NewPersona) => thenReload(addPersona(persona)),
     updatePersona,
-    upsertPersonaByName: (persona: NewPersona) => thenReload(upsertPersonaRecordByName(persona)),
     deletePersonas: deletePersonaRecords,
     bulkMovePersonas: (ids: string[], folderId: string) => thenReload(movePersonaRecords(ids, folderId)),
     async clonePersona(persona: PersonaRow) {

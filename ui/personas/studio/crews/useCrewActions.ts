@@ -1,6 +1,7 @@
 import type { CrewFolderRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { EditedFolder, SidebarActions } from '../sidebarTree.ts'
+import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
@@ -35,7 +36,7 @@ export function useCrewActions({ open, editFolder, onDeleted }: CrewActionsOptio
 
   const deleteFolder = ({ id, name }: CrewFolderRow): Promise<void> => confirmDelete({
     header: t('personaStudio.tree.deleteFolderHeader'),
-    message: text('deleteFolderMessage', { name }),
+    message: text('deleteFolderMessage', { name: folderName({ id, name }) }),
     async onConfirm() {
       const held = heldBy(id)
       if ((await store.deleteFolder(id)).isErr)

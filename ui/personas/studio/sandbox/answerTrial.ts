@@ -62,8 +62,6 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
   let last: Pick<ReplyUpdate, 'error' | 'finishReason' | 'sources'> = {}
   streamingMessageIds.add(reply.id)
   try {
-    if (!persona.systemPrompt.text)
-      throw new Error(t('personaStudio.sandbox.noPrompt'))
     const collected = await collectStreamingData({ splitId: chatId, prompt: getMessageContentText(question.content), extras: extrasOfPersona(persona, ''), modelInfo: persona.partialModelInfo })
     if (collected.isErr)
       throw new Error(t('personaStudio.sandbox.modelGone'))

@@ -55,6 +55,13 @@ it.each(['before', 'after'] as const)('sends what a chat with the persona sends,
   expect(world.chatRequests().slice(prompts.length)).toEqual(tried)
 })
 
+it('tries a persona that has a model or examples, but no system prompt', async () => {
+  const { trial, say } = await openTrial({ systemPrompt: { text: '' }, fewShotPrompts: [{ type: 'user', text: 'Ping' }, { type: 'assistant', text: 'Pong' }] })
+  await say('One')
+  expect(endings(trial)).toEqual([null])
+  expect(world.chatRequests()[0].messages.map(({ content }: { content: string }) => content)).toEqual(['Ping', 'Pong', 'One'])
+})
+
 it('leaves nothing behind that live contexts have fetched', async () => {
   const { trial, id, say } = await openTrial({})
   await say('One')

@@ -1,6 +1,7 @@
 import type { PersonaFolderRow, UserPersonaRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { EditedFolder, SidebarActions } from '../../studio/sidebarTree.ts'
+import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
@@ -40,7 +41,7 @@ export function useUserPersonaActions({ open, editFolder, onDeleted }: UserPerso
 
   const deleteFolder = ({ id, name }: PersonaFolderRow): Promise<void> => confirmDelete({
     header: text('deleteFolderHeader'),
-    message: text('deleteFolderMessage', { name }),
+    message: text('deleteFolderMessage', { name: folderName({ id, name }) }),
     async onConfirm() {
       const held = heldBy(id)
       // A folder whose user personas stay is needed.
