@@ -11,7 +11,6 @@ export const isDev = process.env.NODE_ENV === 'development' || process.env.DEBUG
 export const isMac = process.platform === 'darwin'
 export const isWin = process.platform === 'win32'
 export const isLinux = process.platform === 'linux'
-export const isx64 = process.arch === 'x64'
 export const isMacSilicon = isMac && process.arch === 'arm64'
 
 /** What the page may know of its machine. A program started without a mode is the finished one. */

@@ -16,4 +16,3 @@ export function parseYouTubeVideoId(address: string): string | undefined {
 }
 
 export const extractYouTubeVideoIds = (links: string[]): string[] => links.map(parseYouTubeVideoId).filter(id => id !== undefined)
-export const filterYouTubeLinks = (texts: string[]): string[] => texts.filter(text => parseYouTubeVideoId(text) !== undefined)

@@ -20,7 +20,6 @@ export const knowledge: Room = {
     'chunks of deleted replies': () => import('./retrieval/keptChunks.ts').then(m => m.deleteForgottenChunks()),
   },
   squadTasks: ['piiScrubbing'],
-  answers: { takeInStacks: (...stacks) => import('./archives/takeInStacks.ts').then(m => m.takeInStacks(...stacks)) },
   requestSteps: [{ id: 'knowledge-stacks', order: 20, collect: context => import('./retrieval/collectKnowledgeStacks.ts').then(m => m.collectKnowledgeStacks(context)) }],
   // The stores lie with the desktop process.
   composer: isRunningAsApp

@@ -21,7 +21,7 @@ const TIMEOUT_REASONS: Record<string, string> = {
   'session/load': 'The agent does not load the session, which may no longer exist.',
 }
 
-export interface AgentConnectionOptions {
+interface AgentConnectionOptions {
   command: string
   args?: string[]
   cwd: string
@@ -34,9 +34,10 @@ export interface AgentConnectionOptions {
   answerLimitMs?: number
 }
 
-interface OpenRequest { resolve: (result: unknown) => void, reject: (error: Error) => void, timer?: NodeJS.Timeout }
+/** Whoever wants to know why an agent behaves oddly finds all that it says in the log. */
+const logsMessages = /^(?:1|true|yes|on)$/i.test(process.env.VORN_ACP_LOG_SESSION_UPDATES?.trim() ?? '')
 
-export type AgentConnection = ReturnType<typeof openAgentConnection>
+interface OpenRequest { resolve: (result: unknown) => void, reject: (error: Error) => void, timer?: NodeJS.Timeout }
 
 /** Starts an agent's program and speaks with it: JSON-RPC, one message a line. */
 export function openAgentConnection({ command, args = [], cwd, env, guard, log, onNotification, onRequest, answerLimitMs = ANSWER_LIMIT_MS }: AgentConnectionOptions) {
@@ -110,6 +111,8 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
 
   async function receive(message: WireMessage) {
     const { id, method, params } = message
+    if (logsMessages)
+      log.debug(`${command} says:`, JSON.stringify(message))
     try {
       if (id !== undefined && ('result' in message || 'error' in message)) {
         settle(message)

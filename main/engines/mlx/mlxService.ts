@@ -199,5 +199,3 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
     },
   }
 }
-
-export type MLXService = ReturnType<typeof createMLXService>

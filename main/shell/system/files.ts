@@ -12,10 +12,6 @@ export function whenFull(error: unknown): Error | undefined {
   return code === 'ENOSPC' || /no space left on device|disk full/i.test(message) ? new Error('The disk is full', { cause: error }) : undefined
 }
 
-export async function removeFile(path: string, log: Log): Promise<void> {
-  await rm(path, { force: true }).catch(error => log.error(`Failed to remove: ${error}`))
-}
-
 /** Tries again: on Windows a program that has just ended still holds its folder for a moment. */
 export async function removeDirectory(path: string, log: Log, { retries = 3, delayMs = 200 } = {}): Promise<boolean> {
   const total = retries + 1

@@ -1,11 +1,12 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { NewBookmark } from '#ui/data/bookmarks/bookmarks.ts'
+import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { beginningOf } from '#ui/core/beginningOf.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
-import { textOfMessage } from '#ui/data/branches/messageContent.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 
 const EXCERPT_LENGTH = 200
@@ -14,7 +15,7 @@ const ENTITY = 'conversationTextMessage'
 function bookmarkOf(message: MessageNode): NewBookmark {
   const { id, role, chatSplitId } = message
   const { id: conversationId, title } = useActiveTextConversationSession().activeConversation
-  return { entity: ENTITY, entityId: id, content: textOfMessage(message).slice(0, EXCERPT_LENGTH), extras: { role, chatSplitId, conversationTitle: title, conversationId } }
+  return { entity: ENTITY, entityId: id, content: beginningOf(readableMarkdown(message), EXCERPT_LENGTH), extras: { role, chatSplitId, conversationTitle: title, conversationId } }
 }
 
 /** The toast and the answer of one change to the user's bookmarks. */

@@ -7,7 +7,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { showAgain, useShownMessages } from '#ui/chat/messages/useShownMessages.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
-import { deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { readConversationBundle } from '#ui/data/exchange/conversationBundle.ts'
@@ -92,13 +92,22 @@ it('copies into a new conversation all that the messages rest on, where it can b
   await db.update(schemaConversationTextMessages).set({ liveContextResultsIds: ['clock'] }).where(eq(schemaConversationTextMessages.id, reply!.id))
   session.activeConversation.projectId = 'deleted'
   await actions.applyMessageAction('CLONE_ANCESTORS_TO_NEW_CONVERSATION', messages.b2)
-  await deleteConversationText(session.activeConversation.id)
+  await deleteConversationTexts([session.activeConversation.id])
 
   const [conversation] = await db.select().from(schemaConversationTexts)
   const copy = await readConversationBundle(db, conversation!.id)
   expect(copy.messages.map(textOf)).toEqual(['Hello', expect.any(String), 'b', 'b2'])
   expect([copy.liveContextResults.length, copy.toolCalls.map(({ calls }) => calls)]).toEqual([1, [[{ toolName: reply!.id }]]])
   expect(await db.select().from(schemaConversationTextProjects)).toMatchObject([{ id: conversation!.projectId }])
+})
+
+it('copies a reply to read without the marks that its model wrote for the program', async () => {
+  const { split, actions, fork } = await openBranchedChat()
+  const reply = await split.tree.appendAndSaveMessageNode({ role: 'assistant', content: [{ type: 'text', text: 'Two.\nSOURCE_IDS_USED: [att_1]' }], branchParentId: fork.id }, fork)
+  const writeText = vi.fn()
+  vi.stubGlobal('navigator', { clipboard: { writeText } })
+  await actions.applyMiniMapAction('COPY_MESSAGES_AS_MARKDOWN', [reply.unwrap().id])
+  expect(writeText).toHaveBeenCalledWith(expect.stringMatching(/\nTwo\.$/))
 })
 
 it.each(['HIDE', 'HIDE_MESSAGES'] as const)('keeps an isolated message from the model when it is hidden as well (%s)', async (action) => {

@@ -1,5 +1,5 @@
 import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
-import { formatByteSize } from '#shared/format/byteSize.ts'
+import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
 
 /** How the four kinds look wherever attachments are listed. `label` is a message key. */
 export const ATTACHMENT_KINDS: Record<AttachmentType, { label: string, icon: string, dotClass: string }> = {

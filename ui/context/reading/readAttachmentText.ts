@@ -4,7 +4,6 @@ import { isGoing, textCachePath } from '#ui/data/attachments/textCaches.ts'
 import { deleteWorkspaceFile, getWorkspaceFile, readWorkspaceFile, workspaceFileExists, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { HEAD_LENGTH, kindOf } from './fileKind.ts'
 import { convertBesidePage } from './readBesidePage.ts'
-import { decodeText } from './readPlainText.ts'
 import { readBytes } from './unreadableFile.ts'
 
 export interface AttachmentTextRequest {
@@ -39,6 +38,8 @@ export async function resolveMigratedAttachmentPath(path: string): Promise<strin
 async function readStoredText(file: Blob, path: string, maxChars: number): Promise<string> {
   const maxBytes = (maxChars + 1) * MAX_BYTES_PER_CHARACTER
   const bytes = await readBytes(file.slice(0, maxBytes))
+  // What it knows of old encodings is large.
+  const { decodeText } = await import('./readPlainText.ts')
   // Texts of PDFs were once stored with null characters for blanks.
   const text = decodeText(/\.pdf\b/i.test(path) ? bytes.map(byte => byte || 0x20) : bytes)
   // What was left out of the text makes it shorter, not whole.

@@ -4,6 +4,7 @@ import type { ContextLibrary, LibraryFolder } from './contextLibrary.ts'
 import { ref } from 'vue'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
+import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { runJob } from '#ui/core/jobs.ts'
@@ -85,7 +86,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
       return
     await confirmDelete({
       header: text('dialogs.deleteFolder'),
-      message: text('dialogs.deleteFolderMessage', { names: formatList(ids.flatMap(id => folders.value.get(id)?.name ?? [])) }),
+      message: text('dialogs.deleteFolderMessage', { names: formatList(ids.flatMap(id => folders.value.get(id) ?? []).map(folderName)) }),
       async onConfirm() {
         for (const id of ids) {
           const deleted = await deleteFolder(id)

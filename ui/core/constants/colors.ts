@@ -1,10 +1,4 @@
-import colors from 'tailwindcss/colors'
 import { COLOR_NAMES } from '#ui/core/appearance/colorNames.ts'
-
-const CHART_SCALES = ['gray', 'sky', 'rose', 'yellow', 'emerald', 'lime', 'fuchsia', 'orange', 'purple', 'teal', 'violet', 'amber', 'pink', 'indigo', 'cyan', 'blue'] as const
-
-/** Colours of a chart's series, neighbours unlike each other. */
-export const CHART_COLORS = CHART_SCALES.map(scale => colors[scale][500])
 
 export interface PaletteColor {
   /** Catalogue key of the colour's name. */
@@ -36,5 +30,3 @@ export const BRIGHT_COLOR_TEMPLATES = palette({
   pink: '#ec4899',
   rose: '#f43f5e',
 })
-
-export const DARK_COLOR_TEMPLATES = palette({ slate: '#475569', gray: '#4b5563', zinc: '#52525b', stone: '#57534e' })

@@ -1,6 +1,4 @@
 export const DEFAULT_VORN_WORKSPACE_ID = '__VORN__DEFAULT__WORKSPACE__'
-/** Stands in where the active workspace cannot be read. */
-export const UNKNOWN_WORKSPACE_ID = '__VORN__UNKNOWN__WORKSPACE__'
 export const DEFAULT_WORKSPACE_SLUG = 'default'
 export const VORN_BACKUP_FILE_NAME = 'vorn-backup'
 export const KNOWLEDGE_STACK_TEMP_DIR = 'knowledge-stack-items'

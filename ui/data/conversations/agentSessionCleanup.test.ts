@@ -5,7 +5,7 @@ import { openRoomForTest } from '#ui/core/room.ts'
 import { createConversationTextProject, deleteProjectSubtree } from '#ui/data/projects/projectRows.ts'
 import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
 import { saveConversationTextChatSplit } from './chatSplits.ts'
-import { createNewConversationText, deleteConversationText } from './conversationTexts.ts'
+import { createNewConversationText, deleteConversationTexts } from './conversationTexts.ts'
 
 const ended: string[] = []
 let whileEnding = (_: string) => {}
@@ -36,7 +36,7 @@ it('ends the sessions of deleted conversations and projects', async () => {
     ;(await createNewConversationText({ id, title: id, projectId })).unwrap()
     ;(await saveConversationTextChatSplit([{ id, conversationId: id, agentSessionId: `session ${id}` }])).unwrap()
   }
-  await deleteConversationText('alone')
+  await deleteConversationTexts(['alone'])
   await deleteProjectSubtree('p')
   await vi.waitFor(() => expect(ended).toEqual(['session alone', 'session below']))
 })

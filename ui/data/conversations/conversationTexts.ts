@@ -96,8 +96,6 @@ export function reported(message: string): Error {
   return new Error(message)
 }
 
-export const deleteConversationText = (id: string): Promise<Result<ConversationTextRow[]>> => deleteConversationTexts([id])
-
 export function deleteConversationTexts(ids: string[]): Promise<Result<ConversationTextRow[]>> {
   return Result.from(() => deleteConversations(inArray(schemaConversationTexts.id, ids)))
 }

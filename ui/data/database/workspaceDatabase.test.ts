@@ -5,7 +5,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestClient } from '#test/testWorkspaceDb.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { runWorkspaceMigrations } from '../migrations/runWorkspaceMigrations.ts'
-import { schemaConversationTextChatSplits, schemaConversationTexts, schemaSettings } from '../schema/schema.ts'
+import { schemaCrewPersonas, schemaCrews, schemaPersonas, schemaSettings } from '../schema/schema.ts'
 import { copyTableBetweenDatabases } from './copyTableBetweenDatabases.ts'
 import { holdDatabase } from './databaseLocation.ts'
 
@@ -27,13 +27,14 @@ const keys = () => file.prepare('SELECT key FROM settings ORDER BY key').all().m
 describe('queries', () => {
   it('read one row, no row and nested rows, alone and in a batch', async () => {
     const db = client.getDatabase()
-    const [conversation] = await db.insert(schemaConversationTexts).values({ title: 'Greek', chatSplitsOrder: ['s'] }).returning()
-    await db.insert(schemaConversationTextChatSplits).values({ id: 's', conversationId: conversation!.id })
-    const find = (id: string) => db.query.schemaConversationTexts.findFirst({ where: eq(schemaConversationTexts.id, id), with: { chatSplits: { columns: { id: true } } } })
-    const expected = { title: 'Greek', chatSplitsOrder: ['s'], chatSplits: [{ id: 's' }] }
-    expect(await find(conversation!.id)).toMatchObject(expected)
+    const colorIcon = { icon: 'tabler:users', color: 'red' }
+    const [[crew], [persona]] = await db.batch([db.insert(schemaCrews).values({ name: 'Trio', colorIcon }).returning(), db.insert(schemaPersonas).values({ name: 'Ada', systemPrompt: { text: '' } }).returning()])
+    await db.insert(schemaCrewPersonas).values({ id: 'member', crewId: crew!.id, personaId: persona!.id })
+    const find = (id: string) => db.query.schemaCrews.findFirst({ where: eq(schemaCrews.id, id), with: { personas: { columns: { id: true } } } })
+    const expected = { name: 'Trio', colorIcon, personas: [{ id: 'member' }] }
+    expect(await find(crew!.id)).toMatchObject(expected)
     expect(await find('none')).toBeUndefined()
-    const [found, none, all] = await db.batch([find(conversation!.id), find('none'), db.select().from(schemaConversationTexts)])
+    const [found, none, all] = await db.batch([find(crew!.id), find('none'), db.select().from(schemaCrews)])
     expect(found).toMatchObject(expected)
     expect(none).toBeUndefined()
     expect(all).toHaveLength(1)

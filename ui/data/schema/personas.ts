@@ -78,7 +78,6 @@ export const schemaPersonasToTags = sqliteTable('personasToTags', {
 }, table => [
   primaryKey({ columns: [table.personaId, table.tagId] }),
 ])
-export type PersonaToTagRow = typeof schemaPersonasToTags.$inferSelect
 
 export const schemaCrewFolders = sqliteTable('crewFolders', {
   ...folderColumns(),

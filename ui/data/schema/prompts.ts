@@ -48,7 +48,6 @@ export const schemaPromptsToTags = sqliteTable('promptsToTags', {
 }, table => [
   primaryKey({ columns: [table.promptId, table.tagId] }),
 ])
-export type PromptToTagRow = typeof schemaPromptsToTags.$inferSelect
 
 export const schemaPromptsVariableValues = sqliteTable('promptsVariableValues', {
   id: id(),
@@ -129,4 +128,3 @@ export const schemaSkillPreferences = sqliteTable('skillPreferences', {
 }, table => [
   uniqueIndex('skillPreferences_skillId_unique').on(table.skillId),
 ])
-export type SkillPreferenceRow = typeof schemaSkillPreferences.$inferSelect

@@ -12,12 +12,10 @@ export type ToolFolderRow = typeof schemaToolFolders.$inferSelect
 export const schemaToolsetFolders = sqliteTable('toolsetFolders', {
   ...folderColumns(),
 })
-export type ToolsetFolderRow = typeof schemaToolsetFolders.$inferSelect
 
 export const schemaLiveContextFolders = sqliteTable('liveContextFolders', {
   ...folderColumns(),
 })
-export type LiveContextFolderRow = typeof schemaLiveContextFolders.$inferSelect
 
 export const schemaTools = sqliteTable('tools', {
   id: id(),

@@ -3,7 +3,7 @@ import { i18n } from '#ui/core/i18n/i18n.ts'
 import { BASE_LOCALE } from '#ui/core/i18n/localeCodes.ts'
 import { convertUtcTimestampToLocal, formatChatTimestamp, formatDurationSeconds, formatLogTimestamp } from './dateTime.ts'
 import { formatDecimal, formatDollars, useNumberFormats } from './numbers.ts'
-import { formatRelativeTime, formatShortRelativeTime } from './relativeTime.ts'
+import { formatRelativeTime } from './relativeTime.ts'
 
 const now = new Date(2025, 5, 15, 12, 0, 0)
 const minute = 60_000
@@ -35,19 +35,6 @@ describe('ages', () => {
     const texts = [3 * minute, day, 2 * day].map(age => formatRelativeTime(new Date(now.getTime() - age)))
     i18n.global.locale.value = BASE_LOCALE
     expect(texts.map(text => text.replaceAll(/\s/g, ''))).toEqual(['3分前', '昨日', '2日前'])
-  })
-
-  it.each([
-    [90_000, '2m ago'],
-    [59.6 * minute, '60m ago'],
-    [-36 * hour, 'in 2d'],
-    [200, '1s ago'],
-  ])('writes the age of %i ms in short as %s', (age, text) => {
-    expect(formatShortRelativeTime(now.getTime() - age)).toBe(text)
-  })
-
-  it('writes nothing for a date that is none', () => {
-    expect([formatShortRelativeTime(null), formatShortRelativeTime('soon')]).toEqual(['', ''])
   })
 })
 

@@ -21,17 +21,3 @@ export function formatRelativeTime(date: Date): string {
     return formatAge(Math.floor(days / 30), 'month')
   return formatAge(Math.floor(days / 365), 'year')
 }
-
-const shortUnits = [['d', 86_400_000], ['h', 3_600_000], ['m', 60_000]] as const
-
-/** "5m ago" or "in 2h"; nothing for a missing or unreadable date. */
-export function formatShortRelativeTime(date: Date | string | number | null | undefined): string {
-  const time = date == null ? Number.NaN : new Date(date).getTime()
-  if (Number.isNaN(time))
-    return ''
-  const difference = time - Date.now()
-  const size = Math.abs(difference)
-  const [letter, length] = shortUnits.find(([, unit]) => size >= unit) ?? ['s', 1000]
-  const count = Math.max(Math.round(size / length), letter === 's' ? 1 : 0)
-  return difference >= 0 ? `in ${count}${letter}` : `${count}${letter} ago`
-}

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { addNormalizedTag, normalizeTagList, removeNormalizedTag } from './tagList.ts'
+import { addNormalizedTag, normalizeTagList } from './tagList.ts'
 import { useFuzzySearch } from './useFuzzySearch.ts'
 
 describe('fuzzy search', () => {
@@ -41,6 +41,5 @@ describe('tag lists', () => {
     expect(normalizeTagList(['A', 'a', ' ', 'b'])).toEqual(['a', 'b'])
     expect(addNormalizedTag(tags, ' Blue ')).toBe(tags)
     expect(addNormalizedTag(['red'], ' Blue ')).toEqual(['red', 'blue'])
-    expect(removeNormalizedTag(['Blue ', 'red'], 'blue')).toEqual(['red'])
   })
 })

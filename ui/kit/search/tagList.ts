@@ -9,7 +9,3 @@ export function addNormalizedTag(tags: string[], tag: string): string[] {
   const added = normalize(tag)
   return !added || tags.some(other => normalize(other) === added) ? tags : [...tags, added]
 }
-
-export function removeNormalizedTag(tags: string[], tag: string): string[] {
-  return tags.filter(other => normalize(other) !== normalize(tag))
-}

@@ -26,7 +26,7 @@ export function importArchive(filePath: string, place: StacksPlace = {}): Promis
       const answer = await desktop.sendAndReceive('knowledgeStackV2:import', { importId, filePath, workspaceSlug, knownStackIds: [...knownStackIds] })
       if (!answer.success)
         throw new Error(answer.error || 'Import failed')
-      const { failed, ...outcome } = await takeInStacks(answer.metadata, { ...place, knownStackIds })
+      const { failed, ...outcome } = await takeInStacks(answer.metadata, knownStackIds, place)
       return { ...outcome, failed: [...answer.missing, ...failed] }
     }
     finally {

@@ -5,7 +5,7 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-import { fetchKnowledgeStackFolders, fetchKnowledgeStacks } from '../records/knowledgeStacks.ts'
+import { fetchKnowledgeStackFolders } from '../records/knowledgeStacks.ts'
 import { insertKnowledgeStackFolder, resolveStackFolder } from '../records/stackFolders.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { readArchive, toStackRow } from './importRecords.ts'
@@ -16,15 +16,6 @@ export interface StacksPlace {
   folderId?: string
   /** "ootb" for ready-made ones; else they count as the user's own. */
   source?: string
-  /** Those of the workspace before their stores came: what bears such an id is passed over. Without the list it is what the workspace has now. */
-  knownStackIds?: ReadonlySet<string>
-}
-
-declare module '#ui/core/room.ts' {
-  interface Answers {
-    /** Makes the rows of stacks whose stores the desktop process has put into place. */
-    takeInStacks: (metadata: KnowledgeStackExportMetadata, place: StacksPlace) => Promise<ImportOutcome>
-  }
 }
 
 /** A folder that was exported as a whole finds its like, or is made. */
@@ -35,10 +26,10 @@ async function folderFor(folderId: string | undefined, folderName?: string): Pro
   return (like ?? await insertKnowledgeStackFolder({ name: folderName, isExpanded: true })).id
 }
 
-export async function takeInStacks(metadata: KnowledgeStackExportMetadata, { folderId, source, knownStackIds }: StacksPlace): Promise<ImportOutcome> {
+/** Makes the rows of stacks whose stores the desktop process has put into place; those that the workspace had before are passed over. */
+export async function takeInStacks(metadata: KnowledgeStackExportMetadata, knownStackIds: ReadonlySet<string>, { folderId, source }: StacksPlace): Promise<ImportOutcome> {
   const { records, folderName } = readArchive(metadata)
-  const known = knownStackIds ?? new Set((await fetchKnowledgeStacks()).map(({ id }) => id))
-  const isKnown = ({ exportId }: typeof records[number]) => exportId !== undefined && known.has(exportId)
+  const isKnown = ({ exportId }: typeof records[number]) => exportId !== undefined && knownStackIds.has(exportId)
   const added = records.filter(record => !isKnown(record))
   const outcome: ImportOutcome = { imported: 0, skipped: records.filter(isKnown).map(({ name }) => name), failed: [] }
   if (added.length) {

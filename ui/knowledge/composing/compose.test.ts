@@ -27,7 +27,7 @@ const embed = vi.hoisted(() => vi.fn())
 vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: embed }))
 /** What the worker finds in a document. */
 const readPieces = vi.hoisted(() => vi.fn())
-vi.mock('#ui/context/reading/convertFiles.ts', () => ({ async* streamAttachmentFileContents() { yield { contentStream: readPieces() } } }))
+vi.mock('#ui/context/reading/streamFileContents.ts', () => ({ async* streamAttachmentFileContents() { yield { contentStream: readPieces() } } }))
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
 
 let desktop: ReturnType<typeof openKnowledge>

@@ -88,7 +88,7 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
 
   const deleteFolder = ({ id, name }: KnowledgeStackFolderRow) => confirmDelete({
     header: t('knowledgeStack.folder.deleteHeader'),
-    message: t('knowledgeStack.folder.deleteMessage', { name }),
+    message: t('knowledgeStack.folder.deleteMessage', { name: folderName({ id, name }) }),
     async onConfirm() {
       const deleted = await store.deleteFolder(id)
       if (deleted.isErr)

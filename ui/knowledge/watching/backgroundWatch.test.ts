@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
-import { createNewConversationText, deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { createNewConversationText, deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { activateWorkspaceDatabaseClient, getActiveWorkspaceDbHandle } from '#ui/data/database/workspaceDb.ts'
 import { fetchNotifications } from '#ui/data/notifications/notifications.ts'
 import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
@@ -75,7 +75,7 @@ it('no longer finds what was said in a conversation that was deleted', async () 
   const documents = () => desktopApi!.sendAndReceive('knowledgeStackV2SqliteVec:getKnowledgeStackDocuments', { knowledgeStackId: id, workspaceSlug: 'default' })
   expect(await documents()).toHaveLength(1)
   await watchAll()
-  await deleteConversationText(conversation.id)
+  await deleteConversationTexts([conversation.id])
   expect(await documents()).toEqual([])
   expect(store.knowledgeStacksById.get(id)?.conversations).toMatchObject([{ processingStatus: 'error' }])
 })
