@@ -1,4 +1,4 @@
-import type { RemoteConnection, RemoteConnectorAnswer, RemoteConnectorRequest } from '#shared/channels/tools.ts'
+import type { RemoteConnection, RemoteConnectorAnswer, RemoteConnectorFailure, RemoteConnectorRequest } from '#shared/channels/tools.ts'
 import type { Host } from '../host/host.ts'
 import type { ConfigStore } from '../shell/configStore.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
@@ -27,6 +27,8 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
   let server: Awaited<ReturnType<typeof startServer>> | undefined
   let tunnel: Tunnel | undefined
   let live: RemoteConnection | undefined
+  /** Nobody sees how the start of the program went. */
+  let failure: RemoteConnectorFailure | undefined
   let last: Promise<unknown> = Promise.resolve()
 
   /** A start and a stop at once would leave a server that nobody knows of. */
@@ -38,7 +40,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
 
   async function end() {
     const [endingServer, endingTunnel] = [server, tunnel]
-    server = tunnel = live = undefined
+    server = tunnel = live = failure = undefined
     await endingServer?.stop()
     await Promise.all([endingTunnel?.stop(), endingServer && endSessions()])
   }
@@ -48,7 +50,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     const fail = (errorType: 'service' | 'tunneling', error: unknown): RemoteConnectorAnswer => {
       const message = (error as Error).message || 'Failed to start remote connector server'
       log.error(errorType === 'service' ? 'Failed to start remote connector server' : 'Failed to enable tunneling', message)
-      return { status: 500, message, errorType }
+      return failure = { status: 500, message, errorType }
     }
     if (!token.trim())
       return fail('service', new Error('The companion needs a token'))
@@ -85,7 +87,8 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
 
   return {
     become: (request: RemoteConnectorRequest) => inOrder(() => become(request)),
-    connectionInfo: () => live ? { status: 200 as const, data: live } : { status: 404 as const },
+    /** Waits for a start that is under way: whoever thinks it is off would begin another, with another token. */
+    connectionInfo: () => inOrder(async () => live ? { status: 200 as const, data: live } : { status: 404 as const, failure }),
     /** For good: the next start of the program leaves it off. */
     leave: () => inOrder(async () => {
       try {

@@ -5,6 +5,7 @@ import type { Access } from './serverAccess.ts'
 import { auth } from '@modelcontextprotocol/sdk/client/auth.js'
 import { failed } from './loginListener.ts'
 import { markPending } from './loginRecords.ts'
+import { loginTexts } from './loginTexts.ts'
 import { askForAccess } from './serverAccess.ts'
 import { serverFetch } from './serverFetch.ts'
 
@@ -19,11 +20,11 @@ export async function completeLogin(provider: OAuthClientProvider, { endpoint, r
   if (access.kind === 'authorized')
     return { kind: 'authorized' }
   if (access.kind === 'denied')
-    return { kind: 'denied', message: 'The login succeeded, but the service denied this account access to its tools. Check that the account has this access or the plan that it needs.' }
+    return { kind: 'denied', message: loginTexts.denied }
   if (access.kind === 'indeterminate')
-    return { kind: 'unverified', message: 'Authorization completed, but MCP access could not be verified yet. Return to the app and try the tool once to confirm access.' }
+    return { kind: 'unverified', message: loginTexts.unverifiedHelp }
   return await askForMore(provider, { endpoint, records, access, resourceMetadataUrl }) === 'REDIRECT'
-    ? { kind: 'redirect', message: 'Additional permissions are required. Continue the new authorization step in your browser.' }
+    ? { kind: 'redirect', message: loginTexts.moreHelp }
     : { kind: 'authorized' }
 }
 
@@ -36,9 +37,9 @@ export async function askForMore(provider: OAuthClientProvider, { endpoint, reco
 
 export function callbackPage(result: Completion): CallbackPage {
   switch (result.kind) {
-    case 'authorized': return { status: 200, title: 'Authorization complete.', message: 'You may close this window.' }
-    case 'redirect': return { status: 200, title: 'Additional authorization required.', message: result.message }
+    case 'authorized': return { status: 200, title: loginTexts.complete, message: loginTexts.close }
+    case 'redirect': return { status: 200, title: loginTexts.more, message: result.message }
     case 'denied': return failed(403, result.message)
-    case 'unverified': return { status: 202, title: 'Authorization completed, but access could not be verified yet.', message: result.message }
+    case 'unverified': return { status: 202, title: loginTexts.unverified, message: result.message }
   }
 }

@@ -29,7 +29,7 @@ export interface ServerConnection {
   close: () => Promise<void>
 }
 
-export interface ConnectOptions {
+interface ConnectOptions {
   config: SessionServerConfig
   commandPaths?: ToolCommandPath[]
   authProvider?: OAuthClientProvider

@@ -2,13 +2,14 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
+import { loginTexts } from './loginTexts.ts'
 
 export const CALLBACK_PATH = '/mcp/oauth/callback'
 
 /** What the user's browser shows when it comes back. */
 export interface CallbackPage { status: number, title: string, message: string }
 
-export interface LoginCallback {
+interface LoginCallback {
   /** Gets the code that is exchanged for the login. */
   complete: (code: string) => Promise<CallbackPage>
   /** The service refused, or the exchange failed. */
@@ -78,7 +79,7 @@ export async function startLoginListener({ hostname, port = 0, log }: LoginListe
   }
 }
 
-export const failed = (status: number, message: string): CallbackPage => ({ status, title: 'Authorization failed.', message })
+export const failed = (status: number, message: string): CallbackPage => ({ status, title: loginTexts.failed, message })
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', '\'': '&#39;' }
 const escapeHtml = (text: string) => text.replace(/[&<>"']/g, character => ENTITIES[character]!)

@@ -28,7 +28,8 @@ export function createLogins({ secrets, openLink, log, times = loginTimes }: Log
 
   async function reopen(config: McpServerConfig): Promise<OAuthAnswer> {
     const { body: { lastAuthUrl } } = await status(config)
-    if (!lastAuthUrl)
+    // One that was begun before the program's last start leads back to nobody.
+    if (!lastAuthUrl || !running.has(endpointOf(config)))
       return beginLogin(basics, config)
     openLink(lastAuthUrl)
     return { status: 200, message: 'Authorization URL reopened' }

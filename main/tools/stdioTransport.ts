@@ -20,7 +20,7 @@ interface StdioTransportOptions {
   log: { debug: (...details: unknown[]) => void }
 }
 
-export interface StdioTransport extends Transport {
+interface StdioTransport extends Transport {
   /** Why the server is gone, as far as it said so. */
   reason: () => string | undefined
 }

@@ -8,6 +8,7 @@ import { createStoppableRequests } from '../shell/stoppableRequests.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { createCompanion } from './companion.ts'
 import { forgetAllLogins } from './loginRecords.ts'
+import { loginTexts } from './loginTexts.ts'
 import { fetchToolDependencies } from './toolDependencies.ts'
 
 interface ToolsAreaOptions {
@@ -77,6 +78,7 @@ export function createToolsArea({ store, secrets, encryption, openLink, answer, 
       channels.handleFrom('tools:useTool', (caller, request) =>
         requests.run(caller, request.requestId, async signal => (await services()).sessions.useTool(request, signal)))
       channels.listen('tools:stopRequest', requests.stop)
+      channels.listen('tools:setLoginTexts', texts => void Object.assign(loginTexts, texts))
       channels.listen('tools:endSession', sessionId => void loading?.then(({ sessions }) => sessions.endSession(sessionId)))
       channels.listen('tools:endServersOf', ids => void loading?.then(({ sessions }) => sessions.endServersOf(ids)))
     },

@@ -66,6 +66,10 @@ export interface OAuthCheck {
 
 export interface OAuthAnswer { status: number, message: string }
 
+/** How a login has ended, for the user's browser: titles and what stands below them. */
+export const LOGIN_TEXTS = ['complete', 'close', 'failed', 'denied', 'more', 'moreHelp', 'unverified', 'unverifiedHelp'] as const
+export type LoginTexts = Record<typeof LOGIN_TEXTS[number], string>
+
 /** Runtimes that answered, by the command's name. */
 export type ToolFeatures = Record<string, { version: string, path: string }>
 
@@ -79,9 +83,8 @@ export interface RemoteConnectorRequest {
 
 export interface RemoteConnectorStarted { localUrl: string, port: number, token: string, tunnelUrl?: string }
 
-export type RemoteConnectorAnswer
-  = | { status: 200, data: RemoteConnectorStarted }
-    | { status: 500, message: string, errorType: 'service' | 'tunneling' }
+export interface RemoteConnectorFailure { status: 500, message: string, errorType: 'service' | 'tunneling' }
+export type RemoteConnectorAnswer = { status: 200, data: RemoteConnectorStarted } | RemoteConnectorFailure
 
 export interface RemoteConnection {
   localUrl: string
@@ -107,8 +110,8 @@ export interface ToolsRequests {
   'tools:oauth:reset': (request: OAuthRequest) => OAuthAnswer
   'tools:oauth:check': (request: OAuthRequest) => { status: number, body: OAuthCheck }
 
-  /** 404 while the companion server does not run. */
-  'tools:getRemoteConnectionInfo': () => { status: 200, data: RemoteConnection } | { status: 404 }
+  /** 404 while the companion server does not run, with the reason if it was to start. */
+  'tools:getRemoteConnectionInfo': () => { status: 200, data: RemoteConnection } | { status: 404, failure?: RemoteConnectorFailure }
   'tools:becomeRemoteConnector': (request: RemoteConnectorRequest) => RemoteConnectorAnswer
   'tools:stopBeingRemoteConnector': () => OAuthAnswer
 }
@@ -116,6 +119,8 @@ export interface ToolsRequests {
 export interface ToolsMessages {
   /** Ends a listing or a call by its `requestId`; the server stays open. */
   'tools:stopRequest': (requestId: string) => void
+  /** In the program's language. */
+  'tools:setLoginTexts': (texts: LoginTexts) => void
   /** Ends all servers of a session. */
   'tools:endSession': (sessionId: string) => void
   /** Ends the servers of deleted tools or toolsets in all chats, each after its last call. */

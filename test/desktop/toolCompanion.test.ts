@@ -146,7 +146,8 @@ describe('the tools area with its companion server', () => {
     expect(await ask('tools:getRemoteConnectionInfo')).toMatchObject({ status: 200, data: { token } })
     await area.stop!()
     open()
-    await area.init!()
+    // Whoever asks while it starts hears of it, too.
+    void area.init!()
     const { data } = await ask('tools:getRemoteConnectionInfo')
     expect((await post(`${data.localUrl}/whoAmI`)).status).toBe(200)
 
@@ -179,7 +180,10 @@ describe('the tools area with its companion server', () => {
     await chmod(join(folder, 'cloudflared'), 0o755)
     vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
     expect(await become({ enableTunneling: true })).toMatchObject(expected)
-    expect((await ask('tools:getRemoteConnectionInfo')).status).toBe(expected.status === 200 ? 200 : 404)
+    await area.stop!()
+    open()
+    await area.init!()
+    expect(await ask('tools:getRemoteConnectionInfo')).toMatchObject(expected.status === 200 ? expected : { status: 404, failure: expected })
     vi.unstubAllEnvs()
   })
 })

@@ -119,6 +119,16 @@ describe('logins of tool servers', () => {
     expect(await logins.finish(config, new URL(back).searchParams.get('code')!)).toEqual({ status: 200, message: 'Authorization completed', state: 'authorized' })
   })
 
+  it('can be opened again, and are begun anew after a restart, which the old address does not survive', async () => {
+    await logins.authorize(config)
+    await logins.reopen(config)
+    expect(opened[1]).toBe(opened[0])
+    await logins.stop()
+    logins = start()
+    await logins.reopen(config)
+    expect((await visit(opened[2]!)).status).toBe(200)
+  })
+
   it('tell the user\'s browser what went wrong, and run nothing that stands in the address', async () => {
     await logins.authorize(config)
     const callback = new URL(new URL(opened[0]!).searchParams.get('redirect_uri')!)

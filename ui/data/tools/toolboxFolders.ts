@@ -52,15 +52,6 @@ function foldersOf({ folders, items, builtIn, miscId }: FolderOptions) {
         db().delete(folders).where(eq(folders.id, id)),
       ])
     }),
-    /** All but those that the program makes itself. */
-    removeAll: (): Promise<Result<void>> => Result.from(async () => {
-      await ensureDefaults()
-      const kept = defaults.map(({ id }) => id)
-      await db().batch([
-        db().update(items).set({ folderId: miscId }).where(notInArray(items.folderId, kept)),
-        db().delete(folders).where(notInArray(folders.id, kept)),
-      ])
-    }),
     /** Into an existing folder only. */
     move: (itemIds: string[], folderId: string): Promise<Result<void>> => Result.from(async () => {
       const [folder] = await db().select({ id: folders.id }).from(folders).where(eq(folders.id, folderId))

@@ -30,7 +30,7 @@ function readConnectionLink(ci: string): LinkedConnection | undefined {
 }
 
 /** Adds the companion's local models once. Answers whether it did. */
-export async function autoAddPelloreHostAsVornRemoteProvider(endpoint: string, token: string): Promise<boolean> {
+async function autoAddPelloreHostAsVornRemoteProvider(endpoint: string, token: string): Promise<boolean> {
   const known = await fetchLanguageModelProviders()
   if (known.isErr || known.value.some(({ providerId }) => providerId === 'vornRemote'))
     return false

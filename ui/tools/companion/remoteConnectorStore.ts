@@ -5,7 +5,7 @@ import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 
-export interface RemoteConnectorError { kind: 'service' | 'tunneling', message: string }
+interface RemoteConnectorError { kind: 'service' | 'tunneling', message: string }
 
 /** Whether this program lends its tools and models to the web build. */
 export const useRemoteConnectorStore = defineStore('remoteConnectorStore', () => {
@@ -15,8 +15,16 @@ export const useRemoteConnectorStore = defineStore('remoteConnectorStore', () =>
 
   async function fetchRemoteConnectionInfo(): Promise<void> {
     latestError.value = undefined
-    const answer = await requireDesktopApi().sendAndReceive('tools:getRemoteConnectionInfo')
-    remoteConnectionInfo.value = answer.status === 200 ? answer.data : undefined
+    isWorking.value = true
+    try {
+      const answer = await requireDesktopApi().sendAndReceive('tools:getRemoteConnectionInfo')
+      remoteConnectionInfo.value = answer.status === 200 ? answer.data : undefined
+      if (answer.status === 404 && answer.failure)
+        latestError.value = { kind: answer.failure.errorType, message: answer.failure.message }
+    }
+    finally {
+      isWorking.value = false
+    }
   }
 
   function fail(kind: RemoteConnectorError['kind'], message: string) {

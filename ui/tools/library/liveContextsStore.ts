@@ -26,7 +26,6 @@ export const useLiveContextsStore = defineStore('liveContextsStore', () => {
     liveContexts: list.rows,
     liveContextFolders: folderList.rows,
     loadLiveContexts: list.load,
-    loadLiveContextFolders: folderList.load,
 
     saveLiveContext: (liveContext: NewLiveContext) => thenReload(insertLiveContexts([liveContext]).then(saved => saved.map(([row]) => row!))),
     /** Several at once, as an import brings them: all or none. */
@@ -35,14 +34,11 @@ export const useLiveContextsStore = defineStore('liveContextsStore', () => {
     cloneLiveContext: (id: string) => thenReload(cloneLiveContext(id)),
     importOOTBLiveContexts: () => thenReload(importOOTBLiveContexts()),
     deleteLiveContexts: (ids: string[]) => thenReload(deleteLiveContexts(ids)),
-    deleteAllLiveContexts: async () => thenReload(deleteLiveContexts((await fetchLiveContexts()).unwrap(rows => rows.map(({ id }) => id), () => []))),
     moveLiveContextToFolder: ({ liveContextId, folderId }: { liveContextId: string, folderId: string }) => thenReload(liveContextFolders.move([liveContextId], folderId)),
 
-    ensureLiveContextDefaultFolders: () => thenReload(liveContextFolders.ensureDefaults(), folderList),
     saveLiveContextFolder: (folder: ToolboxFolderValues) => thenReload(liveContextFolders.save(folder), folderList),
     updateLiveContextFolder: ({ id, folder }: { id: string, folder: Partial<ToolboxFolderValues> }) => thenReload(liveContextFolders.update(id, folder), folderList),
     /** What lies in it moves to "Misc". */
     deleteLiveContextFolder: ({ folderId }: { folderId: string }) => thenReload(liveContextFolders.remove(folderId)),
-    deleteAllLiveContextFolders: () => thenReload(liveContextFolders.removeAll()),
   }
 })

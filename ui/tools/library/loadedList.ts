@@ -3,7 +3,7 @@ import type { Result } from '#ui/core/result.ts'
 import { shallowRef } from 'vue'
 import { logError } from '#ui/core/log/log.ts'
 
-export interface LoadedList<T> {
+interface LoadedList<T> {
   rows: Ref<T[]>
   /** Reads the database once; later calls answer what is known. */
   load: () => Promise<void>

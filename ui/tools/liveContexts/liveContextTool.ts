@@ -3,6 +3,7 @@ import type { LiveContextRow } from '#ui/data/schema/schema.ts'
 import { tool } from 'ai'
 import { z } from 'zod'
 import { LIVE_CONTEXT_TOOL_PREFIX } from '#ui/core/constants/toolNames.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { saveLiveContextResults } from '#ui/data/tools/liveContexts.ts'
@@ -49,7 +50,7 @@ function createLiveContextTool(liveContext: LiveContextRow, toolName: string, { 
         const sent = prepareLiveContextRequest(request)
         const { origin, pathname } = new URL(sent.url)
         // Without the query, which may hold a key.
-        void useNotificationLogger().exposeInfo({ message: 'Executing live context', metadata: { toolName, liveContextId, method: sent.method, url: origin + pathname } })
+        void useNotificationLogger().exposeInfo({ message: t('liveContexts.executing'), metadata: { toolName, liveContextId, method: sent.method, url: origin + pathname } })
         const answer = await sendLiveContextRequest(sent, request)
         const data = cutText(typeof answer === 'string' ? answer : JSON.stringify(answer) ?? '')
         const saved = await saveLiveContextResults([{ messageId, liveContextId, data: { content: data, prompt: fillTextPlaceholders(substitute(prompt ?? ''), values) }, isSelected: false }])

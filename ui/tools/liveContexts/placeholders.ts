@@ -5,7 +5,7 @@ export interface TextPlaceholder { name: string, required: boolean, description:
 /** {name:'what it is'}, or {name?:'what it is'} for one that may stay empty. */
 const PLACEHOLDER = /\{([\p{L}_][\p{L}\p{N}_-]*)(\?)?:\s*'([^']*)'\s*\}/gu
 
-export function parseTextPlaceholders(text?: string | null): TextPlaceholder[] {
+function parseTextPlaceholders(text?: string | null): TextPlaceholder[] {
   return [...(text ?? '').matchAll(PLACEHOLDER)].map(([, name, optional, description]) => ({ name: name!, required: !optional, description: description! }))
 }
 
@@ -18,7 +18,7 @@ export function fillTextPlaceholders(text: string, values: Record<string, unknow
 export const withoutPlaceholders = (text: string) => text.replace(PLACEHOLDER, '')
 
 /** Each name once; it is required when one of its places requires it. */
-export function uniquePlaceholders(found: TextPlaceholder[]): TextPlaceholder[] {
+function uniquePlaceholders(found: TextPlaceholder[]): TextPlaceholder[] {
   return [...Map.groupBy(found, ({ name }) => name).values()].map(([first, ...others]) => ({ ...first!, required: first!.required || others.some(({ required }) => required) }))
 }
 

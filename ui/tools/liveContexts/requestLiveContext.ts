@@ -19,7 +19,7 @@ interface LiveContextRequest {
   signal?: AbortSignal
 }
 
-export interface SentRequest { url: string, method: 'get' | 'post', headers?: Record<string, string>, body?: string }
+interface SentRequest { url: string, method: 'get' | 'post', headers?: Record<string, string>, body?: string }
 
 /** Scheme and host, as far as they are written. */
 const BEFORE_PATH = /^(?:[a-z][a-z\d+.-]*:\/\/)?[^/?#]*$/i

@@ -2,8 +2,9 @@ import type { McpServerCatalog, McpToolsListResult, McpToolUseRequest, McpToolUs
 import type { NamedServerConfig } from './serverConfig.ts'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
-import { CallToolResultSchema } from '@modelcontextprotocol/sdk/types.js'
+import { CallToolResultSchema, ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js'
 import { promiseTimeout } from '@vueuse/core'
+import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { generateId } from '#ui/core/generateId.ts'
 
 /** The web build has no desktop process and speaks to HTTP servers itself. */
@@ -12,8 +13,12 @@ interface Connection { client: Client, transport: StreamableHTTPClientTransport,
 const TOOL_TIMEOUT_MS = 600_000
 /** So long a known server may take to list its tools anew. */
 const PATIENCE_MS = 3000
+/** So long one that did not answer gets no more for its greeting either: each prompt waits for it. */
+const SILENCE_MS = 5 * 60_000
 
 const sessions = new Map<string, Map<string, Connection>>()
+/** By address, until when it is remembered. */
+const silent = new Map<string, number>()
 
 export const isHttpMcpSession = (sessionId: string): boolean => sessions.has(sessionId)
 
@@ -36,7 +41,16 @@ async function connect(config: NamedServerConfig, known: Connection | undefined,
     void close(known)
   const transport = new StreamableHTTPClientTransport(new URL(config.url!), { requestInit: { headers } })
   const client = new Client({ name: 'VornWeb', version: 'web' })
-  await client.connect(transport, { signal })
+  const isKnownSilent = (silent.get(config.url!) ?? 0) > Date.now()
+  try {
+    await client.connect(transport, { signal, timeout: isKnownSilent ? PATIENCE_MS : DEFAULT_TIMEOUT_MS })
+    silent.delete(config.url!)
+  }
+  catch (error) {
+    if (error instanceof McpError && error.code === ErrorCode.RequestTimeout)
+      silent.set(config.url!, Date.now() + SILENCE_MS)
+    throw error
+  }
   return { client, transport, configHash }
 }
 

@@ -11,7 +11,7 @@ import { Result } from '#ui/core/result.ts'
 import { requestStoppably } from '#ui/core/stoppableRequest.ts'
 import { buildHttpServerConfig, isHttpTool } from './serverConfig.ts'
 
-export interface McpToolCall { toolId: string, functionName: string, sessionId: string, args?: Record<string, unknown>, toolConfig?: McpServerConfig }
+interface McpToolCall { toolId: string, functionName: string, sessionId: string, args?: Record<string, unknown>, toolConfig?: McpServerConfig }
 
 type Substitute = (text: string) => string
 
@@ -50,8 +50,11 @@ async function listOnTheRoad(serverConfigs: NamedServerConfig[], sessionId: stri
   if (isRunningAsApp)
     return requestStoppably('tools:listTools', request, 'tools:stopRequest', signal)
   const { endHttpMcpSession, listHttpMcpTools } = await import('./httpMcpClient.ts')
-  if (serverConfigs.every(isHttpTool))
+  if (serverConfigs.every(isHttpTool)) {
+    if (!options.keepsOthers)
+      void endLentSession(sessionId)
     return listHttpMcpTools({ tools: serverConfigs, sessionId: sessionId ?? undefined, signal, keepsOthers: options.keepsOthers })
+  }
   // From now on its calls go to the companion, which has all of its servers.
   const id = sessionId ?? generateId()
   endHttpMcpSession(id)
@@ -62,9 +65,8 @@ async function listOnTheRoad(serverConfigs: NamedServerConfig[], sessionId: stri
 /** Sessions that the companion holds for this page. It does not see when the page goes. */
 const lentSessions = new Set<string>()
 
-async function endLentSession(sessionId: string): Promise<void> {
-  lentSessions.delete(sessionId)
-  if (companion.isConnected)
+async function endLentSession(sessionId: string | null | undefined): Promise<void> {
+  if (sessionId && lentSessions.delete(sessionId) && companion.isConnected)
     await askCompanion('mcp/tools/list', { query: { sessionId }, body: { serverConfigs: [], commandPaths: [] }, keepalive: true }).catch(error => logError('Failed to end tool servers', error))
 }
 if (!isRunningAsApp)
@@ -124,9 +126,7 @@ export async function endMcpSession(sessionId: string | null | undefined): Promi
     return
   if (isRunningAsApp)
     return requireDesktopApi().send('tools:endSession', sessionId)
-  const { endHttpMcpSession, isHttpMcpSession } = await import('./httpMcpClient.ts')
-  if (isHttpMcpSession(sessionId))
-    endHttpMcpSession(sessionId)
-  else
-    await endLentSession(sessionId)
+  await endLentSession(sessionId)
+  const { endHttpMcpSession } = await import('./httpMcpClient.ts')
+  endHttpMcpSession(sessionId)
 }

@@ -2,9 +2,13 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { companion } from '#ui/core/companion.ts'
+import { listHttpMcpTools } from './httpMcpClient.ts'
 import { usePelloreStore } from './pelloreStore.ts'
 
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
 
 it('sends tools and their keys to no other address before that has told who it is', async () => {
   await openTestWorkspaceDb()
@@ -24,4 +28,30 @@ it('sends tools and their keys to no other address before that has told who it i
   await pellore.importAndApplyPelloreInfo(file('https://elsewhere.test', '{VORN_OPENAI_API_KEY}'), refuse)
   expect(refuse).toHaveBeenCalledWith([expect.stringContaining('OPENAI_API_KEY to https://elsewhere.test')])
   expect(companion.token).toBe('{ VORN_OPENAI_API_KEY}')
+})
+
+it('ends the programs that it has borrowed as soon as a chat needs none of them', async () => {
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  const answer = vi.fn(async (_address: URL, _request: { body: string }) => Response.json({ name: 'ZideZarezi', url: 'http://localhost:1', features: {}, status: 200, servers: [] }))
+  vi.stubGlobal('fetch', answer)
+  const pellore = usePelloreStore()
+  await pellore.tryConnect({ host: 'http://localhost:1', token: 'a' })
+  await pellore.listMcpTools([{ toolId: 'program', command: 'x' }], 'chat')
+  answer.mockClear()
+
+  await pellore.listMcpTools([{ toolId: 'page', transport: 'http', url: 'http://localhost:2/' }], 'chat')
+  const lent = answer.mock.calls.find(([address]) => address.port === '1')!
+  expect([lent[0].searchParams.get('sessionId'), JSON.parse(lent[1].body)]).toEqual(['chat', { serverConfigs: [], commandPaths: [] }])
+})
+
+it('lets a server that does not answer hold up only the first prompt', async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal('fetch', () => new Promise(() => {}))
+  const list = () => listHttpMcpTools({ tools: [{ toolId: 'a', transport: 'http', url: 'http://localhost:3/' }] })
+  for (const patience of [30_000, 3000]) {
+    const listing = list()
+    await vi.advanceTimersByTimeAsync(patience)
+    expect(await Promise.race([listing, 'still waiting'])).toMatchObject({ failures: [{ toolId: 'a' }] })
+  }
 })

@@ -26,7 +26,7 @@ const { HOST, TOKEN, COMMAND_PATHS, AUTO_CONNECT } = SETTINGS_KEYS.PELLORE
 /** How programs call themselves that can lend their tools. */
 const COMPANION_NAMES = new Set(['VornPellore', 'Vorn Pellore', 'ZideZarezi', 'VornApp', 'Vorn', 'Vorn Studio', 'Vorn App'])
 
-export type WhoAmI = WhoAmIInfo & { url?: string, features?: ToolFeatures }
+type WhoAmI = WhoAmIInfo & { url?: string, features?: ToolFeatures }
 interface ConnectionInfo { host: string, token: string }
 
 const commandPath = z.object({ command: z.string(), path: z.string() })
@@ -172,13 +172,11 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
     }
   }
 
-  const { isConnected: isPelloreConnected, host: pelloreHost, token: pelloreToken, commandPaths: pelloreCommandPaths } = toRefs(companion)
+  const { isConnected: isPelloreConnected, commandPaths: pelloreCommandPaths } = toRefs(companion)
   let started: Promise<void> | undefined
 
   return {
     isPelloreConnected,
-    pelloreHost,
-    pelloreToken,
     pelloreCommandPaths,
     pelloreWhoAmI,
     oauthStates,

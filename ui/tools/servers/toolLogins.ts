@@ -1,9 +1,11 @@
-import type { OAuthAnswer, OAuthCheck, OAuthState } from '#shared/channels/tools.ts'
+import type { LoginTexts, OAuthAnswer, OAuthCheck, OAuthState } from '#shared/channels/tools.ts'
 import type { NamedServerConfig, ToolServer } from './serverConfig.ts'
-import { reactive } from 'vue'
+import { reactive, watchEffect } from 'vue'
+import { LOGIN_TEXTS } from '#shared/channels/tools.ts'
 import { askCompanion, companion } from '#ui/core/companion.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchToolsElsewhere } from '#ui/data/tools/fetchToolsElsewhere.ts'
@@ -139,6 +141,11 @@ export function oauthCheck(config: NamedServerConfig): Promise<Result<OAuthCheck
     remember(config.toolId, checked.state, checked.verified)
     return checked
   })
+}
+
+/** The user's browser comes back to the desktop process, which has no texts of its own. */
+export function tellLoginTexts(): void {
+  watchEffect(() => requireDesktopApi().send('tools:setLoginTexts', Object.fromEntries(LOGIN_TEXTS.map(name => [name, t(`toolbox.auth.page.${name}`)])) as LoginTexts))
 }
 
 /** Whoever takes long in the browser, or looks back in between, may still finish a login that counts as "incomplete" by then. */

@@ -39,7 +39,7 @@ export function useItemMenus(shell: ToolboxShell) {
   }
 
   async function authorize(tool: ToolRow): Promise<void> {
-    (await store.authorizeMcpTool(buildHttpServerConfig(tool))).unwrap(({ message }) => void shell.succeed(message || t('toolbox.auth.started')), error => void shell.fail(error.message || t('toolbox.auth.startFailed'), error))
+    (await store.authorizeMcpTool(buildHttpServerConfig(tool))).unwrap(() => void shell.succeed(t('toolbox.auth.started')), error => void shell.fail(error.message || t('toolbox.auth.startFailed'), error))
   }
 
   async function requestOf(section: ToolboxSection, items: readonly ToolboxItem[], target: ExportTarget): Promise<ExportRequest> {

@@ -3,7 +3,7 @@ import { computed, reactive } from 'vue'
 import { tryParseJson } from '#ui/core/json.ts'
 import { isHttpTool } from '../../servers/serverConfig.ts'
 
-export type HttpAuthType = 'oauth-dynamic' | 'oauth' | 'bearer' | 'none'
+type HttpAuthType = 'oauth-dynamic' | 'oauth' | 'bearer' | 'none'
 
 const noOauth = () => ({ dcrTokenEndpointAuthMethod: 'none', clientId: '', clientSecret: '', scope: '', redirectUrlOverride: '' })
 const OWN_CLIENT = ['clientId', 'clientSecret', 'scope', 'redirectUrlOverride'] as const

@@ -55,8 +55,8 @@ export function useToolAuthorization(tool: () => AuthorizableTool) {
     isBusy,
     async authorize() {
       const begun = await ask(store.authorizeMcpTool)
-      begun?.unwrap(({ message }) => {
-        pending = say('info', message || t('toolbox.auth.started'), 5000)
+      begun?.unwrap(() => {
+        pending = say('info', t('toolbox.auth.started'), 5000)
         confirmIfDone()
       }, (error) => {
         stopWaiting()
@@ -73,7 +73,7 @@ export function useToolAuthorization(tool: () => AuthorizableTool) {
       return finished?.unwrap(({ state: reached, message, status }) => {
         if (reached === 'authorized')
           stopWaiting()
-        say(reached === 'authorized' ? 'success' : status === 403 ? 'warn' : 'info', message, 5000)
+        say(reached === 'authorized' ? 'success' : status === 403 ? 'warn' : 'info', reached === 'authorized' ? t('toolbox.auth.confirmed') : message, 5000)
         return reached === 'authorized'
       }, (error) => {
         say('error', error.message || t('toolbox.auth.finishFailed'), 5000)

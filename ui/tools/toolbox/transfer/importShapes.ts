@@ -27,7 +27,7 @@ function readArguments(args: unknown): string[] | undefined {
   return Array.isArray(list) && list.every(item => typeof item === 'string') ? [...list] : undefined
 }
 
-export function readServerConfig(value: unknown): McpServerConfig | undefined {
+function readServerConfig(value: unknown): McpServerConfig | undefined {
   if (!isRecord(value))
     return undefined
   if ((value.transport === 'http' || value.type === 'http') && textOf(value.url))

@@ -14,8 +14,8 @@ export interface ScrubEntry {
   choices: ScrubChoice[]
   customArgs?: { preview: string, isScrubbed: boolean }
 }
-export type ScrubKind = 'env' | 'args' | 'headers' | 'auth' | 'url' | 'body'
-export interface ScrubChoice { kind: ScrubKind, names: string[], chosen: string[] }
+type ScrubKind = 'env' | 'args' | 'headers' | 'auth' | 'url' | 'body'
+interface ScrubChoice { kind: ScrubKind, names: string[], chosen: string[] }
 
 const ENVIRONMENT = ['api_key', 'api_secret', 'token', 'password', 'secret', 'key', 'credential', 'private', 'auth', 'session', 'bearer', 'oauth', 'client_id', 'client_secret', 'database_url', 'connection_string', 'mysql_pass']
 const ARGUMENTS = ['password', 'token', 'secret', 'key', 'credential', 'authorization']

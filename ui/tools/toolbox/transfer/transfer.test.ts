@@ -118,7 +118,7 @@ it.each([
   const store = useToolsStore()
   await bring()
   const { id } = (await store.findToolsetByName(name))!
-  await store.deleteAllTools()
+  await store.deleteToolsByIds(store.tools.map(({ id }) => id))
   await bring()
   expect(store.toolsets).toMatchObject([{ id, name }])
   expect((await store.fetchToolsetByIdWithShebang(id)).unwrap()!.toolsToToolsets).toMatchObject([{ tool: { name } }])
