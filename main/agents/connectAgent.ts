@@ -7,6 +7,7 @@ import type { AgentSession, SessionHistory } from './session/agentSession.ts'
 import type { AgentMcpServer } from './session/mcpServerShapes.ts'
 import { stat } from 'node:fs/promises'
 import { findConfigOption } from '#shared/agents/configOptions.ts'
+import { summarizeACPPlanEntries } from '#shared/agents/planSummary.ts'
 import { mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { ACPError, hasErrorCode, INVALID_PARAMS, METHOD_NOT_FOUND } from './acpError.ts'
 import { openAgentConnection } from './connection/agentConnection.ts'
@@ -48,7 +49,7 @@ interface AgentCapabilities {
 
 interface InitializeAnswer { agentInfo?: { name?: string, version?: string }, agentCapabilities?: AgentCapabilities }
 
-export interface PromptAnswer { stopReason?: string, usage?: unknown }
+interface PromptAnswer { stopReason?: string, usage?: unknown }
 interface Prompt {
   sessionId: string
   text: string
@@ -98,6 +99,8 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     // Some agents tell of a session before they answer that it has begun.
     const session = keep(String(params.sessionId ?? ''), { workspacePath })
     const news = readUpdate(session, params.update)
+    if (news?.type === 'plan')
+      log.info(`[agentMode:plan] Received plan update: ${news.plan.entries.length} entries`, JSON.stringify({ sessionId: session.sessionId, ...summarizeACPPlanEntries(news.plan.entries) }))
     if (news)
       tell(session, news)
   }

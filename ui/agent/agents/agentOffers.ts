@@ -5,6 +5,7 @@ import type { ACPSessionMode } from '#shared/agents/sessionModes.ts'
 import type { ACPSessionOffer } from '#shared/channels/agents.ts'
 import { useLocalStorage } from '@vueuse/core'
 import { reactive } from 'vue'
+import { mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { findLocalProvider } from './localAgentProviders.ts'
 import { requestAgents } from './requestAgents.ts'
 
@@ -38,6 +39,8 @@ export function keepOffer(agentId: string, { configOptions, modeState, available
 
 export const configOptionsOf = (agentId: string): ACPConfigOption[] => offers.value[agentId]?.configOptions ?? []
 export const modesOf = (agentId: string): ACPSessionMode[] => offers.value[agentId]?.modes ?? []
+/** A mode that was chosen once counts as long as the agent offers it, or nobody knows yet what it offers. */
+export const offeredMode = (agentId: string, modeId: string | null): string | null => modesOf(agentId).length === 0 || mapToAgentMode(modesOf(agentId), modeId ?? '') !== null ? modeId : null
 export const firstModeOf = (agentId: string): string | null => offers.value[agentId]?.firstModeId ?? null
 export const commandsOf = (agentId: string): ACPAvailableCommand[] => offers.value[agentId]?.commands ?? []
 export const offerErrorOf = (agentId: string): string | null => errors[agentId] ?? null

@@ -3,7 +3,7 @@ import type { ACPFileDiff } from '#shared/agents/sessionEvents.ts'
 export interface ChangedFile { path: string, diffs: ACPFileDiff[], additions: number, deletions: number }
 
 /** Changed lines of a unified diff, without its headers. */
-export function countDiffLines(diff: string): { additions: number, deletions: number } {
+function countDiffLines(diff: string): { additions: number, deletions: number } {
   const lines = diff.slice(Math.max(0, diff.search(/^@@ /m))).split('\n')
   const count = (sign: string) => lines.filter(line => line.startsWith(sign)).length
   return { additions: count('+'), deletions: count('-') }

@@ -44,7 +44,7 @@ function commandLabel(command: string, texts: string): string {
 }
 
 /** "web_fetch" reads as "Web Fetch". */
-export const readableToolName = (name: string): string => name.trim().replace(/[_-]+/g, ' ').replace(/(?<=^|\s)\p{L}/gu, letter => letter.toUpperCase())
+const readableToolName = (name: string): string => name.trim().replace(/[_-]+/g, ' ').replace(/(?<=^|\s)\p{L}/gu, letter => letter.toUpperCase())
 
 /** What a call did or is to do, in a few words. */
 export function summarizeToolCall(call: Call): string {

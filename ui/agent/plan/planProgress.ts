@@ -1,4 +1,6 @@
 import type { AgentModePlan } from '../session/agentModeMembers.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { formatDurationSeconds } from '#ui/kit/format/dateTime.ts'
 
 export interface AgentModePlanProgress {
   total: number
@@ -38,6 +40,6 @@ export function formatPlanDuration(milliseconds: number): string {
   const seconds = Math.floor(milliseconds / 1000)
   const minutes = Math.floor(seconds / 60)
   if (minutes >= 60)
-    return `${Math.floor(minutes / 60)}h ${minutes % 60}m`
-  return minutes > 0 ? `${minutes}m ${seconds % 60}s` : `${seconds}s`
+    return t('reasoning.hoursAndMinutes', { hours: Math.floor(minutes / 60), minutes: minutes % 60 })
+  return minutes > 0 ? t('reasoning.minutesAndSeconds', { minutes, seconds: seconds % 60 }) : formatDurationSeconds(seconds)
 }

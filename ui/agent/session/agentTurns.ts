@@ -31,7 +31,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
-import { AgentRequestError, requestAgents, toAgentError } from '../agents/requestAgents.ts'
+import { AgentRequestError, requestAgents } from '../agents/requestAgents.ts'
 import { readablePrompt } from '../composer/promptDocument.ts'
 import { returnPrompts, takePrompt } from '../composer/returnPrompts.ts'
 import { prepareWorkspace } from '../git/prepareWorkspace.ts'
@@ -64,8 +64,6 @@ interface Turn {
   blocks: unknown[]
   /** The agent knows what was said before. */
   isTold: boolean
-  /** The title that a model's takes the place of. */
-  provisionalTitle?: string
 }
 
 interface TurnOptions {
@@ -81,7 +79,6 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   const conversation = useActiveTextConversationSession()
   const ids = placeOfSplit(splitId)
   const { tree, turnEvents } = messages
-  const { lastError } = session
   const turn = useSplitTurn(splitId)
   /** From the moment in which a prompt is written down until all is stored. What is sent meanwhile waits. */
   let isWorking = false
@@ -93,6 +90,8 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   const queuedPrompts = ref<AgentModeQueuedPrompt[]>([])
   keepQueue(splitId, queuedPrompts)
   let running: Turn | undefined
+  /** The title that a model's takes the place of, once there is a whole reply. */
+  let provisionalTitle: string | undefined
 
   /** Answers the title of a conversation that begins with this prompt. */
   async function saveConversation(text: string): Promise<string | undefined> {
@@ -140,7 +139,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     if (!shown.agentId || !setup.isInForce(shown) || !await setup.settleFolder())
       return undefined
     // Only the conversation on screen can be saved, and the user may leave it while its folder is prepared.
-    const provisionalTitle = await saveConversation(prompt)
+    provisionalTitle = await saveConversation(prompt) ?? provisionalTitle
     await messages.open()
     const { agentId, workspacePath = '' } = setup.startRequest()
     const workspace = await prepareWorkspace({ splitId, agentId, workspacePath, isFirst: !session.sessionId.value, signal })
@@ -168,7 +167,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     messages.forgetRollback()
     const userMessage = answeredId ? leaf : await appendPrompt(leaf, prompt, attachments, persona, place)
     const reply = await appendReply(userMessage, info, place)
-    return { request, userMessage, reply, blocks: [], provisionalTitle, isTold: !earlier || request.prompt.startsWith(earlier), writer: createTurnWriter({ splitId, node: reply, show: events => turnEvents.set(reply.id, events) }) }
+    return { request, userMessage, reply, blocks: [], isTold: !earlier || request.prompt.startsWith(earlier), writer: createTurnWriter({ splitId, node: reply, show: events => turnEvents.set(reply.id, events) }) }
   }
 
   /** The session may have made room for another one a moment ago. */
@@ -204,7 +203,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       ? { status: 'error', errorMessage: answer.error.message }
       : { status: answer.value.stopReason === 'cancelled' ? 'aborted' : null, attachments: (await Result.from(() => saveAgentFiles(blocks))).unwrap(saved => saved, () => []) }
     if (answer.isErr)
-      lastError.value = toAgentError(answer.error)
+      void session.fail(answer.error)
     else
       session.takeUsage(answer.value.usage)
     if (isHeard && current.isTold && answer.isOk)
@@ -213,16 +212,20 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     await writer.end(outcome)
     void session.keepUsage()
     await isNoted
-    if (outcome.status === null)
+    if (outcome.status === null) {
       void setup.inOrder(() => keepCheckpoint(request.sessionId, () => tree.findNodeInTree(reply.id) ?? reply))
+      nameConversation(current)
+    }
     return outcome.status !== 'error'
   }
 
-  function nameConversation({ provisionalTitle, userMessage, reply }: Turn): void {
+  /** What was stopped or has failed says too little; the next reply gives the title. */
+  function nameConversation({ userMessage, reply }: Turn): void {
     if (provisionalTitle === undefined)
       return
     const said = (turnEvents.get(reply.id) ?? []).filter(({ type }) => type === 'assistant_output').map(({ content }) => content).join('\n\n')
     void nameAgentConversation({ ...ids, provisionalTitle, messages: [{ role: USER_ROLE, text: getMessageContentText(userMessage.content as never) }, { role: ASSISTANT_ROLE, text: said }] })
+    provisionalTitle = undefined
   }
 
   async function showPlan(call: ACPToolCallInfo, current: Turn): Promise<void> {
@@ -240,7 +243,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     const release = turn.hold()
     stopper = new AbortController()
     const { signal } = stopper
-    lastError.value = null
+    session.lastError.value = null
     startStage.value = 'preparing_git'
     void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: Object.values(ids) }, async ({ signal: leaving }) => {
       leaving.addEventListener('abort', stop)
@@ -252,14 +255,12 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
         if (begun) {
           isWorking = true
           isDone = await run(begun, signal)
-          if (isDone)
-            nameConversation(begun)
         }
       }
       catch (error) {
         if (!signal.aborted) {
           logError('[agentMode] A prompt could not be sent', error)
-          lastError.value = toAgentError(error)
+          void session.fail(error)
         }
       }
       // No session was opened: no conversation has begun.

@@ -8,7 +8,7 @@ import { walkTree } from '#ui/chat/tree/searchTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { deleteConversationTextMessages } from '#ui/data/conversations/messages.ts'
-import { requestAgents, toAgentError } from '../agents/requestAgents.ts'
+import { requestAgents } from '../agents/requestAgents.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
 import { collectReplay } from './agentEvents.ts'
 import { saveHistory, toHistory } from './agentHistory.ts'
@@ -64,7 +64,7 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
     }
     catch (error) {
       logError('[agentMode] A session could not be brought over', error)
-      session.lastError.value = toAgentError(error)
+      void session.fail(error)
       return false
     }
     finally {

@@ -45,7 +45,7 @@ export function createSplitMessages(splitId: string, plans: SplitPlans) {
     try {
       const split = (await findConversationTextChatSplitWithMessagesById(splitId)).unwrap()
       if (split)
-        await Promise.all([loadEvents(split), plans.load()])
+        await Promise.all([loadEvents(split), plans.load(split.extras?.agentModePlan)])
       const activeMessageId = pendingChatNavigation()?.chatMessageToScrollTo ?? (split && leafOfBranchState(split))
       tree.loadMessageTree({ conversationTextChatSplit: split }, { activeMessageId })
       isUnreadable.value = false

@@ -1,4 +1,5 @@
 import type { ACPPlanEntry } from '#shared/agents/planSummary.ts'
+import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
 import type { AgentModePlanRow } from '#ui/data/schema/schema.ts'
 import type { AgentModePlan, AgentModePlanEntry, AgentModePlanSnapshot } from './agentModeMembers.ts'
 import { ref, shallowRef } from 'vue'
@@ -78,11 +79,15 @@ export function createSplitPlans(splitId: string) {
     planMarkdown,
     update,
     end,
-    /** No turn runs: a plan that is marked as current was cut off. */
-    async load(): Promise<void> {
-      const rows = await fetchAgentModePlans(splitId)
-      if (!currentPlan.value)
-        planHistory.value = rows.filter(({ entries }) => entries?.length).slice(-MOST_PLANS).map(toSnapshot)
+    /** No turn runs: a plan that is marked as current was cut off. Older versions kept the last one on the split. */
+    async load(older: ChatSplitExtras['agentModePlan']): Promise<void> {
+      const rows = (await fetchAgentModePlans(splitId)).filter(({ entries }) => entries?.length)
+      if (currentPlan.value)
+        return
+      const createdAt = older?.createdAt ?? Date.now()
+      planHistory.value = rows.length === 0 && older?.entries.length
+        ? [{ id: splitId, plan: { entries: older.entries.map(readEntry), createdAt }, createdAt, totalDurationMs: 0 }]
+        : rows.slice(-MOST_PLANS).map(toSnapshot)
     },
     forceCompletePlan(): void {
       if (!currentPlan.value)

@@ -5,10 +5,15 @@ import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
 import type { SessionListener } from './agentEvents.ts'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import { canChangeFolder } from '#shared/agents/agentIds.ts'
+import { SEND_ERROR_LIFE_MS } from '#ui/chat/send/reportSendError.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
+import { tellError } from '#ui/core/toast.ts'
+import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { keepOffer } from '../agents/agentOffers.ts'
-import { AgentRequestError, requestAgents } from '../agents/requestAgents.ts'
+import { AgentRequestError, requestAgents, toAgentError } from '../agents/requestAgents.ts'
 import { listenToSession } from './agentEvents.ts'
 import { createOrder } from './createOrder.ts'
 import { keepOnSplit } from './keepOnSplit.ts'
@@ -37,6 +42,7 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
   const isCreatingSession = ref(false)
   const isSessionLost = ref(false)
   const lastError = shallowRef<ACPErrorInstance | null>(null)
+  const place = placeOfSplit(splitId)
   const latestUsage = shallowRef<AgentModeUsage | null>(split?.extras?.agentModeLatestUsage ?? null)
   /** By session, the last reply that was written in it. A copy of the split has other replies, so it finds none here. */
   let lastReplies = split?.extras?.agentModeLastReplies ?? undefined
@@ -48,6 +54,17 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
   let openFolder: string | undefined
   let stopListening = () => {}
   onScopeDispose(() => stopListening())
+
+  /** Says why something failed: above the composer, and to who has gone on to another conversation by then. */
+  async function fail(error: unknown): Promise<void> {
+    const problem = toAgentError(error)
+    lastError.value = problem
+    if (conversation.activeConversation.id === place.conversationId)
+      return
+    const left = await fetchConversationTextById(place.conversationId)
+    if (left.isOk && left.value)
+      tellError(t('labelled', { label: left.value.title, value: problem.message }), SEND_ERROR_LIFE_MS)
+  }
 
   function leave(): void {
     stopListening()
@@ -231,6 +248,7 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
     isCreatingSession,
     isSessionLost,
     lastError,
+    fail,
     latestUsage,
     takeUsage,
     keepUsage: () => keepOnSplit(splitId, { extras: { agentModeLatestUsage: latestUsage.value } }),

@@ -10,10 +10,10 @@ import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
-import { prefetchOffer } from '../agents/agentOffers.ts'
+import { offeredMode, prefetchOffer } from '../agents/agentOffers.ts'
 import { chooseAgent, lastChoicesFor, recentFolders, rememberChoices } from '../agents/lastChoices.ts'
 import { findLocalProvider } from '../agents/localAgentProviders.ts'
-import { requestAgents, toAgentError } from '../agents/requestAgents.ts'
+import { requestAgents } from '../agents/requestAgents.ts'
 import { askToTrustFolder, isTrustedFolder } from '../agents/trustedFolders.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
 import { createOrder } from './createOrder.ts'
@@ -72,7 +72,8 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
   /** Changes and prompts reach the agent in the order in which the user made them. */
   const inOrder = createOrder()
 
-  function startRequest({ agentId, workspacePath, modelId, reasoning, modeId }: AgentModeSetup = inForce): CreateSessionRequest {
+  function startRequest({ agentId, workspacePath, modelId, reasoning, ...chosen }: AgentModeSetup = inForce): CreateSessionRequest {
+    const modeId = offeredMode(agentId ?? '', chosen.modeId)
     return {
       agentId: agentId as ACPAgentId,
       conversationId: split?.conversationId ?? conversation.activeConversation.id,
@@ -122,7 +123,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
       await inOrder(() => apply(changes))
     }
     catch (error) {
-      session.lastError.value = toAgentError(error)
+      void session.fail(error)
       // What was chosen since stays.
       for (const key of Object.keys(changes) as SetupKey[]) {
         if (setup.value[key] === changes[key])

@@ -12,8 +12,9 @@ import { stopAllJobs } from '#ui/core/jobs.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { provideToasts } from '#ui/core/toast.ts'
 import { textOfMessage } from '#ui/data/branches/messageContent.ts'
-import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
+import { fetchConversationTextChatSplitById, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { fetchToolCallsOfMessages } from '#ui/data/conversations/messageSideRows.ts'
@@ -24,9 +25,15 @@ import { useLocalAgentProvidersStore } from '../agents/localAgentProviders.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
 import { useRuntimeChoices } from '../composer/useRuntimeChoices.ts'
 import { useBranchDraft } from '../git/useBranchDraft.ts'
+import { nameAgentConversation } from './nameAgentConversation.ts'
 import { useAgentModeStore } from './useAgentModeStore.ts'
 
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
+
+vi.mock('./nameAgentConversation.ts', async (original) => {
+  const { nameAgentConversation } = await original<typeof import('./nameAgentConversation.ts')>()
+  return { nameAgentConversation: vi.fn(nameAgentConversation) }
+})
 
 /** What the user says to questions. */
 let isAgreed = true
@@ -456,6 +463,14 @@ it('names the model that answers, also when another one was wished for', async (
   expect(modelId.value).toBe('m')
 })
 
+it('asks before it acts when the agent does not offer the chosen mode any more', async () => {
+  const { agent } = await openAgent()
+  await agent.choose({ modeId: 'gone' })
+  await ask(agent, 'One')
+  expect(desktop.asked('createSession')[0]).not.toHaveProperty('modeId')
+  expect(agent.modeState.currentModeId).toBe('default')
+})
+
 it('looks for model servers again with each new split', async () => {
   const { session } = await openAgent()
   const local = useLocalAgentProvidersStore()
@@ -550,6 +565,42 @@ it('begins no conversation with an agent that cannot start', async () => {
   desktop.answers['agents:createSession'] = createSession!
   await ask(agent, 'One')
   expect((await fetchConversationTextById(id)).unwrap()).toMatchObject({ title: 'One' })
+})
+
+it('tells who looks at another conversation why an agent did not start', async () => {
+  const toasts = { value: [] as { description: string }[] }
+  provideToasts({ toasts } as never)
+  const { agent, session } = await openAgent()
+  const start = Promise.withResolvers<void>()
+  desktop.answers['agents:createSession'] = () => start.promise.then(desktop.fail(400, 'No login'))
+  const isTaken = agent.sendPrompt({ prompt: 'Tidy up' })
+  await vi.waitFor(() => expect(agent.startStage).toBe('starting_session'))
+  session.startTransientConversation({})
+  start.resolve()
+  expect(await isTaken).toBe(false)
+  await vi.waitFor(() => expect(toasts.value).toMatchObject([{ description: 'Tidy up: No login' }]))
+})
+
+it('names a conversation after its first whole reply', async () => {
+  const naming = vi.mocked(nameAgentConversation).mockClear()
+  const { agent } = await openAgent()
+  const { 'agents:sendPrompt': sendPrompt } = desktop.answers
+  desktop.answers['agents:sendPrompt'] = desktop.fail(401, 'Signed out')
+  await agent.sendPrompt({ prompt: 'One' })
+  await vi.waitFor(() => expect(agent.lastError?.message).toBe('Signed out'))
+  await untilIdle(agent)
+  expect(naming).not.toHaveBeenCalled()
+  desktop.answers['agents:sendPrompt'] = sendPrompt!
+  await ask(agent, 'Two')
+  await vi.waitFor(() => expect(naming.mock.calls).toMatchObject([[{ provisionalTitle: 'One', messages: [{ text: 'Two' }, { text: 'Answer to Two' }] }]]))
+})
+
+it('shows the plan that older versions kept on the split', async () => {
+  const { agent, splitId, reopen } = await openAgent()
+  await ask(agent, 'One')
+  const entry = { id: 'a', content: 'Tidy up', priority: 'high', status: 'completed' } as const
+  await updateConversationTextChatSplit(splitId, { extras: { agentModePlan: { entries: [entry], createdAt: 1 } } })
+  expect((await reopen()).planHistory).toMatchObject([{ createdAt: 1, plan: { entries: [{ content: 'Tidy up' }] } }])
 })
 
 it('lists the sessions that no chat has yet, page by page', async () => {

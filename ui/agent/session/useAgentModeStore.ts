@@ -3,8 +3,8 @@ import type { AgentModeMembers, AgentModeRememberedSession } from './agentModeMe
 import { computed, shallowRef } from 'vue'
 import { ASK_MODE_ID, mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
-import { commandsOf, firstModeOf, modesOf } from '../agents/agentOffers.ts'
-import { AgentRequestError, requestAgents, toAgentError } from '../agents/requestAgents.ts'
+import { commandsOf, firstModeOf, modesOf, offeredMode } from '../agents/agentOffers.ts'
+import { AgentRequestError, requestAgents } from '../agents/requestAgents.ts'
 import { createAgentTurns } from './agentTurns.ts'
 import { createSessionImport } from './sessionImport.ts'
 import { createSplitMessages } from './splitMessages.ts'
@@ -42,7 +42,7 @@ export const useAgentModeStore: (splitId: string) => AgentModeMembers = defineSc
       await requestAgents('agents:respondToPermission', { sessionId, requestId, optionId })
     }
     catch (error) {
-      session.lastError.value = toAgentError(error)
+      void session.fail(error)
       // Nobody has heard the answer. An agent that does not wait for it any more needs none.
       if (!(error instanceof AgentRequestError))
         permissions.value = [request, ...permissions.value]
@@ -55,7 +55,7 @@ export const useAgentModeStore: (splitId: string) => AgentModeMembers = defineSc
     if (session.currentSession.value)
       return session.currentSession.value.modeState
     const availableModes = modesOf(agentId.value)
-    return { availableModes, currentModeId: setup.setup.value.modeId ?? firstModeOf(agentId.value) ?? mapToAgentMode(availableModes, ASK_MODE_ID) }
+    return { availableModes, currentModeId: offeredMode(agentId.value, setup.setup.value.modeId) ?? firstModeOf(agentId.value) ?? mapToAgentMode(availableModes, ASK_MODE_ID) }
   })
 
   return {
