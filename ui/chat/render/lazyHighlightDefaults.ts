@@ -1,9 +1,5 @@
 /** How much code is worth highlighting, and when. A view's settings may say otherwise. */
 export const lazyHighlightDefaults = {
-  /** Characters of a message. */
-  messageCharThreshold: 1000,
-  /** Characters of a block. */
-  blockCharThreshold: 500,
   rootMargin: '600px 0px',
   /** Longer blocks stay plain. */
   maxBlockCharsHighlight: 100_000,

@@ -22,6 +22,7 @@ it.each([
 it.each([
   ['formatting and a link', 'word one', '<p>word one</p></div><div class="prose"><p>a <b>wo</b>rd <a href="#">on</a>e</p>', 1, ['wo', 'rd ', 'on', 'e']],
   ['a formula, by what was written', 'x', '<p><span class="katex"><span class="katex-mathml"><math><semantics><mrow><mi>x</mi></mrow><annotation>x+1</annotation></semantics></math></span><span class="katex-html">x</span></span> and x</p>', 1, ['x']],
+  ['a diagram as a whole', 'End', '<svg><text>End</text></svg>', 0, ['End']],
 ])('marks %s, and leaves the message as it was', (_, query, content, occurrence, marked) => {
   const message = document.createElement('div')
   const html = `<div class="prose">${content}</div>`
@@ -30,7 +31,7 @@ it.each([
   const marks = [...message.querySelectorAll('mark')]
   expect(marks.map(({ textContent }) => textContent)).toEqual(marked)
   expect(first).toBe(marks[0])
-  expect(first!.closest('.katex')).toBeNull()
+  expect(first!.closest('.katex, svg')).toBeNull()
   removeHighlight(message)
   expect(message.innerHTML).toBe(html)
 })

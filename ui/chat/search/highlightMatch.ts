@@ -42,8 +42,8 @@ function mark(element: Element, { start, end }: { start: number, end: number }):
       piece.splitText(to - from)
     const highlight = document.createElement('mark')
     highlight.dataset.chatSearch = '1'
-    highlight.className = 'rounded-sm bg-primary/25 text-inherit'
     const shown = piece.parentElement?.closest(DRAWN) ?? piece
+    highlight.className = `rounded-sm bg-primary/25 text-inherit ${shown.nodeName === 'svg' ? 'block' : ''}`
     shown.replaceWith(highlight)
     highlight.append(shown)
     marks.push(highlight)

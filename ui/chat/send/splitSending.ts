@@ -80,12 +80,12 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
   const collect = (text?: string, extras?: ExtraContext, modelInfo?: ModelInfo | null): Promise<Result<SendRequest>> =>
     Result.from(async () => (await untilAborted(collectStreamingData({ splitId: chatSplitId, prompt: text, extras, modelInfo }), stopSignal())).unwrap())
 
-  function fail(error: Error, metadata?: Record<string, unknown>): false {
+  function fail(error: Error, metadata?: Record<string, unknown>, message = t('conversation.sendErrorMessage.summary')): false {
     if (isAborted(error))
       return false
     logError('A prompt was not answered', error)
     reportSendError(error, SEND_ERROR_LIFE_MS)
-    void notifications.exposeError({ message: t('conversation.sendErrorMessage.summary'), metadata: { error, ...metadata } })
+    void notifications.exposeError({ message, metadata: { error, ...metadata } })
     return false
   }
 
@@ -127,7 +127,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
     if (answer.isErr)
       return fail(answer.error)
     const { error } = answer.value
-    return !error || fail(error, { chatSplitId, modelId: modelInfo.id })
+    return !error || fail(error, { chatSplitId, modelId: modelInfo.id }, t('message.failed'))
   }
 
   async function dispatchSubmission(request: SubmissionRequest): Promise<void> {
