@@ -13,7 +13,7 @@ const FIRST_WITH_REVOCATION = '0.5.2'
 
 interface HalyxAnswer { ok: boolean, status: number, body: unknown }
 
-export interface PairingOffer { clientName: string, clientId: string, callbackUrl: string, state: string }
+interface PairingOffer { clientName: string, clientId: string, callbackUrl: string, state: string }
 
 function parseJson(text: string): unknown {
   try {

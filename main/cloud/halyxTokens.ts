@@ -20,8 +20,6 @@ async function orFail<T>(message: string, operation: Promise<T>): Promise<T> {
   }
 }
 
-export type HalyxTokens = ReturnType<typeof createHalyxTokens>
-
 /** One token for each workspace that is paired, among the device's secrets. */
 export function createHalyxTokens(secrets: SecureStore) {
   return {

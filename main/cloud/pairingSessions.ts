@@ -9,7 +9,7 @@ const CLIENT_NAME = 'Vorn Studio'
 const CLIENT_ID = 'ZideZarezi'
 const MAX_CLIENT_NAME_BYTES = 80
 
-export const pairingTimes = { session: 5 * 60_000, callbackBody: 10_000 }
+const pairingTimes = { session: 5 * 60_000, callbackBody: 10_000 }
 
 interface PairingSession {
   listener: ApprovalListener
@@ -31,8 +31,6 @@ export function pairingClientName(workspaceName = ''): string {
 }
 
 const expired = () => new HalyxServiceError('HALYX_PAIRING_EXPIRED', 'The Halyx connection request expired. Try again.')
-
-export type PairingSessions = ReturnType<typeof createPairingSessions>
 
 /** Attempts to pair. Each ends with the server's answer, after some minutes, or when it is cancelled. */
 export function createPairingSessions({ server, log, times = pairingTimes }: PairingSessionsOptions) {

@@ -5,8 +5,7 @@ export type DefuddleFetchOptions = Record<Switch, boolean> & { contentSelector?:
 
 type Switch = Exclude<keyof WebExtractionOptions, 'contentSelector' | 'includeReplies'>
 
-export const DEFAULT_DEFUDDLE_FETCH_OPTIONS: DefuddleFetchOptions = {
-  separateMarkdown: false,
+const DEFAULT_DEFUDDLE_FETCH_OPTIONS: DefuddleFetchOptions = {
   removeExactSelectors: true,
   removePartialSelectors: true,
   removeHiddenElements: true,

@@ -9,7 +9,7 @@ export function nameInAddress(address: string): string {
   }
 }
 
-export type PageKind = 'html' | 'text' | 'other'
+type PageKind = 'html' | 'text' | 'other'
 
 /** What there is to read behind an address: servers that say nothing mostly send pages. */
 export function kindOfPage(contentType: string): PageKind {

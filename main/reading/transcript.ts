@@ -3,7 +3,7 @@ import type { TranscriptSegment } from '#shared/web/webContent.ts'
 /** Captions as the video service sends them, when it is asked for JSON. Times are in milliseconds. */
 export interface CaptionFile { events?: { tStartMs?: number, dDurationMs?: number, segs?: { utf8?: string }[] }[] }
 
-export interface CaptionTrack { language_code: string, kind?: string }
+interface CaptionTrack { language_code: string, kind?: string }
 
 /** What a person has written in the language that is spoken, else what a machine has heard. */
 export function chooseCaptions<Track extends CaptionTrack>(tracks: readonly Track[]): Track | undefined {

@@ -20,7 +20,7 @@ interface ReadingSurroundings {
   signal: AbortSignal
 }
 
-export type ReadPage = ExtractedPage & { url: string, thumbnailDataUrl?: string, file?: WebFile }
+type ReadPage = ExtractedPage & { url: string, thumbnailDataUrl?: string, file?: WebFile }
 
 const normalizeWebsiteContentFormat = (format: unknown) => format === 'html' ? 'html' : 'markdown'
 

@@ -57,7 +57,7 @@ export interface ArtifactUploadReport {
 export interface ArtifactsRequests {
   [ARTIFACTS_IPC_CHANNELS.SHARE_TO_CLOUD]: (request: ShareToCloudRequest) => { ok: true } | { ok: false, cancelled: true }
   [ARTIFACTS_IPC_CHANNELS.SYNC_FOLDER_TO_CLOUD]: (request: FolderSyncRequest) => ArtifactUploadReport
-  /** Puts the stores into place; the page makes the rows. */
+  /** Puts the stores into place; whoever asks makes the rows. No screen does yet. */
   [ARTIFACTS_IPC_CHANNELS.IMPORT_FROM_CLOUD]: (request: ImportFromCloudRequest) => { ok: true, result: KnowledgeStackImportResult }
   [ARTIFACTS_IPC_CHANNELS.UPLOAD_JSON_LIST]: (request: JsonListUploadRequest) => ArtifactUploadReport
 }

@@ -2,7 +2,6 @@ import type { WebContentResponse, YouTubeInfo } from '#shared/web/webContent.ts'
 
 /** What counts as the readable part of a page. The companion program gets each value as text. */
 export interface WebExtractionOptions {
-  separateMarkdown?: boolean | string
   removeExactSelectors?: boolean | string
   removePartialSelectors?: boolean | string
   removeHiddenElements?: boolean | string

@@ -64,6 +64,7 @@ it('takes a workspace to an archive and back, and finds a database that was lost
   await fillWorkspace(home, ({ addConversation }) => addConversation({ id: 'talk', title: 'Talk', model: 'm', chats: { a: [{ id: 'm1', text: 'Hello' }] } }))
   const data = join(home, '.config/ZideZarezi/data')
   cpSync(join(data, 'workspaces/default/vorn.cloud.db'), join(data, 'old.db'))
+  cpSync(join(data, 'old.db'), join(home, 'disk/older.db'))
   const page = await open(home, '/c/t/talk')
   await composer(page).fill('For Home alone')
   const menu = page.getByRole('button', { name: 'Home', exact: true })
@@ -87,6 +88,12 @@ it('takes a workspace to an archive and back, and finds a database that was lost
   await press(page, 'Scan app data')
   const row = page.getByRole('row').filter({ hasText: 'old.db' })
   await row.getByText('Linked').waitFor()
+  // Without a display there is no dialog: the folder is typed.
+  await press(page, 'Scan a folder...')
+  await page.getByRole('textbox', { name: 'Paths' }).fill(join(home, 'disk'))
+  await press(page, 'Save')
+  await page.getByRole('row').filter({ hasText: 'older.db' }).waitFor()
+  await press(page, 'Scan app data')
   // It may be the Home of an older computer, which must not cost today's.
   await row.getByRole('button', { name: 'Import as new workspace' }).click()
   await page.getByText('Workspace imported', { exact: true }).first().waitFor()

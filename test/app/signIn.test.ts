@@ -2,12 +2,12 @@ import { once } from 'node:events'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { MEMBER, startAccountService } from '#test/world/accountService.ts'
+import { ADMIN, MEMBER, startAccountService } from '#test/world/accountService.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { startSearchService } from '#test/world/searchServices.ts'
 import { startStandIn } from '#test/world/standIn.ts'
 import { launchBrowser } from '../launchBrowser.ts'
-import { prepareAccount } from './accountHome.ts'
+import { prepareAccount, signIn } from './accountHome.ts'
 import { makeHome, spawnProgram, startProgram } from './startProgram.ts'
 
 it('the page to which a sign-in comes back hands the answer to the program that began it', async () => {
@@ -85,6 +85,12 @@ it.runIf(process.platform === 'linux')('who signs in works with models and searc
   expect(models.requests.at(-1)!.headers.authorization).toBe('Bearer key-of-platform')
   expect(search.requests[0]!.headers.authorization).toBe('Bearer tavily-of-the-team')
 
+  // A page that has just begun does not know yet that the team has a key.
+  await page.reload()
+  await page.getByRole('button', { name: 'Real Time Data' }).click({ button: 'right' })
+  await expect.poll(() => picker.getByRole('button', { name: 'Use Tavily' }).isEnabled()).toBe(true)
+  await page.keyboard.press('Escape')
+
   await account.click()
   await page.getByRole('menuitem', { name: 'Research' }).click()
   await account.getByText('Research · Member').waitFor()
@@ -97,3 +103,30 @@ it.runIf(process.platform === 'linux')('who signs in works with models and searc
   await page.getByRole('button', { name: 'Sign In' }).waitFor()
   expect(await page.evaluate(() => desktopApi!.get('account:getSession'))).toBeUndefined()
 }, 180_000)
+
+it.runIf(process.platform === 'linux')('administrators change people and teams, as quickly as they like', async () => {
+  const service = await startAccountService()
+  onTestFinished(service.stop)
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  const env = await prepareAccount(home, service)
+  const { page, quit } = await startProgram({ home, env })
+  onTestFinished(quit)
+  await signIn(page, { home, env, service, email: ADMIN })
+  await page.getByRole('button', { name: /Admin/ }).click()
+  await page.getByRole('menuitem', { name: 'People and Teams' }).click()
+
+  // Out of both teams, the second before the service has answered for the first.
+  const drawer = page.getByRole('dialog', { name: 'People and Teams' })
+  await drawer.getByRole('button', { name: 'Change Mira Okafor' }).click()
+  await page.getByRole('menuitem', { name: /Platform|Research/ }).evaluateAll((teams: HTMLElement[]) => teams.forEach(team => team.click()))
+  await expect.poll(() => service.people.find(({ email }) => email === MEMBER)!.teams).toEqual([])
+
+  await drawer.getByRole('tab', { name: 'Teams' }).click()
+  const name = drawer.getByRole('textbox')
+  await name.fill('Night Shift')
+  await name.press('Enter')
+  await name.press('Enter')
+  await drawer.getByRole('listitem').filter({ hasText: 'Night Shift' }).waitFor()
+  expect(service.requests.filter(({ method, path }) => method === 'POST' && path === '/api/team')).toHaveLength(1)
+})

@@ -2,8 +2,8 @@ import type { JobControl } from '#ui/core/jobs.ts'
 import type { SharedItem } from '#ui/core/teamSharing.ts'
 import type { Team } from '../account/accountProfile.ts'
 import type { UploadOptions } from './uploads.ts'
-import { formatByteSize } from '#shared/format/byteSize.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { Result } from '#ui/core/result.ts'
@@ -61,7 +61,7 @@ export async function shareItem(item: SharedItem, team: Team): Promise<boolean> 
       if (!control.signal.aborted) {
         // The reason may be that the account or the team is gone.
         void useProfileStore().fetchProfile(true)
-        void useNotificationLogger().exposeError({ message: 'Cloud share failed', metadata: { teamId: team.id, itemId, name, artifactType: kind, error: String(error), errorHint } })
+        void useNotificationLogger().exposeError({ message: t('cloud.sharing.failed'), metadata: { teamId: team.id, itemId, name, artifactType: kind, error: String(error), errorMessage: errorHint } })
       }
       throw new Error(errorHint || t('cloud.sharing.failed'), { cause: error })
     }

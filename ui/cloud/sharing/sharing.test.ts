@@ -1,11 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { openRoomForTest } from '#ui/core/room.ts'
 import { describeArtifactError } from './describeArtifactError.ts'
-import { importSharedStacks } from './importSharedStacks.ts'
 import { uploadJsonArtifact } from './uploads.ts'
 
 vi.mock('../account/accountSessionStore.ts', () => ({ getAccountAccessToken: async () => 'key' }))
-vi.mock('#ui/data/workspaces/workspacesStore.ts', () => ({ useWorkspacesStore: () => ({ activeWorkspace: { slug: 'lab' } }) }))
 
 const sendAndReceive = vi.fn()
 const send = vi.fn()
@@ -50,20 +47,4 @@ it('uploads an item once at a time, and stops it where it runs', async () => {
   sendAndReceive.mockClear()
   await expect(uploadJsonArtifact({ ...tool, signal: controller.signal })).rejects.toMatchObject({ name: 'AbortError' })
   expect(sendAndReceive).not.toHaveBeenCalled()
-})
-
-it('makes the rows of stacks that come from the team', async () => {
-  const takeInStacks = vi.fn(async () => ({ imported: 1, skipped: [], failed: [] }))
-  const close = openRoomForTest({ answers: { takeInStacks } })
-  const stack = { teamId: 'platform', scope: 'single', itemId: 's', name: 'Ferries' } as const
-  const metadata = { version: '2.0.0' }
-  sendAndReceive.mockResolvedValueOnce({ ok: true, result: { success: true, metadata } })
-  expect(await importSharedStacks(stack, 'folder')).toMatchObject({ imported: 1 })
-  expect(sendAndReceive).toHaveBeenCalledWith('artifacts:importFromCloud', expect.objectContaining({ ...stack, workspaceSlug: 'lab', authToken: 'key' }))
-  expect(takeInStacks).toHaveBeenCalledWith(metadata, { folderId: 'folder' })
-
-  sendAndReceive.mockResolvedValueOnce({ ok: true, result: { success: false, error: 'No archive' } })
-  await expect(importSharedStacks(stack)).rejects.toThrow('No archive')
-  expect(takeInStacks).toHaveBeenCalledTimes(1)
-  close()
 })

@@ -8,14 +8,14 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { getAccountAccessToken } from '../account/accountSessionStore.ts'
 
-export type UploadProgress = ArtifactsEvents[typeof ARTIFACTS_IPC_CHANNELS.UPLOAD_PROGRESS]
+type UploadProgress = ArtifactsEvents[typeof ARTIFACTS_IPC_CHANNELS.UPLOAD_PROGRESS]
 
 export interface UploadOptions {
   signal?: AbortSignal
   onProgress?: (progress: UploadProgress) => void
 }
 
-export const accountAccess = async (): Promise<AccountAccess> => ({ apiBaseUrl: addressOf('accountApi'), authToken: await getAccountAccessToken() })
+const accountAccess = async (): Promise<AccountAccess> => ({ apiBaseUrl: addressOf('accountApi'), authToken: await getAccountAccessToken() })
 
 const wasAborted = () => new DOMException('Upload aborted', 'AbortError')
 
@@ -49,7 +49,7 @@ async function runUpload<T>(itemIds: string[], { signal = new AbortController().
   }
 }
 
-export interface JsonArtifactUpload extends ArtifactIdentity, UploadOptions {
+interface JsonArtifactUpload extends ArtifactIdentity, UploadOptions {
   name: string
   data: unknown
   contentType?: string

@@ -14,7 +14,7 @@ import { SIGN_IN_PATH } from '../account/signInPath.ts'
 import { keepSignInDetails, readSignInDetails } from './signInDetails.ts'
 import { usePostLoginFlow } from './usePostLoginFlow.ts'
 
-export type SignInStep
+type SignInStep
   = | { name: 'form', failure?: string }
     /** The address is open in the browser. An answer may have come from the tab of an earlier attempt. */
     | { name: 'browser', email: string, address: string, isAnswerOld?: boolean }

@@ -9,7 +9,7 @@ import { hasAnyModelProvider } from '#ui/models/registry/hasAnyModelProvider.ts'
 import { loadStartupDataCascade } from './loadStartupDataCascade.ts'
 
 /** Its text is `cloud.loading.<status>`. */
-export type PostLoginStatus = CascadeStatus | 'idle' | 'checking-providers' | 'redirecting' | 'complete' | 'error'
+type PostLoginStatus = CascadeStatus | 'idle' | 'checking-providers' | 'redirecting' | 'complete' | 'error'
 
 /** So that the last text can be read. */
 const LAST_STEP_MS = 300

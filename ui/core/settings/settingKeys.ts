@@ -114,7 +114,6 @@ export const SETTINGS_KEYS = {
     WEBSITE_CONTENT_FORMAT: 'attachmentsStudio.website.contentFormat',
     /** Of this device, whatever workspace is open. */
     CAPTURE_ENABLED: 'attachmentsStudio.captureEnabled',
-    WEBSITE_DEFUDDLE_SEPARATE_MARKDOWN: 'attachmentsStudio.website.separateMarkdown',
     WEBSITE_DEFUDDLE_REMOVE_EXACT_SELECTORS: 'attachmentsStudio.website.removeExactSelectors',
     WEBSITE_DEFUDDLE_REMOVE_PARTIAL_SELECTORS: 'attachmentsStudio.website.removePartialSelectors',
     WEBSITE_DEFUDDLE_REMOVE_HIDDEN_ELEMENTS: 'attachmentsStudio.website.removeHiddenElements',

@@ -7,7 +7,7 @@ import { usableSearchProviders } from '../defaults/searchDefaultsStore.ts'
 import { useTeamSearchProvidersStore } from '../services/teamSearchProviders.ts'
 
 /** What the picker offers; `value` tells a team's service from the user's own. */
-export interface RTDProviderOption { value: string, id: string, provider: string, source: string, label: string, icon: ReturnType<typeof resolveIcon> }
+interface RTDProviderOption { value: string, id: string, provider: string, source: string, label: string, icon: ReturnType<typeof resolveIcon> }
 
 const valueOf = (id: string, source: string) => `${id}-${source}`
 

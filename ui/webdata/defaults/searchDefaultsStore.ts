@@ -9,7 +9,7 @@ import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings
 import { isOfThisBuild } from '../services/searchServices.ts'
 
 /** Where new splits search, as it is stored. */
-export interface RTDProviderConfig {
+interface RTDProviderConfig {
   defaultSearchProvider: string | null
   defaultSearchProviderSource: string | null
   /** The options of each provider that was ever the default. */
@@ -19,7 +19,7 @@ export interface RTDProviderConfig {
 const { DEFAULT_SEARCH_PROVIDER, DEFAULT_MODE } = SETTINGS_KEYS.RTD
 
 /** Older rows hold nothing but the provider's id. */
-export function parseProviderConfig(stored: string | null): RTDProviderConfig {
+function parseProviderConfig(stored: string | null): RTDProviderConfig {
   const parsed = tryParseJson(stored) ?? { defaultSearchProvider: stored }
   const { defaultSearchProvider: id, defaultSearchProviderSource: source, advanceOptions } = parsed as Partial<RTDProviderConfig>
   return {
@@ -32,7 +32,7 @@ export function parseProviderConfig(stored: string | null): RTDProviderConfig {
 export const usableSearchProviders = () => RTD_SEARCH_PROVIDERS.filter(({ hide, provider }) => !hide && isOfThisBuild(provider))
 
 /** How a split searches until somebody chooses: switched off, with the default provider. */
-export function toDefaultRTDInfo({ defaultSearchProvider, defaultSearchProviderSource, advanceOptions }: RTDProviderConfig, mode: SearchInfo['mode']): SearchInfo {
+function toDefaultRTDInfo({ defaultSearchProvider, defaultSearchProviderSource, advanceOptions }: RTDProviderConfig, mode: SearchInfo['mode']): SearchInfo {
   const usable = usableSearchProviders()
   const configured = usable.find(({ id }) => id === defaultSearchProvider)
   const { id, provider } = configured ?? usable[0]!

@@ -8,7 +8,6 @@ import { readWithJina } from './readWithJina.ts'
 const keys = SETTINGS_KEYS.ATTACHMENTS_STUDIO
 
 const optionKeys: Record<keyof WebExtractionOptions, string> = {
-  separateMarkdown: keys.WEBSITE_DEFUDDLE_SEPARATE_MARKDOWN,
   removeExactSelectors: keys.WEBSITE_DEFUDDLE_REMOVE_EXACT_SELECTORS,
   removePartialSelectors: keys.WEBSITE_DEFUDDLE_REMOVE_PARTIAL_SELECTORS,
   removeHiddenElements: keys.WEBSITE_DEFUDDLE_REMOVE_HIDDEN_ELEMENTS,

@@ -24,7 +24,12 @@ export const searchBrave: SearchService = async (query, { maxResults, braveApiPa
   for (let page = 0; page < pageCount; page++) {
     if (page > 0)
       await untilAborted(promiseTimeout(PAUSE_MS), signal)
-    const answer = await askDesktop('rtd:braveSearch', { fullQuery: query, apiKey, count: pageSize, offset: page, resultFilter }, signal)
+    const answer = await askDesktop('rtd:braveSearch', { fullQuery: query, apiKey, count: pageSize, offset: page, resultFilter }, signal).catch((error: Error) => {
+      signal.throwIfAborted()
+      // The desktop process speaks English only.
+      const status = /Brave API error: (\d+)/.exec(error.message)?.[1]
+      throw new Error(status ? t('rtd.errors.braveRefused', { status }) : t('rtd.errors.unreachable', { service: 'Brave' }), { cause: error })
+    })
     // Each kind of results has a list of its own.
     const lists = answer as Record<string, { results?: unknown } | undefined>
     const results = listOf((lists[resultFilter] ?? lists.web)?.results)

@@ -3,12 +3,12 @@ import type { SearchInfo } from '../searchInfo.ts'
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { TEAM_RTD_PROVIDER_IDS } from '#ui/core/constants/searchProviders.ts'
-import { tryParseJson } from '#ui/core/json.ts'
+import { isSameContent, tryParseJson } from '#ui/core/json.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { teamProviders } from '#ui/models/registry/teamProviders.ts'
 
 /** A search service with the key of a team, and options that come before those of its members. */
-export interface ManagedSearchProvider {
+interface ManagedSearchProvider {
   /** An id of the provider table. */
   providerId: string
   credentials?: { apiKey?: string, cseId?: string }
@@ -17,7 +17,7 @@ export interface ManagedSearchProvider {
 }
 
 /** The search services of the signed-in user's team. */
-export interface TeamSearchProviders {
+interface TeamSearchProviders {
   fetchTeamRTDProviders: (teamId: string) => Promise<Result<ManagedSearchProvider[]>>
   fetchCatalogRTDProviders: () => Promise<Result<ManagedSearchProvider[]>>
 }
@@ -37,7 +37,7 @@ export const useTeamSearchProvidersStore = defineStore('teamRTDProviders', () =>
   async function load(): Promise<void> {
     const source = answerOf('teamSearchProviders')?.()
     const active = source && await teamProviders()?.fetchActiveTeam().catch(() => undefined)
-    if (active && active.id === team.value?.id && providers.value.length > 0)
+    if (active && isSameContent(active, team.value) && providers.value.length > 0)
       return
     const [assigned, catalogue] = source && active
       ? await Promise.all([source.fetchTeamRTDProviders(active.id).then(listOrNothing), active.isAdmin ? source.fetchCatalogRTDProviders().then(listOrNothing) : []])

@@ -3,7 +3,7 @@ import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { credentialFields } from '../composer/searchFields.ts'
 
-export interface CredentialProvider {
+interface CredentialProvider {
   id: string
   name: string
   /** In the list. */
