@@ -121,6 +121,13 @@ it('fetches no adapter from within the user\'s folder', async () => {
   expect(readFileSync(join(homedir(), 'place'), 'utf8')).toContain('acp-adapters')
 })
 
+it('takes Codex\' model with its level, as older chats remember them', async () => {
+  install('npx', `exec '${process.execPath}' '${agentProgram}' with-settings`)
+  const { ask } = open()
+  const { data } = await ask('agents:createSession', { agentId: 'codex', workspacePath: project, model: 'large[high]' })
+  expect(data!.configOptions.map(({ currentValue }) => currentValue)).toEqual(['large', 'high'])
+})
+
 it('does not wait at its end for an agent that does not start', async () => {
   const { ask } = open()
   void ask('agents:createSession', { agentId: 'opencode', workspacePath: project })

@@ -12,6 +12,7 @@ import type { AgentSession } from './session/agentSession.ts'
 import { mkdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { isLocalAgentId } from '#shared/agents/agentIds.ts'
+import { parseLegacyCodexRuntimeModelId } from '#shared/agents/reasoningLevels.ts'
 import { ACPError, SessionGoneError } from './acpError.ts'
 import { createAgentPool } from './agentPool.ts'
 import { chooseLocalModel, withLocalModels } from './localModels.ts'
@@ -178,8 +179,12 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
       await setModel({ sessionId, modelId, reasoning }).catch(error => log.warn(`${session.agentName} does not take the model "${modelId}":`, error))
   }
 
-  async function setModel({ sessionId, modelId, reasoning }: ModelChoice): Promise<void> {
+  async function setModel({ sessionId, ...wanted }: ModelChoice): Promise<void> {
     const { agentId, client, localModels } = get(sessionId)
+    // Older chats remember Codex' model and its reasoning level as one text.
+    const codexModel = agentId === 'codex' ? parseLegacyCodexRuntimeModelId(wanted.modelId) : undefined
+    const modelId = codexModel?.normalizedModelId ?? wanted.modelId
+    const reasoning = wanted.reasoning ?? codexModel?.reasoningValue
     if (agentId === 'gemini')
       throw new ACPError('SESSION_ERROR', 'Gemini CLI only supports model selection when starting a new session.', { recoverable: true })
     if (modelId && localModels)

@@ -15,7 +15,7 @@ import { listWorkspaceFiles } from './workspaceFiles.ts'
 import { getWorkspaceStatus } from './workspaceStatus.ts'
 import { listWorktrees, removeWorktree } from './worktrees.ts'
 
-export type GitRequests = WorkspaceGitRequests & WorkspaceFilesRequests
+type GitRequests = WorkspaceGitRequests & WorkspaceFilesRequests
 
 /** Answers come packed, since lists and diffs may be large. */
 export interface GitFunctions { answer: (channel: keyof GitRequests, request: unknown) => Uint8Array<ArrayBuffer> }

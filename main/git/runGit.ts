@@ -5,7 +5,7 @@ import { gitEnvironment } from './gitEnvironment.ts'
 
 const isWindows = process.platform === 'win32'
 
-export interface GitResult {
+interface GitResult {
   stdout: string
   stderr: string
   exitCode: number
@@ -32,7 +32,7 @@ export class GitError extends Error {
   }
 }
 
-export function formatGitCommand(args: readonly string[]): string {
+function formatGitCommand(args: readonly string[]): string {
   return ['git', ...args.map(arg => /^[\w./:=,-]+$/.test(arg) ? arg : `'${arg.replaceAll('\'', String.raw`'\''`)}'`)].join(' ')
 }
 

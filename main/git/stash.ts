@@ -1,7 +1,7 @@
 import { askGit, createGitError, runGit } from './runGit.ts'
 
 /** Uncommitted changes that were put aside for a moment. */
-export interface SetAside {
+interface SetAside {
   /** Tells the user where they are while they are not brought back. */
   note: string
   /** Answers whether they met other changes; they then stay among the stashes, too. */

@@ -37,7 +37,7 @@ export async function refuseUnseenStaged(gitRoot: string, pathspec: string, seen
 }
 
 /** The same with the lines that each file gained and lost. */
-export async function readChanges(folder: GitFolder, pathspec: string) {
+async function readChanges(folder: GitFolder, pathspec: string) {
   const run = async (...args: string[]) => (await runGit(folder.gitRoot, [...args, '--', pathspec])).stdout
   const [status, staged, unstaged] = await Promise.all([
     run(...STATUS, '--branch', '--untracked-files=all'),

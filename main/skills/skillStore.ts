@@ -13,7 +13,7 @@ import { createSkillFolders, exists, isOwnFolder, removeFolder, SKILL_FILE } fro
 import { normalizeSkillId, readUnfinished } from './skillPaths.ts'
 import { readSkillSource, REPO_SOURCE_FILE_NAME } from './skillSource.ts'
 
-export interface SkillStoreOptions {
+interface SkillStoreOptions {
   /** Holds one folder for each skill, and nothing else. */
   skillsFolder: string
   homeFolder: string

@@ -35,6 +35,11 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   // The caret is back where one goes on writing.
   await expect.poll(() => composer.evaluate(field => field === document.activeElement)).toBe(true)
 
+  // Who types on though no prompt fits has meant a text.
+  await composer.fill('')
+  await keyboard.type('/usr/local/bin')
+  await expect.poll(() => composer.inputValue()).toBe('/usr/local/bin')
+
   // Into the middle of a text, by the button.
   await composer.fill('before after')
   await composer.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(7, 7))
@@ -57,4 +62,7 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await expect.poll(() => systemPrompt.inputValue()).toContain('Claim: Dogs too\n')
   await page.getByRole('dialog', { name: 'Insert a prompt' }).waitFor({ state: 'detached' })
   expect(await systemPrompt.evaluate(field => field === document.activeElement)).toBe(true)
+  await systemPrompt.fill('')
+  await keyboard.type('/usr/local/bin')
+  await expect.poll(() => systemPrompt.inputValue()).toBe('/usr/local/bin')
 })

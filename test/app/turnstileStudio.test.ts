@@ -37,6 +37,13 @@ it('keeps turnstiles in folders, shares them and runs them in a chat', async () 
   await page.keyboard.press('Tab')
   expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Insert Entry')
 
+  // An emptied number goes back to what it began with.
+  await press('Add Entry')
+  await page.getByRole('menuitem', { name: 'Add Loop' }).click()
+  await page.getByRole('spinbutton', { name: 'Max Iterations' }).fill('')
+  await page.keyboard.press('Tab')
+  await page.getByText('loop-1 (3×)').waitFor()
+
   // Changes at a folder leave the page as it is, with what was typed.
   await name.fill('Review twice')
   await choose('Misc', 'Edit Folder')

@@ -12,6 +12,9 @@ const write = (text: string | Buffer) => new Promise<void>(resolve => process.st
 const send = (message: object) => write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
 const answers = new Map<unknown, (answer: any) => void>()
 const modes = { currentModeId: 'yolo', availableModes: [{ id: 'yolo' }, { id: 'default' }] }
+/** For an agent that has some. */
+const settings: Record<string, string> = { model: 'small', reasoning_effort: 'low' }
+const configOptions = () => Object.entries(settings).map(([id, currentValue]) => ({ id, currentValue }))
 /** Where each session works. */
 const folders = new Map<string, string>()
 /** What it remembers. Its copies are named for where they come from. */
@@ -96,7 +99,7 @@ function begin(sessionId: string, cwd: string) {
   known.add(sessionId)
   folders.set(sessionId, cwd)
   void send({ method: 'session/update', params: { sessionId, update: { sessionUpdate: 'available_commands_update', availableCommands: [{ name: 'review' }] } } })
-  return { result: { sessionId, modes } }
+  return { result: { sessionId, modes, ...manner === 'with-settings' && { configOptions: configOptions() } } }
 }
 
 async function answer(method: string, params: any): Promise<object> {
@@ -118,6 +121,10 @@ async function answer(method: string, params: any): Promise<object> {
     return { result: known.delete(params.sessionId) && {} }
   if (method === 'session/set_mode' && manner !== 'headstrong')
     return { result: {} }
+  if (method === 'session/set_config_option' && manner === 'with-settings') {
+    settings[params.configId] = params.value
+    return { result: { configOptions: configOptions() } }
+  }
   if (method === 'session/load') {
     const { outcome } = await ask(params.sessionId, { toolCallId: 'old' })
     await send({ method: 'session/update', params: { sessionId: params.sessionId, update: { sessionUpdate: 'user_message_chunk', content: { type: 'text', text: outcome.optionId } } } })

@@ -12,12 +12,16 @@ const DOWNLOAD_LIMIT_MS = 15 * 60_000
 /** On Windows both are scripts, which only a shell can run. */
 const run = (command: string, args: string[], env: NodeJS.ProcessEnv, timeout: number) => promisify(execFile)(command, args, { env, timeout, shell: process.platform === 'win32', windowsHide: true })
 
+/** Not every version runs on Windows, so there the user may name another package for Claude. */
+const chosenPackage = (agentId: AdapterAgentId) => process.platform === 'win32' && agentId === 'claude' ? process.env.VORN_CLAUDE_WINDOWS_NPX_PACKAGE_SPEC?.trim() : undefined
+
 /** Why the user's machine cannot run an adapter by npx; nothing when it can. */
 export async function findNpxProblem(agentId: AdapterAgentId, env: NodeJS.ProcessEnv): Promise<string | undefined> {
   if (!await resolveCommandPath('npx', env))
     return 'Node.js with npx is not available'
   const { minimumNodeMajor } = ADAPTERS[agentId]
-  if (!minimumNodeMajor)
+  // What another package needs, only its author knows.
+  if (!minimumNodeMajor || chosenPackage(agentId))
     return undefined
   const { stdout } = await run('node', ['--version'], env, LOOK_LIMIT_MS).catch(() => ({ stdout: '' }))
   const major = Number.parseInt(stdout.trim().replace(/^v/i, ''))
@@ -27,7 +31,7 @@ export async function findNpxProblem(agentId: AdapterAgentId, env: NodeJS.Proces
 export function npxCommand(agentId: AdapterAgentId) {
   return {
     command: 'npx',
-    args: [`${ADAPTERS[agentId].npmPackage}@latest`],
+    args: [chosenPackage(agentId) || `${ADAPTERS[agentId].npmPackage}@latest`],
     // Without a network npm takes the copy that it has kept, but would first wait for more than a minute.
     // The agent's own commands get these settings, too, so it still tries again.
     env: { npm_config_yes: 'true', npm_config_fetch_retry_mintimeout: '1000', npm_config_fetch_retry_maxtimeout: '1000' },

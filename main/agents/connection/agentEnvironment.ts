@@ -9,7 +9,7 @@ const isWindows = process.platform === 'win32'
 const comparable = (path: string) => isWindows ? path.toLowerCase() : path
 
 /** Adds the folders that a search path lacks. */
-export function appendPathEntries(path: string | undefined, folders: readonly string[]): string {
+function appendPathEntries(path: string | undefined, folders: readonly string[]): string {
   const entries = (path ?? '').split(delimiter).map(entry => entry.trim()).filter(Boolean)
   const known = new Set(entries.map(comparable))
   for (const folder of folders.map(folder => folder.trim()).filter(Boolean)) {

@@ -49,7 +49,7 @@ function readModes(modes: unknown): ACPSessionMode[] {
 /** Without a list any mode may be right. */
 export const knownModeId = (modes: readonly ACPSessionMode[], id: string | undefined): string | null => resolveAvailableModeId(modes, id) ?? (modes.length > 0 ? null : id ?? null)
 
-export function setConfigOptions(session: AgentSession, options: ACPConfigOption[]): void {
+function setConfigOptions(session: AgentSession, options: ACPConfigOption[]): void {
   session.configOptions = options
   const option = findConfigOption(options, 'mode')
   if (!option)

@@ -4,7 +4,7 @@ import type { Fields } from './readConfigOptions.ts'
 import { isRecord, trimmed } from './readConfigOptions.ts'
 
 type Outcome = { outcome: 'selected', optionId: string } | { outcome: 'cancelled' }
-export interface PermissionAnswer { outcome: Outcome }
+interface PermissionAnswer { outcome: Outcome }
 
 const CANCELLED: PermissionAnswer = { outcome: { outcome: 'cancelled' } }
 const selected = (optionId: string): PermissionAnswer => ({ outcome: { outcome: 'selected', optionId } })

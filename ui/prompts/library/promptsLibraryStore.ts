@@ -10,6 +10,7 @@ import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { admitItems, describeUseByModel } from '#ui/core/environments/foreignVariables.ts'
 import { folderName } from '#ui/core/folderName.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
@@ -178,7 +179,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
         if (!source)
           throw new Error('Failed to find prompt library prompt')
         const { title, text, folderId, extras } = source
-        const copy = (await savePrompts([{ title: `${title} (Copy)`, text, folderId, extras, source: PROMPT_SOURCES.CUSTOM }])).unwrap()[0]!
+        const copy = (await savePrompts([{ title: t('promptsLibrary.copyName', { name: title }), text, folderId, extras, source: PROMPT_SOURCES.CUSTOM }])).unwrap()[0]!
         const tags = (await fetchPromptTagsMap()).unwrap().get(id) ?? []
         if (tags.length > 0)
           (await setPromptTags(copy.id, tags)).unwrap()
@@ -228,7 +229,8 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
         }
         const admitted = await admitItems(read, ({ title }, variables) => describeUseByModel({ name: title }, variables), ask)
         const saved = (await savePrompts(admitted.map(prompt => ({ ...prompt, folderId, source: PROMPT_SOURCES.CUSTOM })))).unwrap()
-        return { folder: folders.value.find(({ id }) => id === folderId)?.name, prompts: saved }
+        const folder = folders.value.find(({ id }) => id === folderId)
+        return { folder: folder && folderName(folder), prompts: saved }
       })
     },
     promptsAsJson: (ids: readonly string[]): string => writePromptsJson(ids.flatMap(id => prompts.value.get(id) ?? [])),

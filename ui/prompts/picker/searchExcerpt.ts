@@ -1,4 +1,4 @@
-export interface MarkedPiece { text: string, isMatch: boolean }
+interface MarkedPiece { text: string, isMatch: boolean }
 
 const AROUND = 60
 const SHORT = 150

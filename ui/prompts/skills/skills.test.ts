@@ -63,7 +63,7 @@ describe('skills of a workspace', () => {
     const later = useSkillsStore()
     await later.loadSkills()
     expect(later.findSkill('by-hand')).toMatchObject({ isEnabled: true, folderId: folder.id, tags: ['a'], meta: { description: 'a < b & d' } })
-    expect(later.preferences).toMatchObject({ 'mine': false, 'by-hand': true })
+    expect(later.findSkill('mine')?.isEnabled).toBe(false)
     expect(later.getEnabledSkillsXml({ agentId: 'claude' })).toBeUndefined()
     expect(later.getEnabledSkillsXml({ agentId: 'local:x' })).toBe(`<available_skills>
   <skill>

@@ -7,18 +7,12 @@ export function useTurnstileDelay() {
   let ticker: ReturnType<typeof setInterval> | undefined
   let complete: (() => void) | undefined
 
-  /** What waits for the delay goes on waiting: the run was stopped. */
-  function clearDelayTimers(): void {
+  function skipDelay(): void {
     clearTimeout(timer)
     clearInterval(ticker)
     delayRemaining.value = 0
+    complete?.()
     complete = undefined
-  }
-
-  function skipDelay(): void {
-    const done = complete
-    clearDelayTimers()
-    done?.()
   }
 
   return {
@@ -35,6 +29,5 @@ export function useTurnstileDelay() {
       })
     },
     skipDelay,
-    clearDelayTimers,
   }
 }

@@ -12,49 +12,28 @@ export function useTurnstileLoopStack() {
   const activeLoops = shallowRef<readonly ActiveLoop[]>([])
 
   const findActiveLoop = (loopId: string) => activeLoops.value.find(loop => loop.loopId === loopId)
-  const getCurrentLoop = () => activeLoops.value.at(-1)
-  const hasReachedMaxIterations = (loopId: string): boolean => {
-    const loop = findActiveLoop(loopId)
-    return !loop || loop.currentIteration >= loop.maxIterations
-  }
-  const shouldExitLoop = (loopId: string, source: TextUnderTest): boolean => {
-    const condition = findActiveLoop(loopId)?.exitCondition
-    return condition !== undefined && matchTextCondition(condition, source)
-  }
 
   return {
     activeLoops,
     pushActiveLoop: (loop: ActiveLoop): void => void (activeLoops.value = [...activeLoops.value, loop]),
-    popActiveLoop(loopId: string): ActiveLoop | undefined {
+    popActiveLoop(loopId: string): void {
       const found = findActiveLoop(loopId)
       activeLoops.value = activeLoops.value.filter(loop => loop !== found)
-      return found
     },
     findActiveLoop,
-    getCurrentLoop,
-    /** The new count; -1 when no such loop runs. */
-    incrementLoopIteration(loopId: string): number {
+    incrementLoopIteration(loopId: string): void {
       const found = findActiveLoop(loopId)
-      if (!found)
-        return -1
-      const next = { ...found, currentIteration: found.currentIteration + 1 }
-      activeLoops.value = activeLoops.value.map(loop => loop === found ? next : loop)
-      return next.currentIteration
+      activeLoops.value = activeLoops.value.map(loop => loop === found ? { ...loop, currentIteration: loop.currentIteration + 1 } : loop)
     },
-    /** Of the innermost loop when none is named. */
-    getLoopIteration: (loopId?: string): number => (loopId === undefined ? getCurrentLoop() : findActiveLoop(loopId))?.currentIteration ?? 0,
-    hasReachedMaxIterations,
-    shouldExitLoop,
     checkLoopExit(loopId: string, source: TextUnderTest): 'maxIterations' | 'exitCondition' | false {
-      if (!findActiveLoop(loopId))
+      const loop = findActiveLoop(loopId)
+      if (!loop)
         return false
-      if (hasReachedMaxIterations(loopId))
+      if (loop.currentIteration >= loop.maxIterations)
         return 'maxIterations'
-      return shouldExitLoop(loopId, source) && 'exitCondition'
+      return loop.exitCondition !== undefined && matchTextCondition(loop.exitCondition, source) && 'exitCondition'
     },
     clearAllLoops: (): void => void (activeLoops.value = []),
-    hasActiveLoops: (): boolean => activeLoops.value.length > 0,
-    getLoopDepth: (): number => activeLoops.value.length,
   }
 }
 

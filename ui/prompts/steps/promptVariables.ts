@@ -27,7 +27,7 @@ const placeholder = /\{\{([^{}]+)\}\}/g
 export const toVariableName = (text: string): string => text.trim().replace(/[^\p{L}\p{M}\p{Nd}_.-]/gu, '_') || '_'
 
 /** Filled by the loops of a turnstile, never by the user. */
-export const isLoopCounter = ({ name }: { name: string }): boolean => name.endsWith('.iteration')
+const isLoopCounter = ({ name }: { name: string }): boolean => name.endsWith('.iteration')
 
 const RESOURCES = {
   attach: { type: 'attachment', prefix: 'attach_' },
@@ -91,7 +91,7 @@ function isCode(inner: string, isAssigned: boolean): boolean {
 }
 
 /** A piece of a text: as it is, or a placeholder with its variable. */
-export interface PromptPiece { text: string, variable?: PromptVariable }
+interface PromptPiece { text: string, variable?: PromptVariable }
 
 export function splitAtPlaceholders(text: string): PromptPiece[] {
   const unnamed: Record<string, string[]> = { selection: [], number: [] }

@@ -30,8 +30,6 @@ export function useTurnstileVariables() {
       userInputVariables.value = { ...values }
       keep(values)
     },
-    /** Their values stay for the run. */
-    clearUserInputVariables: (): void => void (userInputVariables.value = {}),
     /** The next run asks for them again. */
     forgetUserInput: (): void => Object.keys(userInputVariables.value).forEach(name => variables.delete(toVariableName(name))),
     /** What was left empty stays so. */

@@ -33,7 +33,6 @@ describe('the variables of a run', () => {
     expect(run.getMissingRequiredVariablesForEntry(step)).toEqual(['a', 'b'])
     run.acknowledgeMissingVariables({ a: '1', b: '2', c: '' })
     expect(run.getMissingRequiredVariablesForEntry(step)).toEqual([])
-    run.clearUserInputVariables()
     expect(run.getAllVariables()).toEqual({ a: '1', b: '2', c: '' })
   })
 
@@ -76,9 +75,9 @@ describe('loops', () => {
     loops.pushActiveLoop({ loopId: 'a', currentIteration: 1, maxIterations: 2, exitCondition: { target: 'assistant', kind: 'contains', pattern: 'done' } })
     expect(loops.checkLoopExit('a', 'more')).toBe(false)
     expect(loops.checkLoopExit('a', 'done')).toBe('exitCondition')
-    expect(loops.incrementLoopIteration('a')).toBe(2)
+    loops.incrementLoopIteration('a')
     expect(loops.checkLoopExit('a', 'done')).toBe('maxIterations')
-    expect([loops.checkLoopExit('b', 'done'), loops.incrementLoopIteration('b')]).toEqual([false, -1])
+    expect(loops.checkLoopExit('b', 'done')).toBe(false)
   })
 
   const start = (loopId: string): TurnstileEntry => ({ isMeta: true, type: 'loopStart', loopId })
@@ -109,9 +108,9 @@ it.each([
   expect(applyOutputTransformer(output, { type, pattern })).toBe(expected)
 })
 
-it('waits, may be skipped, and stays silent when it was stopped', async () => {
+it('waits, and may be skipped', async () => {
   vi.useFakeTimers()
-  const { executeDelay, skipDelay, clearDelayTimers, delayRemaining, isDelaying } = useTurnstileDelay()
+  const { executeDelay, skipDelay, delayRemaining, isDelaying } = useTurnstileDelay()
   const done = vi.fn()
   void executeDelay(3).then(done)
   await vi.advanceTimersByTimeAsync(1000)
@@ -121,10 +120,6 @@ it('waits, may be skipped, and stays silent when it was stopped', async () => {
   void executeDelay(3).then(done)
   skipDelay()
   await vi.advanceTimersByTimeAsync(0)
-  expect(done).toHaveBeenCalledTimes(2)
-  void executeDelay(3).then(done)
-  clearDelayTimers()
-  await vi.advanceTimersByTimeAsync(9000)
   expect(done).toHaveBeenCalledTimes(2)
   vi.useRealTimers()
 })

@@ -2,6 +2,7 @@ import type { SkillFolderRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { SkillDraft } from './useSkillEditor.ts'
 import { readSkillInstructions } from '#shared/skills/skillMd.ts'
+import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
@@ -42,13 +43,13 @@ export function useSkillActions({ openNewSkill, openTemplates, openImport, editF
     })
   }
 
-  async function deleteFolder({ id, name }: SkillFolderRow): Promise<void> {
+  async function deleteFolder(folder: SkillFolderRow): Promise<void> {
     await confirmDelete({
       header: t('skills.deleteFolderHeader'),
-      message: t('skills.deleteFolderMessage', { name }),
+      message: t('skills.deleteFolderMessage', { name: folderName(folder) }),
       async onConfirm() {
-        const held = skillIdsIn(id)
-        const deleted = await store.deleteFolder(id)
+        const held = skillIdsIn(folder.id)
+        const deleted = await store.deleteFolder(folder.id)
         onSkillsDeleted(deleted.isOk ? held : [])
         deleted.unwrap(() => showSuccess(t('skills.folderDeleted')), ({ message }) => showError(message))
       },

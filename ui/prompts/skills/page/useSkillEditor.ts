@@ -112,5 +112,3 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
     drop,
   }
 }
-
-export type SkillEditor = ReturnType<typeof useSkillEditor>

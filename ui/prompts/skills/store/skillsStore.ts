@@ -4,7 +4,7 @@ import type { SkillFolderValues } from '#ui/data/skills/skillFolders.ts'
 import type { SkillPreference } from '#ui/data/skills/skillPreferences.ts'
 import type { InstalledSkill, NewSkill } from './installedSkills.ts'
 import { defineStore } from 'pinia'
-import { computed, ref, shallowRef } from 'vue'
+import { ref, shallowRef } from 'vue'
 import { changeSkillMdContent } from '#shared/skills/skillMd.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -83,8 +83,6 @@ export const useSkillsStore = defineStore('skillsStore', () => {
     isLoaded,
     loadSkills,
     findSkill,
-    /** Which skills are enabled, by their ids. */
-    preferences: computed(() => Object.fromEntries(skills.value.map(({ skillId, isEnabled }) => [skillId, isEnabled]))),
     /** For the first prompt of a coding agent. */
     getEnabledSkillsXml: ({ agentId }: { agentId?: string } = {}) => buildAvailableSkillsXml({ skills: skills.value, agentId }),
 
@@ -113,8 +111,7 @@ export const useSkillsStore = defineStore('skillsStore', () => {
     deleteFolder: (id: string): Promise<Result<void>> => Result.from(async () => {
       (await removeSkills(skills.value.filter(({ folderId }) => folderId === id).map(({ skillId }) => skillId))).unwrap()
       ;(await deleteSkillFolderRow(id)).unwrap()
-      // Built-in skills come back, and "Misc" with them.
-      await loadSkills()
+      folders.value = folders.value.filter(folder => folder.id !== id)
     }),
   }
 })

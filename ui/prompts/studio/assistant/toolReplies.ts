@@ -9,7 +9,7 @@ import { tagLimit } from './toolMessages.ts'
 
 type FoundRecord = Record<string, unknown>
 
-export interface DescribedVariable extends PromptVariable { description?: string }
+interface DescribedVariable extends PromptVariable { description?: string }
 
 export interface GeneratedPrompt {
   title: string
@@ -110,7 +110,7 @@ export function readTags(value: unknown): string[] {
   return tags.filter((tag, index) => tags.findIndex(other => other.toLowerCase() === tag.toLowerCase()) === index)
 }
 
-export function tagsFromParsedValue(value: unknown): TagSuggestion | undefined {
+function tagsFromParsedValue(value: unknown): TagSuggestion | undefined {
   if (!isRecord(value)) {
     const primary = readTags(value)
     return primary.length ? { primary, secondary: [] } : undefined
@@ -127,7 +127,7 @@ const MOST_WORDS = 3
 const isTagList = (tags: readonly string[]): boolean => tags.every(tag => tag.split(/\s+/).length <= MOST_WORDS)
 
 /** Tags from a reply in words: "Primary tags: a, b", list items, and lines with commas. */
-export function parseTagsFromText(reply: string): TagSuggestion | undefined {
+function parseTagsFromText(reply: string): TagSuggestion | undefined {
   const found = { primary: [] as string[], secondary: [] as string[] }
   let section: keyof typeof found = 'primary'
   let category: string | undefined

@@ -11,7 +11,7 @@ import { fetchAllCustomPrompts, resetCustomPrompt, saveCustomPrompt } from '#ui/
 const LONGEST_PROMPT = 10_000
 
 /** What is wrong with a text that is to replace a built-in prompt. */
-export function validatePromptContent(text: string): string | undefined {
+function validatePromptContent(text: string): string | undefined {
   if (!text.trim())
     return t('promptStudio.defaults.empty')
   return text.length > LONGEST_PROMPT ? t('promptStudio.defaults.tooLong') : undefined

@@ -29,7 +29,7 @@ export interface LiveRun extends ShownRun {
   savedId?: string
 }
 
-export interface RunRequest {
+interface RunRequest {
   promptId: string
   version: PromptVersionRow
   resolvedPrompt: string

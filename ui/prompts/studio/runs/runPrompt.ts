@@ -7,13 +7,13 @@ import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 
-export interface PromptRunRequest {
+interface PromptRunRequest {
   modelInfo: ModelInfo
   prompt: string
   systemPrompt?: string
 }
 
-export interface PromptRunOutcome {
+interface PromptRunOutcome {
   output: string
   error?: string
   latencyMs: number

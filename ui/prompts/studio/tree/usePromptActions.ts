@@ -3,6 +3,7 @@ import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { PromptsLibraryNode } from '../../library/promptsLibraryStore.ts'
 import { useClipboard, useFileDialog } from '@vueuse/core'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { fetchResolvedPromptsLibraryPrompt } from '#ui/data/prompts/prompts.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
@@ -41,12 +42,12 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
     })
   }
 
-  async function deleteFolder({ id, name }: PromptsLibraryFolderRow): Promise<void> {
+  async function deleteFolder(folder: PromptsLibraryFolderRow): Promise<void> {
     await confirmDelete({
       header: t('promptStudio.tree.deleteFolder'),
-      message: t('promptStudio.tree.deleteFolderMessage', { name }),
+      message: t('promptStudio.tree.deleteFolderMessage', { name: folderName(folder) }),
       async onConfirm() {
-        const deleted = await library.deleteFolder(id)
+        const deleted = await library.deleteFolder(folder.id)
         if (deleted.isErr)
           return showError(t('promptStudio.tree.deleteFolderError'))
         showSuccess(t('promptStudio.tree.folderDeleted'))

@@ -50,7 +50,8 @@ export interface StepDraft extends StepContext {
 
 const emptyCondition: ConditionDraft = { target: 'assistant', variable: '', kind: 'contains', pattern: '', caseSensitive: false }
 
-const emptyStep: Omit<StepDraft, 'id' | 'kind' | 'entry'> = {
+/** What a step begins with, and what an emptied number goes back to. */
+export const emptyStep: Omit<StepDraft, 'id' | 'kind' | 'entry'> = {
   delayInSeconds: 0,
   pauseAfter: false,
   note: '',

@@ -3,7 +3,7 @@ import { nextTick } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
 import { leaveRequest, mayLeavePage } from '#ui/core/jobs.ts'
-import { deleteConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { deleteProjectSubtree } from '#ui/data/projects/projectRows.ts'
 import { keepQueue } from './keptQueue.ts'
 import { useSplitTurnstileQueue } from './splitQueues.ts'
@@ -25,7 +25,7 @@ async function startSteps() {
 }
 
 it.each([
-  ['conversation', ({ id }: { id: string }) => deleteConversationText(id)],
+  ['conversation', ({ id }: { id: string }) => deleteConversationTexts([id])],
   ['project', ({ projectId }: { projectId: string }) => deleteProjectSubtree(projectId)],
 ])('lets go of the steps when their %s is deleted', async (_, remove) => {
   const { conversation, queue } = await startSteps()

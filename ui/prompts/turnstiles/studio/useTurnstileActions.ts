@@ -39,11 +39,11 @@ export function useTurnstileActions({ open, create, editFolder, chooseImport }: 
     },
   })
 
-  const deleteFolder = ({ id, name }: TurnstileFolderRow): Promise<void> => confirmDelete({
+  const deleteFolder = (folder: TurnstileFolderRow): Promise<void> => confirmDelete({
     header: text('deleteFolderHeader'),
-    message: text('deleteFolderMessage', 1, { name }),
+    message: text('deleteFolderMessage', 1, { name: folderName(folder) }),
     async onConfirm() {
-      if ((await folders.deleteFolder(id)).isErr)
+      if ((await folders.deleteFolder(folder.id)).isErr)
         return showError(text('deleteFolderError'))
       showSuccess(text('folderDeleted'))
     },
@@ -56,7 +56,7 @@ export function useTurnstileActions({ open, create, editFolder, chooseImport }: 
   }
 
   async function clone({ name, description, colorIcon, folderId, fallbackModelInfo, entries }: TurnstileRow): Promise<void> {
-    const cloned = await store.saveTurnstile({ name: `${name} (Copy)`, description, colorIcon, folderId, fallbackModelInfo, entries })
+    const cloned = await store.saveTurnstile({ name: t('promptsLibrary.copyName', { name }), description, colorIcon, folderId, fallbackModelInfo, entries })
     if (cloned.isErr)
       return showError(text('cloneError'))
     showSuccess(text('cloned'))
