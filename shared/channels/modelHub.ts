@@ -13,8 +13,8 @@ export const MODEL_HUB_IPC_CHANNELS = {
 export interface ModelHubRequests {
   /** Answers when the job has ended, which may take hours. */
   [MODEL_HUB_IPC_CHANNELS.DOWNLOAD_MODEL]: (request: ModelHubDownloadRequest) => IpcStatusResult<{ jobId: string, modelId: string, engine: ModelEngine }>
-  /** Takes the id of a job or of a model. */
-  [MODEL_HUB_IPC_CHANNELS.CANCEL_DOWNLOAD]: (request: { modelId: string }) => IpcStatusResult<{ jobId: string, modelId: string }>
+  /** Takes the id of a job or of a model. By `modelUrl` it also finds what an earlier run of the program has left half. */
+  [MODEL_HUB_IPC_CHANNELS.CANCEL_DOWNLOAD]: (request: { modelId: string, modelUrl?: string }) => IpcStatusResult<{ jobId: string, modelId: string }>
   [MODEL_HUB_IPC_CHANNELS.PAUSE_DOWNLOAD]: (request: { jobId: string }) => IpcStatusResult
   [MODEL_HUB_IPC_CHANNELS.RESUME_DOWNLOAD]: (request: { jobId: string }) => IpcStatusResult
   /** The last record of each job that runs. A page that was loaded anew missed them. */

@@ -198,4 +198,18 @@ describe.runIf(process.platform === 'linux')('the proxy for coding services', ()
     releases.projects['router-for-me/CLIProxyAPI'] = []
     expect(await forceUpdate({})).toEqual({ status: 500, message: 'No CLIProxyAPI asset found for linux/x64' })
   }, 60_000)
+
+  it('is never called stopped while a newer one takes its place', async () => {
+    const { ask, eventsOf, forceUpdate, info } = await open()
+    await ask(channel.INSTALL_AND_START)
+    const update = forceUpdate()
+    const seen = new Set<string>()
+    await vi.waitUntil(async () => {
+      const { isRunning, isStarting } = (await info()).info
+      seen.add(isStarting ? 'starting' : isRunning ? 'running' : 'stopped')
+      return eventsOf(channel.ON_FORCE_UPDATE_COMPLETE).length > 0
+    }, { timeout: 20_000, interval: 5 })
+    expect(await update).toMatchObject({ status: 200 })
+    expect([...seen].sort()).toEqual(['running', 'starting'])
+  }, 60_000)
 })

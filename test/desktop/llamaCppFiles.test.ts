@@ -130,8 +130,8 @@ it.each([
   expect(env).not.toHaveProperty(' ')
 })
 
-it('takes a model for busy when it is too busy to say so', async () => {
-  const { address, stop } = await startStandIn(({ path }, response) => path.startsWith('/slots') || sendJson(response, { data: [{ id: 'm', status: { value: 'loaded' } }] }))
+it.each(['/slots', '/v1/models'])('takes a model for busy when %s is not answered in time', async (silent) => {
+  const { address, stop } = await startStandIn(({ path }, response) => path.startsWith(silent) || sendJson(response, { data: [{ id: 'm', status: { value: 'loaded' } }] }))
   onTestFinished(stop)
   expect(await llamaServer(Number(new URL(address).port)).findBusyModels(['m'])).toEqual(new Set(['m']))
 })

@@ -18,7 +18,7 @@ import { MODEL_HUB_IPC_CHANNELS as HUB } from '#shared/channels/modelHub.ts'
 import { startEngineReleases } from '../world/engineReleases.ts'
 import { startModelHub } from '../world/modelHub.ts'
 import { ollamaBuild } from '../world/ollamaBuild.ts'
-import { startStandIn } from '../world/standIn.ts'
+import { sendJson, startStandIn } from '../world/standIn.ts'
 
 const endings: (() => unknown)[] = []
 afterEach(async () => {
@@ -52,7 +52,7 @@ async function open(userDataPath = mkdtempSync(join(homedir(), 'local-ai-'))) {
   })
   const channels = createChannelRegistry()
   localAI.register(channels)
-  handleAll(channels, createModelHubJobs({ downloader, destinations: { localai: localAI.modelDestination }, notifyToWindow, log }))
+  handleAll(channels, createModelHubJobs({ downloader, destinations: { localai: localAI.modelDestination }, discardInterrupted: localAI.discardInterrupted, notifyToWindow, log }))
   const stop = async () => {
     await localAI.service.stop()
     guard.stop()
@@ -191,6 +191,21 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
     expect(releases.requests).toEqual([])
     expect(await info()).toMatchObject({ variant: 'rocm', serviceStatus: 'running' })
   }, 30_000)
+
+  it('is no longer installed when all settings are reset', async () => {
+    const { act, service, releases } = await open()
+    const slow = await startStandIn(({ path, headers }, response) => path === '/file'
+      ? response.writeHead(200, { 'content-length': 9 }).write('a')
+      : sendJson(response, { tag_name: 'v9', assets: [{ name: 'ollama-linux-amd64.tar.zst', browser_download_url: `http://${headers.host}/file`, digest: `sha256:${'0'.repeat(64)}` }] }))
+    endings.push(slow.stop)
+    overrideAddresses({ gitHubApi: slow.address })
+    const installation = act('start')
+    await vi.waitFor(() => expect(slow.requests.at(-1)?.path).toBe('/file'))
+    await service.rest()
+    expect(await installation).toMatchObject({ status: 500 })
+    overrideAddresses({ gitHubApi: releases.address })
+    expect(await act('start')).toMatchObject({ status: 200 })
+  }, 20_000)
 
   it('ends with the program, wherever it is', async () => {
     const { act, releases, folder, stop } = await open()
@@ -348,6 +363,21 @@ describe.runIf(process.platform === 'linux')('a model from elsewhere', () => {
     expect(filesServed()).toBe(earlier)
     await server.stop()
     expect(await install('acme/tiny/m-Q8.gguf', { targetOllama })).toMatchObject({ status: 500, message: expect.stringContaining('The Ollama server cannot be reached') })
+  })
+
+  it('leaves nothing when the next run of the program is told that nobody wants it any more', async () => {
+    const { install, act, hub, userDataPath, stop } = await openWithHub()
+    const incoming = () => readdirSync(join(userDataPath, 'incoming-models'))
+    await act('start')
+    hub.line.cutAt = 5
+    expect(await install('acme/tiny/m-Q8.gguf')).toMatchObject({ status: 500 })
+    expect(incoming()).toEqual(['models--acme--tiny'])
+    await stop()
+
+    const { ask, releases } = await open(userDataPath)
+    overrideAddresses({ gitHubApi: releases.address, modelHub: hub.address })
+    expect(await ask(HUB.CANCEL_DOWNLOAD, { modelId: 'job', modelUrl: 'acme/tiny/m-Q8.gguf' })).toMatchObject({ status: 200 })
+    await vi.waitFor(() => expect(incoming()).toEqual([]))
   })
 
   it('waits a week for the next try where its download broke off', async () => {

@@ -186,6 +186,26 @@ describe('a download', () => {
     expect(rangesOf(hub)[2]).toMatch(/^bytes=[1-9]/)
   })
 
+  it('takes back what an earlier run of the program has brought, too', async () => {
+    const { hub, downloader, download, progress } = await openHub()
+    hub.repositories['acme/parts'] = { 'a.gguf': 'whole', 'b.gguf': model }
+    hub.line.bytesPerSecond = 5_000_000
+    const untilSecond = () => vi.waitFor(() => expect(progress.at(-1)).toMatchObject({ fileName: 'b.gguf', phase: 'downloading' }))
+    const interrupted = download('acme/parts')
+    interrupted.catch(() => {})
+    await untilSecond()
+    await downloader.stop()
+
+    progress.length = 0
+    const user = new AbortController()
+    const cancelled = download('acme/parts', { signal: user.signal })
+    cancelled.catch(() => {})
+    await untilSecond()
+    user.abort()
+    await expect(cancelled).rejects.toThrow('Download was cancelled')
+    expect(readdirSync(cacheFolder)).toEqual([])
+  })
+
   it('waits for a change of its repository, and lets none begin', async () => {
     const { downloader, download } = await openHub()
     const steps: string[] = []

@@ -103,8 +103,8 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
     await signedIn.watch()
   }
 
-  async function stopAll(): Promise<void> {
-    await Promise.all([signIns.endAll(), engine.stop(), signedIn.stop()])
+  async function stopAll(stopEngine = engine.stop): Promise<void> {
+    await Promise.all([signIns.endAll(), stopEngine(), signedIn.stop()])
   }
 
   async function getInfo(): Promise<ZivuCLIProxyServiceInfo> {
@@ -158,15 +158,8 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
 
     installAndStart: ({ archivePath, forceInstall }: CLIProxyInstallRequest = {}) => queue.run(async (signal) => {
       if (forceInstall || archivePath || !await isInstalled()) {
-        const wasRunning = engine.isRunning
-        try {
-          await installCLIProxy({ folder: programFolder, archivePath, machine, beforeReplace: stopAll, onProgress: onDownloadProgress, signal, log })
-        }
-        catch (error) {
-          if (wasRunning)
-            await start(signal).catch(problem => log.error('Zivu CLI Proxy does not start again:', problem))
-          throw error
-        }
+        const install = () => installCLIProxy({ folder: programFolder, archivePath, machine, beforeReplace: () => stopAll(engine.makeWay), onProgress: onDownloadProgress, signal, log })
+        await engine.whileInstalling(install, () => start(signal))
         facts = undefined
       }
       return start(signal)
@@ -236,7 +229,7 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
     },
 
     /** Settings are about to be emptied; it may be started again. */
-    rest: () => queue.run(stopAll),
+    rest: () => queue.runInstead(stopAll),
 
     /** The program ends. Whether the proxy starts with the next one stays as it is. */
     async stop() {

@@ -1,6 +1,6 @@
 import type { HFDownloadProgress } from '#shared/engines/modelDownload.ts'
 
-export const PROGRESS_EMIT_INTERVAL_MS = 250
+const PROGRESS_EMIT_INTERVAL_MS = 250
 
 type Report = (progress: HFDownloadProgress) => void
 

@@ -84,7 +84,7 @@ interface Download {
   wake?: () => void
   count?: ProgressCount
   pausedAt: number
-  /** What this download has made, to be taken back when it is cancelled. */
+  /** What it makes, or goes on with after an earlier run of the program; to be taken back when it is cancelled. */
   created: Set<string>
   /** In bytes, on the disk with this number. */
   stillToWrite: number
@@ -126,6 +126,9 @@ function selectFiles(listed: RepositoryFile[], { reference, format, projector }:
   // The engine looks for it beside the model, wherever the repository keeps it.
   return chosen ? [...model, { ...chosen, place: posix.join(posix.dirname(specificFile), basename(chosen.path)) }] : model
 }
+
+/** Where the contents of these files are, whole or not. */
+const contentPaths = (repository: CachedRepository, files: RepositoryFile[]) => files.flatMap(({ blob }) => [repository.blobPath(blob), repository.partialPath(blob)])
 
 /**
  * Brings models from the public hub into a cache on this disk. There is one for the whole program, so
@@ -233,8 +236,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     if (!await pathExists(repository.folder))
       return
     const files = selectFiles(await listRepository(repoId, await resolveCommit(repoId, revision)), request)
-    const created = new Set(files.flatMap(({ blob }) => [repository.blobPath(blob), repository.partialPath(blob)]))
-    await changeRepository(repoId, () => takeBack({ created, repository }))
+    await changeRepository(repoId, () => takeBack({ created: new Set(contentPaths(repository, files)), repository }))
   }
 
   async function run(download: Download, request: HFDownloadRequest): Promise<string> {
@@ -252,6 +254,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       const isPresent = await Promise.all(selected.map(({ place }) => repository.hasEntry(commit, place)))
       const count = download.count = createProgressCount(selected, selected.filter((_, index) => isPresent[index]).map(({ path }) => path))
       const missing = selected.filter((_, index) => !isPresent[index])
+      contentPaths(repository, missing).forEach(path => download.created.add(path))
       await reserveRoom(download, request.cacheFolder, missing)
       for (const file of missing) {
         count.beginFile(file.path)
@@ -294,7 +297,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
   async function reserveRoom(download: Download, cacheFolder: string, files: RepositoryFile[]): Promise<void> {
     const { repository } = download
     await mkdir(cacheFolder, { recursive: true })
-    const present = await Promise.all(files.flatMap(({ blob }) => [repository.blobPath(blob), repository.partialPath(blob)]).map(path => stat(path).then(({ size }) => size, () => 0)))
+    const present = await Promise.all(contentPaths(repository, files).map(path => stat(path).then(({ size }) => size, () => 0)))
     const needed = files.reduce((sum, { size }) => sum + size, 0) - present.reduce((sum, size) => sum + size, 0)
     const { dev } = await stat(cacheFolder)
     const { bavail, blocks, bsize } = await statfs(cacheFolder)
@@ -331,11 +334,9 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     const partial = repository.partialPath(file.blob)
     if (await pathExists(blob))
       return download.report(count.goOnFrom(file.size))
-    download.created.add(partial)
     await mkdir(dirname(partial), { recursive: true })
     await fetchContent({ partial, file, count, download, request: offset => requestFile(repoId, commit, file.path, offset, signal) })
     await rename(partial, blob)
-    download.created.add(blob)
   }
 
   async function fetchContent({ partial, file, count, download, request }: ContentStep): Promise<void> {

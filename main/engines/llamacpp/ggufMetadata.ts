@@ -4,7 +4,7 @@ import type { GGUFHeader } from './ggufHeader.ts'
 import { stat } from 'node:fs/promises'
 import { readGGUFHeader } from './ggufHeader.ts'
 
-export const DEFAULT_CONTEXT_LENGTH = 8192
+const DEFAULT_CONTEXT_LENGTH = 8192
 const POOLING_TYPES = ['none', 'mean', 'cls', 'last', 'rank'] as const
 const EMBEDDING_ARCHITECTURES = new Set(['bert', 'modern-bert', 'nomic-bert', 'nomic-bert-moe', 'neo-bert', 'jina-bert-v2', 'jina-bert-v3', 'eurobert', 'gemma-embedding', 'llama-embed', 'pangu-embedded', 't5encoder'])
 const OTHER_CONTEXT_KEYS = ['llama.context_length', 'context_length', 'max_position_embeddings', 'n_ctx']
@@ -12,7 +12,7 @@ const OTHER_CONTEXT_KEYS = ['llama.context_length', 'context_length', 'max_posit
 export const isEmbeddingArchitecture = (architecture = ''): boolean => EMBEDDING_ARCHITECTURES.has(architecture)
 const isPositive = (value: unknown): value is number => typeof value === 'number' && value > 0
 
-export function describeGGUFModel(header: GGUFHeader): GGUFModelMetadata {
+function describeGGUFModel(header: GGUFHeader): GGUFModelMetadata {
   const named = header['general.architecture']
   const architecture = typeof named === 'string' ? named : undefined
   const pooling = header[`${architecture}.pooling_type`]

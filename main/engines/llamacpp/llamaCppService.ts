@@ -114,22 +114,18 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
     const variant = chooseVariant([wish, installed, stored], machine, log)
     if (forceInstall || localArchivePaths || !await isInstalled() || (wish !== undefined && variant !== installed)) {
       await installLlamaCpp({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: engine.makeWay, signal, log })
-      await writeFile(variantNote, variant)
       version.forget()
+      await writeFile(variantNote, variant)
     }
     settings.update({ variant })
   }
 
   async function installAndStart(request: LlamaCppStart, signal: AbortSignal): Promise<IpcStatusResult<LlamaCppStarted>> {
-    const wasRunning = engine.isRunning
     try {
-      await installIfNeeded(request, signal)
+      await engine.whileInstalling(() => installIfNeeded(request, signal), () => launch(signal))
     }
     catch (error) {
       log.error('Failed to install LLaMA.cpp:', error)
-      // It had made way already, and is in its place again.
-      if (wasRunning && !engine.isRunning)
-        await launch(signal).catch(error => log.warn('The earlier LLaMA.cpp does not start:', error))
       return { status: 500, message: `Failed to install LLaMA.cpp binary: ${messageOf(error)}` }
     }
     try {
@@ -230,9 +226,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
       settings.update(changes)
       if (!await isInstalled())
         return withInfo('LLaMA.cpp Service configs saved')
-      const wasRunning = engine.isRunning
-      await stopServer()
-      if (wasRunning || (await findModelFiles(settings.read().modelsPath, log)).length > 0)
+      if (engine.isRunning || (await findModelFiles(settings.read().modelsPath, log)).length > 0)
         await launch(signal)
       return withInfo('LLaMA.cpp Service configs updated successfully')
     }),
@@ -281,7 +275,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
     }),
 
     /** Settings are about to be emptied; it may be started again. */
-    rest: () => queue.run(stopServer),
+    rest: () => queue.runInstead(stopServer),
 
     /** The program ends. Whether the server starts with the next one stays as it is. */
     async stop() {

@@ -27,13 +27,17 @@ export function llamaServer(port: number) {
     /** Of one that has started: it may be too busy to answer in time. */
     isThere: () => isWell({ ifSilent: true }),
 
-    /** Which of these models somebody waits for. Only loaded ones are asked: a question would load or wake the others. */
+    /**
+     * Which of these models somebody waits for. Only loaded ones are asked: a question would load or wake the others.
+     * While the server reads a long prompt on a slow machine it does not even answer this.
+     */
     async findBusyModels(ids: string[]): Promise<Set<string>> {
-      const listed = await askFor<{ data: { id: string, status?: { value: string } }[] }>('/v1/models')
-      const busy = await Promise.all((listed?.data ?? []).filter(({ id }) => ids.includes(id)).map(async ({ id, status }) => {
+      const listed = await askFor<{ data: { id: string, status?: { value: string } }[] }>('/v1/models').catch(() => undefined)
+      if (!listed)
+        return new Set(ids)
+      const busy = await Promise.all(listed.data.filter(({ id }) => ids.includes(id)).map(async ({ id, status }) => {
         if (status?.value !== 'loaded')
           return status?.value === 'loading' ? [id] : []
-        // While it reads a long prompt on a slow machine it does not even answer this.
         const slots = await askFor<{ is_processing: boolean }[]>(`/slots?model=${encodeURIComponent(id)}&autoload=false`).catch(() => [{ is_processing: true }])
         return slots?.some(slot => slot.is_processing) ? [id] : []
       }))

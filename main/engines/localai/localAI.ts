@@ -11,6 +11,7 @@ import { dirname, join } from 'node:path'
 import { LOCAL_AI_IPC_CHANNELS } from '#shared/channels/localAI.ts'
 import { handleAll } from '../../shell/channelRegistry.ts'
 import { registerGGUFImport } from './ggufImport.ts'
+import { incomingFolder } from './incomingModels.ts'
 import { createLocalAIDestination } from './localAIDestination.ts'
 import { createLocalAIService } from './localAIService.ts'
 import { createLocalAISettings } from './localAISettings.ts'
@@ -21,7 +22,7 @@ interface LocalAIOptions {
   userDataPath: string
   store: ConfigStore
   guard: ProcessGuard
-  downloader: Pick<HFCacheDownloader, 'changeRepository'>
+  downloader: Pick<HFCacheDownloader, 'changeRepository' | 'discardInterrupted'>
   notifyToWindow: NotifyToWindow
   log: DesktopLogger
   machine?: Machine
@@ -92,6 +93,7 @@ export function createLocalAI({ userDataPath, store, guard, downloader, notifyTo
     service,
     /** For those who download models in other ways. */
     modelDestination: createLocalAIDestination({ settings, localAddress: service.address, ensureRunning: setup.ensureRunning, downloader, log }),
+    discardInterrupted: (reference: string) => downloader.discardInterrupted({ reference, cacheFolder: incomingFolder(settings), format: 'gguf' }),
     register(channels: ChannelRegistry) {
       handleAll(channels, handlers)
       registerGGUFImport(channels, { modelsPath: () => settings.read().modelsPath, log })

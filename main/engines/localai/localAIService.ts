@@ -88,23 +88,18 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
       await installLocalAI({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: engine.makeWay, signal, log })
       version.forget()
     }
-    if (variant)
-      settings.update({ variant })
+    // Also when it cannot start now: the next start of the program tries again.
+    settings.update({ ...variant && { variant }, autoRun: true })
   }
 
   async function installAndStart(request: LocalAIStart, signal: AbortSignal): Promise<IpcStatusResult<LocalAIStarted>> {
-    const wasRunning = engine.isRunning
     try {
-      await installIfNeeded(request, signal)
+      await engine.whileInstalling(() => installIfNeeded(request, signal), () => launch(signal))
     }
     catch (error) {
       log.error('Failed to install Local AI:', error)
-      // It had made way already, and is in its place again.
-      if (wasRunning && !engine.isRunning)
-        await launch(signal).catch(error => log.warn('The earlier Local AI does not start:', error))
       return { status: 500, message: `Failed to install Local AI Service: ${messageOf(error)}` }
     }
-    settings.update({ autoRun: true })
     return start(signal)
   }
 
@@ -211,7 +206,7 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
     }),
 
     /** Settings are about to be emptied; it may be started again. */
-    rest: () => queue.run(engine.stop),
+    rest: () => queue.runInstead(engine.stop),
 
     /** The program ends. Whether the engine starts with the next one stays as it is. */
     async stop() {

@@ -20,7 +20,7 @@ const runInShell: CommandRunner = command => promisify(exec)(command, { timeout:
 const VENDORS = { nvidia: { id: '10de', name: /nvidia/i }, amd: { id: '1002', name: /amd/i } }
 
 /** The wish as far as this machine can fulfil it; macOS knows no variants. */
-export function resolveVariant({ platform, arch }: Omit<Machine, 'release'>, wish: LocalAIServiceVariant = 'cuda'): LocalAIServiceVariant | undefined {
+function resolveVariant({ platform, arch }: Omit<Machine, 'release'>, wish: LocalAIServiceVariant = 'cuda'): LocalAIServiceVariant | undefined {
   if (platform === 'darwin')
     return undefined
   if (arch === 'arm64')

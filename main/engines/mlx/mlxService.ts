@@ -76,18 +76,14 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
   async function installAndStart({ forceInstall, localArchivePaths, onProgress }: MLXStart, signal: AbortSignal): Promise<IpcStatusResult<MLXStarted>> {
     if (!isOffered)
       return { status: 500, message: 'MLX Service is only supported on Apple Silicon Macs (M1, M2, M3, etc.)' }
-    const wasRunning = engine.isRunning
     try {
       if (forceInstall || localArchivePaths || !await isInstalled()) {
-        await installMLX({ folder, localArchivePaths, onProgress, beforeReplace: engine.makeWay, signal, log })
+        await engine.whileInstalling(() => installMLX({ folder, localArchivePaths, onProgress, beforeReplace: engine.makeWay, signal, log }), () => launch(signal))
         version.forget()
       }
     }
     catch (error) {
       log.error('Failed to install MLX Service:', error)
-      // It had made way already, and is in its place again.
-      if (wasRunning && !engine.isRunning)
-        await launch(signal).catch(error => log.warn('The earlier MLX Service does not start:', error))
       return { status: 500, message: `Failed to install MLX Service: ${messageOf(error)}` }
     }
     return start(signal)
@@ -190,7 +186,7 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
     }),
 
     /** Settings are about to be emptied; it may be started again. */
-    rest: () => queue.run(engine.stop),
+    rest: () => queue.runInstead(engine.stop),
 
     /** The program ends. Whether the server starts with the next one stays as it is. */
     async stop() {

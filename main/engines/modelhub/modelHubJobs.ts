@@ -31,6 +31,8 @@ interface ModelHubJobsOptions {
   downloader: HFCacheDownloader
   /** An engine without one takes no models. */
   destinations: Partial<Record<ModelEngine, ModelDestination | DestinationOf>>
+  /** Deletes what an earlier run of the program has left of a download. */
+  discardInterrupted?: (reference: string) => Promise<void>
   /** Aborted when the program ends. What is cut by that has not failed. */
   end?: AbortSignal
   notifyToWindow: NotifyToWindow
@@ -71,7 +73,7 @@ function describe(progress: HFDownloadProgress): JobRecord {
 }
 
 /** Downloads of models for all engines, each told to the window under its own name. */
-export function createModelHubJobs({ downloader, destinations, end, notifyToWindow, log }: ModelHubJobsOptions) {
+export function createModelHubJobs({ downloader, destinations, discardInterrupted, end, notifyToWindow, log }: ModelHubJobsOptions) {
   const jobs = new Map<string, Job>()
   /** What has arrived of them waits for the next try. */
   const failed = new Map<string, Job>()
@@ -165,8 +167,12 @@ export function createModelHubJobs({ downloader, destinations, end, notifyToWind
     }
   }
 
-  function cancel(id: string): IpcStatusResult<{ jobId: string, modelId: string }> {
+  function cancel(id: string, modelUrl?: string): IpcStatusResult<{ jobId: string, modelId: string }> {
     const job = jobs.get(id) ?? [...jobs.values()].find(({ modelId }) => modelId === id) ?? failed.get(id)
+    if (!job && modelUrl && discardInterrupted) {
+      void discardInterrupted(modelUrl).catch(error => log.info(`What has arrived of ${modelUrl} stays: ${error.message}`))
+      return { status: 200, message: 'Cancellation requested' }
+    }
     if (!job || !(job.last.cancellable || failed.delete(job.jobId)))
       return { status: 404, message: 'No active download found for this model' }
     if (jobs.has(job.jobId))
@@ -183,7 +189,7 @@ export function createModelHubJobs({ downloader, destinations, end, notifyToWind
 
   return {
     [MODEL_HUB_IPC_CHANNELS.DOWNLOAD_MODEL]: download,
-    [MODEL_HUB_IPC_CHANNELS.CANCEL_DOWNLOAD]: ({ modelId }: { modelId: string }) => cancel(modelId),
+    [MODEL_HUB_IPC_CHANNELS.CANCEL_DOWNLOAD]: ({ modelId, modelUrl }: { modelId: string, modelUrl?: string }) => cancel(modelId, modelUrl),
     [MODEL_HUB_IPC_CHANNELS.PAUSE_DOWNLOAD]: ({ jobId }: { jobId: string }): IpcStatusResult => control(jobId, 'downloading', downloader.pauseDownload)
       ? { status: 200, message: 'Pausing download' }
       : { status: 409, message: 'This download cannot be paused at its current stage.' },

@@ -129,6 +129,18 @@ export function createEngineProcess({ name, hasPortSetting, startsWithProgram = 
       isStarting = true
       return endStarting(work)
     },
+    /** A failed installation may have let the engine make way already. The earlier one is in its place again then, and goes on. */
+    async whileInstalling<T>(install: () => Promise<T>, startAgain: () => Promise<unknown>): Promise<T> {
+      const wasRunning = running !== undefined
+      try {
+        return await install()
+      }
+      catch (error) {
+        if (wasRunning && !running)
+          await startAgain().catch((problem: Error) => log.warn(`The earlier ${name} does not start:`, problem))
+        throw error
+      }
+    },
     /** For a newer program. Whoever has a prompt for this one waits for that. */
     async makeWay(): Promise<void> {
       isStarting ||= running !== undefined

@@ -53,7 +53,7 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
         pause: async () => requireSuccess(await desktop.sendAndReceive(HUB.PAUSE_DOWNLOAD, { jobId })),
         resume: async () => requireSuccess(await desktop.sendAndReceive(HUB.RESUME_DOWNLOAD, { jobId })),
       },
-      cancel: async () => requireSuccess(await desktop.sendAndReceive(HUB.CANCEL_DOWNLOAD, { modelId: jobId })),
+      cancel: async () => requireSuccess(await desktop.sendAndReceive(HUB.CANCEL_DOWNLOAD, { modelId: jobId, modelUrl: request.reference })),
       retry: () => void download(request),
     }
   }
