@@ -1,5 +1,6 @@
 import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
+import { clockTime } from '../library/videoContent.ts'
 
 /** How the four kinds look wherever attachments are listed. `label` is a message key. */
 export const ATTACHMENT_KINDS: Record<AttachmentType, { label: string, icon: string, dotClass: string }> = {
@@ -9,12 +10,6 @@ export const ATTACHMENT_KINDS: Record<AttachmentType, { label: string, icon: str
   youTubeLink: { label: 'attachments.youTubeLinks', icon: 'tabler:brand-youtube', dotClass: 'bg-red-500' },
 }
 export const ATTACHMENT_TYPES = Object.keys(ATTACHMENT_KINDS) as AttachmentType[]
-
-/** "3:05", "1:02:03" */
-function clockTime(seconds: number): string {
-  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, Math.floor(seconds) % 60]
-  return parts.slice(parts[0] ? 0 : 1).map((part, index) => index ? String(part).padStart(2, '0') : part).join(':')
-}
 
 /** The line under a name: size of a file, address of a page, length of a video. */
 export function attachmentDetail({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>): string {

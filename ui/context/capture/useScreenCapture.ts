@@ -21,7 +21,7 @@ class CaptureError extends Error {
 }
 
 /** The system refused, and only the user can change that. */
-export const isScreenshotPermissionError = (error: unknown): boolean => error instanceof CaptureError && error.code === 'permission-denied'
+const isScreenshotPermissionError = (error: unknown): boolean => error instanceof CaptureError && error.code === 'permission-denied'
 
 const displays = shallowRef<CaptureDisplay[]>([])
 const windows = shallowRef<CaptureWindow[]>([])

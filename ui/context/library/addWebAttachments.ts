@@ -12,7 +12,7 @@ const TIMEOUT_MS = 90_000
 const FRESH_MS = 60 * 60_000
 
 /** One form for all ways to write the address of a page. */
-export function normalizePageAddress(address: string | undefined): string | undefined {
+function normalizePageAddress(address: string | undefined): string | undefined {
   const url = URL.parse(address?.trim() ?? '')
   return url && /^https?:$/.test(url.protocol) ? `${url.host.replace(/^www\./, '')}${url.pathname.replace(/\/+$/, '')}${url.search}` : undefined
 }

@@ -21,7 +21,7 @@ interface SavingOptions {
   onProgress?: (file: File, progress: ReadingProgress) => void
 }
 
-export interface SavedFiles {
+interface SavedFiles {
   saved: AttachmentRow[]
   failed: { file: File, error: Error }[]
 }

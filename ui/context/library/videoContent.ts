@@ -6,7 +6,7 @@ const MAX_PIECE = 220
 const collapse = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 /** Whole sentences, or as many words as fit on a line where there are none. */
-export function splitTranscriptText(text: string): string[] {
+function splitTranscriptText(text: string): string[] {
   const whole = collapse(text)
   if (whole.length <= MAX_PIECE)
     return whole ? [whole] : []
@@ -21,7 +21,7 @@ export function splitTranscriptText(text: string): string[] {
   return lines
 }
 
-export function parseTimestampedTranscript(text: string): { timestamp: string, text: string }[] {
+function parseTimestampedTranscript(text: string): { timestamp: string, text: string }[] {
   const whole = collapse(text)
   const marks = [...whole.matchAll(/(?:\*\*)?(?<!\d)(\d{1,2}:\d{2}(?::\d{2})?)(?!\d)(?:\*\*)?(?:\s*·)?/g)]
   if (marks.length < 2)

@@ -43,9 +43,9 @@ function targetOfImage(target: string): string {
   return text.startsWith('<') ? text.slice(1, text.indexOf('>')) : text.split(/\s/)[0]!.replace(/^["']|["']$/g, '')
 }
 
-export const extractMarkdownImageUrls = (text: string): string[] => [...text.matchAll(MARKDOWN_IMAGE)].map(([, , target]) => targetOfImage(target!)).filter(Boolean)
+const extractMarkdownImageUrls = (text: string): string[] => [...text.matchAll(MARKDOWN_IMAGE)].map(([, , target]) => targetOfImage(target!)).filter(Boolean)
 
-export function extractSrcAttributeValue(tag: string): string | undefined {
+function extractSrcAttributeValue(tag: string): string | undefined {
   const [, quoted, singleQuoted, plain] = /(?<![\w-])src\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/i.exec(tag) ?? []
   return (quoted ?? singleQuoted ?? plain) || undefined
 }
@@ -68,13 +68,13 @@ function toWebAddress(address: unknown, base?: string): string | undefined {
   return url && /^https?:$/.test(url.protocol) && !isSamePage(url.href, textOf(base)) ? url.href : undefined
 }
 
-export function pickPrimaryImageUrl({ rawContent, pageUrl }: { rawContent: string, pageUrl?: string }): string | undefined {
+function pickPrimaryImageUrl({ rawContent, pageUrl }: { rawContent: string, pageUrl?: string }): string | undefined {
   const sources = [...extractMarkdownImageUrls(rawContent), ...(rawContent.match(HTML_IMAGE) ?? []).map(extractSrcAttributeValue)]
   const addresses = [...new Set(sources.flatMap(source => toWebAddress(source, pageUrl) ?? []))]
   return addresses.sort((a, b) => scoreImageUrl(b) - scoreImageUrl(a))[0]
 }
 
-export function normalizeSocialCard(card: SocialMetadata | undefined): SocialMetadata | undefined {
+function normalizeSocialCard(card: SocialMetadata | undefined): SocialMetadata | undefined {
   const values = { title: textOf(card?.title), description: cleanWebpageSnippet(card?.description), image: toWebAddress(card?.image, card?.url), url: textOf(card?.url) }
   return Object.values(values).some(Boolean) ? values : undefined
 }

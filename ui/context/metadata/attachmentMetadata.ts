@@ -24,7 +24,7 @@ export const MAX_TAG_COUNT = 20
 const PICTURES = 'attachmentsImageMetadataProcessing' satisfies ModelSquadTask
 const DOCUMENTS = 'attachmentsDocumentMetadataProcessing' satisfies ModelSquadTask
 
-export interface MetadataBatchResult {
+interface MetadataBatchResult {
   processedCount: number
   failedCount: number
   skippedCount: number
@@ -43,19 +43,19 @@ interface BatchOptions {
 const isRunning = ref(false)
 export const isProcessingAttachments = readonly(isRunning)
 
-export async function loadAttachmentMetadataTagCountSetting(): Promise<number> {
+async function loadAttachmentMetadataTagCountSetting(): Promise<number> {
   const count = Math.round(Number(await useSettingsStore().findSetting(SETTINGS_KEYS.ATTACHMENTS_STUDIO.METADATA_TAG_COUNT, String(DEFAULT_TAG_COUNT))))
   return Number.isFinite(count) ? Math.min(MAX_TAG_COUNT, Math.max(MIN_TAG_COUNT, count)) : DEFAULT_TAG_COUNT
 }
 
-export async function isAutoProcessMetadataOnUploadEnabled(): Promise<boolean> {
+async function isAutoProcessMetadataOnUploadEnabled(): Promise<boolean> {
   return await useSettingsStore().findSetting(SETTINGS_KEYS.ATTACHMENTS_STUDIO.AUTO_PROCESS_METADATA_ON_UPLOAD, '1') === '1'
 }
 
-export const metadataTaskOf = (attachment: Pick<AttachmentRow, 'type' | 'metadata'>): ModelSquadTask => needsVision(attachment) ? PICTURES : DOCUMENTS
+const metadataTaskOf = (attachment: Pick<AttachmentRow, 'type' | 'metadata'>): ModelSquadTask => needsVision(attachment) ? PICTURES : DOCUMENTS
 
 /** The model of its own task, else that of the other one where it can do the work. One that is away is replaced by none: files go only to who was chosen. */
-export async function resolveAttachmentProcessingModel(attachment: Pick<AttachmentRow, 'type' | 'metadata'>): Promise<ModelInfo | undefined> {
+async function resolveAttachmentProcessingModel(attachment: Pick<AttachmentRow, 'type' | 'metadata'>): Promise<ModelInfo | undefined> {
   const registry = useLanguageModelsRegistryStore()
   await registry.ensureInferenceProvidersReady()
   const own = metadataTaskOf(attachment)

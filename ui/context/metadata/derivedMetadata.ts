@@ -5,7 +5,7 @@ import { DOCUMENT_STOP_WORDS, GENERIC_TAGS, TRANSCRIPT_STOP_WORDS } from './stop
 export interface AttachmentMetadataDraft { shortDescription: string, longDescription: string, tags: string[] }
 
 export const MAX_SHORT = 140
-export const MAX_LONG = 1200
+const MAX_LONG = 1200
 export const DEFAULT_TAG_COUNT = 8
 const MAX_HIGHLIGHTS = 900
 const MIN_SENTENCE = 24
@@ -32,7 +32,7 @@ export const isReadableText = (text: string): boolean => (text.slice(0, 20_000).
 
 const isNoise = (line: string) => !line || /^(?:<[^>]*>|[-=*_#|`~\s]+|https?:\S+|\[.*\]\(.*\))$/.test(line) || !/\p{L}/u.test(line)
 
-export function splitIntoSentences(text: string): string[] {
+function splitIntoSentences(text: string): string[] {
   const lines = text.split('\n').map(line => line.trim()).filter(line => !isNoise(line))
   const sentences = lines.flatMap(line => line.split(SENTENCE_END)).map(collapse).filter(sentence => sizeOf(sentence) >= MIN_SENTENCE)
   return sentences.flatMap((sentence) => {
@@ -48,7 +48,7 @@ const countEach = (items: readonly string[]) => items.reduce((counts, item) => c
 const mostFrequent = (counts: Map<string, number>) => [...counts].sort(([a, countOfA], [b, countOfB]) => countOfB - countOfA || a.localeCompare(b)).map(([item]) => item)
 
 /** The sentences with the text's most frequent words, in the order of the text. Those at the beginning count a little more. */
-export function pickKeySentences({ rawContent, stopWords, maxSentences }: { rawContent: string, stopWords: ReadonlySet<string>, maxSentences: number }): string[] {
+function pickKeySentences({ rawContent, stopWords, maxSentences }: { rawContent: string, stopWords: ReadonlySet<string>, maxSentences: number }): string[] {
   const sentences = splitIntoSentences(rawContent)
   const counts = countEach(wordsOf(rawContent).filter(word => !stopWords.has(word)))
   const scored = sentences.map((sentence, position) => {
@@ -60,7 +60,7 @@ export function pickKeySentences({ rawContent, stopWords, maxSentences }: { rawC
 }
 
 /** Seeds first, then pairs of words that come more than once, then single words. */
-export function deriveTags({ text, stopWords, maxTags = DEFAULT_TAG_COUNT, seedTags = [] }: { text: string, stopWords: ReadonlySet<string>, maxTags?: number, seedTags?: string[] }): string[] {
+function deriveTags({ text, stopWords, maxTags = DEFAULT_TAG_COUNT, seedTags = [] }: { text: string, stopWords: ReadonlySet<string>, maxTags?: number, seedTags?: string[] }): string[] {
   const words = wordsOf(text).filter(word => word.length >= 4 && word.length <= 28 && !stopWords.has(word) && !GENERIC_TAGS.has(word))
   const pairs = countEach(words.slice(1).flatMap((word, index) => word !== words[index] && `${words[index]} ${word}`.length <= MAX_PAIR ? `${words[index]} ${word}` : []))
   const repeated = new Map([...pairs].filter(([, count]) => count >= 2))
@@ -119,7 +119,7 @@ const isSame = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toL
 const sentenceCount = (text: string) => text.split(SENTENCE_END).filter(Boolean).length
 
 /** Too thin to be of use, or only the file's name again. */
-export function isWeakModelMetadata({ attachmentName, shortDescription, longDescription, tags }: AttachmentMetadataDraft & { attachmentName: string }): boolean {
+function isWeakModelMetadata({ attachmentName, shortDescription, longDescription, tags }: AttachmentMetadataDraft & { attachmentName: string }): boolean {
   return sizeOf(shortDescription) < 26
     || /^(?:attachment|document|youtube|webpage|video):/i.test(shortDescription)
     || isSame(shortDescription, attachmentName)

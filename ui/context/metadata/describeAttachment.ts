@@ -15,7 +15,7 @@ import { sampleVideoFrames } from './videoFrames.ts'
 const TIME_LIMIT_MS = 90_000
 const MIN_VISION_ANSWER = 24
 const MAX_EXCERPT = 24_000
-export const METADATA_CACHE_SCOPE = 'metadata'
+const METADATA_CACHE_SCOPE = 'metadata'
 const READING_LIMITS = { cacheScope: METADATA_CACHE_SCOPE, maxChars: 400_000, maxPdfPages: 200, timeoutMs: TIME_LIMIT_MS }
 
 export const isVideo = ({ metadata }: Pick<AttachmentRow, 'metadata'>): boolean => /^video\//i.test(metadata?.type ?? '')

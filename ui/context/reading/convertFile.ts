@@ -14,7 +14,7 @@ export interface ConvertedAttachmentFile {
 }
 
 /** The bridge and the reading hold a file in memory several times. */
-export const MAX_FILE_SIZE = 256 * 1024 * 1024
+const MAX_FILE_SIZE = 256 * 1024 * 1024
 
 const TRUNCATION_NOTE = '\n\n[Conversion truncated for stability]'
 const NO_TEXT = 'No extractable text content was found in this PDF.'

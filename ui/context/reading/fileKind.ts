@@ -1,6 +1,6 @@
 import { mediaTypeOf } from '#ui/data/files/mediaTypeOf.ts'
 
-export type FileKind = 'picture' | 'media' | 'pdf' | 'zip' | 'oldOffice' | 'rtf' | 'text'
+type FileKind = 'picture' | 'media' | 'pdf' | 'zip' | 'oldOffice' | 'rtf' | 'text'
 
 const latin = (bytes: Uint8Array, start: number, end: number) => String.fromCharCode(...bytes.subarray(start, end))
 

@@ -6,7 +6,7 @@ import { HEAD_LENGTH, kindOf } from './fileKind.ts'
 import { convertBesidePage } from './readBesidePage.ts'
 import { readBytes } from './unreadableFile.ts'
 
-export interface AttachmentTextRequest {
+interface AttachmentTextRequest {
   /** The workspace's folder of attachments. */
   attachmentsPath: string
   fileId: string
@@ -30,7 +30,7 @@ const TIMEOUT_MS = 120_000
 const MAX_BYTES_PER_CHARACTER = 4
 
 /** PDFs that an earlier version moved here lie under their name with this ending, their text often under the name itself. */
-export async function resolveMigratedAttachmentPath(path: string): Promise<string> {
+async function resolveMigratedAttachmentPath(path: string): Promise<string> {
   const textPath = path.replace(/\.migrated$/, '')
   return path.endsWith('.pdf.migrated') && await workspaceFileExists(textPath) ? textPath : path
 }

@@ -1,7 +1,7 @@
 import type { TextPiece } from './documentReader.ts'
 import { streamBesidePage } from './readBesidePage.ts'
 
-export interface StreamedFile {
+interface StreamedFile {
   name: string
   type: string
   size: number

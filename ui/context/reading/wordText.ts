@@ -1,7 +1,7 @@
 import { noteInText, onOneLine } from './tableText.ts'
 
 /** A part of a Word document, as its reader gives it. */
-export interface WordElement { type: string, value?: string, checked?: boolean, children?: WordElement[], colSpan?: number, rowSpan?: number }
+interface WordElement { type: string, value?: string, checked?: boolean, children?: WordElement[], colSpan?: number, rowSpan?: number }
 /** Footnotes and endnotes lie beside the text, which only refers to them. */
 interface WordNotes { resolve: (reference: WordElement) => { body: WordElement[] } | null }
 export interface WordDocument extends WordElement { notes: WordNotes }

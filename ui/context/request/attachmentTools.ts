@@ -13,7 +13,7 @@ const DEFAULT_MAX_CHARS = 20_000
 
 const mediaTypeOf = (type: unknown) => (typeof type === 'string' && type.trim().toLowerCase()) || null
 
-export function summarizeAttachmentForTool(row: AttachmentRow, { includeLongDescription = true } = {}) {
+function summarizeAttachmentForTool(row: AttachmentRow, { includeLongDescription = true } = {}) {
   const mimeType = mediaTypeOf(row.metadata?.type)
   return {
     id: row.id,

@@ -36,7 +36,7 @@ function filesBlock(files: ReadText[]): string {
   return `<FILES>${entries.join('')}</FILES>`
 }
 
-export async function buildFilesPromptBlock(attachmentsPath: string | undefined, documents: AttachmentRow[] = [], signal?: AbortSignal): Promise<string | undefined> {
+async function buildFilesPromptBlock(attachmentsPath: string | undefined, documents: AttachmentRow[] = [], signal?: AbortSignal): Promise<string | undefined> {
   return attachmentsPath && documents.length > 0 ? filesBlock(await readTexts(documents, attachmentsPath, signal)) : undefined
 }
 
@@ -50,7 +50,7 @@ async function buildVideoPart(videos: AttachmentRow[], attachmentsPath: string, 
   return texts.length > 0 ? buildYouTubeAttachmentsPrompt(texts.map(({ text }) => text).join('\n\n')) : undefined
 }
 
-export async function buildImagePromptParts(attachmentsPath: string | undefined, images: AttachmentRow[] = []): Promise<ImagePart[]> {
+async function buildImagePromptParts(attachmentsPath: string | undefined, images: AttachmentRow[] = []): Promise<ImagePart[]> {
   const parts = await Promise.all(images.map(async ({ name, fileId, metadata }): Promise<ImagePart[]> => {
     try {
       const file = attachmentsPath && await getWorkspaceFile(`${attachmentsPath}/${fileId}`)

@@ -16,7 +16,7 @@ import { buildFolderMetadataRows } from './folderMetadataRows.ts'
 const noRows = () => []
 
 /** The folders count with all that lies below them. */
-export async function resolveDynamicAttachmentIds({ selectedAttachmentIds, dynamicSelection }: { selectedAttachmentIds: string[], dynamicSelection: DynamicAttachmentSelection }): Promise<string[]> {
+async function resolveDynamicAttachmentIds({ selectedAttachmentIds, dynamicSelection }: { selectedAttachmentIds: string[], dynamicSelection: DynamicAttachmentSelection }): Promise<string[]> {
   const folderIds = (await collectSubfolderIds(dynamicSelection.folderIds)).unwrap(ids => ids, noRows)
   const rows = await (dynamicSelection.includeAllAttachments ? fetchAllAttachments() : fetchAttachmentsByFolderIds(folderIds))
   return [...new Set([...selectedAttachmentIds, ...rows.unwrap(found => found.map(({ id }) => id), noRows)])]

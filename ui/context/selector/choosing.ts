@@ -2,7 +2,7 @@ import type { AttachmentType } from '#ui/data/schema/schema.ts'
 import { shallowRef } from 'vue'
 
 /** The library is open so that something is chosen for another place, which waits. */
-export interface LibraryChoice {
+interface LibraryChoice {
   /** The split, or the id of the form. */
   ownerId: string
   /** What is offered. */

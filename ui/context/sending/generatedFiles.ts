@@ -8,7 +8,7 @@ const isFields = (value: unknown): value is Fields => typeof value === 'object' 
 const numbersIn = (list: unknown[]) => Uint8Array.from(list.filter(item => typeof item === 'number'))
 
 /** Bytes in any of the forms in which client libraries and JSON carry them; empty when it holds none. */
-export function toGeneratedBytes(value: unknown): Uint8Array<ArrayBuffer> {
+function toGeneratedBytes(value: unknown): Uint8Array<ArrayBuffer> {
   if (value instanceof ArrayBuffer)
     return new Uint8Array(value)
   if (ArrayBuffer.isView(value))
@@ -18,12 +18,22 @@ export function toGeneratedBytes(value: unknown): Uint8Array<ArrayBuffer> {
 }
 
 /** Of the plain alphabet and of that for addresses, with or without its end marks. */
-export function decodeBase64Bytes(text: string): Uint8Array<ArrayBuffer> {
+function decodeBase64Bytes(text: string): Uint8Array<ArrayBuffer> {
   try {
     return Uint8Array.fromBase64(text.replaceAll('-', '+').replaceAll('_', '/').replace(/[\s=]/g, '')) as Uint8Array<ArrayBuffer>
   }
   catch {
     return new Uint8Array()
+  }
+}
+
+/** Models also write a bare "%", as in "100%". */
+function decodeText(text: string): string {
+  try {
+    return decodeURIComponent(text.replace(/%(?![\da-f]{2})/gi, '%25'))
+  }
+  catch {
+    return text
   }
 }
 
@@ -33,7 +43,7 @@ function readDataUrl(value: unknown): { type?: string, bytes: Uint8Array<ArrayBu
   const start = value.indexOf(',')
   const head = value.slice('data:'.length, start)
   const data = value.slice(start + 1)
-  return { type: head.split(';')[0], bytes: head.endsWith(';base64') ? decodeBase64Bytes(data) : new TextEncoder().encode(decodeURIComponent(data)) }
+  return { type: head.split(';')[0], bytes: head.endsWith(';base64') ? decodeBase64Bytes(data) : new TextEncoder().encode(decodeText(data)) }
 }
 
 const TYPE_KEYS = ['mediaType', 'mimeType', 'contentType', 'type', 'media_type', 'mime_type']
@@ -79,9 +89,9 @@ export async function extractGeneratedFiles(values: readonly unknown[] = []): Pr
 }
 
 /** Addresses of the pictures that a text shows, each once. */
-export function findMarkdownImageSources(text: string, isWanted: (source: string) => boolean = () => true): string[] {
+function findMarkdownImageSources(text: string): string[] {
   const sources = [...text.matchAll(/!\[[^\]]*\]\(\s*(?:<([^>]*)>|([^\s)]+))(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g)].map(([, inBrackets, plain]) => (inBrackets ?? plain!).trim())
-  return [...new Set(sources.filter(isWanted).flatMap((source) => {
+  return [...new Set(sources.flatMap((source) => {
     const url = URL.parse(source)
     return source.startsWith('data:image/') ? [source] : url && /^https?:$/.test(url.protocol) ? [url.href] : []
   }))]
@@ -89,16 +99,15 @@ export function findMarkdownImageSources(text: string, isWanted: (source: string
 
 interface MarkdownImageRequest {
   text: string
-  urlFilter?: (source: string) => boolean
   maxFiles?: number
   fetchFn?: typeof fetch
   abortSignal?: AbortSignal
 }
 
 /** The pictures that a text shows as files; what cannot be fetched is left out. */
-export async function extractMarkdownImageFiles({ text, urlFilter, maxFiles = 4, fetchFn = fetch, abortSignal }: MarkdownImageRequest): Promise<File[]> {
+export async function extractMarkdownImageFiles({ text, maxFiles = 4, fetchFn = fetch, abortSignal }: MarkdownImageRequest): Promise<File[]> {
   const files: File[] = []
-  for (const [index, source] of findMarkdownImageSources(text, urlFilter).slice(0, Math.max(1, maxFiles)).entries()) {
+  for (const [index, source] of findMarkdownImageSources(text).slice(0, Math.max(1, maxFiles)).entries()) {
     if (source.startsWith('data:')) {
       files.push(...await extractGeneratedFiles([source]))
       continue

@@ -6,7 +6,6 @@ import { computed, onScopeDispose, shallowReactive, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { useSplitChoices, withAttachment } from '#ui/chat/split/splitChoices.ts'
-import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
@@ -168,9 +167,6 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     return take(wanted.map(address => ({ name: address, type: parseYouTubeVideoId(address) ? 'youTubeLink' : 'webpage', load: signal => find(address, signal) })), true)
   }
 
-  const select = (isWanted: (id: string) => boolean, isSelected: boolean) => choose(selectableAttachments.value.map(reference => isWanted(reference.id) ? { ...reference, isSelected } : reference))
-  const isOfType = (type: AttachmentType) => (id: string) => rows.get(id)?.type === type
-
   return {
     attachments: computed(() => groupByKind(all.value)),
     all,
@@ -187,12 +183,8 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     untilArrived: () => until(() => arriving.value.some(({ state }) => state === 'reading')).toBe(false, { flush: 'sync' }),
     addAttachmentFiles,
     attachLinks,
-    pullWebpageLinks: attachLinks,
-    pullYouTubeLinks: attachLinks,
     loadSelectableAttachments: (references?: readonly AttachmentReference[] | null) => choices.load('attachments', references ? [...references] : null),
     toggleAttachmentSelection: (attachmentId: string) => choose(selectableAttachments.value.map(reference => reference.id === attachmentId ? { ...reference, isSelected: !reference.isSelected } : reference)),
-    selectAllAttachments: (type: AttachmentType) => select(isOfType(type), true),
-    deselectAllAttachments: (type: AttachmentType) => select(isOfType(type), false),
     detachAttachments: (ids: readonly string[]) => choose(withoutIds(selectableAttachments.value, ids)),
     /** The choice becomes these, all selected. Kinds that were not offered stay as they are. Answers whether that is stored. */
     updateAttachments(chosen: readonly AttachmentRow[], types?: readonly AttachmentType[]): Promise<boolean> {
@@ -211,7 +203,4 @@ const useOwnerStore = defineScopedStore((ownerId) => {
 
 export type SplitAttachmentsStore = ReturnType<typeof useOwnerStore>
 
-/** `disposeAttachmentsStore` is for forms and templates; the store of a split ends with its split. */
-export function useSplitAttachmentsStore(ownerId: string): { attachmentsStore: SplitAttachmentsStore, disposeAttachmentsStore: () => void } {
-  return { attachmentsStore: useOwnerStore(ownerId), disposeAttachmentsStore: () => cleanupSplitState({ chatSplitId: ownerId }) }
-}
+export const useSplitAttachmentsStore = (ownerId: string): { attachmentsStore: SplitAttachmentsStore } => ({ attachmentsStore: useOwnerStore(ownerId) })

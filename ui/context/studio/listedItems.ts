@@ -28,7 +28,7 @@ function compareBy(sortBy: ListSettings['sortBy']): (a: AttachmentRow, b: Attach
   return (a, b) => timeOf(a) < timeOf(b) ? -1 : timeOf(a) > timeOf(b) ? 1 : 0
 }
 
-export function sortItems(rows: readonly AttachmentRow[], { sortBy, direction }: Pick<ListSettings, 'sortBy' | 'direction'>): AttachmentRow[] {
+function sortItems(rows: readonly AttachmentRow[], { sortBy, direction }: Pick<ListSettings, 'sortBy' | 'direction'>): AttachmentRow[] {
   const compare = compareBy(sortBy)
   return rows.toSorted(direction === 'asc' ? compare : (a, b) => compare(b, a))
 }

@@ -16,7 +16,8 @@ import { planPictures } from '../videos/videoAbilities.ts'
 import { generateMediaForModel } from './generateMediaForModel.ts'
 import { buildMediaGenerationInput } from './generationInput.ts'
 import { abilitiesOf } from './mediaModels.ts'
-import { noteJob, runMedia, warn } from './mediaRun.ts'
+import { noteJob, runMedia, takeInLate, warn } from './mediaRun.ts'
+import { resumeVideo } from './resumeVideo.ts'
 
 /** Providers work side by side, the models of one provider in turn. In the order of the providers. */
 async function askModels(session: MediaSession, models: readonly RegistryModel[], { entry, count, signal }: { entry: MediaStudioPromptEntry, count: number, signal: AbortSignal }): Promise<ModelResult[]> {
@@ -32,7 +33,7 @@ async function askModels(session: MediaSession, models: readonly RegistryModel[]
     const done: ModelResult[] = []
     for (const model of ofProvider) {
       const { items, keep } = keeper.ofModel(model)
-      const request = { session, model, input, count, signal, keep, noteJob: noteJob.bind(null, session, entry) }
+      const request = { session, model, input, count, signal, keep, keepLate: takeInLate.bind(null, session, entry, keeper.ofModel(model)), noteJob: noteJob.bind(null, session, entry) }
       const outcome = !provider ? { errorMessage: t('modelCall.modelNotFound') } : await generateMediaForModel({ ...request, provider }).catch((error: Error): MediaOutcome => signal.aborted ? { isAborted: true } : { errorMessage: error.message || t('mediaStudio.errors.failed') })
       done.push({ ...outcome, model, items: items.map(item => outcome.responseText ? { ...item, responseText: outcome.responseText } : item) })
       if (outcome.isAborted)
@@ -53,6 +54,10 @@ export async function generateMedia(session: MediaSession, models: readonly Regi
     return warn(t('mediaStudio.errors.noPrompt'), 2500)
   if (!model)
     return warn(t('mediaStudio.errors.noModel'), 2500)
+  // Its service did not answer, but goes on making it: the same again would be a second video.
+  const ordered = session.state.promptHistory.find(({ prompt: former, run }) => run?.job && former === prompt && run.modelId === model.id && run.providerId === model.providerId)
+  if (ordered)
+    return resumeVideo(session, ordered)
   // What is changed from now on is for the next one.
   const perModel = session.state.imagesPerModel
   const count = perModel * models.length

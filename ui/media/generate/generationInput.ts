@@ -10,7 +10,7 @@ import { readWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { withAssets } from '../outputs/outputTitle.ts'
 
-export interface ContextPicture { id: string, dataUrl: string }
+interface ContextPicture { id: string, dataUrl: string }
 
 export interface MediaGenerationInput {
   /** The prompt with all texts of the context. */

@@ -14,6 +14,8 @@ export interface MediaRequest {
   signal: AbortSignal
   /** Stores files as soon as they are there: they are paid for. Answers why one could not be stored. */
   keep: (files: readonly unknown[], outputType: MediaStudioHistoryItem['outputType']) => Promise<string | undefined>
+  /** The same for pictures that were under way at a stop, and are paid for all the same. */
+  keepLate: (late: Promise<readonly unknown[]>, giveUp: () => void) => void
   /** Stores where a video that is being made can be fetched, should the page end before. */
   noteJob: (job: VideoJob | undefined) => Promise<void>
 }

@@ -1,32 +1,86 @@
 import type { MediaOutcome } from './mediaRequest.ts'
-import { expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { startVideoQueue } from '#test/world/videoQueue.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
-import { getImageStudioSplitUiState } from '../session/mediaSession.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { getImageStudioSplitUiState, hydrateMediaStudioState } from '../session/mediaSession.ts'
+import { videoTimes } from '../videos/videoJob.ts'
+import { generateMedia } from './generateMedia.ts'
 import { noteJob, runMedia } from './mediaRun.ts'
 
-const DAY_MS = 24 * 3_600_000
+vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
+vi.mock('#ui/context/reading/readBesidePage.ts', async () => ({ convertBesidePage: (await import('#ui/context/reading/convertFile.ts')).convertFile }))
+// The stand-ins are services somewhere else, which are paid for what they were asked.
+vi.mock('#ui/models/registry/isLocalHost.ts', () => ({ isLocalHost: () => false }))
 
-it('keeps where a video can be fetched as long as only its service did not answer', async () => {
+beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.stubGlobal('createImageBitmap', async () => ({ close() {} }))
+  Object.assign(videoTimes, { firstPause: 10, longestPause: 10 })
+})
+
+async function openSession() {
   const world = await startChatWorld()
+  onTestFinished(() => world.stop())
   const { split, splitId } = await world.openNewChat()
   await split.submitAndSync({ prompt: 'Hi' })
   await world.untilIdle(split)
   const session = getImageStudioSplitUiState(splitId)
+  await hydrateMediaStudioState(session)
+  const findModel = (modelId: string) => useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders.flatMap(({ models }) => models).find(({ id }) => id === modelId)!
+  const generate = (modelId: string, prompt: string) => {
+    useSplitPrompt(splitId).value = prompt
+    return generateMedia(session, [findModel(modelId)])
+  }
+  return { world, session, generate }
+}
+
+const runOf = (modelId: string, providerId = 'record', age = 0) => ({ startedAt: Date.now() - age, modelId, providerId })
+
+it('keeps where a video can be fetched as long as only its service did not answer', async () => {
+  const { session } = await openSession()
   const model = { id: 'film', name: 'Film', providerId: 'record', metadata: { purpose: { video: true } } } as never
+  const DAY_MS = 24 * 3_600_000
 
   async function leftAfter(id: string, outcome: MediaOutcome, age = 0) {
-    const entry = { id, prompt: 'Waves', run: { startedAt: Date.now() - age, modelId: 'film', providerId: 'record' } }
+    const entry = { id, prompt: 'Waves', run: runOf('film', 'record', age) }
     await runMedia(session, entry, { models: [model], count: 1 }, async () => {
       await noteJob(session, entry, { operation: id })
       return [{ ...outcome, model, items: [] }]
     })
-    const { extras } = (await fetchConversationTextChatSplitById(splitId)).unwrap()!
+    const { extras } = (await fetchConversationTextChatSplitById(session.splitId)).unwrap()!
     return (extras!.imageStudioState as unknown as typeof session.state).promptHistory.find(entry => entry.id === id)?.run?.job
   }
   expect(await leftAfter('away', { errorMessage: 'Failed to fetch', isUnreached: true })).toEqual({ operation: 'away' })
   expect(await leftAfter('refused', { errorMessage: 'Refused' })).toBeUndefined()
   expect(await leftAfter('old', { errorMessage: 'Failed to fetch', isUnreached: true }, 8 * DAY_MS)).toBeUndefined()
-  await world.stop()
+})
+
+it('fetches the video whose service did not answer, and orders no second one, when the same is asked for again', async () => {
+  const { session, generate } = await openSession()
+  const films = await startVideoQueue()
+  onTestFinished(() => films.stop())
+  const id = 'bytedance/seedance-2.0/text-to-video'
+  const [provider] = (await useLanguageModelsRegistryStore().addNewLanguageModelsProvider({ name: 'Films', providerId: 'fal', credentials: { apiKey: 'key' }, models: [{ id, label: id, purpose: { video: true } }], extras: { inferenceEndpoint: films.address } }, {})).unwrap()
+  const { status_url, response_url } = await (await fetch(`${films.address}/${id}`, { method: 'POST', headers: { 'Authorization': 'Key key', 'Content-Type': 'application/json' }, body: '{"prompt":"Waves"}' })).json()
+  session.state.promptHistory = [{ id: 'ordered', prompt: 'Waves', run: { ...runOf(id, provider!.id), job: { status_url, response_url } } }]
+
+  await generate(id, 'Waves')
+  expect(session.state.history).toMatchObject([{ outputType: 'video', prompt: 'Waves' }])
+  const orders = () => films.requests.filter(({ method }) => method === 'POST').length
+  expect(orders()).toBe(1)
+  await generate(id, 'Waves')
+  expect(orders()).toBe(2)
+})
+
+it('ends at once when it is stopped, and takes in the picture that comes all the same', async () => {
+  const { world, session, generate } = await openSession()
+  const run = generate('m-image-slow', 'Draw a fox')
+  await vi.waitFor(() => expect(world.pictureRequests()).toHaveLength(1), 5000)
+  session.run!.stop()
+  await run
+  expect([session.isGenerating, session.state.history]).toEqual([false, []])
+  await vi.waitFor(() => expect(session.state).toMatchObject({ history: [{ prompt: 'Draw a fox' }], spotlightImageIds: [expect.any(String)] }), 6000)
 })

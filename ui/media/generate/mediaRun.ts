@@ -1,6 +1,7 @@
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+import type { OutputKeeper } from '../outputs/outputKeeper.ts'
 import type { MediaRun, MediaSession } from '../session/mediaSession.ts'
-import type { MediaStudioPromptEntry, NewOutput } from '../session/mediaState.ts'
+import type { MediaStudioHistoryItem, MediaStudioPromptEntry, NewOutput } from '../session/mediaState.ts'
 import type { MediaOutcome } from './mediaRequest.ts'
 import { useEventBus } from '@vueuse/core'
 import { promptDraftKey } from '#ui/chat/composer/useStoredPrompt.ts'
@@ -45,17 +46,26 @@ function showFailure(session: MediaSession, message: string, outputIds: string[]
     showOutputs(session, session.failure.outputIds)
 }
 
+/** Gives outputs their place in the session and with their prompt. */
+async function addOutputs(session: MediaSession, entry: MediaStudioPromptEntry, outputs: readonly NewOutput[]): Promise<MediaStudioHistoryItem[]> {
+  // A file that came early may have been deleted meanwhile, and a drawing may have become an output of its own.
+  const items = addGeneration(session.state, await keepExisting(outputs))
+  const stored = session.state.promptHistory.find(({ id }) => id === entry.id)
+  if (stored && items.length > 0)
+    stored.historyAttachmentId = items.at(-1)!.attachmentId
+  return items
+}
+
 /** Outputs enter the session all at once, those of models that were done before a stop as well. */
 async function takeIn(session: MediaSession, entry: MediaStudioPromptEntry, results: readonly ModelResult[], isStopped: boolean): Promise<void> {
   const { state } = session
-  // A file that came early may have been deleted meanwhile, and a drawing may have become an output of its own.
-  const items = addGeneration(state, await keepExisting(results.flatMap(({ items }) => items)))
+  const items = await addOutputs(session, entry, results.flatMap(({ items }) => items))
   const ids = items.map(({ attachmentId }) => attachmentId)
   const responseText = [...new Set(results.flatMap(({ responseText }) => responseText ?? []))].join('\n\n')
   const errors = results.flatMap(({ errorMessage, isAborted }) => errorMessage && !isAborted ? errorMessage : [])
   const stored = state.promptHistory.find(({ id }) => id === entry.id)
-  if (stored)
-    Object.assign(stored, ids.length > 0 && { historyAttachmentId: ids.at(-1) }, responseText && { responseText })
+  if (stored && responseText)
+    stored.responseText = responseText
 
   if (items.length > 0) {
     clearPrompt(session, entry.prompt)
@@ -70,6 +80,22 @@ async function takeIn(session: MediaSession, entry: MediaStudioPromptEntry, resu
   // Who looks at an earlier output meanwhile goes on doing so.
   else if (session.isRunShown && items.length > 0)
     showOutputs(session, ids)
+}
+
+/** Pictures that come after a stop are outputs like all others. They have a job of their own: the run does not wait for them. */
+export function takeInLate(session: MediaSession, entry: MediaStudioPromptEntry, { items, keep }: ReturnType<OutputKeeper['ofModel']>, late: Promise<readonly unknown[]>, giveUp: () => void): void {
+  const { state, conversationId, splitId } = session
+  runJob({ name: t('mediaStudio.run.job', { title: deriveOutputTitle(entry.prompt) }), writesInto: [conversationId, splitId] }, async ({ signal }) => {
+    signal.addEventListener('abort', giveUp)
+    const notKept = await keep(await late, 'image')
+    const outputs = await addOutputs(session, entry, items)
+    if (notKept)
+      warn(notKept)
+    if (!session.isGenerating && state.spotlightImageIds.length === 0)
+      showOutputs(session, outputs.map(({ attachmentId }) => attachmentId))
+    await refreshSessionTitle(session)
+    await persistMediaStudioState(session)
+  }).catch(error => logError('A picture that was stopped did not come', error))
 }
 
 /** No service keeps a video for longer. */

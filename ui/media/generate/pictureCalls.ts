@@ -79,7 +79,7 @@ function maxContextPictures({ provider, model }: MediaRequest): number {
 const contextPictures = (request: MediaRequest) => request.input.pictures.slice(0, maxContextPictures(request))
 
 export async function generateImagesWithImageModel(request: MediaRequest): Promise<MediaOutcome> {
-  const { input, signal } = request
+  const { input, signal, keepLate } = request
   const [modelInfo, { useImageGeneration }] = await Promise.all([modelInfoOf(request), import('#ui/models/images/useImageGeneration.ts')])
   return collectPictures(request, async (missing) => {
     let last: Update | undefined
@@ -88,6 +88,7 @@ export async function generateImagesWithImageModel(request: MediaRequest): Promi
       maxImagesPerCall: missing,
       contextImageDataUrls: contextPictures(request).map(({ dataUrl }) => dataUrl),
       abortSignal: signal,
+      takeLate: keepLate,
       onGenerate: update => last = update,
     })
     return { files: last?.files ?? [], error: last?.error, isAborted: last?.finishReason === 'aborted' }

@@ -7,8 +7,7 @@ import { persistMediaStudioState } from '../session/mediaSession.ts'
 import { canStillCome, runMedia } from './mediaRun.ts'
 
 /** Goes on waiting for a video that was being made when an earlier page ended: it is paid for. */
-export async function resumeVideo(session: MediaSession): Promise<void> {
-  const entry = session.state.promptHistory.find(({ run }) => run?.job)
+export async function resumeVideo(session: MediaSession, entry = session.state.promptHistory.find(({ run }) => run?.job)): Promise<void> {
   if (!entry || session.isGenerating)
     return
   const registry = useLanguageModelsRegistryStore()
@@ -25,9 +24,9 @@ export async function resumeVideo(session: MediaSession): Promise<void> {
     session.failure = { message: t('mediaStudio.run.cut', {}, 0), outputIds: session.state.spotlightImageIds }
     return persistMediaStudioState(session)
   }
-  const keeper = createOutputKeeper({ session, title: deriveOutputTitle(entry.prompt), prompt: entry.prompt, source: 'generation' })
-  const { items, keep } = keeper.ofModel(model)
   await runMedia(session, entry, { models: [model], count: 1 }, async (signal) => {
+    const keeper = createOutputKeeper({ session, title: deriveOutputTitle(entry.prompt), prompt: entry.prompt, source: 'generation' })
+    const { items, keep } = keeper.ofModel(model)
     const { fetchVideoOfJob } = await import('../videos/generateVideos.ts')
     const outcome = await fetchVideoOfJob(job, { model, provider, signal, keep })
     // Of several, the rest was never ordered.

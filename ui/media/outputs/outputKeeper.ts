@@ -45,6 +45,8 @@ export function nextVersion({ conversationId, state }: MediaSession, title: stri
 
 /** Stores the files of one run as titled attachments in the session's folder. */
 export function createOutputKeeper({ session, title, prompt, source }: KeeperOptions) {
+  const { run } = session
+
   async function keepFile(file: File, model: Pick<RegistryModel, 'id' | 'providerId'>, outputType: MediaStudioHistoryItem['outputType']): Promise<NewOutput> {
     const version = nextVersion(session, title)
     const name = `${title} v${version}`
@@ -69,8 +71,9 @@ export function createOutputKeeper({ session, title, prompt, source }: KeeperOpt
         if (files.length === 0)
           return t('mediaStudio.errors.noImage', { model: model.name })
         const isFromRun = source === 'generation'
-        if (isFromRun)
-          session.run?.arrived.push(...files.map(file => ({ url: URL.createObjectURL(file), isVideo: outputType === 'video' })))
+        // What a stopped run has still given does not belong to the next one.
+        if (isFromRun && run === session.run)
+          run?.arrived.push(...files.map(file => ({ url: URL.createObjectURL(file), isVideo: outputType === 'video' })))
         const outcomes = await Promise.allSettled(files.map(file => keepFile(file, model, outputType)))
         items.push(...outcomes.flatMap(outcome => outcome.status === 'fulfilled' ? outcome.value : []))
         const failed = outcomes.find(outcome => outcome.status === 'rejected')
@@ -87,3 +90,5 @@ export function createOutputKeeper({ session, title, prompt, source }: KeeperOpt
     },
   }
 }
+
+export type OutputKeeper = ReturnType<typeof createOutputKeeper>

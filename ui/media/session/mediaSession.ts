@@ -13,7 +13,7 @@ import { lastOutputs, readMediaState, removeOutputs } from './mediaState.ts'
 import { takeInCutRun } from './takeInCutRun.ts'
 
 /** A file that has arrived while others are still being made. */
-export interface ArrivedFile { url: string, isVideo: boolean }
+interface ArrivedFile { url: string, isVideo: boolean }
 
 export interface MediaRun {
   prompt: string
@@ -31,7 +31,7 @@ export interface MediaRun {
 export interface RunFailure { message: string, outputIds: string[] }
 
 /** Answers in words: of an output, or in the place of one. */
-export interface SpokenAnswer { text: string, modelName: string, attachmentId?: string }
+interface SpokenAnswer { text: string, modelName: string, attachmentId?: string }
 
 /** All that is known of the studio in one split. It outlives the screen, so that a run goes on while another conversation is open. */
 export interface MediaSession {

@@ -25,7 +25,7 @@ export type NewOutput = Omit<MediaStudioHistoryItem, 'generationIndex' | 'orderI
 export type FrameRole = 'start' | 'end'
 
 /** What the next prompt takes along, as it is stored. While a session is open, the attachments of its split are the truth. */
-export interface MediaStudioContextItem {
+interface MediaStudioContextItem {
   id: string
   enabled: boolean
   source: 'attachment' | 'history'

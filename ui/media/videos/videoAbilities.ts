@@ -33,7 +33,7 @@ export function videoAbilities(vendorId: string | undefined, { id, metadata }: P
   }
 }
 
-export interface PicturePlan extends Partial<Record<FrameRole, string>> {
+interface PicturePlan extends Partial<Record<FrameRole, string>> {
   references: string[]
   /** They stay here: services take either frames or references. */
   leftOut: string[]

@@ -48,6 +48,7 @@ async function order(vendorId: Vendor, { model, prompt = 'Waves', count = 1, api
       kept.push(...files as File[])
       return undefined
     },
+    keepLate() {},
     async noteJob(job: VideoJob | undefined) {
       noted.push({ job, requests: server.requests.length })
     },

@@ -15,7 +15,7 @@ const PROMPT_MODULES = ['gfm', 'links']
 const parse = (html: string): HTMLElement => new DOMParser().parseFromString(html, 'text/html').body
 
 /** What a rendered message shows around its text stays out of documents. */
-export function withoutMessageParts(html: string): string {
+function withoutMessageParts(html: string): string {
   const body = parse(html)
   body.querySelectorAll('.shiki-pre-topbar, .vorn-code-collapsed-bar, .math-error-note').forEach(part => part.remove())
   body.querySelectorAll('pre > code').forEach(code => code.replaceChildren(code.textContent))

@@ -14,7 +14,7 @@ interface Colour { from: number, to: number, style: string }
 const key = new PluginKey<DecorationSet>('codeColours')
 
 /** Where which colour stands in a text. */
-export function coloursOf(lines: readonly ElementContent[]): Colour[] {
+function coloursOf(lines: readonly ElementContent[]): Colour[] {
   const colours: Colour[] = []
   let place = 0
   const walk = (nodes: readonly ElementContent[]): void => nodes.forEach((node) => {

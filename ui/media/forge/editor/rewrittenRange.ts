@@ -2,7 +2,7 @@ import type { EditorState, Transaction } from '@tiptap/pm/state'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 
-export interface RewrittenRange {
+interface RewrittenRange {
   from: number
   to: number
   /** Somebody has written into it meanwhile. */

@@ -1,7 +1,7 @@
 import type { InjectionKey } from 'vue'
 import type { Result } from '#ui/core/result.ts'
 
-export interface ForgeQuestion {
+interface ForgeQuestion {
   prompt: string
   /** The chat's own model answers, not the one for rewrites. */
   isOfChat?: boolean
