@@ -159,7 +159,7 @@ async function iconScript(path: string): Promise<string> {
 }
 
 /** The window may wander to other sites, and frames may hold anything: neither gets the script. */
-export function guardScript(script: string, origin: string): string {
+function guardScript(script: string, origin: string): string {
   return `if (window.top === window && location.origin === ${JSON.stringify(origin)}) {\n${script}\n}`
 }
 

@@ -3,11 +3,11 @@ import type { XServer } from './xServer.ts'
 import { runCommand } from './runCommand.ts'
 import { answer, connectToXServer } from './xServer.ts'
 
-interface Monitor { name: string, area: Rectangle, workArea?: Rectangle, isPrimary: boolean }
+interface Monitor { area: Rectangle, workArea?: Rectangle, isPrimary: boolean }
 
 interface ScreenLayout {
   GetScreenResourcesCurrent: (root: number, reply: (error: Error | null, resources: { outputs: number[], config_timestamp: number }) => void) => void
-  GetOutputInfo: (output: number, time: number, reply: (error: Error | null, info: { crtc: number, name: string }) => void) => void
+  GetOutputInfo: (output: number, time: number, reply: (error: Error | null, info: { crtc: number }) => void) => void
   GetCrtcInfo: (crtc: number, time: number, reply: (error: Error | null, area: Rectangle) => void) => void
   GetOutputPrimary: (root: number, reply: (error: Error | null, output: number) => void) => void
 }
@@ -31,12 +31,8 @@ export async function listDisplays(platform: string = process.platform): Promise
 /** X desktops name one work area for all monitors together. */
 export function toDisplays(monitors: Monitor[], workArea: Rectangle | undefined): Display[] {
   const hasPrimary = monitors.some(({ isPrimary }) => isPrimary)
-  return monitors.map(({ name, area, workArea: ownWorkArea, isPrimary }, index) => ({
-    id: index + 1,
-    label: name,
+  return monitors.map(({ area, workArea: ownWorkArea, isPrimary }, index) => ({
     workArea: ownWorkArea ?? (workArea && intersect(area, workArea)) ?? area,
-    size: { width: area.width, height: area.height },
-    scaleFactor: 1,
     isPrimary: hasPrimary ? isPrimary : index === 0,
   }))
 }
@@ -50,7 +46,7 @@ function intersect(a: Rectangle, b: Rectangle): Rectangle | undefined {
 }
 
 async function listMonitors({ client, root, screen }: XServer): Promise<Monitor[]> {
-  const whole = { name: 'Screen', area: { x: 0, y: 0, width: screen[0]!.pixel_width, height: screen[0]!.pixel_height }, isPrimary: true }
+  const whole = { area: { x: 0, y: 0, width: screen[0]!.pixel_width, height: screen[0]!.pixel_height }, isPrimary: true }
   const layout = await answer<unknown>(reply => client.require('randr', reply)).catch(() => undefined) as ScreenLayout | undefined
   if (!layout)
     return [whole]
@@ -58,11 +54,11 @@ async function listMonitors({ client, root, screen }: XServer): Promise<Monitor[
   const primary = await answer<number>(reply => layout.GetOutputPrimary(root, reply))
   const monitors: Monitor[] = []
   for (const output of outputs) {
-    const { crtc, name } = await answer<{ crtc: number, name: string }>(reply => layout.GetOutputInfo(output, time, reply))
+    const { crtc } = await answer<{ crtc: number }>(reply => layout.GetOutputInfo(output, time, reply))
     if (!crtc)
       continue
     const { x, y, width, height } = await answer<Rectangle>(reply => layout.GetCrtcInfo(crtc, time, reply))
-    monitors.push({ name, area: { x, y, width, height }, isPrimary: output === primary })
+    monitors.push({ area: { x, y, width, height }, isPrimary: output === primary })
   }
   return monitors.length > 0 ? monitors : [whole]
 }
@@ -72,12 +68,12 @@ const MAC_SCRIPT = `
   const screens = $.NSScreen.screens.js
   const whole = screens[0].frame.size.height
   const turn = ({ origin, size }) => ({ x: origin.x, y: whole - origin.y - size.height, width: size.width, height: size.height })
-  JSON.stringify(screens.map((screen, index) => ({ name: screen.localizedName.js, area: turn(screen.frame), workArea: turn(screen.visibleFrame), isPrimary: index === 0 })))`
+  JSON.stringify(screens.map((screen, index) => ({ area: turn(screen.frame), workArea: turn(screen.visibleFrame), isPrimary: index === 0 })))`
 const WINDOWS_SCRIPT = `
   [Console]::OutputEncoding = [Text.Encoding]::UTF8
   Add-Type -AssemblyName System.Windows.Forms
   function Turn($r) { @{ x = $r.X; y = $r.Y; width = $r.Width; height = $r.Height } }
-  ConvertTo-Json -Depth 3 -InputObject @([System.Windows.Forms.Screen]::AllScreens | ForEach-Object { @{ name = $_.DeviceName; area = Turn $_.Bounds; workArea = Turn $_.WorkingArea; isPrimary = $_.Primary } })`
+  ConvertTo-Json -Depth 3 -InputObject @([System.Windows.Forms.Screen]::AllScreens | ForEach-Object { @{ area = Turn $_.Bounds; workArea = Turn $_.WorkingArea; isPrimary = $_.Primary } })`
 
 /** Both tools count as the browser does, in points and not in pixels. */
 async function listWithSystemTools(platform: string): Promise<Display[]> {

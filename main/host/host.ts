@@ -94,7 +94,8 @@ export interface HostWindow {
   close: () => Promise<void>
 }
 
-export interface Display { id: number, label: string, workArea: Rectangle, size: { width: number, height: number }, scaleFactor: number, isPrimary: boolean }
+/** Its work area is what panels and bars leave free. */
+export interface Display { workArea: Rectangle, isPrimary: boolean }
 
 export interface OpenDialogOptions {
   title?: string

@@ -63,3 +63,12 @@ it('ends with the last of two changes made at once', async () => {
   expect([...held]).toEqual(['Alt+2'])
   expect(stored()).toBe('Alt+2')
 })
+
+it('gives the keys back when the settings are reset, after which the page shows none', async () => {
+  const { area, held, stored, ask } = setUp('Alt+Space', [])
+  await area.init!()
+  await ask('globalShortcut:update', 'Alt+k')
+  await area.resetSettings!()
+  expect([...held]).toEqual([])
+  expect(stored()).toBeUndefined()
+})

@@ -63,16 +63,23 @@ export function createGlobalShortcutArea({ shortcuts, store, log, toggleWindow }
   }
 
   // Taking and releasing wait for the system; two changes at once would each undo half of the other.
-  let lastUpdate: Promise<unknown> = Promise.resolve()
+  let lastChange: Promise<unknown> = Promise.resolve()
+
+  function inTurn<T>(change: () => Promise<T>): Promise<T> {
+    const changed = lastChange.then(() => change())
+    lastChange = changed.catch(() => {})
+    return changed
+  }
+
+  /** The page's shortcuts begin anew then, and show none. */
+  const forget = async () => void await inTurn(update)
 
   return {
-    init: registerStored,
+    init: () => inTurn(registerStored),
+    clearData: forget,
+    resetSettings: forget,
     register(channels) {
-      channels.handle('globalShortcut:update', (accelerator) => {
-        const updated = lastUpdate.then(() => update(accelerator))
-        lastUpdate = updated.catch(() => {})
-        return updated
-      })
+      channels.handle('globalShortcut:update', accelerator => inTurn(() => update(accelerator)))
       channels.handle('globalShortcut:getCurrent', () => current ?? null)
     },
   }

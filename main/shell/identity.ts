@@ -10,8 +10,8 @@ export const applicationVersion = packageJson.version
 export const isDev = process.env.NODE_ENV === 'development' || process.env.DEBUG === 'true'
 export const isMac = process.platform === 'darwin'
 export const isWin = process.platform === 'win32'
-export const isLinux = process.platform === 'linux'
-export const isMacSilicon = isMac && process.arch === 'arm64'
+const isLinux = process.platform === 'linux'
+const isMacSilicon = isMac && process.arch === 'arm64'
 
 /** What the page may know of its machine. A program started without a mode is the finished one. */
 export const desktopFlags: Omit<DesktopFlags, 'offersUpdates'> = {
@@ -38,7 +38,7 @@ interface Surroundings {
   home: string
 }
 
-export function resolveApplicationData({ env, platform, home }: Surroundings): string {
+function resolveApplicationData({ env, platform, home }: Surroundings): string {
   if (platform === 'darwin')
     return join(home, 'Library', 'Application Support')
   if (platform === 'win32')

@@ -10,7 +10,7 @@ import { pipeline } from 'node:stream/promises'
 import { BRIDGE_SOCKET_PATH } from '#shared/bridgeFrames.ts'
 import { listenOnLoopback } from './listenOnLoopback.ts'
 
-export const BRIDGE_SCRIPT_PATH = '/desktop-bridge.js'
+const BRIDGE_SCRIPT_PATH = '/desktop-bridge.js'
 
 const PORTS_TO_TRY = 100
 const LOOPBACK_NAMES = new Set(['localhost', '127.0.0.1', '[::1]'])

@@ -2,10 +2,10 @@ import type { Display, HostWindow, Rectangle, WindowState } from '#main/host/hos
 import type { ConfigStore } from './configStore.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
 
-export const DEFAULT_MAIN_WINDOW_WIDTH = 1680
-export const DEFAULT_MAIN_WINDOW_HEIGHT = 1280
-export const MIN_MAIN_WINDOW_WIDTH = 600
-export const MIN_MAIN_WINDOW_HEIGHT = 600
+const DEFAULT_MAIN_WINDOW_WIDTH = 1680
+const DEFAULT_MAIN_WINDOW_HEIGHT = 1280
+const MIN_MAIN_WINDOW_WIDTH = 600
+const MIN_MAIN_WINDOW_HEIGHT = 600
 const WINDOW_STATE_SAVE_DELAY_MS = 250
 const MIN_VISIBLE_EXTENT = 100
 
@@ -19,7 +19,7 @@ interface MainWindowState {
   isMaximized: boolean
 }
 
-export function getInitialMainWindowState(store: ConfigStore, displays: Pick<Display, 'workArea' | 'isPrimary'>[]): MainWindowState {
+export function getInitialMainWindowState(store: ConfigStore, displays: Display[]): MainWindowState {
   const stored = readStoredState(store.get(STORE_KEY))
   if (!stored)
     return firstState(displays.find(({ isPrimary }) => isPrimary)?.workArea)

@@ -9,7 +9,7 @@ export type MenuRole
 export type MenuItem
   = | { kind: 'separator' }
     | { kind: 'role', role: MenuRole, accelerator?: string }
-    /** Sent back with `menu:run` when it is chosen. */
+    /** Sent back with `menu:runCommand` when it is chosen. */
     | { kind: 'command', id: string, label: string, accelerator?: string }
     | { kind: 'submenu', label: string, items: MenuItem[] }
 

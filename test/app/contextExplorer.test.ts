@@ -73,6 +73,14 @@ it('shows what a link holds and keeps the address up to date', async () => {
   await page.goBack()
   await page.getByText('Fit Status').waitFor()
   expect(await page.getByRole('slider', { name: 'Concurrent Requests' }).getAttribute('aria-valuenow')).toBe('16')
+
+  // A scenario can be loaded once more, after one has changed something.
+  for (const engine of ['Ollama', 'MLX']) {
+    await pick('cl-scenario-strip', 'Support desk')(page)
+    await page.waitForURL(/engine=vllm/)
+    await pick('cl-engine-select', engine)(page)
+    await page.waitForURL(url => !url.search.includes('engine=vllm'))
+  }
   expect(pageErrors).toEqual([])
 })
 

@@ -19,7 +19,7 @@ export function fullCommandFinder(command: string, paths: readonly ToolCommandPa
 }
 
 /** Puts the runtime in front of npx, which itself only finds it on the search path. */
-export function fixNpxPath(npxPath: string, paths: readonly ToolCommandPath[] = []): string {
+function fixNpxPath(npxPath: string, paths: readonly ToolCommandPath[] = []): string {
   const hasNode = paths.some(({ command }) => command === 'node')
   return `${hasNode ? fullCommandFinder('node', paths) : join(dirname(npxPath), 'node')} ${npxPath}`
 }

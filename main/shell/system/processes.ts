@@ -4,32 +4,13 @@ import { readdir, readFile, readlink, realpath } from 'node:fs/promises'
 import { sep } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
-import treeKill from 'tree-kill'
 
 const run = promisify(execFile)
-type Log = Pick<DesktopLogger, 'info' | 'warn' | 'error'>
+type Log = Pick<DesktopLogger, 'warn'>
 
 const PATIENCE_MS = 2000
 const OUTPUT_LIMIT = 64 * 1024 * 1024
 const WINDOWS_LIST = '[Console]::OutputEncoding = [Text.Encoding]::UTF8; Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) $($_.ExecutablePath)" }'
-
-export async function killProcessByIdOnWindows(pid: number | undefined, log: Log): Promise<boolean> {
-  if (!pid) {
-    log.warn('No PID provided to killProcessByIdOnWindows')
-    return false
-  }
-  try {
-    await promisify<number, string>(treeKill)(pid, 'SIGKILL')
-    log.info(`Process ${pid} killed successfully`)
-    return true
-  }
-  catch (error) {
-    const { message } = error as Error
-    if (!/no running instance|not found/.test(message))
-      log.error(`Failed to kill process ${pid}: ${message}`)
-    return false
-  }
-}
 
 interface RunningProcess {
   pid: number

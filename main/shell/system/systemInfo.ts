@@ -27,7 +27,7 @@ async function readGpuInfo(): Promise<GpuInfo> {
 let gpuInfo: Promise<GpuInfo> | undefined
 
 /** Read once in the life of the process. */
-export const detectGpuInfo = (): Promise<GpuInfo> => gpuInfo ??= readGpuInfo()
+const detectGpuInfo = (): Promise<GpuInfo> => gpuInfo ??= readGpuInfo()
 
 export async function getSystemInfo(): Promise<{ status: number, data: SystemInfo }> {
   return {
